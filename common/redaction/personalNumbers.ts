@@ -91,6 +91,14 @@ const AFTER_PHONE = new RegExp(
 );
 const AROUND = 40;
 
+/** What opens something: a secret like a password. */
+export const ACCESS_CODES: readonly Detector[] = [
+  detector("PIN", findPins),
+  detector("Access code", findAccessCodes),
+  detector("Access code", findSentCodes),
+  findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
+];
+
 export const PERSONAL_NUMBERS: readonly Detector[] = [
   detector("Phone number", function* (text) {
     for (const { 0: match, index } of text.matchAll(PHONE))
@@ -114,10 +122,7 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
   ),
   findsAfter("US SSN", "SSN|social security", String.raw`\d{3}-?\d\d-?\d{4}`),
   findsAfter("US EIN", "EIN|tax ID", String.raw`\d\d-?\d{7}`),
-  detector("PIN", findPins),
-  detector("Access code", findAccessCodes),
-  detector("Access code", findSentCodes),
-  findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
+  ...ACCESS_CODES,
   findsAfter(
     "Passport",
     "passport|reisepass",

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { RedactionMode } from "../vocabulary.ts";
 import { createKnownValues, hideTogether } from "./knownValues.ts";
 import { createPseudonyms, createStreamRevealer, type PseudonymMode } from "./pseudonyms.ts";
-import { CREDENTIALS, HARMLESS, PERSONAL, type Sample, STRICT_DETAILS } from "./testing/samples.ts";
+import { ACCESS, CREDENTIALS, HARMLESS, PERSONAL, type Sample, STRICT_DETAILS } from "./testing/samples.ts";
 
 const balanced: [string, string][] = [
   [
@@ -113,6 +113,7 @@ test.each([
 const modes: [PseudonymMode, hidden: readonly Sample[], left: readonly Sample[]][] = [
   ["strict", [...CREDENTIALS, ...PERSONAL, ...STRICT_DETAILS], []],
   ["balanced", [...CREDENTIALS, ...PERSONAL], STRICT_DETAILS],
+  ["credentials", [...CREDENTIALS, ...ACCESS], STRICT_DETAILS],
   ["secrets", CREDENTIALS, [...PERSONAL, ...STRICT_DETAILS]],
 ];
 test.each(modes)("%s hides what it names, and nothing else", (mode, hidden, left) => {

@@ -5,7 +5,7 @@
 import type { RedactionMode } from "../vocabulary.ts";
 import { DETECTORS, type Detector, SECRETS } from "./detectors.ts";
 import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "./passwords.ts";
-import { PERSONAL_NUMBERS } from "./personalNumbers.ts";
+import { ACCESS_CODES, PERSONAL_NUMBERS } from "./personalNumbers.ts";
 import { type Detection, detect } from "./redaction.ts";
 import { STRICT } from "./strict.ts";
 
@@ -13,13 +13,17 @@ const [CREDENTIALS_AND_NUMBERS = [], ...CONTACTS] = DETECTORS;
 /** Passwords come before contacts: "password@host" in an address would pass for an e-mail address. */
 const BALANCED = [CREDENTIALS_AND_NUMBERS, LIKELY_PASSWORDS, ...CONTACTS, PERSONAL_NUMBERS];
 
-/** "secrets" hides credentials alone, and only certain ones: it serves texts that are stored for good. */
-export type PseudonymMode = RedactionMode | "secrets";
+/**
+ * "secrets" hides credentials alone, and only certain ones: it serves texts that are stored for good. "credentials" also hides
+ * likely ones, such as a password that is a plain word: it serves a chat, in whose answer they stand again.
+ */
+export type PseudonymMode = RedactionMode | "secrets" | "credentials";
 
 const GROUPS: Record<PseudonymMode, readonly (readonly Detector[])[]> = {
   strict: [...BALANCED, STRICT],
   balanced: BALANCED,
   secrets: [SECRETS, CERTAIN_PASSWORDS],
+  credentials: [SECRETS, LIKELY_PASSWORDS, ACCESS_CODES],
   off: [],
 };
 

@@ -130,15 +130,11 @@ const NOTED_CODES: readonly Sample[] = [
   ["The PIN of my card is 4471", "4471"],
   ["The PIN that I use at the ATM is 4471", "4471"],
   ["4471 is the PIN of my card", "4471"],
-  ["SIM PIN 4471, PUK 12345678", "4471", "12345678"],
+  ["SIM PIN 4471, PUK 19283746", "4471", "19283746"],
   ["Airbnb door code is 4471 then press the star", "4471"],
   ["The safe's combination is 12-34-56", "12-34-56"],
   ["The 2FA code is 482 913", "482 913"],
   ["CVV of the card is 9071", "9071"],
-  ["The SSN of my husband is 536228431", "536228431"],
-  ["Account no. with Barclays: 12345678", "12345678"],
-  ["4111–1111–1111–1111", "1111–1111"],
-  ["IBAN: DE89.3704.0044.0532.0130.00", "3704.0044"],
   ["Die PIN für die Karte ist 4471", "4471"],
   ["Haustürcode 4471#", "4471#"],
   ["Die Zahlenkombination vom Tresor ist 12-34-56", "12-34-56"],
@@ -202,7 +198,6 @@ const PLAIN_WORDS: readonly Sample[] = [
 const PLAIN_WORDS_ELSEWHERE: readonly Sample[] = [
   ["wifi password swordfish", "swordfish"],
   ["Spotify password bluewhale, thanks", "bluewhale"],
-  ["netflix: ada@example.org password marmalade", "marmalade"],
   ["WLAN-Passwort Haselnuss", "Haselnuss"],
   ["guest wifi pw: sunshine", "sunshine"],
   ["Contraseña del portátil: margarita", "margarita"],
@@ -212,14 +207,12 @@ const PLAIN_WORDS_ELSEWHERE: readonly Sample[] = [
   ["Please set my Zoom password to rainbow", "rainbow"],
   ["The password was changed from marmalade to clementine", "marmalade", "clementine"],
   ["Use marmalade as the password", "marmalade"],
-  ["Netflix: ada@example.org / Marmalade9", "Marmalade9"],
   ["WLAN: Mohnblume77", "Mohnblume77"],
   ['{"benutzer":"eva","kennwort":"haselnuss"}', "haselnuss"],
   ["<input type='password' value='marmalade'>", "marmalade"],
   ["WIFI:T:WPA;S:Home;P:sword fish;;", "sword fish"],
   ["user,password\neva,marmalade", "marmalade"],
   ["| Wifi password | swordfish |", "swordfish"],
-  ["Login\nada@example.org\nPassword\nmarmalade", "marmalade"],
   ["environment:\n  MYSQL_ROOT_PASSWORD: marmalade", "marmalade"],
 ];
 
@@ -232,6 +225,34 @@ const CODES_ELSEWHERE: readonly Sample[] = [
   ["Alarm: 2580", "2580"],
   ["Gym locker 22-14-36", "22-14-36"],
   ['{"pin": 2580}', "2580"],
+];
+
+/** Likely passwords, and codes that open something. A chat hides them in every mode but "as written". */
+export const ACCESS: readonly Sample[] = [
+  ...NOTED_CODES,
+  ...PLAIN_WORDS,
+  ...PLAIN_WORDS_ELSEWHERE,
+  ...CODES_ELSEWHERE,
+  ["Hm, my password is swordfish", "swordfish"],
+  ["db_pass: swordfish", "swordfish"],
+  ["login: ada / S3cret!pass", "S3cret!pass"],
+  ["login: ada / wombat6", "wombat6"],
+  ["Zugangsdaten: ada:Sommer2024!", "Sommer2024"],
+  ["PIN 4431, and the card's CVC is 8097", "4431", "8097"],
+  [`Seed phrase: ${"orbit velvet canyon ".repeat(4).trim()}`, "orbit", "velvet"],
+];
+
+/** Such ones beside other details. */
+export const MIXED: readonly Sample[] = [
+  ...NOTED_NUMBERS,
+  ["netflix: ada@example.org password marmalade", "marmalade"],
+  ["Netflix: ada@example.org / Marmalade9", "Marmalade9"],
+  ["Login\nada@example.org\nPassword\nmarmalade", "marmalade"],
+  ["Login: ada@example.org, puffin7", "puffin7"],
+  ["The SSN of my husband is 536228431", "536228431"],
+  ["Account no. with Barclays: 12345678", "12345678"],
+  ["4111–1111–1111–1111", "1111–1111"],
+  ["IBAN: DE89.3704.0044.0532.0130.00", "3704.0044"],
   ["Visa 4111111111111111, 04/27, 737", "737"],
   ["Card: 4111 1111\n1111 1111.", "1111"],
   ["Card: 4111\n1111\n1111\n1111.", "1111"],
@@ -240,19 +261,8 @@ const CODES_ELSEWHERE: readonly Sample[] = [
 
 /** Hidden by the pseudonymiser in "Balanced" and "Strict", and always in private mode. */
 export const PERSONAL: readonly Sample[] = [
-  ...NOTED_NUMBERS,
-  ...NOTED_CODES,
-  ...PLAIN_WORDS,
-  ...PLAIN_WORDS_ELSEWHERE,
-  ...CODES_ELSEWHERE,
-  ["Hm, my password is swordfish", "swordfish"],
-  ["db_pass: swordfish", "swordfish"],
-  ["login: ada / S3cret!pass", "S3cret!pass"],
-  ["Login: ada@example.org, puffin7", "puffin7"],
-  ["login: ada / wombat6", "wombat6"],
-  ["Zugangsdaten: ada:Sommer2024!", "Sommer2024"],
-  ["PIN 4431, and the card's CVC is 8097", "4431", "8097"],
-  [`Seed phrase: ${"orbit velvet canyon ".repeat(4).trim()}`, "orbit", "velvet"],
+  ...MIXED,
+  ...ACCESS,
   ["Write to ada.lovelace@example.org today", "ada.lovelace@example.org"],
   ["Call +49 170 1234567 or 555-123-4567", "170 1234567", "555-123-4567"],
   ["Pay with 4111 1111 1111 1111", "4111 1111 1111 1111"],

@@ -54,7 +54,7 @@ export function subjectsOf(text: string): string[] {
 export function topicsOf(text: string, preferences: readonly TopicPreference[]): string[] {
   const stems = new Set(splitWords(text).map(stem));
   const isNamed = (words: string[]) => words.length > 0 && words.every((word) => stems.has(stem(word)));
-  const secrets = createPseudonyms("secrets");
+  const secrets = createPseudonyms("credentials");
   secrets.hide(text);
   return [
     ...new Set([

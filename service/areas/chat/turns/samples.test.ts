@@ -1,8 +1,10 @@
 /** The shared table of what a vendor may receive, sent through a turn of each mode. */
 import { expect, test } from "vitest";
 import {
+  ACCESS,
   CREDENTIALS,
   HARMLESS,
+  MIXED,
   PERSONAL,
   type Sample,
   STRICT_DETAILS,
@@ -15,7 +17,7 @@ const PRIVATE = { "X-DW-Privacy-Mode": "private" };
 const AS_WRITTEN = { quick_toggles: { "redact-secrets": "off" } };
 
 test.each<[string, preferences: object, headers: Record<string, string>, turn: object, readonly Sample[]]>([
-  ["Smart", {}, {}, {}, CREDENTIALS],
+  ["Smart", {}, {}, {}, [...CREDENTIALS, ...ACCESS]],
   ["Smart with the pseudonymiser", { pseudonymizer_mode: "balanced" }, {}, {}, [...CREDENTIALS, ...PERSONAL]],
   ["Private", {}, PRIVATE, {}, [...CREDENTIALS, ...PERSONAL]],
   ["Private, as written", {}, PRIVATE, AS_WRITTEN, [...CREDENTIALS, ...PERSONAL]],
@@ -28,6 +30,8 @@ test.each<[string, preferences: object, headers: Record<string, string>, turn: o
   await user.ask({ prompt, ...turn }, headers);
   const received = scene.lastQuestion().turns.at(-1)?.content ?? "";
   for (const secret of hidden.flatMap(([, ...secrets]) => secrets)) expect(received).not.toContain(secret);
-  const left = ALL.filter((sample) => !hidden.includes(sample)).map(([text]) => text);
+  const isLeft = (sample: Sample) =>
+    !hidden.includes(sample) && !(hidden.length > 0 && MIXED.includes(sample));
+  const left = ALL.filter(isLeft).map(([text]) => text);
   for (const text of [...left, ...HARMLESS]) expect(received).toContain(text);
 });

@@ -44,8 +44,10 @@ export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResul
     const hidden = task.texts.map((one) => hideText(screen, one));
     const ofKind = (kind: ScreenedText["as"]) =>
       task.texts.flatMap(({ text, as }) => (as === kind ? text : []));
-    // The prompt is the first input, and the last that was said.
-    screen.learnAnswers([...ofKind("earlier"), ...ofKind("input").slice(0, 1)]);
+    // The prompt is the first input, and the last that was said; files follow.
+    const [prompt = "", ...files] = ofKind("input");
+    screen.learnAnswers([...ofKind("earlier"), prompt]);
+    for (const file of files) screen.learnAnswers([prompt, file]);
     return { texts: hidden.map(screen.screenKnown), length: 0 };
   }
   const { json, length } = hideRequest(task.request, task.conversation, screen);

@@ -71,7 +71,9 @@ function redactionModeOf(turn: Turn): PseudonymMode {
   const chosen = turn.preferences.pseudonymizer_mode ?? "off";
   if (mustRedact(turn)) return chosen === "strict" ? chosen : "balanced";
   if (turn.redaction === "as-written") return "off";
-  return chosen === "off" ? "secrets" : chosen;
+  if (chosen !== "off") return chosen;
+  // The browser has hidden them in what was typed, and nobody in what is recalled.
+  return turn.purpose === "chat" ? "credentials" : "secrets";
 }
 
 const listTurnTexts = ({ prompt, messages = [], textFiles = [], mediaFiles = [] }: Turn): string[] => [
