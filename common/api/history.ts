@@ -114,10 +114,15 @@ export const historyApi = {
       encryption_salt: knownEncryptionSalt,
       /** Of the copy that this one builds on. A conversation that was saved anew since then answers 409. */
       revision: z.string().optional(),
+      /** It replaces nothing: one that is there by now answers 409. */
+      isNew: z.boolean().optional(),
     }),
     reply: reply<{ id: string }>(),
   },
-  /** For an import, which brings thousands. Their words are found a little later than those of a single one. */
+  /**
+   * For an import, which brings thousands. Their words are found a little later than those of a single one. Answers which are
+   * saved: one that is there by now is left alone, since it may have gone on.
+   */
   "POST /v1/sync/uploads": {
     access: "account",
     body: z.object({
@@ -127,7 +132,7 @@ export const historyApi = {
         .max(SAVED_TOGETHER),
       encryption_salt: knownEncryptionSalt,
     }),
-    reply: emptyReply,
+    reply: reply<{ ids: string[] }>(),
   },
   /** The newest conversations; with `since`, what has changed after that cursor (0 for everything). */
   "GET /v1/sync/delta": {

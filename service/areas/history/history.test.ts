@@ -142,6 +142,21 @@ test("a conversation of a megabyte is stored whole and found by its latest words
   expect(await idsOf("/v1/sync/semantic-search?q=quokkas")).toEqual([]);
 });
 
+test("an import replaces nothing that is there by now, such as when the answer to its first try got lost", async () => {
+  const sent = (answer: string) => ({
+    conversationId: "trip",
+    tool: "claude",
+    blob: JSON.stringify({ messages: [{ role: "assistant", content: answer }] }),
+  });
+  const importAll = async () =>
+    (await ada.post("/v1/sync/uploads", { conversations: [sent("Oslo.")] })).body.ids;
+  expect(await importAll()).toEqual(["trip"]);
+  await ada.post("/v1/sync/upload", sent("Oslo, then Bergen."));
+  expect(await importAll()).toEqual([]);
+  expect((await ada.post("/v1/sync/upload", { ...sent("Oslo."), isNew: true })).status).toBe(409);
+  expect((await ada.get("/v1/sync/conversation/trip")).body.blob).toContain("Bergen");
+});
+
 test("deleting takes the trace, snapshots, passages and shares along", async () => {
   recordTurn("c", 0, "first");
   recordTurn("c", 1, "second");

@@ -63,10 +63,10 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       );
   }
 
+  const savedAnew = () => refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
   function requireRevision(accountId: string, id: string, revision: string | undefined): void {
-    if (!revision) return;
-    if (revision !== conversations.revisionOf(conversations.get(accountId, id)))
-      throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
+    if (revision && revision !== conversations.revisionOf(conversations.get(accountId, id)))
+      throw savedAnew();
   }
 
   /** Either word is enough to keep the service from reading a blob. */
@@ -120,6 +120,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         isReadable: !isEndToEnd(body),
       });
       if (body.conversationId) requireRevision(account.id, body.conversationId, body.revision);
+      if (body.isNew && conversations.find(account.id, body.conversationId ?? "")) throw savedAnew();
       return { id: conversations.save(account.id, { ...toConversation(account.id, body), ahead }) };
     },
     "POST /v1/sync/uploads": ({ account, body }) => {
@@ -127,14 +128,11 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         knownSalt: body.encryption_salt,
         isReadable: !body.conversations.every(isEndToEnd),
       });
-      conversations.saveTogether(
-        account.id,
-        body.conversations.map((one) => ({
-          id: one.conversationId,
-          conversation: toConversation(account.id, one),
-        })),
-      );
-      return {};
+      const arrived = body.conversations
+        .filter(({ conversationId }) => !conversations.find(account.id, conversationId))
+        .map((one) => ({ id: one.conversationId, conversation: toConversation(account.id, one) }));
+      conversations.saveTogether(account.id, arrived);
+      return { ids: arrived.map(({ id }) => id) };
     },
     "GET /v1/sync/delta": ({ account, query: { since, limit, heads } }) =>
       since === undefined

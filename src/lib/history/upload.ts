@@ -22,6 +22,8 @@ export interface UploadOptions {
   teskProjectId?: string | undefined;
   /** Of the stored copy that this one builds on; the upload fails with 409 when there is a newer one. */
   revision?: string | undefined;
+  /** Nothing may be replaced: the upload fails with 409 when there is one by now. */
+  isNew?: boolean;
   /** Fails rather than upload what the service could read. */
   onlyEncrypted?: boolean | undefined;
   /** This device keeps a copy for when there is no connection. An import would fill it with thousands. */
@@ -65,7 +67,7 @@ export interface Arrival {
   teskProjectId?: string | undefined;
 }
 
-/** Uploads the small ones of a group, by their ids, in one request. Answers which these were. */
+/** Uploads the small ones of a group, by their ids, in one request. Answers which of them were new. */
 export async function uploadSmall(group: ReadonlyMap<string, Arrival>): Promise<string[]> {
   return withCurrentEncryption(async () => {
     const encryption_salt = currentEncryptionSalt();
@@ -81,9 +83,8 @@ export async function uploadSmall(group: ReadonlyMap<string, Arrival>): Promise<
       }),
     );
     const conversations = written.filter(({ blob }) => blob.length <= SMALL_CONVERSATION);
-    if (conversations.length > 0)
-      await call("POST /v1/sync/uploads", { body: { conversations, encryption_salt } });
-    return conversations.map(({ conversationId }) => conversationId);
+    if (conversations.length === 0) return [];
+    return (await call("POST /v1/sync/uploads", { body: { conversations, encryption_salt } })).ids;
   });
 }
 

@@ -448,7 +448,7 @@ describe("the import", () => {
     });
     const post = vi.spyOn(apiClient, "post").mockImplementation(async () => {
       await upload;
-      return { conversations: [], rest: [] };
+      return { conversations: [], rest: [], ids: [] };
     });
     const toasts: string[] = [];
     onTestFinished(subscribeToasts(({ message }) => toasts.push(message)));

@@ -33,7 +33,10 @@ export async function addMissing(
 ): Promise<boolean> {
   const body = stored && (await openStored(stored));
   if (!stored || body === undefined) {
-    await uploadConversation(record, { conversationId, teskProjectId });
+    await uploadConversation(record, {
+      ...{ conversationId, teskProjectId },
+      ...(stored ? { revision: stored.revision } : { isNew: true }),
+    });
     return true;
   }
   const copy = asRecord(body) as Partial<ConversationRecord>;
