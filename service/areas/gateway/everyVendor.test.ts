@@ -440,6 +440,17 @@ test("GPT-6 is offered a program's tools in the form in which it takes them, and
   expect(at(ended, "choices", 0, "message", "content")).toBe("Twelve ");
 });
 
+test("how hard a model shall think is told to every vendor in its own steps", async () => {
+  await ask("openai", { output_config: { effort: "max" } });
+  await askInChatForm("claude-sonnet-5-5", { reasoning_effort: "minimal" });
+  const tools = [{ type: "function", function: { name: TOOL.name } }];
+  await askInChatForm("gpt-6.1-sol", { reasoning_effort: "xhigh", tools });
+  const [gpt, claude, own] = vendors.questions.map(({ body }) => body);
+  expect(gpt).toMatchObject({ reasoning_effort: "high" });
+  expect(claude).toMatchObject({ output_config: { effort: "low" } });
+  expect(own).toMatchObject({ reasoning: { effort: "xhigh" } });
+});
+
 test.each(OTHERS)("%s: the answer ends before a stop word", async (vendor) => {
   for (const stream of [false, true]) {
     vendors.answerNext({ text: ["Twelve ", "ge", "ese. Then", " more"] });

@@ -650,12 +650,7 @@ test("what another vendor does not know is dropped, and what would change the an
   const messages = [
     { role: "user", content: [{ type: "text", text: "Hi", cache_control: { type: "ephemeral" } }] },
   ];
-  const hints = {
-    thinking: { type: "adaptive" },
-    output_config: { effort: "high" },
-    context_management: {},
-    future: 1,
-  };
+  const hints = { thinking: { type: "adaptive" }, context_management: {}, future: 1 };
   const asked = { model: MODELS.openai, max_tokens: 9, messages, ...hints };
   expect((await send("/v1/messages", asked)).status).toBe(200);
   expect(vendors.questions[0]?.body).toEqual({

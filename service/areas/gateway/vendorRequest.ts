@@ -200,9 +200,11 @@ function addOwnSettings({ protocol, body: written }: VendorRequest, body: Json):
   const kept = { ...written, ...Object.fromEntries(settings) };
   const { verbosity } = body;
   if (protocol !== "responses") return { ...kept, ...(verbosity !== undefined && { verbosity }) };
+  const effort = body.reasoning_effort;
   const isStrict = (at: number) => asRecord(records(body.tools)[at]?.function).strict === true;
   return {
     ...kept,
+    ...(typeof effort === "string" && { reasoning: { effort } }),
     ...(verbosity !== undefined && { text: { ...asRecord(written.text), verbosity } }),
     ...(written.tools !== undefined && {
       tools: records(written.tools).map((tool, at) => ({ ...tool, strict: isStrict(at) })),

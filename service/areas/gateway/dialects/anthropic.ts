@@ -11,6 +11,7 @@ import {
   type Part,
   parseInput,
   type Question,
+  readEffort,
   readText,
   records,
   refuseField,
@@ -137,6 +138,7 @@ export const anthropic: Dialect = {
       temperature: numberOf(body.temperature),
       topP: numberOf(body.top_p),
       maxTokens: numberOf(body.max_tokens),
+      reasoning: readEffort(asRecord(body.output_config).effort),
     };
   },
 

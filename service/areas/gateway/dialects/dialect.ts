@@ -1,5 +1,6 @@
 /** What the gateway knows of a dialect in which programs ask. How vendors are asked stands in `node/vendors/formats/`. */
 import { asText } from "#common/normalise.ts";
+import { REASONING_EFFORTS, type ReasoningEffort } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { type Json, records } from "#node/vendors/fields.ts";
 import type { Format, Piece, Question, ToolCall, Turn } from "#node/vendors/formats/format.ts";
@@ -54,6 +55,19 @@ export type Dialect = PassedDialect & ClientSide;
 
 export const numberOf = (value: unknown): number | undefined =>
   typeof value === "number" ? value : undefined;
+
+const OTHER_EFFORTS: Record<string, ReasoningEffort> = {
+  none: "low",
+  minimal: "low",
+  xhigh: "high",
+  max: "high",
+};
+
+/** How hard a model shall think: each vendor has steps that others lack. */
+export function readEffort(wish: unknown): ReasoningEffort | undefined {
+  const name = asText(wish).toLowerCase();
+  return REASONING_EFFORTS.find((effort) => effort === name) ?? OTHER_EFFORTS[name];
+}
 
 /** The text of a field that is a text or a list of parts. */
 export const readText = (content: unknown): string =>

@@ -11,6 +11,7 @@ import {
   type Part,
   parseInput,
   type Question,
+  readEffort,
   readText,
   records,
   refuseField,
@@ -146,6 +147,7 @@ export const google: Dialect = {
       temperature: numberOf(settings.temperature),
       topP: numberOf(settings.topP),
       maxTokens: numberOf(settings.maxOutputTokens),
+      reasoning: readEffort(asRecord(settings.thinkingConfig).thinkingLevel),
     };
   },
 

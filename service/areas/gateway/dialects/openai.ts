@@ -1,7 +1,6 @@
 /** OpenAI's chat completions, in which most programs ask. */
 import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
-import { REASONING_EFFORTS } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { openai as format } from "#node/vendors/formats/openai.ts";
 import {
@@ -13,6 +12,7 @@ import {
   type Part,
   type Question,
   readDataUrl,
+  readEffort,
   readText,
   records,
   refuseField,
@@ -121,7 +121,7 @@ export const openai: Dialect = {
       temperature: numberOf(body.temperature),
       topP: numberOf(body.top_p),
       maxTokens: numberOf(body.max_completion_tokens) ?? numberOf(body.max_tokens),
-      reasoning: REASONING_EFFORTS.find((effort) => effort === body.reasoning_effort),
+      reasoning: readEffort(body.reasoning_effort),
     };
   },
 
