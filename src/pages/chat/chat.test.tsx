@@ -420,7 +420,7 @@ describe("sending", () => {
     chat.vendors.answerNext({ status: 401, body: { error: "unauthorized" } });
     chat.open();
     await chat.ask("My boat is called Zorblax.");
-    screen.getByText("Error: Ollama refused the question: unauthorized");
+    await screen.findByText("Error: Ollama refused the question: unauthorized");
     expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
   });
 
