@@ -31,6 +31,7 @@ import { useProjectChanges } from "./tasks/useProjectChanges.ts";
 import {
   allowedStatusMoves,
   filterAndSortItems,
+  isRevisionConflict,
   labelOf,
   WORK_PRIORITIES,
   WORK_STATUSES,
@@ -86,6 +87,21 @@ function NewTaskForm({
   );
 }
 
+/** What others have changed of the task meanwhile is no hindrance, unless they have moved it elsewhere. */
+async function moveItem({ id, revision, business_status }: WorkItem, to: WorkStatus): Promise<WorkItem> {
+  const send = async (seen: unknown) =>
+    (await workManagementApi.updateItem(id, { business_status: to, revision: seen })).item;
+  try {
+    return await send(revision);
+  } catch (failure) {
+    if (!isRevisionConflict(failure)) throw failure;
+    const { item } = await workManagementApi.getItem(id);
+    if (item.business_status === to) return item;
+    if (item.business_status !== business_status) throw failure;
+    return send(item.revision);
+  }
+}
+
 function Board({ projectId }: { projectId: string }) {
   const { projects, load: loadProjects } = projectsStore();
   useEffect(() => void loadProjects(), [loadProjects]);
@@ -111,13 +127,13 @@ function Board({ projectId }: { projectId: string }) {
   const [notice, setNotice] = useState("");
   const moving = useReportedAction(setError, workErrorMessage);
 
-  const send = ({ id, title, revision }: WorkItem, to: WorkStatus) =>
+  const send = (item: WorkItem, to: WorkStatus) =>
     moving.run(async () => {
       setNotice("");
       try {
-        const { item } = await workManagementApi.updateItem(id, { business_status: to, revision });
-        setItems((all) => all.map((other) => (other.id === id ? item : other)));
-        setNotice(`Moved "${title}" to ${labelOf(WORK_STATUSES, to)}.`);
+        const moved = await moveItem(item, to);
+        setItems((all) => all.map((other) => (other.id === moved.id ? moved : other)));
+        setNotice(`Moved "${moved.title}" to ${labelOf(WORK_STATUSES, to)}.`);
       } catch (failure) {
         if (failureStatus(failure) === 409) await reload();
         throw failure;

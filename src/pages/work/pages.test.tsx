@@ -36,9 +36,17 @@ async function startWithTask() {
   };
 }
 
-test("a drop on Done sends nothing, and a stale move shows the board as it is", async () => {
+test("a move outlasts what others change meanwhile, but not their own move elsewhere, and a drop on Done sends nothing", async () => {
   const { item, requests, openBoard, changeElsewhere } = await startWithTask();
   openBoard();
+  await screen.findByText("Count");
+  await changeElsewhere({ description: "The grey geese" });
+  await press("Move Count forward to Ready");
+  await screen.findByText('Moved "Count" to Ready.');
+  await changeElsewhere({ business_status: "backlog" });
+  await press("Move Count back to Backlog");
+  await screen.findByText('Moved "Count" to Backlog.');
+  requests.length = 0;
   fireEvent.drop(await screen.findByRole("region", { name: "Done" }), {
     dataTransfer: { getData: () => item.id },
   });
