@@ -1,6 +1,7 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import type { Detector } from "./detectors.ts";
 import { findPasswordsInPlaces } from "./formPasswords.ts";
+import { findGeneratedPasswords } from "./generatedPasswords.ts";
 import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
 import {
   findAnsweredPasswords,
@@ -118,6 +119,7 @@ const IN_REQUESTS = [
   password((text) => findOptions(text, PASSWORD_OPTION, MYSQL)),
   password(findPasswordsInCommands),
   password(findSeparatedPasswords),
+  password(findGeneratedPasswords),
 ];
 
 /** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */
