@@ -6,6 +6,7 @@ import type { ActivityRow } from "#common/api/usage/activity.ts";
 import type { BreakdownRow } from "#common/api/usage/costs.ts";
 import { sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
+import { renderSpendPdf } from "../../services/heavyWork/spendPdf.ts";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { createPersonas } from "../../services/personas.ts";
@@ -18,7 +19,6 @@ import {
   WEB,
 } from "../../testing/testCloud.ts";
 import { uploadConversation } from "../history/testing/conversations.ts";
-import { renderSpendPdf } from "./costs/spendPdf.ts";
 import { bookCall } from "./testing/calls.ts";
 
 const NOW = Date.parse("2026-03-20T12:00:00Z");
@@ -271,7 +271,7 @@ test("the summary bears the workspace's and the personas' own names, in any scri
     period: "March",
     tables: { Member: { rows: [{ ...NO_SPEND, dimension: "Müller & Söhne 日本語" }], totals: NO_SPEND } },
   });
-  const text = execFileSync("pdftotext", ["-layout", "-", "-"], { input: pdf }).toString();
+  const text = execFileSync("pdftotext", ["-layout", "-", "-"], { input: new Uint8Array(pdf) }).toString();
   expect(text).toContain("Łódź Kraków");
   expect(text).toContain("Müller & Söhne 日本語");
 
@@ -288,7 +288,7 @@ test("the summary bears the workspace's and the personas' own names, in any scri
 test("the summary draws names that no usual font has", async () => {
   const draw = async (owner: string) =>
     execFileSync("pdftoppm", ["-r", "50", "-gray", "-"], {
-      input: await renderSpendPdf({ owner, period: "March", tables: {} }),
+      input: new Uint8Array(await renderSpendPdf({ owner, period: "March", tables: {} })),
     });
   const blank = await draw("\u3000");
   for (const name of ["日本語", "בית ספר"]) expect(blank.equals(await draw(name)), name).toBe(false);

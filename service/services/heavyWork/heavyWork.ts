@@ -108,10 +108,10 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
     accountId: string,
     name: Name,
     ...args: Parameters<HeavyTasks[Name]>
-  ): Promise<ReturnType<HeavyTasks[Name]>> {
+  ): Promise<Awaited<ReturnType<HeavyTasks[Name]>>> {
     if (!heavyThread) return (heavyTasks[name] as (...args: unknown[]) => never)(...args);
     return queue.run(accountId, () => runInThread(heavyThread, accountId, { name, args })) as Promise<
-      ReturnType<HeavyTasks[Name]>
+      Awaited<ReturnType<HeavyTasks[Name]>>
     >;
   }
 

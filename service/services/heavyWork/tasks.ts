@@ -17,6 +17,8 @@ import {
   packSpans,
   type Wanted,
 } from "../userPatterns.ts";
+import { bufferOf } from "./movedBytes.ts";
+import { renderSpendPdf } from "./spendPdf.ts";
 import { countStoredBytes } from "./storedBytes.ts";
 
 export interface ReadAhead {
@@ -67,12 +69,6 @@ export interface SealedConversation {
   readonly sealed: ArrayBuffer;
   readonly head: PlainHead;
 }
-
-/** Large bytes have a buffer of their own, which moves between threads. */
-export const bufferOf = ({ buffer, byteOffset, byteLength }: Buffer): ArrayBuffer =>
-  byteLength === buffer.byteLength
-    ? (buffer as ArrayBuffer)
-    : (buffer.slice(byteOffset, byteOffset + byteLength) as ArrayBuffer);
 
 /** Encrypts a conversation, and reads what lists show of it. */
 const sealConversation = (blob: string, key: Uint8Array): SealedConversation => ({
@@ -144,6 +140,7 @@ export const heavyTasks = {
       match,
     )(conversationMessageText(parseJson(decrypt(key, new Uint8Array(sealed)).toString()))),
 
+  renderSpendPdf,
   nameSearched,
   runScreenJob,
   findDetails,

@@ -13,9 +13,9 @@ export type ThreadAnswer =
   | { readonly refusal: Pick<Refusal, "status" | "code" | "message"> }
   | { readonly failure: string };
 
-function work({ name, args }: ThreadTask): ThreadAnswer {
+async function work({ name, args }: ThreadTask): Promise<ThreadAnswer> {
   try {
-    return { value: (heavyTasks[name] as (...args: readonly unknown[]) => unknown)(...args) };
+    return { value: await (heavyTasks[name] as (...args: readonly unknown[]) => unknown)(...args) };
   } catch (failure) {
     if (!(failure instanceof Refusal)) return { failure: String((failure as Error).stack) };
     const { status, code, message } = failure;
@@ -23,8 +23,8 @@ function work({ name, args }: ThreadTask): ThreadAnswer {
   }
 }
 
-parentPort?.on("message", (task: ThreadTask) => {
-  const answer = work(task);
+parentPort?.on("message", async (task: ThreadTask) => {
+  const answer = await work(task);
   const value = "value" in answer && answer.value;
   // Large bytes move back and are not copied.
   const moved = [value, ...Object.values(asRecord(value))].filter((part) => part instanceof ArrayBuffer);

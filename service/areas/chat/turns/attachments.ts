@@ -6,7 +6,8 @@ import { PdfError, type PdfReader, readPdfText } from "#node/documents/pdfText.t
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { badRequest, Refusal } from "../../../errors.ts";
 import type { TextFile } from "../../../services/assistant/types.ts";
-import { bufferOf, MAX_CHARACTERS, tooLong } from "../../../services/heavyWork/tasks.ts";
+import { bufferOf } from "../../../services/heavyWork/movedBytes.ts";
+import { MAX_CHARACTERS, tooLong } from "../../../services/heavyWork/tasks.ts";
 
 const MAX_MEDIA_BYTES = ATTACHMENT_LIMITS.maxBinaryMib * MIB;
 /** What every vendor that reads pictures takes. */

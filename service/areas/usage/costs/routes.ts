@@ -13,12 +13,12 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAccessLog } from "../../../services/accessLog.ts";
 import { createBudgetAlerts } from "../../../services/budgets/budgetAlerts.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
 import { createContextNames } from "../../../services/ledger/contextNames.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { forecastMonth } from "../forecast.ts";
 import { createSpend, SPEND_FIGURES, type Viewer } from "./spend.ts";
-import { renderSpendPdf } from "./spendPdf.ts";
 
 const CONTEXT_KEYS = {
   project_id: "project_id",
@@ -54,7 +54,7 @@ const workspaceOf = (c: Context) => c.req.header("x-workspace-id");
 export default defineRoutes(costsApi, ({ now, use }) => {
   const [reports, spend, { members }] = [use(createCallReports), use(createSpend), use(createAccountPeople)];
   const [budgets, alerts, accessLog] = [use(createBudgets), use(createBudgetAlerts), use(createAccessLog)];
-  const contextNames = use(createContextNames);
+  const [contextNames, heavyWork] = [use(createContextNames), use(createHeavyWork)];
   const startOf = (range: string) => readPeriodStart(range, now());
   const periodOf = (range: string) => readPeriod(range, now());
 
@@ -155,7 +155,7 @@ export default defineRoutes(costsApi, ({ now, use }) => {
       const { owner, viewer } = admitOwner(account.id, workspace);
       const scope = { ...owner, ...periodOf(range) };
       const vendors = spend.breakDown(viewer, scope, "vendor");
-      const pdf = await renderSpendPdf({
+      const pdf = await heavyWork.run(account.id, "renderSpendPdf", {
         owner: workspace ? members.admit(account.id, workspace, "read").name : account.email,
         period: `${dayKey(scope.since)} to ${dayKey(Math.min(now(), (scope.until ?? Infinity) - 1))}`,
         tables: {
@@ -164,7 +164,7 @@ export default defineRoutes(costsApi, ({ now, use }) => {
           ...(workspace && { Member: spend.breakDown(viewer, scope, "workspace_member") }),
         },
       });
-      return fileReply(`corvane-spend-${range}.pdf`, "application/pdf", pdf);
+      return fileReply(`corvane-spend-${range}.pdf`, "application/pdf", new Uint8Array(pdf));
     },
   };
 });

@@ -4,6 +4,7 @@ import { createRequire } from "node:module";
 import { buffer } from "node:stream/consumers";
 import type { Breakdown, SpendFigures } from "#common/api/usage/costs.ts";
 import { formatFixedUsd } from "#common/figures.ts";
+import { bufferOf } from "./movedBytes.ts";
 
 export interface SpendSummary {
   /** The account's address, or the workspace's name. */
@@ -34,11 +35,7 @@ const joinRightToLeft = (text: string) =>
   text.replace(/(?<=[\p{sc=Hebrew}\p{sc=Arabic}]) (?=[\p{sc=Hebrew}\p{sc=Arabic}])/gu, "\u00a0");
 const fontFor = (text: string) => (IN_USUAL_FONT.test(text) ? FONTS.usual() : FONTS.any());
 
-export async function renderSpendPdf({
-  owner,
-  period,
-  tables,
-}: SpendSummary): Promise<Uint8Array<ArrayBuffer>> {
+export async function renderSpendPdf({ owner, period, tables }: SpendSummary): Promise<ArrayBuffer> {
   // The library is large, and most runs of the service never need it.
   const { default: PdfDocument } = await import("pdfkit");
   const pdf = new PdfDocument({ size: "A4", margin: 56, info: { Title: "Corvane spend summary" } });
@@ -70,5 +67,5 @@ export async function renderSpendPdf({
       ],
     });
   pdf.end();
-  return new Uint8Array(await buffer(pdf));
+  return bufferOf(await buffer(pdf));
 }
