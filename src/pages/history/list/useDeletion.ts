@@ -3,6 +3,7 @@ import { useState } from "react";
 import { pluralize } from "#common/text.ts";
 import { announce, errorText, useConfirmDialog } from "#ui/index.ts";
 import { persist } from "../../../lib/api/persist.ts";
+import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { forgetConversations } from "../../../lib/history/keptAnswers.ts";
 import { removeUnsavedTurns } from "../../../lib/history/outbox.ts";
@@ -74,6 +75,7 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
     if (!confirmed) return false;
     setError("");
     const failed = new Set<string>();
+    const releaseTab = holdTab();
     const onWait = (isWaiting: boolean) => isWaiting && setDeletingMany("Waiting for the connection…");
     for (let at = 0; at < ids.length; at += DELETED_AT_ONCE) {
       setDeletingMany(`Deleting ${(ids.length - at).toLocaleString()}…`);
@@ -82,6 +84,7 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
         for (const id of group) failed.add(id);
       });
     }
+    releaseTab();
     forget(ids.filter((id) => !failed.has(id)));
     if (failed.size < ids.length) announce(`${conversations(ids.length - failed.size)} deleted`);
     selection.replace([...failed]);
