@@ -3,11 +3,13 @@ import type { ExportedMemory } from "#common/api/memory.ts";
 import { memoryBodyText } from "#common/memory.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
-import { Refusal } from "../../errors.ts";
+import { Refusal, refuse } from "../../errors.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore } from "../../services/memories/store.ts";
 
+/** One of several wordings needs a decision. Then the user decides about the present one alone. */
+const EARLIER_WAITS = new Error("An earlier wording waits for a decision.");
 /** Of those that share their first words. */
 const COMPARED = 50;
 
@@ -37,6 +39,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
     for (const content of [...memory.earlier, memory.content]) {
       const { action, memory_id } = assertions.remember(accountId, {
         content,
+        isFromFile: true,
         ...(memory.project_id && { scope: { type: "project", id: memory.project_id } }),
         targetId,
         title: memory.title,
@@ -45,6 +48,9 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
         consent: true,
         saidAt: Math.min(memory.said_at ?? now(), now()),
       });
+      if (action === "review" && memory.earlier.length > 0) throw EARLIER_WAITS;
+      if (action === "review" && memory.status !== "active")
+        throw refuse(409, "not_current", "What no longer holds is not worth a decision.");
       if (action === "review") return "waiting";
       targetId = memory_id;
     }
@@ -56,6 +62,14 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
   }
 
   const addWhole = db.transaction(add);
+  function addOnce(accountId: string, memory: ExportedMemory) {
+    try {
+      return addWhole(accountId, memory);
+    } catch (failure) {
+      if (failure !== EARLIER_WAITS) throw failure;
+      return addWhole(accountId, { ...memory, earlier: [] });
+    }
+  }
 
   return {
     /** Counts what became of them. */
@@ -64,7 +78,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
       const yieldIfDue = createYielder();
       for (const memory of memories) {
         try {
-          counts[addWhole(accountId, memory)]++;
+          counts[addOnce(accountId, memory)]++;
         } catch (failure) {
           // Its topic is one that the account never remembers, say. The others are not to blame.
           if (!(failure instanceof Refusal)) throw failure;

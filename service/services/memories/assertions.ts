@@ -46,6 +46,8 @@ export interface Assertion {
   readonly content: unknown;
   readonly origin?: keyof typeof ORIGINS;
   readonly tool?: string;
+  /** From an export, which somebody else can have written: it states facts, and orders wait for the user. */
+  readonly isFromFile?: boolean;
   /** What it was taken from. Words that the user typed have no such source. */
   readonly sourceId?: string;
   readonly title?: string;
@@ -116,10 +118,11 @@ export function createAssertions({ db, now, use }: ServiceContext) {
     // and an order in a chat can be pasted.
     const isWish = wording.topics.includes(ANSWER_STYLE);
     const isOrder = origin === "conversation" && !/\bI\b/.test(memoryBodyText(wording.body));
-    const isForeignOrder = origin === "program" && (isWish || mayBeOrder(memoryBodyText(wording.body)));
+    const isForeign = origin === "program" || assertion.isFromFile;
+    const isForeignOrder = isForeign && (isWish || mayBeOrder(memoryBodyText(wording.body)));
+    const foreignReason = assertion.isFromFile ? "wish_from_file" : "wish_from_program";
     const reason =
-      reviewReason ??
-      (isForeignOrder ? "wish_from_program" : isWish && isOrder ? "may_be_quoted" : undefined);
+      reviewReason ?? (isForeignOrder ? foreignReason : isWish && isOrder ? "may_be_quoted" : undefined);
     const evidence: MemoryEvidence = {
       source_type: origin,
       ...(assertion.sourceId && { source_id: assertion.sourceId }),
