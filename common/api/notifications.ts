@@ -4,6 +4,9 @@ import type { NotificationKind } from "../notificationKinds.ts";
 import { type Contract, emptyReply, rawReply, reply } from "./contract.ts";
 import { pageLimit } from "./schemas.ts";
 
+/** Of an account: the oldest go. */
+export const MAX_NOTIFICATIONS = 1_000;
+
 export interface Notification {
   readonly id: string;
   readonly kind: NotificationKind;
@@ -18,7 +21,7 @@ export interface Notification {
 export const notificationsApi = {
   "GET /v1/notifications": {
     access: "account",
-    query: z.object({ limit: pageLimit(10, 100), kind: z.string().max(64).optional() }),
+    query: z.object({ limit: pageLimit(10, MAX_NOTIFICATIONS), kind: z.string().max(64).optional() }),
     reply: reply<{ notifications: Notification[] }>(),
   },
   "GET /v1/notifications/unread-count": { access: "account", reply: reply<{ count: number }>() },

@@ -1,7 +1,7 @@
 /** Tells an account what happened: `notify` stores a notice and sends it to the account's open tabs. */
 
 import { randomUUID } from "node:crypto";
-import type { Notification } from "#common/api/notifications.ts";
+import { MAX_NOTIFICATIONS, type Notification } from "#common/api/notifications.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
@@ -9,8 +9,6 @@ import { createEncryption } from "../encryption.ts";
 import { createEvents } from "../events.ts";
 import { createNotificationDelivery } from "./notificationDelivery.ts";
 import type { Notice } from "./notificationRules.ts";
-
-const KEPT_PER_ACCOUNT = 1_000;
 
 type Row = Omit<Notification, "read"> & { read: 0 | 1 };
 
@@ -48,7 +46,7 @@ export function createNotifications(context: ServiceContext) {
   );
   const trim = db.prepare(
     `DELETE FROM notifications WHERE account_id = $accountId AND key <= (
-       SELECT key FROM notifications WHERE account_id = $accountId ORDER BY key DESC LIMIT 1 OFFSET ${KEPT_PER_ACCOUNT}
+       SELECT key FROM notifications WHERE account_id = $accountId ORDER BY key DESC LIMIT 1 OFFSET ${MAX_NOTIFICATIONS}
      )`,
   );
   const selectLatest = db.prepare<[string, string | null, number], Row>(
@@ -70,7 +68,7 @@ export function createNotifications(context: ServiceContext) {
       body: encryption.decryptCell(accountId, row.body),
       read: row.read === 1,
     }));
-  use(createAccountExport).add((accountId) => ({ notifications: list(accountId, KEPT_PER_ACCOUNT) }));
+  use(createAccountExport).add((accountId) => ({ notifications: list(accountId, MAX_NOTIFICATIONS) }));
 
   function showInApp(accountId: string, { kind, title, body, path, senderId }: Notice): void {
     const created_at = new Date(now()).toISOString();

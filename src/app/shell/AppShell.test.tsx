@@ -135,6 +135,17 @@ describe("the bell", () => {
     expect(screen.getAllByRole("button", { name: "Mark as read" })).toHaveLength(1);
   });
 
+  it("brings every earlier notice, such as why a report is missing", async () => {
+    notify("Brief failed");
+    for (let count = 0; count < 11; count++) notify("Hourly");
+    open("/app/chat");
+    await press("Notifications — 12 unread");
+    await waitFor(() => expect(screen.getAllByText("Hourly")).toHaveLength(10));
+    await press("Show earlier");
+    await screen.findByText("Brief failed");
+    expect(screen.queryByRole("button", { name: "Show earlier" })).toBeNull();
+  });
+
   it("shows a failed load as such, and the true count after a failed read", async () => {
     for (let count = 0; count < 100; count++) notify("x");
     service.fail("GET /v1/notifications");

@@ -41,8 +41,8 @@ export const listWorkspaces = async () => (await call("GET /v1/workspaces")).wor
 
 export const countUnreadNotifications = async () => (await call("GET /v1/notifications/unread-count")).count;
 
-export const listNotifications = async () =>
-  (await call("GET /v1/notifications", { query: { limit: 10 } })).notifications;
+export const listNotifications = async (limit: number) =>
+  (await call("GET /v1/notifications", { query: { limit } })).notifications;
 
 export const markNotificationsRead = (body: { all: true } | { ids: string[] }) =>
   call("PATCH /v1/notifications/read", { body });

@@ -14,6 +14,7 @@ import {
   PopoverHead,
   SvgIcon,
 } from "#ui/index.ts";
+import { formatRelativeTime } from "../../../lib/format.ts";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 import type { NotificationItem } from "../api.ts";
 import type { Inbox } from "./inbox.ts";
@@ -32,7 +33,7 @@ export const UnreadCount = ({ unread }: { unread: number }) =>
   unread > 0 && <span className="bell__count">{unread > 99 ? "99+" : unread}</span>;
 
 export function NotificationBell({ inbox, onNavigate }: { inbox: Inbox; onNavigate(): void }) {
-  const { unread, items, status } = useStore(inbox.store);
+  const { unread, items, hasEarlier, status } = useStore(inbox.store);
   const [open, setOpen] = useState(false);
   const { showAdvanced } = useUserMode();
   const leave = () => {
@@ -89,6 +90,13 @@ export function NotificationBell({ inbox, onNavigate }: { inbox: Inbox; onNaviga
               onFollow={leave}
             />
           ))}
+          {hasEarlier && (
+            <li className="notifications__earlier">
+              <Button small variant="quiet" onClick={() => void inbox.loadEarlier()}>
+                Show earlier
+              </Button>
+            </li>
+          )}
         </ul>
       )}
       {showAdvanced && (
@@ -124,6 +132,9 @@ function NotificationRow({
           )}
         </strong>
         <p>{rewriteAmounts(item.body)}</p>
+        <time className="note" dateTime={item.created_at}>
+          {formatRelativeTime(item.created_at)}
+        </time>
       </div>
       {!item.read && (
         <IconButton
