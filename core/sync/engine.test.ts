@@ -470,4 +470,9 @@ test("a device alone is in step, and a change of status is told once", async () 
   await Promise.all([engine.syncNow(), engine.syncNow()]);
   expect(statuses.slice(1)).toEqual([{ ...alone, state: "syncing" }, alone]);
   await expect(engine.requestPairing()).rejects.toMatchObject({ code: "TRANSPORT_UNAVAILABLE" });
+
+  const { vaultId } = await device.vaultStore.ensurePersonalVault();
+  const { publicKey, kemPublicKey } = await device.vaultStore.getDevice();
+  await device.vaultStore.addHolder(vaultId, { id: "other", label: "Phone", publicKey, kemPublicKey });
+  expect((await engine.listDevices()).unreached).toContain("not available in this build");
 });

@@ -238,7 +238,7 @@ export function createSyncEngine({
       const asking = pairing.openRequests().findLast((request) => !isIn(request));
       return {
         devices,
-        ...(devices.length > 1 && !isReached && { unreached: NONE_REACHED }),
+        ...(devices.length > 1 && !isReached && { unreached: transport.unavailable ?? NONE_REACHED }),
         ...(asking && { asking: asking.label }),
         ...(asking?.clocksDiffer && { clocksDiffer: true }),
         ...(copyOf !== undefined && devices.length < 2 && { isCopy: true }),

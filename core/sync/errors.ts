@@ -14,11 +14,11 @@ const FIREWALL = `that no firewall blocks the UDP ports ${DISCOVERY_PORT} and ${
 export const unreachable = () =>
   new CodedError(
     "TRANSPORT_UNAVAILABLE",
-    `Devices cannot find each other yet: no other device of yours could be reached on this network. Check that Corvane is open on both, that both have the same recovery phrase and the right time, and ${FIREWALL}.`,
+    `Devices cannot find each other yet: no other device of yours could be reached on this network. Check that Corvane is open on both and neither is set to local only, that both have the same recovery phrase and the right time, and ${FIREWALL}.`,
   );
 
 /** For devices that are paired already, of which the others may just be off. */
-export const NONE_REACHED = `None of your other devices can be reached now. If one of them is on, check that Corvane is open there, that both are on the same network, and ${FIREWALL}.`;
+export const NONE_REACHED = `None of your other devices can be reached now. If one of them is on, check that Corvane is open there and not set to local only, that both are on the same network, and ${FIREWALL}.`;
 
 export const clocksDiffer = () =>
   new CodedError(

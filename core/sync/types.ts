@@ -17,6 +17,8 @@ export type DeviceMessageHandler = (message: DeviceMessage, from: string) => unk
 /** Moves JSON messages between devices, named by their vault device ids. It is given no trust. */
 export interface DeviceTransport {
   readonly deviceId: string;
+  /** Says why this device reaches no other one, where that is known. */
+  readonly unavailable?: string;
   kind(): TransportKind;
   peers(): string[];
   send(to: string, message: DeviceMessage): Promise<boolean>;

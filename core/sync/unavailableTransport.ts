@@ -14,6 +14,7 @@ export function createUnavailableTransport(deviceId: string, reason = notInThisB
   };
   return {
     deviceId,
+    unavailable: reason().message,
     kind: () => "none",
     peers: () => [],
     send: fail,
