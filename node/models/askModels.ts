@@ -102,6 +102,8 @@ export function readMessage(value: unknown): Message | undefined {
 export const PANEL_SIZE = 4;
 /** Of the time that is left: a model that hangs leaves the rest to whoever comes after it. */
 const PATIENCE = 0.6;
+/** As much is enough for the next one. Whoever thinks for minutes is not given up for more: both would be paid for. */
+const MOST_LEFT_MS = 120_000;
 
 export const modelOf = ({ connection, modelId }: Candidate): ReachedModel => refer(connection, modelId);
 
@@ -171,7 +173,8 @@ export function createQuestions(
     const index = stages.push(stage) - 1;
     turn.onStage?.({ ...stage }, index);
     const isStreamed = final && turn.onText !== undefined;
-    const share = Math.ceil(timeLeft() * (last ? 1 : PATIENCE));
+    const left = last ? 0 : Math.min(timeLeft() * (1 - PATIENCE), MOST_LEFT_MS);
+    const share = Math.ceil(timeLeft() - left);
     const question = fitFiles(modelOf(candidate), content, files);
     try {
       const answer = await callVendor({
