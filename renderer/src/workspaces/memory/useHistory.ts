@@ -19,7 +19,7 @@ export const NO_FILTERS: HistoryFilters = { query: "", tool: "", source: "", day
 const TYPING_PAUSE = 180;
 const PAGE = 50;
 const LOCKED_TEXT =
-  "Private conversations are not shown, because their vault can't be opened right now. Unlock the system's credential store and try again.";
+  "Private conversations are not shown, because their vault can't be opened right now. Unlock your keyring and try again, or see the cause under Settings, Vaults.";
 
 export function useHistory(filters: HistoryFilters, onError: (text: string) => void) {
   const { query, tool, source, days } = filters;
