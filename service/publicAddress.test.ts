@@ -157,7 +157,7 @@ test("whom a member has invited can't come in after that member's removal, and t
     (await cloud.browser().post("/v1/auth/register", one)).status;
   expect(await join(already)).toBe(200);
   expect(await cloud.use(createDeparture).remove("eve@example.org")).toContain(
-    "They had let in in@example.org. Remove whom you do not know, too.",
+    "They, or whoever had let them in, had let in in@example.org. Remove whom you do not know, too.",
   );
   for (const one of others) expect(await join(one), one.email).toBe(403);
 });

@@ -24,6 +24,8 @@ export interface Account {
   readonly date_of_birth: string | null;
   readonly created_at: number;
   readonly email_verified_at: number | null;
+  /** The member whose invitation has let this person in. */
+  readonly invited_by: string | null;
 }
 
 export interface PasswordProof {
@@ -180,6 +182,12 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     setName: (id: string, name: string | null) =>
       db.prepare("UPDATE accounts SET name = ? WHERE id = ?").run(name, id),
 
+    /** Who let this person in, up to somebody whom the operator has let in. */
+    findHost(id: string): string {
+      const { invited_by } = get(id);
+      const inviter = invited_by === null ? undefined : withRoles(byId.get(invited_by));
+      return inviter && !inviter.is_operator ? this.findHost(inviter.id) : id;
+    },
     /** The addresses of those whom a member has let in. */
     listInvitedBy: (id: string): string[] =>
       db

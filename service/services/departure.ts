@@ -134,7 +134,9 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
           .listOperators()
           .flatMap((one) => (operators.has(one.id) ? [] : `${one.email} now runs this service.`)),
         ...(invited.length > 0
-          ? [`They had let in ${invited.join(", ")}. Remove whom you do not know, too.`]
+          ? [
+              `They, or whoever had let them in, had let in ${invited.join(", ")}. Remove whom you do not know, too.`,
+            ]
           : []),
         ...(hadSingleSignOn ? ["The single sign-on that they had set up has ended. Set it up anew."] : []),
         ...(copiesLeft > 0

@@ -11,7 +11,10 @@ export interface Cap {
   readonly ruleId?: string;
   /** Completes "… has reached its limit". */
   readonly name: string;
-  readonly owner: Pick<CallScope, "accountId" | "teamId" | "projectId" | "keySource">;
+  readonly owner: Pick<CallScope, "accountId" | "teamId" | "projectId" | "keySource"> & {
+    /** For all whom this account has let in, and itself. */
+    readonly hostId?: string;
+  };
   readonly period: BudgetPeriod;
   readonly metric: "cost_usd" | "tokens";
   readonly quota: number;

@@ -92,11 +92,15 @@ export function createBudgets({ now, use }: ServiceContext) {
     ...capsOfLimits(payer.accountId, findLimits(payer.accountId)),
     ...rules.list(payer.accountId).flatMap((rule) => capsOfRule(payer.accountId, rule)),
     ...envelopes.listFor(payer).map((envelope) => capOfEnvelope(envelope)),
-    ...(payer.keySource === "shared" ? operatorsKeys.capOf(payer.accountId) : []),
+    ...(payer.keySource === "shared" ? operatorsKeys.capsOf(payer.accountId) : []),
   ];
 
-  const sumUsed = ({ owner, period, metric }: Cap) =>
-    reports.sum({ ...owner, since: startOfBudgetPeriod(period, now()) }, [metric])[metric];
+  function sumUsed({ owner: { hostId, ...owner }, period, metric }: Cap): number {
+    const since = startOfBudgetPeriod(period, now());
+    return hostId
+      ? operatorsKeys.sumOfParty(hostId, since)
+      : reports.sum({ ...owner, since }, [metric])[metric];
+  }
 
   /** Who can act on an administrator's budget hears of it too, under the name of whom it binds. */
   function alert(accountId: string, cap: Cap, level: "warning" | "limit", used: number): void {
@@ -111,10 +115,11 @@ export function createBudgets({ now, use }: ServiceContext) {
     alerts.raise(accountId, cap, level, used);
   }
 
-  function sumExpected({ owner, metric }: Cap, expenses: Iterable<Expense>): number {
-    const fields = Object.keys(owner) as (keyof Cap["owner"])[];
+  function sumExpected({ owner: { hostId, ...owner }, metric }: Cap, expenses: Iterable<Expense>): number {
+    const fields = Object.keys(owner) as (keyof typeof owner)[];
     return [...expenses]
       .filter((expense) => fields.every((field) => expense[field] === owner[field]))
+      .filter(({ accountId }) => !hostId || operatorsKeys.isOfParty(hostId, accountId))
       .reduce((sum, held) => sum + (metric === "tokens" ? (held.expectedTokens ?? 0) : held.expectedUsd), 0);
   }
 
@@ -207,7 +212,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     /** The administrators' caps on the account's projects and teams, and on what it may ask at the operator's cost. */
     listSharedStandings: (accountId: string) =>
       [
-        ...operatorsKeys.capOf(accountId),
+        ...operatorsKeys.capsOf(accountId).slice(0, 1),
         ...envelopes
           .listShared(accountId)
           .map(({ title, ...envelope }) => capOfEnvelope(envelope, `the ${envelope.scope} “${title}”`)),

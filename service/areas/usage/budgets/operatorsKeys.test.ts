@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { KEYS_BUDGET } from "../../../services/budgets/operatorsKeys.ts";
+import { createDeparture } from "../../../services/departure.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { bookCall } from "../testing/calls.ts";
 
@@ -32,4 +33,23 @@ test("what an account costs the operator is limited by itself, until an administ
 
   bookCall(scene.cloud, operator.id, { costUsd: 50, keySource: "shared" });
   expect((await operator.ask({ endpoints: {} })).status).toBe(200);
+});
+
+test("whoever invites made-up people gets no more for it, also once those are gone", async () => {
+  const [, host, ...guests] = await Promise.all(Array.from({ length: 8 }, () => scene.newUser()));
+  const invite = scene.cloud.db.prepare("UPDATE accounts SET invited_by = ? WHERE id = ?");
+  let inviter = host;
+  for (const guest of guests) {
+    invite.run(inviter?.id, guest.id);
+    inviter = guest;
+  }
+  const [first, ...others] = guests;
+  const last = others.pop();
+  for (const { id } of others) bookCall(scene.cloud, id, { costUsd: 45, keySource: "shared" });
+  expect((await last?.ask({ endpoints: {} }))?.status).toBe(200);
+  bookCall(scene.cloud, first?.id ?? "", { costUsd: 80, keySource: "shared" });
+  const refused = { status: 402, text: expect.stringContaining("all who were invited with you") };
+  expect(await last?.ask({ endpoints: {} })).toMatchObject(refused);
+  for (const gone of [others.at(-1), host]) await scene.cloud.use(createDeparture).remove(gone?.email ?? "");
+  expect(await last?.ask({ endpoints: {} })).toMatchObject(refused);
 });
