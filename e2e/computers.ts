@@ -22,6 +22,7 @@ import { startDisplay } from "#desktop/shell/testing/testShell.ts";
 import { AZURE_VERSION } from "#node/vendors/testing/sampleModels.ts";
 import { createTestCertificate } from "#node/vendors/testing/testCertificate.ts";
 import { TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import { bundleApplication } from "./bundledApplication.ts";
 
 const application = join(import.meta.dirname, "..");
 
@@ -231,8 +232,9 @@ export async function createRoom() {
     const door = join(home, "door");
     // After a crash it still stands there.
     rmSync(door, { force: true });
+    const program = await bundleApplication();
     const { child, ended } = runNodeOn(options, [
-      ...["--import", "tsx", "e2e/application.ts", door, certificate.certFile, certificate.keyFile],
+      ...[program, door, certificate.certFile, certificate.keyFile],
       ...(withService ? ["--with-service"] : []),
     ]);
     const [vendor] = await Promise.race([
@@ -282,7 +284,7 @@ export async function createRoom() {
       async crash() {
         running.splice(running.indexOf(computer), 1);
         for (const [pid, command] of processesOf(home))
-          if (command.includes(`e2e/application.ts ${door}`) && !command.includes("sh "))
+          if (command.includes(`${program} ${door}`) && !command.includes("sh "))
             process.kill(pid, "SIGKILL");
         await ended;
         close();
