@@ -3,7 +3,7 @@ import type { AttemptFigures, WorkReport } from "#common/api/work/tasks.ts";
 import { writeCsvRow } from "#common/csv.ts";
 import { roundTo, roundUsd, sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
-import { ASSIGNMENT_KINDS } from "#common/work.ts";
+import { ASSIGNMENT_KINDS, isCalendarDay } from "#common/work.ts";
 import type { Attempt } from "./attempts.ts";
 import type { Item } from "./items.ts";
 import { groupBy } from "./plan.ts";
@@ -78,6 +78,10 @@ const CSV_HEAD = [
 /** An agent's id says nothing to a reader. */
 const nameAssigned = ({ assignment: { kind, ref } }: Item): string => (kind === "human" && ref) || kind;
 
+/** Spreadsheets know a day as such, and the midnight that stands for it as text. */
+const writeDue = ({ due_at }: Item) =>
+  due_at && isCalendarDay(Date.parse(due_at)) ? due_at.slice(0, 10) : due_at;
+
 /** One row for each task. The byte order mark makes spreadsheets read it as UTF-8. */
 export function writeReportCsv(items: readonly Item[], attempts: readonly Attempt[]): string {
   const sumAttempts = indexAttempts(attempts);
@@ -85,7 +89,7 @@ export function writeReportCsv(items: readonly Item[], attempts: readonly Attemp
     const { attempts: runs, failed_attempts, known_cost_usd, unknown_cost_attempts } = sumAttempts([item]);
     return [
       ...[item.title, item.business_status, item.priority, nameAssigned(item), item.labels.join(", ")],
-      ...[item.due_at, item.created_at, item.accepted_at],
+      ...[writeDue(item), item.created_at, item.accepted_at],
       ...[runs, failed_attempts, known_cost_usd, unknown_cost_attempts],
     ];
   });

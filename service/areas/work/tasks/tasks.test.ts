@@ -245,10 +245,11 @@ test("a team doesn't read why a run failed, which can be what its starter has sp
   expect(notifications[0].body).toContain("Your daily spending");
 });
 
-test("the report file names who has a task, and carries no formula", async () => {
+test("the report file names who has a task and the day on which it is due, and carries no formula", async () => {
   const { ada, project, addTask } = await startWorkScene();
   const { id, revision } = await addTask('=HYPERLINK("https://evil.example")');
-  await ada.patch(`${WORK}/items/${id}`, { revision, assignment: { kind: "human", ref: "Ben" } });
+  const due_at = "2031-05-05T00:00:00.000Z";
+  await ada.patch(`${WORK}/items/${id}`, { revision, due_at, assignment: { kind: "human", ref: "Ben" } });
   const line = (await ada.get(`${project}/report.csv`)).text.split("\r\n")[1];
-  expect(line).toMatch(/^"'=HYPERLINK\(""https.*,Ben,/);
+  expect(line).toMatch(/^"'=HYPERLINK\(""https.*,Ben,,2031-05-05,/);
 });
