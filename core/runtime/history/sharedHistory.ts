@@ -174,7 +174,8 @@ export function createSharedHistory({
   async function record(turn: TeskConversation): Promise<void> {
     const [prompt, answer] = turn.messages;
     const { id = "", provider = "" } = modelOf(turn);
-    await createTurnRecord(client)({
+    // Names every field, so that a new one is not lost on the way to the other devices: `toBundle` has to send it.
+    const whole: { [Field in keyof Required<AnsweredTurn>]: AnsweredTurn[Field] } = {
       turnId: prompt?.id,
       sessionId: sessionOf(turn),
       prompt: String(prompt?.content),
@@ -182,7 +183,10 @@ export function createSharedHistory({
       vendor: provider,
       model: id,
       recordedAt: turn.created_at,
-    });
+      // Another device's projects are not this one's.
+      projectId: undefined,
+    };
+    await createTurnRecord(client)(whole);
     await markKnown(turn.id);
   }
 
