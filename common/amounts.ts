@@ -46,7 +46,7 @@ export function readAmount(typed: unknown, { min = 0.01, max }: AmountRange = {}
   const text = joinGroups(
     String(typed ?? "")
       .trim()
-      .replace(/^(-?)\s*\$\s*|\s*\$$/g, "$1"),
+      .replace(/^(-?)\s*\$\s*|(?<!\s)\s*\$$/g, "$1"),
   );
   if (text === "") return { value: null };
   const isNegative = text.startsWith("-");

@@ -240,6 +240,8 @@ const REMARK = new RegExp(
   "iu",
 );
 
+export const isRemark = (word: string): boolean => REMARK.test(word);
+
 /** Digits or letters alone, as English passwords are found behind "password is". */
 export function* findPlainPasswords(text: string) {
   for (const { groups = {}, indices } of text.matchAll(PLAIN)) {

@@ -3,8 +3,9 @@
  * password to swordfish", "netflix password swordfish". Such words say much else, so only a whole clause of that form counts.
  */
 import { isSecretWord } from "./formPasswords.ts";
-import { isNumbered } from "./notedPasswords.ts";
+import { isNumbered, OTHER_NAMES } from "./notedPasswords.ts";
 import { anyOf, PREPOSITIONS } from "./noteWords.ts";
+import { isRemark } from "./plainPasswords.ts";
 
 const NAMES = `(?:wi-?fi-?|wlan-?)?(?:pass ?words?|passcode|passphrase|passwort|kennwort|mot de passe|contraseña|clave|senha|wachtwoord|lösenord(?:et)?|hasło)`;
 const MARKS = "[\"'“”„«»`*]{0,3}";
@@ -83,6 +84,20 @@ const BEHIND_ADDRESS =
 /** "WLAN: Sonnenblume77", "wifi Home5G / Sunflower77"; routers have numbers, too. */
 const BEHIND_WIFI =
   /(?<![\p{L}\d])(?:wi-?fi|wlan)[ \t]?[:=]?[ \t](?:[^\s/]{1,32}[ \t]?\/[ \t]?)?(?<value>(?!fritz|speed|easy|connect|vodafone|tp-?link|netgear|asus|unifi|linksys|orbi)\p{L}{5,24}\d{2,6}[!?#$%&*+]?)(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgiu;
+/** A word of any script; in some, two letters are one. */
+const ANY_WORD = String.raw`(?:\p{sc=Han}{2,12}|\p{sc=Hangul}{2,20}|[\p{sc=Hiragana}\p{sc=Katakana}ー]{3,20}|[\p{L}\p{M}-]{4,40})`;
+const LINE_END = String.raw`${MARKS}(?=[.!]?[ \t]{0,8}(?:\r?\n|$))`;
+const WIFI = String.raw`(?:(?:wi-?fi|wlan|netflix|spotify|router|вай-?фа[йя])\p{L}{0,4}|와이파이|ワイファイ|[להב]?וויי?-?פיי?|(?:ال)?وا[يی][ \u200c]?فا[يی]|वाई-?फाई)`;
+const PLACE = String.raw`(?:(?:do|na|k|от|для|к|od|pro|till|til|för|la|για|ל)[ \t])?`;
+/** The same in all other languages: "hasło do wifi: słonecznik", and a line that holds nothing but "wifi şifresi papatya". */
+const ELSEWHERE = [
+  String.raw`${OTHER_NAMES}(?:[ \t]{0,2}[^\d\n.;:=?!|,]{1,30}?)?[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<value>${ANY_WORD})${LINE_END}`,
+  String.raw`(?<=^|\n)[ \t]{0,4}${WIFI}[ \t]?(?:の|का[ \t]|ka[ \t])?(?:${OTHER_NAMES}|password)[ \t]{1,2}${MARKS}(?<value>${ANY_WORD})(?:[ \t](?:है|hai))?${LINE_END}`,
+  String.raw`(?<=^|\n)[ \t]{0,4}${OTHER_NAMES}[ \t]${PLACE}${WIFI}[ \t]{1,2}${MARKS}(?<value>${ANY_WORD})${LINE_END}`,
+].map((source) => new RegExp(source, "dgiu"));
+/** What is done to it, in languages that no other list has. */
+const VERB =
+  /(?:ть|ти|ся|л|ла|ав|me|ma|mek|mak|tum|dum|ić|yć|ać|eć|łem|łam|it|at|ět|el|ar|as|ats)$|^(?:ubah|lupa|ganti|lihat|cara|nedir|ne|kırma|zmiana|změna|byta|glömt|变更|修改|忘记|查看|変更|確認|忘れた|변경|찾기|확인|שכחתי|نسيت|تغيير)/iu;
 const HAS_LOGIN = /\S@\S+$|(?:user(?:name)?|log-?in|benutzer)[ \t:]{1,3}\S+$/i;
 const MOST_WORDS = 3;
 /** How far before the name its clause may begin. */
@@ -109,6 +124,13 @@ export function* findTurnedPasswords(text: string) {
   for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI])
     for (const { groups, indices } of text.matchAll(pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
+  for (const [at, pattern] of ELSEWHERE.entries())
+    for (const { groups, indices } of text.matchAll(pattern)) {
+      const value = groups?.value ?? "";
+      const isOther = isRemark(value) || COMPOUND.test(value) || !isSecretWord(value);
+      if (indices?.groups?.value && !isOther && (at === 0 || !(VERB.test(value) || DESCRIBES.test(value))))
+        yield indices.groups.value;
+    }
   const isWord = (value: string) =>
     !COMPOUND.test(value) && !NOBODY.test(value) && isSecretWord(value) && !/^[A-Z]+$/.test(value);
   for (const [pattern, accepts] of [

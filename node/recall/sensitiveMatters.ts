@@ -15,7 +15,7 @@ const BEGINNINGS = `
   médicament medicament medicina prescri rezeptpflicht sertralin citalopram escitalopram fluoxetin ritalin opioid painkill
   schmerzmittel symptom ferritin hba1c cholester blutwert blutdruck surger chirurg cirug
   addict alcoholi alkoholi rehab entzug sobri sober drunk betrunken drug-use drogen drogue droga gambl glücksspiel
-  debt schulden schuldner dettes deuda debiti dívida bankrupt insolven mortgage hypothe kredit overdraft salary gehalt salaire
+  debt schulden schuldner dettes deuda debiti dívida bankrupt insolven mortgage hypothek hypothèq hypothéc kredit overdraft salary gehalt salaire
   sueldo stipendio salário savings ersparnis épargne ahorro iban payday arrears inherit erbschaft héritage herencia
   divorc scheidung custody sorgerecht alimony unterhaltszahl ex-husband ex-wife mistress geliebte infidel adulter affär
   lawsuit prison gefängnis cárcel jail arrested convict conviction vorstraf probation bewährung

@@ -213,6 +213,14 @@ const PLAIN_WORDS_ELSEWHERE: readonly Sample[] = [
   ["WIFI:T:WPA;S:Home;P:sword fish;;", "sword fish"],
   ["user,password\neva,marmalade", "marmalade"],
   ["| Wifi password | swordfish |", "swordfish"],
+  ["wifi şifresi papatya", "papatya"],
+  ["hasło do wifi: słonecznik", "słonecznik"],
+  ["пароль от wifi подсолнух", "подсолнух"],
+  ["wifiのパスワード：ひまわり", "ひまわり"],
+  ["wifi密码：向日葵", "向日葵"],
+  ["كلمة سر الواي فاي زهرة", "زهرة"],
+  ["סיסמה לוויפי חמנית", "חמנית"],
+  ["Κωδικός wifi: ηλίανθος", "ηλίανθος"],
   ["environment:\n  MYSQL_ROOT_PASSWORD: marmalade", "marmalade"],
 ];
 
