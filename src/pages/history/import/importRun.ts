@@ -215,8 +215,17 @@ export async function runImport(
       ? ` ${pluralize(present, "conversation")} ${present === 1 ? "was" : "were"} there already.`
       : "";
   const lost = failed > 0 ? ` ${pluralize(failed, "conversation")} couldn't be added.` : "";
+  const { added = 0, waiting = 0, refused = 0, failed: lostMemories = 0 } = broughtMemories ?? {};
+  const countMemories = (count: number, what: string) =>
+    count > 0 ? ` ${pluralize(count, "memory", "memories")} ${what}.` : "";
+  const remembered = [
+    countMemories(added, "came along"),
+    countMemories(waiting, "to be decided on"),
+    countMemories(refused, "left out, as your memory settings say"),
+    countMemories(lostMemories, "couldn't be added"),
+  ].join("");
   notifyToast(
-    `Imported ${pluralize(imported, "conversation")} from ${label}.${kept}${lost}`,
-    failed > 0 ? "warning" : "success",
+    `Imported ${pluralize(imported, "conversation")} from ${label}.${kept}${lost}${remembered}`,
+    failed + lostMemories > 0 ? "warning" : "success",
   );
 }
