@@ -55,6 +55,7 @@ test("leaves alone what a vendor has sealed or needs as it is", () => {
     tools: [
       { type: "mcp", authorization: ADDRESS, headers: { "x-api-key": ADDRESS } },
       { mcpServers: [{ streamableHttpTransport: { headers: { "x-api-key": ADDRESS } } }] },
+      { input_schema: { properties: { input: { properties: { [ADDRESS]: {} }, required: [ADDRESS] } } } },
       { type: "shell", environment: { network_policy: { domain_secrets: [{ value: ADDRESS }] } } },
     ],
     messages: [

@@ -32,8 +32,12 @@ export interface ConversationField {
 export const nameIn = (path: JsonPath) =>
   path.findLast((step): step is string => typeof step === "string") ?? "";
 
-/** `input` is also the name of the whole conversation in one dialect, which begins with it. */
+/**
+ * `input` is also the name of the whole conversation in one dialect, which begins with it, and a tool's own description
+ * may have an argument of that name.
+ */
 export const isPayload = (path: JsonPath) =>
+  path[0] !== "tools" &&
   path.some((step, at) => at > 0 && at < path.length - 1 && PAYLOADS.includes(String(step)));
 
 /** An answer's own thoughts go back as they came: they are signed. */
