@@ -210,6 +210,16 @@ test.each<[VendorId, number, object, string, string]>([
   });
 });
 
+test("what keeps a model on this computer from answering is said in its server's words", async () => {
+  const error = "model requires more system memory (5.6 GiB) than is available (3.1 GiB)";
+  vendors.localModels.push({ name: "qwen3:8b" });
+  vendors.answerNext({ status: 500, body: { error } });
+  await expect(ask("ollama", "How many?")).rejects.toMatchObject({
+    code: "PROVIDER_REFUSED",
+    message: `Ollama refused the question: ${error}`,
+  });
+});
+
 test("content that is a list of chunks is read without its thinking", async () => {
   const content = [
     { type: "thinking", thinking: [{ text: "Hm." }] },

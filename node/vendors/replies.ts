@@ -163,11 +163,11 @@ export async function readRefusal(
     return new CodedError(code, `${label} offers this model only with billing: ${reason}`);
   if (code === "PROVIDER_QUOTA")
     return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());
-  // A model on this computer has no key. It may want its user to sign in to the cloud where it really runs.
-  if (vendor === "ollama" && code === "PROVIDER_AUTH")
+  // On this computer no key is wrong and no vendor is busy: memory is short, or the user has to sign in to Ollama's cloud.
+  if (vendor === "ollama" && reason)
     return new CodedError(
-      "PROVIDER_REFUSED",
-      `${label} refused the question: ${reason ?? `status ${status}`}`,
+      code === "PROVIDER_MODEL_GONE" ? code : "PROVIDER_REFUSED",
+      `${label} refused the question: ${reason}`,
     );
   if (code === "PROVIDER_AUTH" || (status === 403 && !reason))
     return new CodedError(
