@@ -1,12 +1,13 @@
 /** How the usage pages write money in charts, and long ids. */
-import { markEstimate } from "#common/figures.ts";
+import { markEstimate, roundTo } from "#common/figures.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { formatDollars } from "../../lib/format.ts";
 
 /** Spread into a `Chart`: four decimals in the tooltip, short amounts on the axis. */
 export const DOLLAR_CHART = {
   formatValue: (value: number) => formatDollars(value),
-  formatTick: (value: number) => formatDollars(value, Number.isInteger(value * 100) ? 2 : 4),
+  formatTick: (value: number) =>
+    formatDollars(value, [2, 3].find((decimals) => roundTo(value, decimals) === roundTo(value, 4)) ?? 4),
 };
 
 /** Gives a vendor the same colour and hatching in every chart. */
