@@ -98,6 +98,7 @@ test.each<Place>([
   ["a plain name", (key) => `key = "${key}"`],
   ["a service's name", (key) => `export OPENWEATHER=${key}`],
   ["a call", (key) => `const station = new WeatherStation("${key}");`],
+  ["a client's second argument", (key) => `const tides = new Client("https://tides.example", "${key}");`],
   ["a link", (key) => `https://api.example/data?q=Oslo&appid=${encodeURIComponent(key)}`],
   ["an invitation", (key) => `https://shop.example/reset-password/${key}`],
   ["an address", (key) => `https://${key}@git.example/shop.git`],

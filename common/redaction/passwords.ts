@@ -29,7 +29,7 @@ const ASSIGNMENT = new RegExp(
 /** A setting of the environment: the whole value is the secret, however short it is and whatever it looks like. */
 const ENVIRONMENT_SETTING =
   /(?:PASSWORD|PASSWD|_PASS|_PWD|SECRET(?:_KEY)?)=([^\s"'$\\][^\s"\\]{2,199})(?=[ \t]|\\[rn]|\r?\n|["']|$)/dg;
-const IN_ADDRESS = /:\/\/[^\s:@/]{0,64}:([^\s/"']{1,200})@/dg;
+const IN_ADDRESS = /:\/\/[^\s:@/]{0,64}:([^\s/"]{1,200})@/dg;
 const BASIC_AUTHORIZATION = /authorization[\\"'\s:=]{1,8}basic\s{1,3}([A-Za-z0-9+/]{8,}={0,2})/dgi;
 
 /** `curl -u admin:…`; other programs take two numbers there, or the name of a group. */

@@ -31,6 +31,9 @@ const LINKS = [
 /** `key = "…"`, `"auth": "…"`, OPENWEATHER=…, `new WeatherStation("…")`: such a name says little, so the value has to. */
 const LOOSELY_NAMED =
   /(?<![\w-])(?:(?<name>key|salt|_?auth|[A-Z][A-Z0-9]{2,30}(?:_[A-Z0-9]{1,20}){0,4})\\?["']?[ \t]{0,20}(?:[:=]|=>|,)[ \t]{0,20}|(?<call>(?:new )?[A-Z]\w{2,40})\()\\?["'`]?(?<value>[\w+/=-]{20,200})(?![\w+/=.-])/dg;
+/** `new Client("https://…", "…")` */
+const LATER_ARGUMENT =
+  /(?<call>\b[A-Z]\w{2,40})\((?:\s{0,8}\\?["'`][^"'`\n]{0,200}["'`],\s{0,8}){1,3}\\?["'`](?<value>[\w+/=-]{20,200})\\?["'`]/dg;
 /** What else is long and random: the state of something, or its number. */
 const OTHER_NAME =
   /sha|hash|digest|checksum|commit|rev(?:ision)?|guid|etag|md5|crc|id$|version|build|integrity|public|finger|buffer|bytes|error|tag|image|ref$/i;
@@ -47,6 +50,11 @@ export function* findUnnamedSecrets(text: string) {
   for (const pattern of LINKS) yield* findValues(text, pattern, isRandom);
   yield* findValues(text, LOOSELY_NAMED, (value, { name = "", call = "" }) =>
     /auth/.test(name) ? isSecret(value, "quoted") : !OTHER_NAME.test(name + call) && isRandom(value),
+  );
+  yield* findValues(
+    text,
+    LATER_ARGUMENT,
+    (value, { call = "" }) => !OTHER_NAME.test(call) && isRandom(value),
   );
   yield* findValues(text, JSON_WEB_KEY);
   yield* findValues(text, GROUPS, (value) => /\d/.test(value));
@@ -70,6 +78,8 @@ const PASSWORDS: readonly RegExp[] = [
   /\b(?:define|const) \w{0,40}PASS(?:WD|WORD)?[ \t]{1,20}["'](?<value>[^"'\n]{4,200})["']/dg,
   /\bpsk=["']?(?<value>[^\s"'$][^\s"']{7,62})/dg,
   /(?:\bauth ?= ?|BasicAuth|Credential|WiFi\.begin)\(\s{0,3}["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
+  /(?:\.login|\.authenticate|getConnection)\(\s{0,8}(?:[^"'\n,()]{1,60},\s{0,8})?["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
+  /\bbindpw (?<value>\S{4,200})/dg,
   // What a system keeps of a password can be tried against lists of words.
   /(?<![\w$])(?<value>\$(?:2[abxy]?|1|5|6|7|y|apr1|argon2(?:id?|d)|scrypt|pbkdf2[\w-]{0,10})\$[\w.,=/+$-]{20,200})/dg,
 ];
