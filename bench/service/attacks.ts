@@ -151,6 +151,23 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     upload([{ role: "user", content: textOf(50 * MB) }]),
   ),
   "40 uploads that never end": leaveUploadsOpen,
+  "a PDF of 30 MB that is none": repeat(
+    "/api/v1/sources",
+    JSON.stringify({ type: "pdf", pdf: Buffer.alloc(30 * MB, "A").toString("base64") }),
+  ),
+  "a question with 24 MB of pictures": repeat(
+    "/api/v1/orchestrate",
+    JSON.stringify({
+      prompt: "What is this?",
+      mode: "single",
+      session_id: randomUUID(),
+      attachments: Array.from({ length: 5 }, (_, at) => ({
+        name: `${at}.png`,
+        type: "image/png",
+        content_base64: `data:image/png;base64,${Buffer.alloc(4.8 * MB, at).toString("base64")}`,
+      })),
+    }),
+  ),
   "a question without a blank or a full stop": repeat(
     "/api/v1/orchestrate",
     JSON.stringify({ prompt: "語".repeat(300_000), session_id: randomUUID() }),
