@@ -11,6 +11,7 @@ import { privacyBridge } from "../lib/bridge/index.ts";
 import { ConnectionsWorkspace } from "./connections/ConnectionsWorkspace.tsx";
 import { DiagnosticsSection } from "./diagnostics/DiagnosticsSection.tsx";
 import { PrivacyWorkspace } from "./privacy/PrivacyWorkspace.tsx";
+import { DevicesSection } from "./vaults/DevicesSection.tsx";
 import { VaultContainers } from "./vaults/VaultContainers.tsx";
 
 const bridge = (answers: Answers = {}) => {
@@ -154,4 +155,18 @@ test("a damaged vault is named, with the way to get it back", async () => {
     /pairing again brings it back.*\/v\/1\.json/,
   );
   await screen.findByText("A vault is damaged");
+});
+
+test("a paired device says that a new one is to show the code", async () => {
+  const { devices } = (await sampleAnswers()["sync.listDevices"]?.(undefined)) ?? { devices: [] };
+  for (const [count, advice] of [
+    [1, /show a code here and type it on a device you already use/],
+    [2, /show the code there and type it here/],
+  ] as const) {
+    bridge({ "sync.listDevices": () => ({ devices: devices.slice(0, count) }) });
+    const { unmount } = render(<DevicesSection recoveryPhraseBackedUp />);
+    await screen.findByText(/this device\)/);
+    await screen.findByText(advice);
+    unmount();
+  }
 });

@@ -42,6 +42,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   const [typedCode, setTypedCode] = useState("");
   const [ownCode, setOwnCode] = useState("");
   const { reload } = devices;
+  const isPaired = !status.removed && (devices.data?.devices.length ?? 0) > 1;
   const asking = devices.error ? undefined : devices.data?.asking;
 
   useEffect(() => {
@@ -169,8 +170,9 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
         <div className="stack">
           <h3 className="heading">This is the new device</h3>
           <p>
-            After restoring your identity from the recovery phrase, show a code here and type it on a device
-            you already use.
+            {isPaired
+              ? "This device is paired already. For a new one, show the code there and type it here: the other way round, the devices that you have now would have to be paired again."
+              : "After restoring your identity from the recovery phrase, show a code here and type it on a device you already use."}
           </p>
           <div>
             <Button disabled={busy || blocked} onClick={showOwnCode}>
