@@ -440,6 +440,29 @@ test("GPT-6 is offered a program's tools in the form in which it takes them, and
   expect(at(ended, "choices", 0, "message", "content")).toBe("Twelve ");
 });
 
+test("another vendor's model is offered only those tools that a program allows", async () => {
+  const names = ["read", "list", "erase"];
+  const allowed = names.slice(0, 2);
+  const toTool = (name: string) => ({ type: "function", function: { name } });
+  await askInChatForm("claude-sonnet-5-5", {
+    tools: names.map(toTool),
+    tool_choice: { type: "allowed_tools", allowed_tools: { mode: "auto", tools: allowed.map(toTool) } },
+  });
+  await cloud.request("http://127.0.0.1:4000/v1beta/models/claude-sonnet-5-5:generateContent", {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({
+      contents: [{ role: "user", parts: [{ text: "How many?" }] }],
+      tools: [{ functionDeclarations: names.map((name) => ({ name })) }],
+      toolConfig: { functionCallingConfig: { mode: "ANY", allowedFunctionNames: allowed } },
+    }),
+  });
+  const offered = vendors.questions.map(({ body }) =>
+    (body.tools as { name: string }[]).map(({ name }) => name),
+  );
+  expect(offered).toEqual([allowed, allowed]);
+});
+
 test("how hard a model shall think is told to every vendor in its own steps", async () => {
   await ask("openai", { output_config: { effort: "max" } });
   await askInChatForm("claude-sonnet-5-5", { reasoning_effort: "minimal" });

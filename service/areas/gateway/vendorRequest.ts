@@ -9,7 +9,7 @@ import type { Part, Question, Turn } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { fitMessages, takesMessages } from "#node/vendors/formats/openai.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
-import { addressOf, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
+import { addressOf, fitToolName, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
 import { refuse } from "../../errors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
@@ -201,13 +201,15 @@ function addOwnSettings({ protocol, body: written }: VendorRequest, body: Json):
   const { verbosity } = body;
   if (protocol !== "responses") return { ...kept, ...(verbosity !== undefined && { verbosity }) };
   const effort = body.reasoning_effort;
-  const isStrict = (at: number) => asRecord(records(body.tools)[at]?.function).strict === true;
+  const strict = records(body.tools)
+    .map((tool) => asRecord(tool.function))
+    .flatMap((tool) => (tool.strict === true ? fitToolName(asText(tool.name)) : []));
   return {
     ...kept,
     ...(typeof effort === "string" && { reasoning: { effort } }),
     ...(verbosity !== undefined && { text: { ...asRecord(written.text), verbosity } }),
     ...(written.tools !== undefined && {
-      tools: records(written.tools).map((tool, at) => ({ ...tool, strict: isStrict(at) })),
+      tools: records(written.tools).map((tool) => ({ ...tool, strict: strict.includes(asText(tool.name)) })),
     }),
   };
 }

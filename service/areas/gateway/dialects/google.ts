@@ -122,6 +122,7 @@ export const google: Dialect = {
     refuseFields(settings, ["speechConfig", "imageConfig"]);
     if (!["text/plain", "application/json"].includes(asText(responseMimeType)))
       throw refuseField("responseMimeType");
+    const { allowedFunctionNames: allowed } = asRecord(asRecord(body.toolConfig).functionCallingConfig);
     const answerSchema = settings.responseJsonSchema ?? readSchema(settings.responseSchema);
     if ((numberOf(candidateCount) ?? 1) > 1) throw refuseField("candidateCount");
     return {
@@ -130,13 +131,13 @@ export const google: Dialect = {
       tools: records(body.tools).flatMap(({ functionDeclarations, ...others }) => {
         const [other] = Object.keys(others);
         if (other) throw refuseField(`the tool ${other}`);
-        return records(functionDeclarations).map(
-          ({ name, description, parameters, parametersJsonSchema: schema }) => ({
+        return records(functionDeclarations)
+          .filter(({ name }) => !Array.isArray(allowed) || allowed.includes(name))
+          .map(({ name, description, parameters, parametersJsonSchema: schema }) => ({
             name: asText(name),
             description: asText(description),
             schema: asRecord(schema ?? readSchema(parameters)),
-          }),
-        );
+          }));
       }),
       toolChoice: readToolChoice(asRecord(body.toolConfig)),
       stop: Array.isArray(settings.stopSequences) ? settings.stopSequences.map(asText) : [],

@@ -66,8 +66,12 @@ function readTurns(messages: readonly Json[]): Turn[] {
   });
 }
 
+/** Some programs offer all their tools each time, and allow a few of them. */
+const readAllowed = (choice: unknown) => asRecord(asRecord(choice).allowed_tools);
+
 function readToolChoice(choice: unknown): Question["toolChoice"] {
   if (choice === "none" || choice === "required") return choice;
+  if (readAllowed(choice).mode === "required") return "required";
   const name = asText(asRecord(asRecord(choice).function).name);
   return name ? { name } : undefined;
 }
@@ -103,15 +107,17 @@ export const openai: Dialect = {
     if ((numberOf(body.n) ?? 1) > 1) throw refuseField("n");
     refuseFields(body, ["functions", "audio", "logprobs", "top_logprobs", "web_search_options"]);
     const messages = records(body.messages);
+    const allowed = records(readAllowed(body.tool_choice).tools).map((tool) => asRecord(tool.function).name);
     const stop = typeof body.stop === "string" ? [body.stop] : body.stop;
     return {
       system: messages
         .flatMap(({ role, content }) => (role === "system" || role === "developer" ? readText(content) : []))
         .join("\n\n"),
       turns: readTurns(messages),
-      tools: records(body.tools).map((tool) => {
+      tools: records(body.tools).flatMap((tool) => {
         const { name, description, parameters } = asRecord(tool.function);
         if (tool.type !== "function") throw refuseField(`a tool of the type ${asText(tool.type)}`);
+        if (allowed.length > 0 && !allowed.includes(name)) return [];
         return { name: asText(name), description: asText(description), schema: asRecord(parameters) };
       }),
       toolChoice: readToolChoice(body.tool_choice),
