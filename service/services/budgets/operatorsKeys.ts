@@ -70,9 +70,10 @@ export function createOperatorsKeys({ config: { env, webOrigin }, db, now, use }
   use(createAccountRemoval).onRemoval(leaveParty);
   const usual = isPublicOrigin(webOrigin) ? USUAL : null;
   const chosen = readKeysBudget(env[KEYS_BUDGET] ?? "");
-  const quota = chosen === undefined ? usual : chosen;
+  const hasKeys = Object.entries(env).some(([name, key]) => name.startsWith("CORVANE_VENDOR_KEY_") && key);
+  const quota = !hasKeys ? null : chosen === undefined ? usual : chosen;
   return {
-    /** Null where there is no limit. */
+    /** Null where there is no limit, or no key. */
     monthlyUsd: quota,
 
     isOfParty: (hostId: string, accountId: string): boolean => accounts.findHost(accountId) === hostId,
