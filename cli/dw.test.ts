@@ -664,12 +664,13 @@ test("developer tools are set up beside what their settings hold, and use the hi
   expect(states()).toMatchObject({ zed: [true, true], gemini: [true, true], vscode: [false, false] });
 
   const key = "7a1e7d6c5b4a39281706f5e4d3c2b1ff";
+  const session = "e9c291478a7c10a050aa8d96ca780d46";
   const kept = openDatabase(dataFolderOf(join(home, "ipc-token")));
   createHistory(kept).append(
     { id: "agent:1", tool: "agent", title: "Geese", timestamp: 1, source: "local" },
     [{ role: "user", content: `Count the geese with the API key ${key}`, timestamp: "" }],
   );
-  const event = { session_id: "s", hook_event_name: "UserPromptSubmit", prompt: "Name three geese." };
+  const event = { session_id: session, hook_event_name: "UserPromptSubmit", prompt: "Name three geese." };
   expect(dw(["capture", "claude-code"], { home, input: JSON.stringify(event) })).toMatchObject({
     status: 0,
     stdout: "",
@@ -691,6 +692,7 @@ test("developer tools are set up beside what their settings hold, and use the hi
       .sort((one, other) => one.id - other.id);
   const replies = serve();
   expect(JSON.stringify(replies)).not.toContain(key);
+  expect(replies[1].result.content[0].text).toContain(`id: claude-code:${session}\n`);
   expect(replies).toMatchObject([
     { id: 1, result: { protocolVersion: "2025-03-26" } },
     { id: 2, result: { content: [{ text: expect.stringContaining("Name three geese.") }] } },

@@ -33,24 +33,28 @@ const TOOLS = {
   },
 } satisfies Record<string, ServedTool>;
 
-async function search(recall: HistoryRecall, input: unknown): Promise<string> {
+type Hide = (text: string) => string;
+
+async function search(recall: HistoryRecall, input: unknown, hide: Hide): Promise<string> {
   const { query, limit } = TOOLS.search_history.input.parse(input);
   const found = await recall.search(query, limit);
   const shown = found.map(({ id, title, tool, timestamp, passage }) =>
+    // An id looks as random as a key, and opens the conversation.
     [
       `id: ${id}`,
-      `${title} (${tool}, ${new Date(timestamp).toISOString()})`,
-      cutBeforeSecret(passage, PASSAGE_MAX),
+      hide(
+        `${title} (${tool}, ${new Date(timestamp).toISOString()})\n${cutBeforeSecret(passage, PASSAGE_MAX)}`,
+      ),
     ].join("\n"),
   );
   return shown.join("\n\n---\n\n") || "Nothing was found.";
 }
 
-function read(history: History, input: unknown): string {
+function read(history: History, input: unknown, hide: Hide): string {
   const found = history.get(TOOLS.read_conversation.input.parse(input).id);
   if (!found) throw new Error("There is no conversation with that id.");
   const said = found.messages.map(({ role, content }) => `${role}:\n${content}`).join("\n\n");
-  return cutBeforeSecret(`${found.summary.title}\n\n${said}`, CONVERSATION_MAX);
+  return hide(cutBeforeSecret(`${found.summary.title}\n\n${said}`, CONVERSATION_MAX));
 }
 
 /** Until the client closes standard input. */
@@ -69,8 +73,8 @@ export const serveHistory = () =>
       const privacy = createPrivacy({ documents: createDocuments(db), now: Date.now });
       if (privacy.isLocalOnly())
         throw new Error("Corvane hands nothing out: its user has switched “Local only” on.");
-      const text = name === "read_conversation" ? read(history, input) : await search(recall, input);
-      return privacy.pseudonyms().hide(text);
+      const { hide } = privacy.pseudonyms();
+      return name === "read_conversation" ? read(history, input, hide) : search(recall, input, hide);
     };
     const running = new Set<Promise<string>>();
     const server = createToolServer(TOOLS, (name, input) => {
