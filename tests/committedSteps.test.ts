@@ -38,12 +38,13 @@ const nameStep = (sql: string) =>
 test("no committed step of a database has changed, and new ones come last", async () => {
   const statements: string[] = [];
   const { exec, prepare } = Database.prototype;
-  onTestFinished(() => void vi.restoreAllMocks());
-  vi.spyOn(Database.prototype, "exec").mockImplementation(function (this: Database.Database, sql) {
+  const spies = [vi.spyOn(Database.prototype, "exec"), vi.spyOn(Database.prototype, "prepare")] as const;
+  onTestFinished(() => spies.forEach((spy) => void spy.mockRestore()));
+  spies[0].mockImplementation(function (this: Database.Database, sql) {
     statements.push(sql);
     return exec.call(this, sql);
   });
-  vi.spyOn(Database.prototype, "prepare").mockImplementation(function (this: Database.Database, sql) {
+  spies[1].mockImplementation(function (this: Database.Database, sql) {
     if (sql.includes("INTO schema_versions")) statements.push(sql);
     return prepare.call(this, sql);
   });
