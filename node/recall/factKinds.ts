@@ -36,12 +36,12 @@ const WORDS = {
     vertrage. essen. celia zoliakie coeliaq celiac manger. mange. comer. mangiare. mangio. eten. eet. jesc. jem.
     jist. jim. spise. spiser. yiyemem yemem. alerji аллерг ем. їсти. алерг حساسية اكل एलर्जी खाना. खाता. खाती.
     शाकाहारी 알레르기 먹 アレルギー 食べられ 食べない 过敏 不能吃 吃素 alergi makan. нельзя. vertragt.`,
-  food: `pisir food snack recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu *essen. gericht. rezept koch.
+  food: `pisir eat. food snack recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu *essen. gericht. rezept koch.
     koche. kochen backen. backe. abendessen mittagessen nachtisch recette plat. cuisiner cuisine. diner. dejeuner gouter. receta comida
     cocinar cenar cena. postre ricetta piatto. cucinare cucino pranzo receita cozinhar almoco jantar sobremesa recept koken. toetje przepis
     obiad kolacj gotowac varit vecer. obed. matratt laga. middag. opskrift oppskrift resepti yemek. tarif. tatli. рецепт ужин обед. готовить
     вечер. وصفة طبخ عشاء खाना. खाने. व्यंजन नाश्ता 요리 레시피 저녁 간식 料理 レシピ 食べ物 おやつ 夕食 菜谱 做饭 晚饭 零食 resep masak. makanan`,
-  car: `lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
+  car: `kia. cupra. porsche lexus. jeep. polestar lancia. saab. passat tiguan lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
     coche. coches. vehiculo macchina. automobile carro. samochod vozidlo bil. bilen. araba arabam машин автомоб
     автівк سيارت गाड़ी कार. 자동차 차는 車 汽车 车子 开什么车 mobil. opel volkswagen vw. audi. bmw. mercedes ford. renault peugeot
     citroen dacia fiat. seat. skoda toyota honda. nissan. mazda. hyundai volvo tesla. suzuki subaru mitsubishi maruti
@@ -125,7 +125,12 @@ const DESCRIBES_SELF =
   /(?<!\p{L})(?:i am an?|i['’]m an?|ich bin|je suis|soy|sono|sou|ik ben|jestem|jsem|jag är|jeg er|olen|я|ben) \p{L}{4}/iu;
 
 /** "Ich fange am Montag als Physiotherapeutin an". */
-const BEGINS_JOB = /(?<!\p{L})(?:fange|beginne|starte) (?:[^.!?]{0,30} )?als \p{Lu}\p{L}{4}/u;
+const BEGINS_JOB =
+  /(?<!\p{L})(?:fange|beginne|starte) (?:[^.!?]{0,30} )?(?:als \p{Lu}\p{L}{4}|(?:in|bei|im|beim) [^.!?]{3,60} an(?!\p{L}))/u;
+
+/** "Wir fahren im August nach Fanø", "We're flying to Crete in May". */
+const TELLS_TRIP =
+  /(?<!\p{L})(?:(?:wir|ich) (?:fahren|fahre|fliegen|fliege|reisen|reise) [^.!?]{0,40}(?:nach|an die|ans) \p{Lu}|(?:fahren|fliegen) wir [^.!?]{0,40}nach \p{Lu}|we(?:['’]re| are) (?:flying|going|travelling|driving) to \p{Lu}|(?:nous partons|on part) [^.!?]{0,30}(?:à|en|au) \p{Lu}|(?:nos )?vamos a \p{Lu}|andiamo (?:a|in) \p{Lu})/iu;
 
 /** "Je suis née le 3 mai", "Ich werde am Samstag vierzig". */
 const TELLS_AGE =
@@ -138,6 +143,7 @@ export function listFactKinds(text: string): Set<FactKind> {
   const kinds = findKinds(text);
   if (DESCRIBES_SELF.test(text) || BEGINS_JOB.test(text)) kinds.add("job");
   if (TELLS_AGE.test(text)) kinds.add("birthday");
+  if (TELLS_TRIP.test(text)) kinds.add("holiday");
   if (TELLS_DIET.test(text)) kinds.add("diet");
   return kinds;
 }
