@@ -20,6 +20,7 @@
  *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64,
  *             announce (news that no element shows),
  *             isComposingKey (for whatever answers to Enter in a text field),
+ *             muteLog (for earlier messages that a conversation shows),
  *             keepFocusNear, speakNews (both clients call them once, when they start)
  *
  * Imported by path, because each brings a library along:
@@ -60,6 +61,7 @@ export * from "./helpers/errorText.ts";
 export * from "./helpers/isComposingKey.ts";
 export * from "./helpers/isSafeUrl.ts";
 export * from "./helpers/keepFocusNear.ts";
+export * from "./helpers/muteLog.ts";
 export * from "./helpers/speakNews.ts";
 export * from "./helpers/storage.ts";
 export * from "./helpers/textDirection.ts";

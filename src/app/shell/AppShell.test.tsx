@@ -143,6 +143,9 @@ describe("the bell", () => {
     await waitFor(() => expect(screen.getAllByText("Hourly")).toHaveLength(10));
     await press("Show earlier");
     await screen.findByText("Brief failed");
+    // Ten were there.
+    const rows = [...(document.querySelector(".notifications__list")?.children ?? [])];
+    await waitFor(() => expect(rows.indexOf(document.activeElement as Element)).toBe(10));
     expect(screen.queryByRole("button", { name: "Show earlier" })).toBeNull();
   });
 

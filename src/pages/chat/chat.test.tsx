@@ -1011,7 +1011,12 @@ describe("when a turn does not go well", () => {
     await screen.findByText("Message 349.");
     const isDrawn = (at: number) => screen.queryByText(`Message ${at}.`) !== null;
     expect([isDrawn(199), isDrawn(200)]).toEqual([false, true]);
+    // A screen reader would read all of them out.
+    const log = screen.getByRole("log");
+    expect(log.getAttribute("aria-live")).toBe("off");
+    await waitFor(() => expect(log.getAttribute("aria-live")).toBe("polite"), { timeout: 5_000 });
     await press("Show earlier messages");
+    expect(log.getAttribute("aria-live")).toBe("off");
     await press("Show earlier messages");
     expect(isDrawn(0)).toBe(true);
     expect(document.activeElement).toBe(screen.getByRole("log"));

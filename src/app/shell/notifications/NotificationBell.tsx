@@ -36,6 +36,13 @@ export function NotificationBell({ inbox, onNavigate }: { inbox: Inbox; onNaviga
   const { unread, items, hasEarlier, status } = useStore(inbox.store);
   const [open, setOpen] = useState(false);
   const { showAdvanced } = useUserMode();
+  /** The reader goes on at the first one that came, and not behind the last. */
+  async function showEarlier(button: HTMLElement): Promise<void> {
+    const last = button.closest("li")?.previousElementSibling;
+    await inbox.loadEarlier();
+    const next = last?.nextElementSibling;
+    (next?.querySelector("a") ?? (next as HTMLElement | null | undefined))?.focus();
+  }
   const leave = () => {
     setOpen(false);
     onNavigate();
@@ -92,7 +99,7 @@ export function NotificationBell({ inbox, onNavigate }: { inbox: Inbox; onNaviga
           ))}
           {hasEarlier && (
             <li className="notifications__earlier">
-              <Button small variant="quiet" onClick={() => void inbox.loadEarlier()}>
+              <Button small variant="quiet" onClick={({ currentTarget }) => void showEarlier(currentTarget)}>
                 Show earlier
               </Button>
             </li>
@@ -119,7 +126,7 @@ function NotificationRow({
 }) {
   const title = item.title || item.kind;
   return (
-    <li className={cx("notification", !item.read && "notification--unread")}>
+    <li className={cx("notification", !item.read && "notification--unread")} tabIndex={-1}>
       <SvgIcon of={notificationGlyph(item.kind)} small />
       <div>
         <strong>

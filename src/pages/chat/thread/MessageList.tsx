@@ -1,6 +1,6 @@
 /** One card for each message, with the actions that it offers. A card is drawn again only when its own inputs change. */
 import { Fragment, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { Button } from "#ui/index.ts";
+import { Button, muteLog } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
 import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
 import { isUnanswered } from "../../../lib/chat/outbound.ts";
@@ -87,6 +87,7 @@ function useFirstDrawn(conversationId: string, count: number) {
     if (!reader.current) return;
     const { thread, toEnd } = reader.current;
     reader.current = null;
+    muteLog(thread);
     thread.scrollTop = thread.scrollHeight - toEnd;
     // The pressed button has gone.
     if (first === 0) thread.focus({ preventScroll: true });

@@ -1,7 +1,7 @@
 /** The scrolling column of the thread. It follows an answer only for a reader who is at its end. */
 import { ArrowDown } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { IconButton } from "#ui/index.ts";
+import { IconButton, muteLog } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { useConversation, useConversationState } from "../state/context.ts";
 
@@ -24,6 +24,7 @@ export function ThreadScroller({
   const conversation = useConversation();
   const last = useConversationState(({ messages }) => (showsMessages ? messages.at(-1) : undefined));
   const isLoading = useConversationState(({ phase }) => phase === "loading");
+  const isOpening = useConversationState(({ phase }) => phase === "opening");
   const scroller = useRef<HTMLElement>(null);
   const reader = useRef({ follows: true, scrollTop: 0 });
   const shown = useRef({ conversation, last: undefined as ChatMessage | undefined });
@@ -65,6 +66,9 @@ export function ThreadScroller({
     noteScroll(element);
   }, [conversation, last, isLoading]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them brings messages that were said before
+  useLayoutEffect(() => muteLog(scroller.current), [conversation, isOpening, showsMessages]);
+
   // The composer grows and shrinks; who was at the end stays there.
   useEffect(() => {
     const element = scroller.current;
@@ -81,9 +85,9 @@ export function ThreadScroller({
       <section
         ref={scroller}
         className="chat__messages"
-        // A screen reader says what arrives. What is loaded has been said before.
+        // A screen reader says what arrives.
         role="log"
-        aria-live={isLoading ? "off" : "polite"}
+        aria-live="polite"
         aria-label="Conversation"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
         tabIndex={0}

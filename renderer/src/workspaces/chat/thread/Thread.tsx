@@ -1,9 +1,17 @@
 /** The conversation, set like a dialogue in a book. */
 
 import { ArrowRight } from "lucide-react";
-import { memo, type RefObject, useCallback, useDeferredValue, useEffect, useRef } from "react";
+import {
+  memo,
+  type RefObject,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { vendorLabel } from "#common/vendors.ts";
-import { AlertLine, Button, cx, QuestionText, SvgIcon } from "#ui/index.ts";
+import { AlertLine, Button, cx, muteLog, QuestionText, SvgIcon } from "#ui/index.ts";
 import { AnswerText } from "../../../lib/turnTexts.tsx";
 import { destinationsOf } from "../../../trace/answerTrace.ts";
 import { countAnswered, strategyInForce, type ThreadEntry } from "../chatState.ts";
@@ -28,7 +36,10 @@ interface ThreadInput {
 export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
   const thread = useChat((state) => state.thread);
   const busy = useChat((state) => state.busy);
+  const sessionId = useChat((state) => state.sessionId);
   const scroller = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation brings what was said before
+  useLayoutEffect(() => muteLog(scroller.current), [sessionId]);
   const showQuestion = useQuestionInView(scroller);
   const answered = busy ? countAnswered(thread) : thread.length;
 
