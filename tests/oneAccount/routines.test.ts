@@ -189,10 +189,10 @@ test("a result that draws on an imported conversation stays on the computer, who
   const { desk, browser, id, listRuns } = await startScene();
   const db = openDatabase(dataFolderOf(desk.daemon.tokenPath));
   createHistory(db).append({ id: "import:1", tool: "notes", title: "Bank", timestamp: 1, source: "local" }, [
-    { role: "user", content: "The safe opens with 4711." },
+    { role: "user", content: "The safe stands behind the piano." },
   ]);
   db.close();
-  desk.daemon.answerWith(({ raw }) => (raw.includes("4711") ? "It is 4711." : "Nothing found."));
+  desk.daemon.answerWith(({ raw }) => (raw.includes("piano") ? "Behind the piano." : "Nothing found."));
 
   for (const query of ["geese", "safe"]) {
     await browser.post("/v1/routines/import", { yaml: `${YAML}inputs: [{type: memory, query: ${query}}]` });
@@ -203,7 +203,7 @@ test("a result that draws on an imported conversation stays on the computer, who
     { output_preview: "Nothing found." },
   ]);
   expect((await desk.routines.history({ id, limit: 1 })).runs).toMatchObject([
-    { outputPreview: "It is 4711." },
+    { outputPreview: "Behind the piano." },
   ]);
 });
 
