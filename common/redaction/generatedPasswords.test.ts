@@ -34,6 +34,7 @@ test.each([
   "const PASSWORD = /^(?=.*\\d)(?=.*[a-z]).{8,}$/;",
   "password: new Uint8Array(32).fill(7),",
   "connect(process.env.DB_URL ?? urlOf(host, 5432))",
+  '{"label":"Password"},{"tabId":"2","isOpen":true},{"tabId":"3","url":"http://x.example"}',
   "password must have 8 signs, e.g. letters, digits and !#$%&",
 ])("code and rules are none: %s", (text) => {
   expect([...findGeneratedPasswords(text)]).toEqual([]);

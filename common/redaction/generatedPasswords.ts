@@ -27,7 +27,7 @@ const CLOSING = /(?:\\{0,3}["'`][\])}>,;:.]{0,3}|[.,;:)]{1,3})$/;
 
 /** What code, patterns and formats are made of. */
 const CODE =
-  /\(\?|\\[dswb]|\.\*|[aA]-[zZ]|0-9|=>|&&|\|\||\$\{|\(\)|\);|%[\d.]{0,4}[sdf]|\*\*|--|==|::|\/\/|<\/|\]\(|\)[.)]|Array\(|\.\w{2,20}\(/;
+  /\(\?|\\[dswb]|\.\*|[aA]-[zZ]|0-9|=>|&&|\|\||\$\{|\(\)|\);|%[\d.]{0,4}[sdf]|\*\*|--|==|::|\/\/|<\/|\]\(|\)[.)]|Array\(|\.\w{2,20}\(|"[:,]|[[{]\\{0,3}"/;
 /** In other texts only these stand between letters and digits. */
 const COMMON_SIGNS = /[\s\w.,:/+=-]/;
 const kindOf = (sign: string) =>

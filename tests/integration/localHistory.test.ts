@@ -122,7 +122,8 @@ test("an encrypted export brings imported and captured conversations back, once,
   expect(wanted).toHaveLength(2);
   expect(old.read()).toHaveLength(4);
   const sealed = await old.export();
-  expect(readFileSync(sealed, "utf8")).not.toMatch(/geese|debts/i);
+  // A single word stands in four million random letters now and then.
+  expect(readFileSync(sealed, "utf8")).not.toMatch(/Grey geese|My debts/i);
 
   const fresh = await startComputer("fresh");
   await fresh.identity.createSilent();
