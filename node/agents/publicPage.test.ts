@@ -5,7 +5,16 @@ import { createNamedFetch } from "../wayOut.ts";
 import { readPublicPage } from "./publicPage.ts";
 import { readableText } from "./readableText.ts";
 
+/** As servers of other countries send them. */
+const FOREIGN: Record<string, [type: string, bytes: number[]]> = {
+  "/russian": ["text/html; charset=windows-1251", [0xc3, 0xf3, 0xf1, 0xe8]],
+  "/japanese": ["text/html", [...Buffer.from('<meta charset="Shift_JIS">'), 0x89, 0xef, 0x8b, 0x63]],
+  "/german": ["text/html", [...Buffer.from("<p>G"), 0xe4, ...Buffer.from("nse")]],
+};
+
 const server = createServer((request, response) => {
+  const [type, bytes] = FOREIGN[request.url ?? ""] ?? [];
+  if (type) return void response.writeHead(200, { "content-type": type }).end(Buffer.from(bytes ?? []));
   const moved: Record<string, string> = {
     "/nowhere": "http://",
     "/moved": "/page",
@@ -50,6 +59,10 @@ test("a page is read as text, also where it has moved to, and no further than it
   await expect(read("/loop")).rejects.toThrow(/without end/);
 });
 
+test("a page's letters are read as its server, its head or else its bytes have them", async () => {
+  expect(await Promise.all(Object.keys(FOREIGN).map(read))).toEqual(["Гуси", "会議", "Gänse"]);
+});
+
 test("a feed is read up to the number of entries that is asked for", async () => {
   expect(await readPublicPage(`http://farm.test:${port}/feed`, { fetch: send, maxFeedEntries: 2 })).toBe(
     "Farm\nGeese\nDucks",
@@ -65,6 +78,7 @@ test.each([
     "<style>p{}</style><SCRIPT a>run('<p>')</script ><!-- <p> -->Hi<br>there &amp; &you;",
     "Hi\nthere & &you;",
   ],
+  ["<p>M&uuml;nchen&#8217;s &#x1F986;&nbsp;&amp;lt;", "München’s 🦆 &lt;"],
   ["1 < 2 <b>bold</b> <script>never closed", "1 < 2 bold"],
 ])("what can be read of %s", (markup, text) => expect(readableText(markup, 100)).toBe(text));
 

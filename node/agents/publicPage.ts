@@ -1,4 +1,5 @@
 /** Reads pages and files of the public web. What lies in the user's own network is never asked. */
+import { decodePage } from "#common/decodeText.ts";
 import { refuseCommand } from "../commands.ts";
 import { type Fetch, fetchPublic, isInnerHost } from "../wayOut.ts";
 import { cutFeed, readableText } from "./readableText.ts";
@@ -29,6 +30,8 @@ const PAGE: Wanted = {
 
 interface Loaded {
   readonly bytes: Buffer;
+  readonly contentType: string;
+  readonly isCut: boolean;
   readonly movedTo?: string;
 }
 
@@ -43,10 +46,11 @@ async function load(url: URL, wanted: Wanted, signal: AbortSignal, send: Fetch):
   if (status >= 300 && status < 400 && location) {
     if (!URL.canParse(location, url.href)) throw await refuse("a redirect to no address");
     await body?.cancel();
-    return { bytes: Buffer.alloc(0), movedTo: new URL(location, url).href };
+    return { bytes: Buffer.alloc(0), contentType: "", isCut: false, movedTo: new URL(location, url).href };
   }
   if (status !== 200 || !body) throw await refuse(`status ${status}`);
-  if (!wanted.type.test(headers.get("content-type") ?? "text/")) throw await refuse("another kind of file");
+  const contentType = headers.get("content-type") ?? "text/";
+  if (!wanted.type.test(contentType)) throw await refuse("another kind of file");
   const pieces: Uint8Array[] = [];
   let size = 0;
   for await (const piece of body) {
@@ -56,7 +60,7 @@ async function load(url: URL, wanted: Wanted, signal: AbortSignal, send: Fetch):
     if (!wanted.mayBeCut) throw new Error("too large");
     break;
   }
-  return { bytes: Buffer.concat(pieces) };
+  return { bytes: Buffer.concat(pieces), contentType, isCut: size > wanted.maxBytes };
 }
 
 interface PublicRequest {
@@ -69,7 +73,7 @@ async function loadPublic(
   address: string,
   wanted: Wanted,
   { signal, fetch: send = fetchPublic, onRequest }: PublicRequest,
-): Promise<Buffer> {
+): Promise<Loaded> {
   const timeout = AbortSignal.timeout(wanted.timeoutMs);
   const ends = signal ? AbortSignal.any([signal, timeout]) : timeout;
   let next = address;
@@ -78,12 +82,12 @@ async function loadPublic(
     if (!url || !/^https?:$/.test(url.protocol) || isInnerHost(url))
       throw refuseCommand("PAGE_FORBIDDEN", "Only pages of the public web can be read.");
     onRequest?.(url);
-    const { bytes, movedTo } = await load(url, wanted, ends, send).catch((failure) => {
+    const loaded = await load(url, wanted, ends, send).catch((failure) => {
       if (signal?.aborted) throw failure;
       throw refuseCommand("PAGE_UNAVAILABLE", `${url.host} could not be read.`);
     });
-    if (!movedTo) return bytes;
-    next = movedTo;
+    if (!loaded.movedTo) return loaded;
+    next = loaded.movedTo;
   }
   throw refuseCommand("PAGE_UNAVAILABLE", "The page moves on without end.");
 }
@@ -97,25 +101,24 @@ export async function readPublicPage(
     ...request
   }: PublicRequest & { maxLength?: number; maxFeedEntries?: number } = {},
 ): Promise<string> {
-  const markup = (await loadPublic(address, PAGE, request)).toString("utf8");
+  const { bytes, contentType, isCut } = await loadPublic(address, PAGE, request);
+  const markup = decodePage(bytes, contentType, isCut);
   return readableText(maxFeedEntries ? cutFeed(markup, maxFeedEntries) : markup, maxLength);
 }
 
 /** A PDF as it is; the caller reads it. Fails when it is larger than `maxBytes`. */
-export const loadPublicPdf = (
+export async function loadPublicPdf(
   address: string,
   maxBytes: number,
   request: PublicRequest = {},
-): Promise<Buffer> =>
-  loadPublic(
-    address,
-    {
-      accept: "application/pdf",
-      // Many servers don't know the type of their files.
-      type: /pdf|octet-stream|download|^text\/$/i,
-      maxBytes,
-      mayBeCut: false,
-      timeoutMs: 4 * TIMEOUT_MS,
-    },
-    request,
-  );
+): Promise<Buffer> {
+  const wanted = {
+    accept: "application/pdf",
+    // Many servers don't know the type of their files.
+    type: /pdf|octet-stream|download|^text\/$/i,
+    maxBytes,
+    mayBeCut: false,
+    timeoutMs: 4 * TIMEOUT_MS,
+  };
+  return (await loadPublic(address, wanted, request)).bytes;
+}

@@ -1,8 +1,8 @@
 /** What a person would read of a page or a feed. Each character is looked at once, whatever the page is like. */
+import { decodeHTML } from "entities";
 
 const SILENT = ["script", "style", "noscript", "svg", "template"];
 const LINE_ENDS = ["p", "div", "li", "h1", "h2", "h3", "h4", "tr", "br", "item", "entry", "title"];
-const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " };
 
 /** A comment, the beginning of a verbatim part, or a tag. */
 const MARKUP = /<(?:!--|!\[CDATA\[|([/!?]?)([a-z][\w:-]*))/gi;
@@ -40,10 +40,10 @@ export function cutFeed(markup: string, maxEntries: number): string {
 }
 
 export const readableText = (markup: string, max: number): string =>
-  withoutMarkup(markup)
-    .replace(/&(\w+);/g, (whole, name: string) => ENTITIES[name] ?? whole)
+  decodeHTML(withoutMarkup(markup))
     .split("\n")
     .map((line) => line.trim().replace(/\s+/g, " "))
     .filter(Boolean)
     .join("\n")
-    .slice(0, max);
+    .slice(0, max)
+    .toWellFormed();

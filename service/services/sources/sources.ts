@@ -53,8 +53,6 @@ export interface NewSource {
 }
 
 const COLUMNS = "key, id, account_id, project_id, type, title, url, status, error, size, ingested_at";
-const USABLE =
-  "account_id = $accountId AND status = 'ready' AND (project_id IS NULL OR project_id = $projectId)";
 const JOB = "source";
 const MAX_SOURCES = 500;
 
@@ -91,9 +89,6 @@ export function createSources({ db, now, use }: ServiceContext) {
      WHERE key = ?`,
   );
   const drop = db.prepare("DELETE FROM sources WHERE key = ?");
-  const usable = db.prepare<[object], SourceRow>(
-    `SELECT ${COLUMNS} FROM sources WHERE id = $id AND ${USABLE}`,
-  );
 
   /** The source may have been removed while its page was read. */
   const storeText = db.transaction((id: string, text: string) => {
@@ -183,8 +178,6 @@ export function createSources({ db, now, use }: ServiceContext) {
       const row = one.get(id);
       return row?.account_id === accountId ? row : undefined;
     },
-    findUsable: (accountId: string, id: string, projectId: string | null) =>
-      usable.get({ accountId, id, projectId }),
     /** Hears of every source whose text came in. */
     onRead: (listener: (source: SourceRow) => void) => void readListeners.push(listener),
   };
