@@ -182,10 +182,9 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     setName: (id: string, name: string | null) =>
       db.prepare("UPDATE accounts SET name = ? WHERE id = ?").run(name, id),
 
-    /** Who let this person in, up to somebody whom the operator has let in. */
+    /** Who let this person in, up to somebody whom the operator has let in. Somebody who has left is alone. */
     findHost(id: string): string {
-      const { invited_by } = get(id);
-      const inviter = invited_by === null ? undefined : withRoles(byId.get(invited_by));
+      const inviter = withRoles(byId.get(byId.get(id)?.invited_by ?? ""));
       return inviter && !inviter.is_operator ? this.findHost(inviter.id) : id;
     },
     /** The addresses of those whom a member has let in. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { KEYS_BUDGET } from "../../../services/budgets/operatorsKeys.ts";
 import { createDeparture } from "../../../services/departure.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -50,6 +51,9 @@ test("whoever invites made-up people gets no more for it, also once those are go
   bookCall(scene.cloud, first?.id ?? "", { costUsd: 80, keySource: "shared" });
   const refused = { status: 402, text: expect.stringContaining("all who were invited with you") };
   expect(await last?.ask({ endpoints: {} })).toMatchObject(refused);
+  // The removed host's last question is still on its way.
+  const expense = { accountId: host?.id ?? "", keySource: "shared", expectedUsd: 1 } as const;
+  scene.cloud.use(createBudgets).reserve([expense]);
   for (const gone of [others.at(-1), host]) await scene.cloud.use(createDeparture).remove(gone?.email ?? "");
   expect(await last?.ask({ endpoints: {} })).toMatchObject(refused);
 });
