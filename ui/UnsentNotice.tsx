@@ -15,18 +15,20 @@ export function UnsentNotice({ reason, text, onDiscard }: UnsentNoticeProps) {
   return (
     <Notice
       kind="warning"
-      role="status"
-      title={`${reason} Copy what you want to keep.`}
+      // The text itself may take minutes to read out.
+      title={<span role="status">{reason} Copy what you want to keep.</span>}
       action={
         <span className="row">
-          <CopyButton text={text} />
-          <Button small variant="quiet" onClick={onDiscard}>
+          <CopyButton text={text} aria-description={text.slice(0, 60)} />
+          <Button small variant="quiet" aria-description={text.slice(0, 60)} onClick={onDiscard}>
             Discard
           </Button>
         </span>
       }
     >
-      <p className="unsent-text">{text}</p>
+      <p className="unsent-text" dir="auto">
+        {text}
+      </p>
     </Notice>
   );
 }

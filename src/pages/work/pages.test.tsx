@@ -103,7 +103,7 @@ test("what a member had typed when they were made a viewer, or removed, stays to
   expect(screen.queryByRole("textbox")).toBeNull();
   const findTyped = () => {
     for (const typed of ["The grey geese", "Ninety-one"]) {
-      const kept = screen.getByText(typed).closest<HTMLElement>("[role=status]");
+      const kept = screen.getByText(typed).closest<HTMLElement>(".notice");
       within(kept as HTMLElement).getByRole("button", { name: "Copy" });
     }
   };

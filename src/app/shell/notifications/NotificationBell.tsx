@@ -1,6 +1,6 @@
 /** The bell with its unread count, and the panel with the latest notifications. */
 import { Bell, Check, CreditCard, Dot, MessageCircle, Settings, TriangleAlert } from "lucide-react";
-import { useState } from "react";
+import { type MouseEvent, useLayoutEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { useStore } from "zustand";
 import { rewriteAmounts } from "#common/figures.ts";
@@ -36,13 +36,18 @@ export function NotificationBell({ inbox, onNavigate }: { inbox: Inbox; onNaviga
   const { unread, items, hasEarlier, status } = useStore(inbox.store);
   const [open, setOpen] = useState(false);
   const { showAdvanced } = useUserMode();
-  /** The reader goes on at the first one that came, and not behind the last. */
-  async function showEarlier(button: HTMLElement): Promise<void> {
-    const last = button.closest("li")?.previousElementSibling;
-    await inbox.loadEarlier();
-    const next = last?.nextElementSibling;
-    (next?.querySelector("a") ?? (next as HTMLElement | null | undefined))?.focus();
+  const lastRead = useRef<Element | null>(null);
+  function showEarlier({ currentTarget }: MouseEvent): void {
+    lastRead.current = currentTarget.closest("li")?.previousElementSibling ?? null;
+    void inbox.loadEarlier();
   }
+  // The reader goes on at the first one that came, and not behind the last.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they are there once the list has changed
+  useLayoutEffect(() => {
+    const next = lastRead.current?.nextElementSibling as HTMLElement | null | undefined;
+    lastRead.current = null;
+    (next?.querySelector("a") ?? next)?.focus();
+  }, [items]);
   const leave = () => {
     setOpen(false);
     onNavigate();
@@ -99,7 +104,7 @@ export function NotificationBell({ inbox, onNavigate }: { inbox: Inbox; onNaviga
           ))}
           {hasEarlier && (
             <li className="notifications__earlier">
-              <Button small variant="quiet" onClick={({ currentTarget }) => void showEarlier(currentTarget)}>
+              <Button small variant="quiet" onClick={showEarlier}>
                 Show earlier
               </Button>
             </li>

@@ -48,7 +48,8 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
 function UserBubble({ message }: { message: ChatMessage }) {
   const { content, attachments = [], task_class, complexity, _sentAt } = message;
   return (
-    <article className="turn turn--you" data-msg-role="user">
+    // Whoever has just written it needn't hear it.
+    <article className="turn turn--you" data-msg-role="user" aria-live="off">
       <h2 className="turn__mark">You</h2>
       <QuestionText text={content} />
       {attachments.length > 0 && (
@@ -57,7 +58,7 @@ function UserBubble({ message }: { message: ChatMessage }) {
         </p>
       )}
       {(_sentAt || task_class) && (
-        <p className="turn__by question__facts" aria-live="off">
+        <p className="turn__by question__facts">
           {_sentAt && <time dateTime={_sentAt}>{relativeTime(_sentAt)}</time>}
           {task_class && (
             <span className="question__kind">{[task_class, complexity].filter(Boolean).join(" · ")}</span>

@@ -14,10 +14,12 @@ export function RunningImport({ vendor, what, done, total, isWaiting }: RunningI
   return (
     <>
       <PageIntro title={`Adding your ${vendor} history`}>
-        You can go on working on other pages. Keep this tab open until it is done.
+        <span role="status">You can go on working on other pages. Keep this tab open until it is done.</span>
       </PageIntro>
       {isWaiting && (
-        <Notice>Corvane can't be reached. The import goes on as soon as it answers again.</Notice>
+        <Notice role="status">
+          Corvane can't be reached. The import goes on as soon as it answers again.
+        </Notice>
       )}
       <Meter
         label={`Adding your ${what}`}

@@ -155,7 +155,8 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
     );
   if (role === "user")
     return (
-      <article className="turn turn--you">
+      // Whoever has just written it needn't hear it.
+      <article className="turn turn--you" aria-live="off">
         <span className="turn__mark">You</span>
         <QuestionText text={content} />
       </article>
