@@ -53,8 +53,9 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
   const touchCopies = db.prepare(
     "UPDATE bucket_copies SET changes = changes + 1 WHERE account_id = ? AND conversation_id = ?",
   );
+  // In another order each time: a copy that its bucket never takes must not keep all others waiting.
   const selectWaiting = db.prepare<[string], Copy>(
-    "SELECT * FROM bucket_copies WHERE account_id = ? AND changes > 0",
+    "SELECT * FROM bucket_copies WHERE account_id = ? AND changes > 0 ORDER BY random()",
   );
   const selectAll = db.prepare<[string], Copy>("SELECT * FROM bucket_copies WHERE account_id = ?");
   const countAll = db

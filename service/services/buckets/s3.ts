@@ -6,6 +6,8 @@ import { isCodedError } from "#node/errors.ts";
 import type { Fetch } from "#node/wayOut.ts";
 
 const TIMEOUT_MS = 30_000;
+/** A slow line sends 50 KB in a second. */
+const BYTES_PER_MS = 50;
 
 export interface BucketAccess {
   readonly endpoint: string;
@@ -45,7 +47,8 @@ async function send(
     accessKeyId,
     secretAccessKey,
   }).sign();
-  const init = { method, headers, body: body ?? null, signal: AbortSignal.timeout(TIMEOUT_MS) };
+  const patienceMs = TIMEOUT_MS + Math.ceil((body?.length ?? 0) / BYTES_PER_MS);
+  const init = { method, headers, body: body ?? null, signal: AbortSignal.timeout(patienceMs) };
   const reply = await send(url, init).catch((cause) => {
     if (isCodedError(cause)) throw cause;
     throw new Error(`${url.host} could not be reached.`, { cause });

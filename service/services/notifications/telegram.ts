@@ -2,10 +2,12 @@
  * The operator's Telegram bot: which account's private chat is which, and the way to write there. What the bot answers
  * to commands is decided by whoever handles them.
  */
+import { setTimeout as delay } from "node:timers/promises";
 import { Bot, GrammyError } from "grammy";
 import type { TelegramScope } from "#common/api/settings/notifications.ts";
 import { parseJson } from "#common/normalise.ts";
 import { migrate } from "#node/database.ts";
+import { createKeyedQueue } from "#node/queue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
@@ -16,6 +18,7 @@ const LINK_MINUTES = 10;
 /** The most that one message takes. */
 const MESSAGE_LENGTH = 4_096;
 const RESTART_MS = 5 * 60_000;
+const LONGEST_WAIT_SECONDS = 60;
 
 export interface TelegramLink {
   readonly accountId: string;
@@ -23,16 +26,24 @@ export interface TelegramLink {
   readonly scopes: readonly TelegramScope[];
 }
 
-/** Answers a command. A failure is answered with a sentence that gives nothing away. */
-export type TelegramCommand = (link: TelegramLink, text: string) => Promise<string>;
+export interface TelegramCommand {
+  readonly scope: TelegramScope;
+  readonly description: string;
+  /** Whether a model is asked, which may take minutes. */
+  readonly isSlow?: boolean;
+  /** A failure is answered with a sentence that gives nothing away. */
+  run(link: TelegramLink, text: string): Promise<string>;
+}
 
-/** Cuts at a line's end where there is one. */
+/** Cuts at a line's end where there is one, and never amid an emoji. */
 export function splitMessage(text: string): string[] {
   const parts: string[] = [];
-  let rest = text.trim();
+  let rest = text.toWellFormed().trim();
   while (rest.length > MESSAGE_LENGTH) {
     const end = rest.lastIndexOf("\n", MESSAGE_LENGTH);
-    const part = rest.slice(0, end > MESSAGE_LENGTH / 2 ? end : MESSAGE_LENGTH).toWellFormed();
+    const part = rest
+      .slice(0, end > MESSAGE_LENGTH / 2 ? end : MESSAGE_LENGTH)
+      .replace(/[\uD800-\uDBFF]$/, "");
     parts.push(part);
     rest = rest.slice(part.length).trimStart();
   }
@@ -63,15 +74,27 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
   const bot = token
     ? new Bot(token, config.telegramOrigin ? { client: { apiRoot: config.telegramOrigin } } : {})
     : undefined;
-  const commands = new Map<string, { scope: TelegramScope; description: string; run: TelegramCommand }>();
+  const commands = new Map<string, TelegramCommand>();
+  const questions = createKeyedQueue();
   let isClosed = false;
   let isRunning = false;
   let restart: NodeJS.Timeout | undefined;
 
+  async function post(chatId: number, text: string): Promise<void> {
+    try {
+      await bot?.api.sendMessage(chatId, text, { link_preview_options: { is_disabled: true } });
+    } catch (failure) {
+      // A chat takes about one message in a second, and a long answer has several.
+      const seconds = failure instanceof GrammyError ? (failure.parameters.retry_after ?? 0) : 0;
+      if (seconds === 0 || seconds > LONGEST_WAIT_SECONDS || isClosed) throw failure;
+      await delay(seconds * 1_000, undefined, { ref: false });
+      await post(chatId, text);
+    }
+  }
+
   async function write(chatId: number, text: string): Promise<void> {
     try {
-      for (const part of splitMessage(text))
-        await bot?.api.sendMessage(chatId, part, { link_preview_options: { is_disabled: true } });
+      for (const part of splitMessage(text)) await post(chatId, part);
     } catch (failure) {
       // The user has blocked the bot or is gone: there is nobody to write to until they link it anew.
       if (failure instanceof GrammyError && failure.error_code === 403) dropChat.run(chatId);
@@ -104,19 +127,25 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
     if (chat.type !== "private") return;
     const [, name = "", addressee, text = ""] = /^\/(\w+)(?:@(\w+))?\s*([\s\S]*)$/.exec(message.text) ?? [];
     if (addressee && addressee.toLowerCase() !== me.username.toLowerCase()) return;
-    await api.sendChatAction(chat.id, "typing").catch(() => {});
-    const reply = await answer(chat.id, name, text.trim()).catch((failure: unknown) =>
-      failure instanceof Refusal ? failure.message : "That did not work. Please try again.",
-    );
-    await write(chat.id, reply);
+    const reply = () =>
+      answer(chat.id, name, text.trim()).catch((failure: unknown) =>
+        failure instanceof Refusal ? failure.message : "That did not work. Please try again.",
+      );
+    const send = (words: string) => write(chat.id, words).catch(logUnanswered);
+    // The next message waits for this one, whoever wrote it. So only what would be lost with the service holds it up.
+    if (!commands.get(name)?.isSlow) return void send(await reply());
+    void api.sendChatAction(chat.id, "typing").catch(() => {});
+    void questions.run(String(chat.id), reply).then(send);
   });
   bot?.on("my_chat_member", ({ chat, myChatMember }) => {
     if (myChatMember.new_chat_member.status === "kicked") dropChat.run(chat.id);
   });
   // Failures can hold the address with the token, so only their kind is logged.
-  bot?.catch(({ error }) => log(`Telegram: a message could not be answered (${describe(error)}).`));
   const describe = (failure: unknown) =>
     failure instanceof GrammyError ? `error ${failure.error_code}` : "no connection";
+  const logUnanswered = (failure: unknown) =>
+    log(`Telegram: a message could not be answered (${describe(failure)}).`);
+  bot?.catch(({ error }) => logUnanswered(error));
 
   async function run(): Promise<void> {
     if (!bot || isClosed) return;
@@ -172,8 +201,7 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
     },
 
     /** Call it before `start`. */
-    handle: (name: string, command: { scope: TelegramScope; description: string; run: TelegramCommand }) =>
-      void commands.set(name, command),
+    handle: (name: string, command: TelegramCommand) => void commands.set(name, command),
     start: () => void run(),
   };
 }

@@ -10,11 +10,19 @@ import { register, startTestCloud } from "../../../testing/testCloud.ts";
 
 const TOKEN = "123456:a-token-of-the-operator";
 
+const MESSAGE = {
+  message_id: 1,
+  date: 0,
+  from: { id: 42 },
+  chat: { id: 4_200_000_000_042, type: "private" },
+};
+
 async function startTelegram() {
   const sent: { chat_id: number; text: string }[] = [];
   const updates: object[] = [];
   const menu: string[] = [];
   let isBlocked = false;
+  let refusal: object | undefined;
   const wait = () => new Promise((resolve) => setTimeout(resolve, 20));
   const answers: Record<string, (body: never) => unknown> = {
     getMe: () => ({ id: 7, is_bot: true, first_name: "Notes", username: "my_notes_bot" }),
@@ -29,7 +37,7 @@ async function startTelegram() {
       return waiting();
     },
     sendMessage: (message: { chat_id: number; text: string }) => {
-      if (isBlocked) return undefined;
+      if (isBlocked || refusal) return undefined;
       sent.push(message);
       return {
         message_id: sent.length,
@@ -45,7 +53,13 @@ async function startTelegram() {
     for await (const piece of request) pieces.push(piece);
     const body = JSON.parse(Buffer.concat(pieces).toString() || "{}") as never;
     const result = token === TOKEN ? await (answers[method] ?? (() => true))(body) : undefined;
-    const failure = { ok: false, error_code: 403, description: "Forbidden: bot was blocked by the user" };
+    const failure = {
+      ok: false,
+      error_code: 403,
+      description: "Forbidden: bot was blocked by the user",
+      ...refusal,
+    };
+    if (result === undefined) refusal = undefined;
     response.writeHead(result === undefined ? 403 : 200, { "content-type": "application/json" });
     response.end(JSON.stringify(result === undefined ? failure : { ok: true, result }));
   }).listen(0, "127.0.0.1");
@@ -58,10 +72,13 @@ async function startTelegram() {
     block: () => {
       isBlocked = true;
     },
+    refuseNext: (failure: object) => {
+      refusal = failure;
+    },
     /** Writes to the bot, and answers what it says. */
-    async say(text: string, chat: object = { id: 4_200_000_000_042, type: "private" }) {
+    async say(text: string, chat: object = MESSAGE.chat) {
       const before = sent.length;
-      updates.push({ message: { message_id: 1, date: 0, from: { id: 42 }, chat, text } });
+      updates.push({ message: { ...MESSAGE, chat, text } });
       await expect.poll(() => sent.length).toBeGreaterThan(before);
       return sent.at(-1)?.text;
     },
@@ -104,6 +121,17 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   expect((await ada.get("/v1/auth/export")).text).toContain("The key is under the mat");
   vendors.answerNext("Under the mat.");
   expect(await telegram.say("/ask Where is the key?")).toBe("Under the mat.");
+  // Everybody's messages come in one line.
+  let finish = () => {};
+  const holdUntil = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  vendors.answerNext({ text: "In the attic.", holdUntil });
+  telegram.push({ message: { ...MESSAGE, text: "/ask Where is the lamp?" } });
+  expect(await telegram.say("/remember The lamp is old")).toMatch(/^Saved/);
+  telegram.refuseNext({ error_code: 429, parameters: { retry_after: 0.01 } });
+  finish();
+  await expect.poll(() => telegram.sent.at(-1)?.text).toBe("In the attic.");
 
   const prefs = { event_overrides: { agent_approval: { channels: ["telegram"] } } };
   await ada.patch("/v1/account/notification-prefs", prefs);
@@ -146,4 +174,7 @@ test("a long answer is split at its lines, and loses no word", () => {
   const parts = splitMessage(lines.join("\n"));
   expect(parts.every((part) => part.length <= 4_096)).toBe(true);
   expect(parts.join("\n").split("\n")).toEqual(lines);
+  const emoji = `${"a".repeat(4_095)}${"🦆".repeat(3_000)}`;
+  expect(splitMessage(emoji).every((part) => part.length <= 4_096 && part.isWellFormed())).toBe(true);
+  expect(splitMessage(emoji).join("")).toBe(emoji);
 });

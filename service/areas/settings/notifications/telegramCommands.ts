@@ -25,6 +25,7 @@ export function startTelegramBot({ use }: ServiceContext): void {
   telegram.handle("ask", {
     scope: "ask",
     description: "Ask a question about what Corvane knows",
+    isSlow: true,
     async run({ accountId }, prompt) {
       // A private question is made unrecognisable in the browser, which has no part in this.
       if (preferences.get(accountId).default_privacy_mode === "private")

@@ -147,6 +147,31 @@ test("a migration counts what it has really copied, and goes on after a failure"
   });
 });
 
+test("a copy that its bucket never takes doesn't keep the others waiting", async () => {
+  const { cloud, admin, own, objectsIn } = await setUp();
+  const taken = new Set<string | undefined>();
+  const picky = createServer((request, response) => {
+    const isTooLarge = request.url?.endsWith("/a.enc");
+    if (!isTooLarge) taken.add(request.url?.replace(/.*\//, ""));
+    request.resume().on("end", () => response.writeHead(isTooLarge ? 413 : 200).end());
+  });
+  await new Promise<void>((resolve) => picky.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void picky.close());
+  const endpoint = `http://127.0.0.1:${(picky.address() as AddressInfo).port}`;
+  cloud.use(createBuckets).save(admin.id, { ...own, endpoint, region: "" });
+  for (const id of ["a", "b", "c"]) await uploadConversation(admin, { id });
+  await expect
+    .poll(
+      async () => {
+        cloud.clock.now += 5 * 60_000;
+        await objectsIn("own");
+        return taken.size;
+      },
+      { interval: 1, timeout: 10_000 },
+    )
+    .toBe(2);
+});
+
 test("the administrator sees why copies fail, and a mended bucket gets them at once", async () => {
   const { admin, member, shared, objectsIn } = await setUp();
   const copies = async () => (await admin.get("/v1/storage/")).body.copies;
