@@ -45,7 +45,13 @@ const NUMBERS = /^\d*(?::\d+)?$/;
 
 /** A call, an index, a path of names or a variable to be filled in: code that fetches a password, and is none. */
 const EXPRESSION =
-  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:\.[A-Za-z_]\w*)+\)*$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\{\{|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>)/;
+  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:(?:\??\.|->)[A-Za-z_]\w*)+\)*$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\$_[A-Z]+\[|\{\{|\{[a-z][\w.]*\}|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>)/;
+/** The parameters of a function: `hasPassword = (user: User) =>`. */
+const FUNCTION = /^\((?:\w[^\n]{0,200})?\)[^\n]{0,60}=>/;
+const FUNCTION_LENGTH = 300;
+/** The name of a variable or a type that says what it holds: `secretKey: CryptoKey`, `password = newPassword`. */
+const NAME_IN_CODE =
+  /^(?:(?:secret|password|hashed|encrypted)[A-Z][A-Za-z]*|(?=\w*[a-z][A-Z]|[A-Z]{2,}[a-z])[A-Za-z]+(?:Password|Passphrase|Secret|Hash|Value|Input|Bytes|Buffer|Key|String|Field))[):]*$/;
 /** `self.password = password`, `password: bytes)`: its own name, or what kind of value it is. */
 const OWN_NAME =
   /^(?:\w+_)?(?:password|passwd|passphrase|secret)[):]*$|^(?:bytes|none|null|nil|str|self)[):]+$/i;
@@ -55,7 +61,7 @@ const PLAIN_WORD = /^[\p{L}_-]+[.!?:)*`]*$/u;
 const NAMED_ARGUMENT = /(?:^|_)(?:password|secret)$|\)$/;
 /** What people and programs say of a password: that it is required, incorrect, stored or a string. */
 const REMARK =
-  /^(?:\p{L}+(?:ed|ing|ly|able|ible)|required|(?:in)?correct|(?:in)?valid|(?:in)?secure|always|another|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex|random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|boolean|object|varchar|undefined|default|process)(?![\w-])/iu;
+  /^(?:\p{L}+(?:ed|ing|ly|able|ible)|required|(?:in)?correct|(?:in)?valid|(?:in)?secure|always|another|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex|random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|boolean|object|varchar|buffer|bytes|undefined|default|process)(?![\w-])/iu;
 /** What documentation writes where the reader's own password goes. */
 const STAND_IN = /^(?:\$\{|\{\{|<|\*{3}|x{3,}|\.{3}|…|your|changeme|example)/i;
 
@@ -83,6 +89,8 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
     const [span, value = ""] = [indices?.groups?.[kind], groups[kind]];
     if (!span || EXPRESSION.test(value) || STAND_IN.test(value) || isFolder(value)) continue;
     if (bare && (operator !== "=" || bare.endsWith(":")) && OWN_NAME.test(bare)) continue;
+    if (bare && (NAME_IN_CODE.test(bare) || FUNCTION.test(text.slice(span[0], span[0] + FUNCTION_LENGTH))))
+      continue;
     if (!isPasswordName(text, index, name)) continue;
     // In NAME=value, as in a file of settings, even a plain word is the secret.
     const isSetting = operator === "=" && !NAMED_ARGUMENT.test(value);

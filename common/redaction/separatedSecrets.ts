@@ -100,11 +100,14 @@ function* findClusterSecrets(text: string) {
 const SECRET_COLUMN =
   /^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|secret|token|(?:api|access|secret)[ _-]?key|totp|pin)[\s"'*_]*$/i;
 const LONGEST_HEAD = 1_000;
+/** Arguments and fields have commas between them, too. */
+const CODE = /[{}]|=>|\w\(/;
 
 /** The column of a table's or a list's head that holds secrets, and what parts it from the others. */
 function readHead(line: string): { sign: string; column: number; hasOwner: boolean } | undefined {
   const sign = ["|", "\t", ";", ","].find((one) => line.includes(one));
   if (sign === undefined || line.length > LONGEST_HEAD) return undefined;
+  if (sign === "," && CODE.test(line)) return undefined;
   const names = line.split(sign);
   const column = names.findIndex((name) => SECRET_COLUMN.test(name));
   const hasOwner = names.some((name, at) => at !== column && OWNER_COLUMN.test(name));
