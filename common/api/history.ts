@@ -125,6 +125,8 @@ export const historyApi = {
    */
   "POST /v1/sync/uploads": {
     access: "account",
+    // Chinese takes three bytes a letter.
+    maxBodyBytes: 2 * 1_024 * 1_024,
     body: z.object({
       conversations: z
         .array(uploaded.required({ conversationId: true }))

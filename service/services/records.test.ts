@@ -23,4 +23,10 @@ test("a list that is read as a whole has an end, and what stands in it can still
   expect(() => records.put(id, "saved-agent", { text }, "one more")).toThrow("Delete some first");
   records.put(id, "saved-agent", { text }, "agent 0");
   records.put(id, "saved-agent", { text: "short" }, "one more");
+
+  // As from a time when there was no limit.
+  cloud.db.exec(`INSERT INTO records (account_id, kind, id, data, changed_at)
+    SELECT account_id, kind, id || ' of old', data, changed_at FROM records WHERE kind = 'saved-agent'`);
+  records.put(id, "saved-agent", { text, isPaused: true }, "agent 0");
+  expect(() => records.put(id, "saved-agent", { text: `${text} and more`.repeat(2) }, "agent 0")).toThrow();
 });

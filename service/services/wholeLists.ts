@@ -7,6 +7,8 @@ import { refuse } from "../errors.ts";
 
 export const MOST_OF_KIND = 5_000;
 const MB = 1_024 * 1_024;
+/** What is in a full list can still be switched off or get another date. */
+const SMALL_CHANGE = 100;
 
 /** `which` tells an account's rows of one kind, with the same values as the returned check is called with. */
 export function createListLimit<Values extends unknown[]>(
@@ -31,13 +33,19 @@ export function createListLimit<Values extends unknown[]>(
       `SELECT total(octet_length(${content})) FROM ${table} WHERE ${which} AND id != ?`,
     )
     .pluck();
-  const isKnown = db.prepare<[...Values, string]>(`SELECT 1 FROM ${table} WHERE ${which} AND id = ?`);
+  const sizeOf = db
+    .prepare<[...Values, string], number>(
+      `SELECT octet_length(${content}) FROM ${table} WHERE ${which} AND id = ?`,
+    )
+    .pluck();
 
   /** Refuses what there is no room for. A small text needs no sum: `most` of them fit. */
   return (id: string, bytes: number, ...values: Values): void => {
-    const isTooMany = isFull.get(...values) && !isKnown.get(...values, id);
+    const size = sizeOf.get(...values, id);
+    const isTooMany = size === undefined && isFull.get(...values);
     const isTooMuch =
-      bytes > (megabytes * MB) / most && bytes + (countBytes.get(...values, id) ?? 0) > megabytes * MB;
+      bytes > Math.max((megabytes * MB) / most, (size ?? 0) + SMALL_CHANGE) &&
+      bytes + (countBytes.get(...values, id) ?? 0) > megabytes * MB;
     if (isTooMany || isTooMuch)
       throw refuse(409, "too_many", "Your account holds no more of these. Delete some first.");
   };
