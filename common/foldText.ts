@@ -61,9 +61,12 @@ export function foldText(text: string): string {
   );
 }
 
-/** Phones put in signs that no keyboard has. */
-const foldForSearch = (text: string) =>
-  foldText(text).replace(/[‘’ʼ]/g, "'").replace(/[“”„]/g, '"').replace(/[‐–]/g, "-");
+/** For searches that go by signs as well as words: phones put in some that no keyboard has. */
+export const foldForSearch = (text: string) =>
+  foldText(text)
+    .replace(/[‘’ʻʼ]/g, "'")
+    .replace(/[“”„]/g, '"')
+    .replace(/[‐–]/g, "-");
 
 /** Whether a text holds what somebody typed into a search. */
 export function createTextFilter(wanted: string): (...texts: readonly string[]) => boolean {

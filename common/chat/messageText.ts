@@ -1,5 +1,5 @@
 /** What a stored conversation says, as one text, and whether that is what somebody looks for. */
-import { createTextFilter, foldText } from "../foldText.ts";
+import { createTextFilter, foldForSearch } from "../foldText.ts";
 import { asRecord, isRecord } from "../normalise.ts";
 
 const TEXT_KEYS = ["content", "text", "value"];
@@ -30,8 +30,8 @@ export type TextMatch = (typeof TEXT_MATCHES)[number];
 
 export function createTextMatcher(wanted: string, match: TextMatch): (text: string) => boolean {
   if (match === "contains") return createTextFilter(wanted);
-  const folded = foldText(wanted);
+  const folded = foldForSearch(wanted);
   return match === "exact"
-    ? (text) => foldText(text) === folded
-    : (text) => foldText(text).startsWith(folded);
+    ? (text) => foldForSearch(text) === folded
+    : (text) => foldForSearch(text).startsWith(folded);
 }

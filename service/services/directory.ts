@@ -1,7 +1,7 @@
 /** Accounts as other people see them: a handle of their own and a name, never the address. */
 
 import type { SocialUser } from "#common/api/people/social.ts";
-import { foldText } from "#common/foldText.ts";
+import { foldForSearch } from "#common/foldText.ts";
 import { AUTHOR_WHO_LEFT } from "#common/people/authors.ts";
 import { migrate } from "#node/database.ts";
 import { noteUse } from "#node/errors.ts";
@@ -34,7 +34,7 @@ export function createDirectory({ db, use }: ServiceContext) {
       account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, handle TEXT NOT NULL UNIQUE
     ) STRICT`,
   ]);
-  db.function("fold_text", { deterministic: true }, (text) => foldText(String(text ?? "")));
+  db.function("fold_text", { deterministic: true }, (text) => foldForSearch(String(text ?? "")));
   db.function("fold_name", { deterministic: true }, (text) => foldName(String(text ?? "")));
   const USERS = `SELECT id, ${HANDLE} AS handle, ${NAME} AS display_name FROM accounts`;
   const selectOne = db.prepare<[string], SocialUser>(`${USERS} WHERE id = ?`);
@@ -97,7 +97,7 @@ export function createDirectory({ db, use }: ServiceContext) {
     },
     search(searcherId: string, text: string): SocialUser[] {
       noteUse(giveHandles);
-      return selectMatches.all({ searcherId, text: foldText(text.replace(/^@(?=.)/, "")) });
+      return selectMatches.all({ searcherId, text: foldForSearch(text.replace(/^@(?=.)/, "")) });
     },
   };
 }

@@ -1,5 +1,5 @@
 /** The commands of the palette, in the order in which they are listed, and the filter over them. */
-import { foldText } from "#common/foldText.ts";
+import { foldForSearch } from "#common/foldText.ts";
 import type { ControlTarget } from "../app/controlFocus.ts";
 import type { HashRoute, SettingsRoute } from "../app/routes.ts";
 
@@ -209,10 +209,12 @@ export function filterPaletteCommands(
   query = "",
   commands: readonly PaletteCommand[] = PALETTE_COMMANDS,
 ): readonly PaletteCommand[] {
-  const words = foldText(query).split(/\s+/).filter(Boolean);
+  const words = foldForSearch(query).split(/\s+/).filter(Boolean);
   if (words.length === 0) return commands;
   return commands.filter((command) => {
-    const texts = foldText([command.title, command.subtitle, command.group, ...command.keywords].join(" "));
+    const texts = foldForSearch(
+      [command.title, command.subtitle, command.group, ...command.keywords].join(" "),
+    );
     return words.every((word) => texts.includes(word));
   });
 }

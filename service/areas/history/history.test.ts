@@ -62,6 +62,9 @@ test("a title is found without its accents, in other forms of its letters, and w
     montreal: "Un café à Montréal",
     افضل: "ما هي أفضل طريقة؟",
     zürich: "Zu\u0308rich.pdf",
+    // Phones write other apostrophes than keyboards.
+    "don’t": "Don't forget the oats",
+    "l'ete": "L’été à Liège",
   };
   for (const title of Object.values(titles)) await uploadConversation(ada, { id: title, title });
   for (const [typed, title] of Object.entries(titles))

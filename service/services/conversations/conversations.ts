@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { EarlierPassphrase } from "#common/api/settings/encryption.ts";
 import type { TextMatch } from "#common/chat/messageText.ts";
-import { FOLDING, foldText } from "#common/foldText.ts";
+import { FOLDING, foldForSearch } from "#common/foldText.ts";
 import { cutText } from "#common/normalise.ts";
 import { hideSecretsInTitle } from "#common/redaction/titles.ts";
 import { isoDate } from "#node/commands.ts";
@@ -77,14 +77,14 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   const [encryption, records, heavyWork] = [use(createEncryption), use(createRecords), use(createHeavyWork)];
   migrate(db, "conversations", CONVERSATION_MIGRATIONS);
   const searchTextOf = (title: string | null | undefined, tool: string) =>
-    foldText(`${title ?? ""}\n${tool}`);
+    foldForSearch(`${title ?? ""}\n${tool}`);
   const readTitle = db.prepare<[number], { title: string | null; tool: string; search_text: string }>(
     "SELECT title, tool, search_text FROM conversations WHERE key = ?",
   );
   const updateSearchText = db.prepare("UPDATE conversations SET search_text = ? WHERE key = ?");
   // Earlier versions folded words in another way.
   rewriteOnce(db, {
-    name: `fold-titles-${FOLDING}`,
+    name: `fold-titles-and-signs-${FOLDING}`,
     table: "conversations",
     rewrite(key) {
       const row = readTitle.get(key);

@@ -1,5 +1,5 @@
 /** Lists conversations, in SQL: by title and filters, with a cursor. What they say is searched by `services/recall`. */
-import { foldText } from "#common/foldText.ts";
+import { foldForSearch } from "#common/foldText.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
 import { type ConversationRow, createConversations } from "./conversations.ts";
@@ -68,7 +68,7 @@ export function createConversationSearch({ db, use }: ServiceContext) {
   return {
     /** One page, newest first. The cursor is null on the last one. */
     list(accountId: string, { limit, cursor, ...filter }: ConversationFilter) {
-      const q = (filter.q && foldText(filter.q)) || undefined;
+      const q = (filter.q && foldForSearch(filter.q)) || undefined;
       const values: Record<string, unknown> = { ...filter, q, ...parseCursor(cursor) };
       const conditions = Object.entries(CONDITIONS).filter(([name]) => values[name] !== undefined);
       const keys = q && findFewMatches(q);

@@ -22,7 +22,7 @@ import {
   Zap,
 } from "lucide-react";
 import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
-import { foldText } from "#common/foldText.ts";
+import { foldForSearch } from "#common/foldText.ts";
 import { pathSegment } from "#common/pathSegment.ts";
 import { pinOf } from "../../lib/chat/models.ts";
 import type { RailView } from "../../lib/inspector/RightRailProvider.tsx";
@@ -238,9 +238,9 @@ export const historySearchEntry = (query: string, goTo: PaletteSources["goTo"]):
 
 /** Whether the query's characters occur in the text in their order, with or without others between them. */
 export function matchesSubsequence(text: string, query: string): boolean {
-  const folded = foldText(text);
+  const folded = foldForSearch(text);
   let from = 0;
-  for (const character of foldText(query)) {
+  for (const character of foldForSearch(query)) {
     from = folded.indexOf(character, from) + 1;
     if (from === 0) return false;
   }

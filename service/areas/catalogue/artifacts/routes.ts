@@ -4,7 +4,7 @@ import { type Artifact, artifactsApi } from "#common/api/artifacts.ts";
 import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
-import { foldText } from "#common/foldText.ts";
+import { foldForSearch } from "#common/foldText.ts";
 import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
 import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { mapYielding } from "#node/yielder.ts";
@@ -79,10 +79,12 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       const revision = artifacts.readRevision(account.id);
       if (known === revision) return { artifacts: [], revision };
       const builtIn = BUILT_IN_ARTIFACTS.filter(({ id }) => !artifacts.findOwn(account.id, id));
-      const words = foldText(q).split(/\s+/).filter(Boolean);
+      const words = foldForSearch(q).split(/\s+/).filter(Boolean);
       const isFound = ({ name, artifact_id, source_yaml, body }: Artifact) => {
         const text =
-          words.length > 0 ? foldText(`${name} ${artifact_id} ${source_yaml || JSON.stringify(body)}`) : "";
+          words.length > 0
+            ? foldForSearch(`${name} ${artifact_id} ${source_yaml || JSON.stringify(body)}`)
+            : "";
         return words.every((word) => text.includes(word));
       };
       const listed = [...artifacts.listLatest(account.id, limit), ...builtIn].filter(isFound).slice(0, limit);
