@@ -54,10 +54,13 @@ export function createOperatorsKeys({ config: { env, webOrigin }, db, now, use }
   const selectGuest = db
     .prepare<[string], string>("SELECT id FROM accounts WHERE invited_by = ? ORDER BY rowid LIMIT 1")
     .pluck();
+  // The heir of a party's first takes that place.
   const passOnGuests = db.prepare(
-    "UPDATE accounts SET invited_by = $heir WHERE invited_by = $id AND id != $heir",
+    "UPDATE accounts SET invited_by = nullif($heir, id) WHERE invited_by = $id",
   );
-  // Whoever is left stays together, and what was spent stays spent.
+  const letGo = db.prepare("UPDATE accounts SET invited_by = NULL WHERE id = ?");
+  // Whoever is left stays together, and what was spent stays spent. It counts once: an interrupted removal begins anew, and
+  // by then the account is alone.
   const leaveParty = db.transaction((id: string) => {
     const account = accounts.get(id);
     const [hostId, since] = [accounts.findHost(id), startOfMonth(now())];
@@ -65,6 +68,7 @@ export function createOperatorsKeys({ config: { env, webOrigin }, db, now, use }
     if (accounts.isOperator(account) || !heir) return;
     const usd = readGone(hostId, since) + (sumOfOne.get(id, since) ?? 0);
     passOnGuests.run({ id, heir });
+    letGo.run(id);
     records.put(hostId === id ? heir : hostId, GONE, { since, usd } satisfies Gone);
   });
   use(createAccountRemoval).onRemoval(leaveParty);

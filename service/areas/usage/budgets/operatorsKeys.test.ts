@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createAccountRemoval } from "../../../services/accountRemoval.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { KEYS_BUDGET } from "../../../services/budgets/operatorsKeys.ts";
@@ -56,4 +57,19 @@ test("whoever invites made-up people gets no more for it, also once those are go
   scene.cloud.use(createBudgets).reserve([expense]);
   for (const gone of [others.at(-1), host]) await scene.cloud.use(createDeparture).remove(gone?.email ?? "");
   expect(await last?.ask({ endpoints: {} })).toMatchObject(refused);
+});
+
+test("a removal that was interrupted and goes on counts once what its account had spent", async () => {
+  const [, host, guest] = [await scene.newUser(), await scene.newUser(), await scene.newUser()];
+  scene.cloud.db.prepare("UPDATE accounts SET invited_by = ? WHERE id = ?").run(host.id, guest.id);
+  bookCall(scene.cloud, guest.id, { costUsd: 130, keySource: "shared" });
+  const removal = scene.cloud.use(createAccountRemoval);
+  let isInterrupted = true;
+  removal.onRemoval(() => {
+    if (isInterrupted) throw new Error("The service ends.");
+  });
+  await expect(removal.removeAccount(guest.id)).rejects.toThrow();
+  isInterrupted = false;
+  await removal.removeAccount(guest.id);
+  expect((await host.ask({ endpoints: {} })).status).toBe(200);
 });
