@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createDriftwellIpcClient, createRuntimeStatusProvider } from "#core/runtime/driftwellIpcClient.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { buildPrograms } from "./testing/testPrograms.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "dw-daemon-"));
@@ -22,16 +23,21 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function start(): Promise<ChildProcess> {
+function launch(): ChildProcess {
   running = spawn(join(programs.folder, "dw-daemon"), [], {
     stdio: "ignore",
     env: { ...programs.env, DRIFTWELL_IPC_ENDPOINT: endpoint, DRIFTWELL_IPC_TOKEN_FILE: tokenPath },
   });
+  return running;
+}
+
+async function start(): Promise<ChildProcess> {
+  const started = launch();
   await vi.waitFor(
     async () => expect((await createRuntimeStatusProvider(client)()).state).toBe("ready"),
     10_000,
   );
-  return running;
+  return started;
 }
 
 test("the executable starts over a dead one's remains, keeps what was stored, and ends when asked", async () => {
@@ -57,4 +63,9 @@ test("the executable starts over a dead one's remains, keeps what was stored, an
   expect(await client.request("LIST_PROJECTS")).toMatchObject({ projects: [{ title: "Geese" }] });
   second.kill("SIGTERM");
   expect(await once(second, "exit")).toEqual([0, null]);
+
+  const db = openDatabase(dataFolderOf(tokenPath));
+  db.exec("UPDATE schema_versions SET version = version + 1 WHERE module = 'history-message-ids'");
+  db.close();
+  expect(await once(launch(), "exit"), "after a newer version").toEqual([78, null]);
 });

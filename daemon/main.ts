@@ -1,7 +1,7 @@
 /** The daemon as a process: settings from the environment, an orderly end on SIGTERM. */
 
 import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "#node/daemonAddress.ts";
-import { messageOf } from "#node/errors.ts";
+import { isCodedError, messageOf, NEWER_DATA, NEWER_DATA_EXIT } from "#node/errors.ts";
 import { createInMemoryKeystore } from "#node/keystore.ts";
 import { isSmokeTest } from "#node/selfCheckMode.ts";
 import { settings } from "#node/settings.ts";
@@ -34,6 +34,6 @@ startDaemon({
   },
   (failure) => {
     console.error(`The runtime could not start: ${messageOf(failure)}`);
-    process.exit(1);
+    process.exit(isCodedError(failure) && failure.code === NEWER_DATA ? NEWER_DATA_EXIT : 1);
   },
 );

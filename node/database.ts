@@ -12,6 +12,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
+import { CodedError, NEWER_DATA } from "./errors.ts";
 
 export type { Database } from "better-sqlite3";
 
@@ -156,15 +157,10 @@ export async function mergeSearchIndex(
   }
 }
 
-/** Databases that have steps which this program does not know. */
-const newer = new WeakSet<Database.Database>();
-
-/** Whether a later version of the program has used the database: this one would misread what that has written. */
-export const isFromNewerVersion = (db: Database.Database): boolean => newer.has(db);
-
 /**
  * Runs the steps of a module that the database lacks, each in a transaction. A committed step never changes: a
- * change of the schema is one more step. A step is SQL, or a function where data must be rewritten.
+ * change of the schema is one more step. A step is SQL, or a function where data must be rewritten. A database that has
+ * further steps is refused: this program would misread what a later one has written.
  */
 export function migrate(
   db: Database.Database,
@@ -186,5 +182,9 @@ export function migrate(
     db.prepare("INSERT OR REPLACE INTO schema_versions VALUES (?, ?)").run(module, version + 1);
   });
   while (readVersion() < steps.length) runNextStep.immediate();
-  if (readVersion() > steps.length) newer.add(db);
+  if (readVersion() > steps.length)
+    throw new CodedError(
+      NEWER_DATA,
+      `${db.name} was used by a newer version of Corvane, which this one can't read. Start the newer one, or put the file back from a backup that you made before the update.`,
+    );
 }

@@ -38,6 +38,11 @@ export function isCodedError(failure: unknown): failure is CodedFailure {
   );
 }
 
+/** A later version of the program has used the data. */
+export const NEWER_DATA = "NEWER_DATA";
+/** A daemon that refuses such data ends with this number, which tells the window that no other start will help. */
+export const NEWER_DATA_EXIT = 78;
+
 const DISK_FULL = "DISK_FULL";
 export const DISK_FULL_TEXT = "The disk is full. Free some space, and try again.";
 

@@ -23,7 +23,7 @@ import {
 import { createLocalPage } from "./localPage.ts";
 import { createRouter } from "./router.ts";
 import type { CreateRoutes } from "./routes.ts";
-import { describeDamage, refuseNewerData } from "./serviceData.ts";
+import { describeDamage } from "./serviceData.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createFirstAccount } from "./services/auth/firstAccount.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
@@ -59,7 +59,6 @@ export function createCloud(options: ServiceOptions) {
     context,
     Object.values(areas).flatMap((createRoutes) => createRoutes(context)),
   );
-  refuseNewerData(context.db);
   // Its mails open accounts.
   const localPage = isPublicOrigin(config.webOrigin) ? undefined : use(createLocalPage);
   // Every migration has run. Until the log is written back, the files keep the clear text of what one has encrypted.

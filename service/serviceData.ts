@@ -1,8 +1,8 @@
 /** Opens the service's files, or says in a sentence which one keeps it from starting, and what to do. */
 import { existsSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
-import { type Database, isFromNewerVersion, lockFolder, openDatabase } from "#node/database.ts";
-import { CodedError, messageOf } from "#node/errors.ts";
+import { type Database, lockFolder, openDatabase } from "#node/database.ts";
+import { CodedError, messageOf, NEWER_DATA } from "#node/errors.ts";
 import { isWrittenBack } from "./databaseLog.ts";
 
 const DATABASE = "cloud.sqlite";
@@ -40,6 +40,7 @@ const REASONS: readonly [code: RegExp, explain: (folder: string) => string][] = 
 export function explainFileFailure(failure: unknown, folder: string): UnusableFile | undefined {
   if (failure instanceof UnusableFile) return failure;
   const code = String((failure as { code?: unknown } | undefined)?.code);
+  if (code === NEWER_DATA) return new UnusableFile(messageOf(failure), failure);
   const reason = REASONS.find(([codes]) => codes.test(code));
   if (reason) return new UnusableFile(reason[1](folder), failure);
   const [, table] =
@@ -83,14 +84,6 @@ function refuseFolder(path: string): void {
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory())
     throw new UnusableFile(
       `${path} is a folder, but must be a file. Move it away, and put the file back from a backup.`,
-    );
-}
-
-/** Once all modules have looked for the steps that they lack. */
-export function refuseNewerData(db: Database): void {
-  if (isFromNewerVersion(db))
-    throw new UnusableFile(
-      `${db.name} was used by a newer version of Corvane, which this one can't read. Start the newer one, or put the file back from a backup that you made before the update.`,
     );
 }
 

@@ -74,6 +74,8 @@ test("says why no daemon answers", async () => {
   expect(await supervise().ensureStarted()).toMatchObject({
     message: "Corvane's local service exited during startup.",
   });
+  writeDaemon("exit 78");
+  await expect(supervise().ensureStarted()).rejects.toThrow("was used by a newer version");
 });
 
 test("leaves a daemon that starts slowly to it, and ends one that never answers", async () => {

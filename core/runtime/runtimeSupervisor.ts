@@ -7,6 +7,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, existsSync, mkdirSync, openSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { hasDiskRoom } from "#node/diskRoom.ts";
+import { CodedError, NEWER_DATA, NEWER_DATA_EXIT } from "#node/errors.ts";
 import { relativePathWithin } from "#node/relativePathWithin.ts";
 import type { SpawnLike } from "../shared/child.ts";
 
@@ -18,6 +19,8 @@ const SLOW_START_MS = 120_000;
 const DAEMON_MISSING = "Corvane's local service is missing.";
 const START_FAILED = "Corvane's local service could not be started.";
 const EXITED_EARLY = "Corvane's local service exited during startup.";
+const DATA_IS_NEWER =
+  "Your data on this computer was used by a newer version of Corvane, which this one can't read. Start the newer one.";
 const NOT_READY = "Corvane's local service did not become ready in time.";
 
 export function resolveRuntimePath(options: {
@@ -163,6 +166,7 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     return ended !== undefined && !ended.exited && !ended.failed && ended.process.kill("SIGTERM");
   }
 
+  /** Fails when a newer version has used the daemon's data: a window beside it would misread its own as well. */
   async function ensureStarted(): Promise<Status & { owned: boolean }> {
     const found = await statusProvider();
     if (found.daemonConnected || stopped) return { ...found, owned: false };
@@ -182,6 +186,7 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     const startedAt = now();
     while (!stopped && !passed(startedAt, startupTimeoutMs)) {
       if (started.failed) return without(START_FAILED);
+      if (started.process.exitCode === NEWER_DATA_EXIT) throw new CodedError(NEWER_DATA, DATA_IS_NEWER);
       if (started.exited) return without(EXITED_EARLY);
       const status = await statusProvider();
       if (status.daemonConnected) {
