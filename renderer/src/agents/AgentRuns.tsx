@@ -1,5 +1,5 @@
 /** What agents do on this computer: the question that one waits with, a way to stop it, and how it ended. */
-import { useRef } from "react";
+import { type MouseEvent, useRef } from "react";
 import { showHiddenSigns } from "#common/visibleSigns.ts";
 import { AlertLine, Button, DescriptionList, Disclosure, type Pair, useAction } from "#ui/index.ts";
 import { agentsBridge } from "../lib/bridge/index.ts";
@@ -83,6 +83,11 @@ export function AgentRuns() {
     .filter((run) => isNews(run) && !noted[run.runId]?.isRead);
   if (shown.length === 0) return null;
 
+  /** The answer's buttons vanish. What would have the focus next is "Stop", and another Enter would end the agent. */
+  function answer({ currentTarget }: MouseEvent, runId: string, isAllowed: boolean): void {
+    currentTarget.closest<HTMLElement>(".agent-run")?.focus();
+    change(() => agentsBridge.decide(runId, isAllowed));
+  }
   const change = (work: () => Promise<unknown>) => void act(() => work().then(reload));
   return (
     <aside className="agent-runs" aria-label="Agents on this computer">
@@ -94,7 +99,7 @@ export function AgentRuns() {
         // Who can't see beside which agent's question a button stands hears it.
         const what = [title, ...Object.values(asked?.arguments ?? {}).slice(0, 1)].join(", ");
         return (
-          <section key={runId} className="agent-run">
+          <section key={runId} className="agent-run" aria-label={title} tabIndex={-1}>
             <div className="agent-run__line">
               <p role="status">
                 <strong>{title}</strong> <span className="note">{statusText(run)}</span>
@@ -135,7 +140,7 @@ export function AgentRuns() {
                     small
                     aria-description={what}
                     disabled={busy}
-                    onClick={() => change(() => agentsBridge.decide(runId, true))}
+                    onClick={(event) => answer(event, runId, true)}
                   >
                     Allow
                   </Button>
@@ -143,7 +148,7 @@ export function AgentRuns() {
                     small
                     aria-description={what}
                     disabled={busy}
-                    onClick={() => change(() => agentsBridge.decide(runId, false))}
+                    onClick={(event) => answer(event, runId, false)}
                   >
                     Do not allow
                   </Button>

@@ -72,6 +72,9 @@ test("a question shows what changes in a file, and signs that would turn its nam
   expect(screen.getByText("removes from line 2 on").nextSibling?.textContent).toBe("3 ducks\n");
   expect(screen.getByText("writes from line 2 on").nextSibling?.textContent).toBe("4 ducks\n");
   expect(screen.getByText("The whole text").closest("details")?.textContent).toContain("3 geese\n4 ducks");
+  // Another Enter must not press "Stop".
+  await userEvent.click(screen.getByRole("button", { name: "Allow" }));
+  expect(document.activeElement?.className).toBe("agent-run");
 });
 
 test("after a new start, the user hears of agents that were cut off and of results that wait for them", async () => {
