@@ -1,4 +1,5 @@
 /** The ten kinds of artifact, and the editor's working copy of one. */
+import { foldText } from "../foldText.ts";
 import type { BrelActionBinding } from "./actions.ts";
 
 export const KINDS = [
@@ -167,8 +168,7 @@ export const csvToList = (text = ""): string[] =>
 
 /** Lower-case words joined by hyphens; empty for a text without Latin letters or digits. */
 export const slugify = (text: string): string =>
-  text
-    .toLowerCase()
+  foldText(text)
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-|-$/g, "");
 

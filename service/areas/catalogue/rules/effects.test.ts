@@ -265,6 +265,11 @@ it("a capability starts by its name, is refused once it is switched off, and sta
   expect(scene.lastQuestion().system).toContain("Step 1. Count: Count twice.");
   await user.patch(`/v1/playbooks/${user.ids[0]}/toggle`);
   expect(await user.ask(asking)).toMatchObject({ status: 400, body: { error: "capability_off" } });
+  await user.post("/v1/dwp/import", {
+    yaml: formToYaml("playbook", { ...flatPlaybook, id: "summary", name: "Резюме" }),
+  });
+  await user.ask({ prompt: "/capability резюме Встреча" });
+  expect(scene.lastQuestion().system).toContain("Step 1. Count: Count twice.");
   await user.post("/v1/templates/playbook-code-review/install");
   await user.ask({ prompt: "/capability code-review Look." });
   expect(scene.lastQuestion().system).not.toContain("Name the tests that are missing.");

@@ -1,6 +1,6 @@
 /** "/capability <name>", which starts a playbook or one of the account's own strategies. */
 import type { Artifact } from "#common/api/artifacts.ts";
-import { slugify } from "#common/dwp/artifactForm.ts";
+import { foldText } from "#common/foldText.ts";
 
 const COMMAND = /(?<!\S)\/capability +(\S+)/gi;
 /** Elsewhere in a text, the words may be about the command. */
@@ -10,7 +10,7 @@ export const SEARCHED_LENGTH = 20_000;
 
 /** Every name that a text asks for. */
 export const listCommanded = (text: string): string[] =>
-  [...text.matchAll(COMMAND)].map(([, name = ""]) => slugify(name));
+  [...text.matchAll(COMMAND)].map(([, name = ""]) => name);
 
 /** The command that a prompt begins with, and the request behind it. */
 export function readFirstCommand(prompt: string): { asked: string; request: string } | undefined {
@@ -20,13 +20,19 @@ export function readFirstCommand(prompt: string): { asked: string; request: stri
     : { asked, request: prompt.slice(command.length) };
 }
 
+/** As a command names it, in every script: a slug has Latin letters alone. */
+export const commandNameOf = (name: string): string =>
+  foldText(name)
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, "-")
+    .replace(/^-|-$/g, "");
+
 /** Whatever has that slug, and only without any whatever is called so. Others may share a name, such as "Code review". */
 export function findNamed<T extends Pick<Artifact, "slug" | "name">>(
   capabilities: readonly T[],
   asked: string,
 ): T[] {
-  const wanted = slugify(asked);
+  const wanted = commandNameOf(asked);
   if (wanted === "") return [];
   const bySlug = capabilities.filter(({ slug }) => slug === wanted);
-  return bySlug.length > 0 ? bySlug : capabilities.filter(({ name }) => slugify(name) === wanted);
+  return bySlug.length > 0 ? bySlug : capabilities.filter(({ name }) => commandNameOf(name) === wanted);
 }

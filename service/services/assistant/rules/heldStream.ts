@@ -2,6 +2,7 @@
  * Shows an answer while it arrives, although rules may change it: only what could still become a match is held back.
  * The whole answer is checked again at its end, which also finds what reaches over several sentences.
  */
+import { foldText } from "#common/foldText.ts";
 import { comparable, LETTER } from "./matchers.ts";
 
 export interface StreamRules {
@@ -17,10 +18,7 @@ export interface StreamRules {
 const LAST_WORD = new RegExp(`(?:${LETTER}|[\\w\\p{M}\\-])*$`, "v");
 const LAST_SENTENCE = /^[\s\S]*(?:[.!?。！？]["')\]]*\s|[。！？\n])/;
 
-const simplify = (text: string) =>
-  comparable(text)
-    .toLowerCase()
-    .replace(/[\s_-]+/g, " ");
+const simplify = (text: string) => foldText(comparable(text)).replace(/[\s_-]+/g, " ");
 
 export function createHeldStream(
   { phrases, needsSentences, findSpans, check }: StreamRules,

@@ -8,6 +8,7 @@ it.each([
   ["Ann Marie, Ann", "Ann Mariella and Ann  Marie", ["Ann", "Ann  Marie"]],
   ["sk-ant-, ghp_", "sk-ant-a1-b2, xghp_Q1 ghp_Q1.", ["sk-ant-a1-b2", "ghp_Q1"]],
   ["C++", "In C++17 or c++", ["C++17", "c++"]],
+  ["İzmir, Straße", "izmir, IZMIR, İZMİR; STRASSE, Straße", ["izmir", "IZMIR", "İZMİR", "STRASSE", "Straße"]],
   ["Иван", "Иван и Иванов", ["Иван"]],
   ["राम", "राम और रामायण", ["राम"]],
   ["محمد", "ومحمد ومحمدي", ["ومحمد"]],

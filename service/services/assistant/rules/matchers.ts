@@ -42,9 +42,15 @@ const KOREAN_PARTICLES =
   "(?:께서|에게서|에게|에서|으로|부터|까지|한테|이나|이랑|은|는|이|가|을|를|에|의|와|과|도|로|만|께|씨|님|아|야|랑)*";
 const [ARABIC_PREFIXES, HEBREW_PREFIXES] = ["[وف]?[بلك]?(?:ال)?", "ו?[הבלכמש]?"];
 
+/** "izmir" is "İzmir", and "STRASSE" is "Straße": ignoring case alone tells these apart. */
+const writeLetters = (text: string): string =>
+  escapeRegExp(text)
+    .replace(/[iıİ]/gi, "[iıİ]\\u0307?")
+    .replace(/ss|[ßẞ]/gi, "(?:ss|[ßẞ])");
+
 /** A phrase means whole words. One that ends in a sign, as the beginnings of keys do, stands for what begins with it. */
 function writePhrase(phrase: string): string {
-  const written = escapeRegExp(phrase).replace(/\s+/g, "\\s+");
+  const written = writeLetters(phrase).replace(/\s+/g, "\\s+");
   const prefixes = /^\p{sc=Arab}/u.test(phrase)
     ? ARABIC_PREFIXES
     : /^\p{sc=Hebr}/u.test(phrase)
@@ -63,7 +69,7 @@ function writePhrase(phrase: string): string {
 const anyOf = (words: readonly string[]) =>
   `(?:${words
     .toSorted((a, b) => b.length - a.length)
-    .map((word) => escapeRegExp(word).replace(/\s+/g, "[\\s_-]+"))
+    .map((word) => writeLetters(word).replace(/\s+/g, "[\\s_-]+"))
     .join("|")})`;
 
 /** Gaps next to hyphens would match the same characters, which takes exponential time on a line of dashes. */

@@ -1,7 +1,6 @@
 /** What the rules library adds to a turn's instructions: its enabled guidelines, and the playbooks that the prompt starts. */
 import type { Artifact } from "#common/api/artifacts.ts";
 import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
-import { slugify } from "#common/dwp/artifactForm.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createArtifacts } from "../../artifacts/artifacts.ts";
@@ -11,7 +10,13 @@ import { readGuideline } from "../../artifacts/guideline.ts";
 import { readPlaybook } from "../../artifacts/playbook.ts";
 import { createReport } from "../../artifacts/report.ts";
 import { ASKED_ELSEWHERE, type Instruction, type Turn } from "../types.ts";
-import { findNamed, listCommanded, readFirstCommand, SEARCHED_LENGTH } from "./capabilityCommand.ts";
+import {
+  commandNameOf,
+  findNamed,
+  listCommanded,
+  readFirstCommand,
+  SEARCHED_LENGTH,
+} from "./capabilityCommand.ts";
 import { createMatchingLimit, findWords } from "./matchers.ts";
 
 function isTriggered(
@@ -36,8 +41,8 @@ function compareWords(one: string, other: string): number {
 
 /** A slip would reach the model as text, and be paid for. */
 function refuseUnknown(asked: string, known: readonly Artifact[]): never {
-  const names = known.flatMap(({ enabled, slug, name }) => (enabled ? [slug, slugify(name)] : []));
-  const likeness = (name: string) => compareWords(slugify(asked), name);
+  const names = known.flatMap(({ enabled, slug, name }) => (enabled ? [slug, commandNameOf(name)] : []));
+  const likeness = (name: string) => compareWords(commandNameOf(asked), name);
   const nearest = names.toSorted((a, b) => likeness(b) - likeness(a))[0];
   const hint = nearest && likeness(nearest) > 0.4 ? ` Did you mean "/capability ${nearest}"?` : "";
   throw refuse(400, "unknown_capability", `You have no capability "${asked}".${hint}`);
