@@ -73,7 +73,8 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
      RETURNING id, account_id, position, enabled, content`,
   );
   const limits = { table: "artifacts", content: "content", which: "account_id = ? AND kind = ?" };
-  const requireRoom = createListLimit<[string, string]>(db, limits);
+  // A document stands there twice, as it was written and as it was read.
+  const requireRoom = createListLimit<[string, string]>(db, { ...limits, megabytes: 16 });
   // Nothing applies these, so no question reads them.
   const requireRoomForText = createListLimit<[string, string]>(db, { ...limits, megabytes: 64 });
   const updateEnabled = db.prepare("UPDATE artifacts SET enabled = ? WHERE id = ?");
