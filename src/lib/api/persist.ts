@@ -9,7 +9,7 @@ const PAUSE_MS = 2_000;
 const MOST_TIMEOUTS = 3;
 
 interface Patience {
-  /** Once it says no, the failure counts. */
+  /** Once it says no, nothing more is sent: another account may have signed in meanwhile. */
   isWanted?(): boolean;
   /** Hears whether the work waits. */
   onWait?(isWaiting: boolean): void;
@@ -21,12 +21,13 @@ export async function persist<Reply>(
 ): Promise<Reply> {
   for (let timeouts = 0; ; )
     try {
+      if (!isWanted()) throw new Error("This work has ended.");
       const reply = await send();
       onWait?.(false);
       return reply;
     } catch (failure) {
       if (failureCode(failure) === "request_timeout") timeouts++;
-      if (!isConnectionFailure(failure) || timeouts === MOST_TIMEOUTS || !isWanted()) throw failure;
+      if (!isConnectionFailure(failure) || timeouts === MOST_TIMEOUTS) throw failure;
       onWait?.(true);
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
     }

@@ -272,6 +272,8 @@ describe("the viewer", () => {
 });
 
 describe("the import", () => {
+  /** Whether the browser would ask before the tab closes. */
+  const leaving = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
   const drop = async (content: unknown) =>
     userEvent.upload(
       await screen.findByLabelText(/Drop /),
@@ -416,6 +418,24 @@ describe("the import", () => {
     expect(await storedTitles()).toEqual(["Rain"]);
   });
 
+  it("brings nothing of an export into the account of whoever signs in before it is done", async () => {
+    const arrive = service.hold("POST /v1/sync/uploads");
+    renderPage(<Import />);
+    const blob = JSON.stringify({ messages: [{ role: "user", content: "Which oil?" }] });
+    await drop({
+      account: {},
+      conversations: [{ id: "x", tool: "dw-web", title: "Oil", encrypted: false, blob }],
+      memories: [{ id: "1", scope_type: "individual", status: "active", body: "I have a dog." }],
+    });
+    await press("Add to my history");
+    await screen.findByText(/^Adding your conversations/);
+    const { user } = authStore.getState();
+    act(() => authStore.setState({ user: user && { ...user, id: "another" } }));
+    arrive();
+    await waitFor(() => expect(leaving()).toBe(false));
+    expect((await service.account.get("/v1/tesk/memory")).body.memories).toEqual([]);
+  });
+
   it("never says that all is done when nothing arrived", async () => {
     for (const path of ["upload", "uploads"]) service.fail(`POST /v1/sync/${path}`);
     renderPage(<Import />);
@@ -441,7 +461,6 @@ describe("the import", () => {
   });
 
   it("goes on behind other pages, shows again, asks before the tab closes, and tells its end anywhere", async () => {
-    const leaving = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
     let arrive = () => {};
     const upload = new Promise<void>((resolve) => {
       arrive = resolve;
