@@ -1024,6 +1024,18 @@ describe("when a turn does not go well", () => {
     expect(contextOfLastTurn()).toHaveLength(350);
   });
 
+  test("a printed chat holds all of its messages, and none leaves the page when another one comes", async () => {
+    const messages = Array.from({ length: 299 }, (_, at) => ({ role: "user", content: `Message ${at}.` }));
+    await saveChatConversation({ conversationId: "printed", stored: {}, title: "Printed", messages });
+    chat.open("?thread=printed");
+    await screen.findByText("Message 298.");
+    await chat.ask("And now?");
+    screen.getByText("Message 100.");
+    expect(screen.queryByText("Message 99.")).toBeNull();
+    fireEvent(window, new Event("beforeprint"));
+    screen.getByText("Message 0.");
+  });
+
   test("when the only key is refused, the page names its vendor until it answers again", async () => {
     chat.vendors.answerNext({ status: 401 });
     chat.open();

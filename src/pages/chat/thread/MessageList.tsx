@@ -1,5 +1,6 @@
 /** One card for each message, with the actions that it offers. A card is drawn again only when its own inputs change. */
-import { Fragment, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { Button, muteLog } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
 import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
@@ -8,6 +9,7 @@ import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { projectsStore } from "../../../lib/stores/projects.ts";
+import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { focusMessageBox } from "../composer/MessageBox.tsx";
 import { continueWith } from "../controller/settingsCommands.ts";
 import { useParamWriter } from "../controller/useChatAddress.ts";
@@ -67,19 +69,22 @@ function asideText(messages: readonly ChatMessage[], index: number, isIdle: bool
 const BLOCK = 100;
 
 /**
- * Where the drawn part of the conversation begins: at least the newest block is there, and what the reader has asked for. It
- * moves on by whole blocks, so that new messages seldom take old ones away.
+ * Where the drawn part of the conversation begins. What has been drawn stays while the conversation is open, so nothing
+ * goes from under a reader's eyes when a message arrives.
  */
 function useFirstDrawn(conversationId: string, count: number) {
-  const [opened, setOpened] = useState({ conversationId, blocks: 0 });
+  const [drawn, setDrawn] = useState({ conversationId: "", first: 0 });
+  const isOpen = drawn.conversationId === conversationId;
+  const newest = Math.max(0, Math.floor(count / BLOCK) - 1) * BLOCK;
+  const first = isOpen ? Math.min(drawn.first, newest) : newest;
+  if (!isOpen && count > 0) setDrawn({ conversationId, first });
+  const place = useRef<HTMLDivElement>(null);
   const reader = useRef<{ thread: HTMLElement; toEnd: number }>(null);
-  const blocks = opened.conversationId === conversationId ? opened.blocks : 0;
-  const first = Math.max(0, Math.floor(count / BLOCK) - 1 - blocks) * BLOCK;
 
-  function drawEarlier({ currentTarget }: MouseEvent<HTMLElement>): void {
-    const thread = currentTarget.closest<HTMLElement>("[role=log]");
+  function drawFrom(next: number): void {
+    const thread = place.current?.closest<HTMLElement>("[role=log]");
     if (thread) reader.current = { thread, toEnd: thread.scrollHeight - thread.scrollTop };
-    setOpened({ conversationId, blocks: blocks + 1 });
+    setDrawn({ conversationId, first: Math.max(0, next) });
   }
 
   // What was in sight stays there.
@@ -90,9 +95,16 @@ function useFirstDrawn(conversationId: string, count: number) {
     muteLog(thread);
     thread.scrollTop = thread.scrollHeight - toEnd;
     // The pressed button has gone.
-    if (first === 0) thread.focus({ preventScroll: true });
-  }, [first]);
-  return [first, drawEarlier] as const;
+    if (document.activeElement === document.body) thread.focus({ preventScroll: true });
+  });
+
+  // Paper has no button for the rest.
+  useWindowEvent("beforeprint", () => {
+    if (first > 0) flushSync(() => drawFrom(0));
+  });
+  /** Twice as many with each press: the beginning of a year's chat is a few presses away. */
+  const drawEarlier = () => drawFrom(2 * first - count);
+  return { first, place, drawEarlier };
 }
 
 export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
@@ -109,7 +121,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
   const openTrace = useOpenTrace();
   const modelNames = useModelNames();
 
-  const [firstDrawn, drawEarlier] = useFirstDrawn(conversation.id, messages.length);
+  const { first: firstDrawn, place, drawEarlier } = useFirstDrawn(conversation.id, messages.length);
 
   let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;
@@ -186,7 +198,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
   return (
     <>
       {firstDrawn > 0 && (
-        <div className="turn chat__aside">
+        <div ref={place} className="turn chat__aside">
           <p>
             <Button small onClick={drawEarlier}>
               Show earlier messages
