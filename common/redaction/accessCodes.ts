@@ -19,8 +19,10 @@ const PIN = new RegExp(PINS, "giu");
 /** What also names codes in programs, laws and shops. */
 const CODE = new RegExp(
   anyOf(
-    `code|kód|kod|codice|código|codi|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
-     код|шифр|κωδικό|קוד|קודן|رمز|كود|الرقم السري|कोड|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|mã|kode|pin`,
+    `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
+     код|шифр|κωδικό|קוד|קודן|رمز|كود|الرقم السري|कोड|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
+    // "ma" is a part of "main" and "email", and "pin" of "shopping".
+    String.raw`mã|${BEGINS}(?:pin|codi)(?!\p{L})`,
   ),
   "giu",
 );
@@ -28,17 +30,18 @@ const CODE = new RegExp(
 const OPENED = new RegExp(
   anyOf(
     `digicode|keybox|key safe|wifi|wi-fi|wlan|door|gate|alarm|locker|garage|entry|entrance|intercom|keypad|key box|lockbox|padlock|front desk|barn|bike|suitcase|credit card|bank card|debit card|voicemail
-     tür|alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
-     portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|dør|pengeskab
+     alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
+     portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab
      ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|خزن|إنذار|بطاق|در ورودی
-     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|เข้าบ้าน|ตู้เซฟ|บัตร|cửa|cổng|két sắt|thẻ|pintu|gerbang|brankas|kartu`,
-    String.raw`${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
+     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|เข้าบ้าน|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
+    // Without their accents, these are parts of English words, or "the".
+    String.raw`tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),
   "iu",
 );
 /** "error code", "code promo", "kod błędu" */
 const OTHER_CODE =
-  /(?:error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|त्रुटि|エラー|错误|오류)/iu;
+  /(?:error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|त्रुटि|エラー|错误|오류)/iu;
 
 const VALUE = String.raw`(?<value>[#*]?\d(?:[ -]?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£]|(?:lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
 const SIGNS = String.raw`[ \t"'“”„*_#]{0,4}`;
