@@ -9,6 +9,8 @@ export const MAIN_CONTENT_ID = "main-content";
 
 /** By then most pages know their own name, such as a conversation's. */
 const NAMED_MS = 400;
+/** One that is still loading, on a slow line, is waited for this many times. */
+const MOST_WAITS = 8;
 
 const ID_SEGMENT_PATTERN = /^(:|[0-9a-f]{8}-|[0-9a-f]{16,}$|\d+$)/i;
 
@@ -68,7 +70,12 @@ export function usePageTitle(path: string | null): void {
     if (main) main.scrollTop = 0;
     if (!takesFocus) return;
     // Of the part that has the focus now, a screen reader says no more than "main".
-    const timer = setTimeout(() => announce(document.title.replace(/ — Corvane$/, "")), NAMED_MS);
+    let waits = 0;
+    let timer = setTimeout(function say() {
+      if (main?.querySelector('[aria-busy="true"]') && waits++ < MOST_WAITS)
+        timer = setTimeout(say, NAMED_MS);
+      else announce(document.title.replace(/ — Corvane$/, ""));
+    }, NAMED_MS);
     return () => clearTimeout(timer);
   }, [path]);
 }
