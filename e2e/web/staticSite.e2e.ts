@@ -169,10 +169,12 @@ test("a new version is offered, and put on in every tab together", async ({ cont
   await refuseAnalytics(context);
   await page.goto(`${origin}/login`);
   await untilWorkerControls(page);
-  release = "next-";
   const other = await context.newPage();
   await other.goto(`${origin}/cookies`);
-  await page.reload();
+  release = "next-";
+  // Open pages look for it when the service is there again.
+  await context.setOffline(true);
+  await context.setOffline(false);
   await expect(page.getByText("A new version is available.")).toBeVisible();
 
   const reloaded = [page, other].map((tab) => tab.waitForEvent("load"));

@@ -45,6 +45,12 @@ export async function registerServiceWorker(workers: ServiceWorkerContainer = na
         if (installing.state === "installed" && workers.controller) announce(installing);
       });
     });
+    // By itself a browser looks for another worker when a page loads, and this page may stay open for weeks.
+    const look = () => void registration.update().catch(() => {});
+    window.addEventListener("online", look);
+    document.addEventListener("visibilitychange", () => {
+      if (document.visibilityState === "visible") look();
+    });
   } catch {
     // Without the worker the app runs as any other page.
   }
