@@ -13,7 +13,7 @@ const FOREIGN_NAMES = anyOf(
 const NAMES = `password|passwd|passcode|passphrase|pwd|pw|${FOREIGN_NAMES}`;
 /** What forms, types and tables say in the same place. */
 const NO_SECRET =
-  /^(?:string|number|object|unknown|text|char|varchar|int|integer|bool(?:ean)?|bytes|true|false|null|none|undefined|yes|required|optional|mandatory|weak|medium|strong|hash(?:ed)?|encrypted|plain|hidden|empty|blank|example|same|role|type|value|default|name|user(?:name)?|e-?mail|log-?in|sign|submit|remember|forgot|show|hide|anmelden|connexion|entrar|accedi|inloggen|bcrypt|argon\w*|scrypt|sha\d+|md5|aes|never|always|unknown|missing|invalid|valid|wrong|correct|n\/a)(?![\p{L}\d])|[(){}[\]<>$…]|\*{3}/iu;
+  /^(?:string|number|object|unknown|text|char|varchar|int|integer|bool(?:ean)?|bytes|true|false|null|none|undefined|yes|required|optional|mandatory|weak|medium|strong|hash(?:ed)?|encrypted|plain|hidden|empty|blank|example|same|role|type|value|default|name|user(?:name)?|e-?mail|log-?in|sign|submit|remember|forgot|show|hide|anmelden|connexion|entrar|accedi|inloggen|bcrypt|argon\w*|scrypt|sha\d+|md5|aes|never|always|unknown|missing|expired|changed|forgotten|invalid|valid|wrong|correct|n\/a)(?![\p{L}\d])|[(){}[\]<>$…]|\*{3}/iu;
 
 export const isSecretWord = (value: string): boolean =>
   !NO_SECRET.test(value) && !new RegExp(NAMES, "iu").test(value);

@@ -98,20 +98,31 @@ function* findClusterSecrets(text: string) {
 }
 
 const SECRET_COLUMN =
-  /^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|secret|token|(?:api|access|secret)[ _-]?key|totp|pin)[\s"'*_]*$/i;
+  /^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin)))[\s"'*_]*$/i;
 const LONGEST_HEAD = 1_000;
 /** Arguments and fields have commas between them, too. */
 const CODE = /[{}]|=>|\w\(/;
 
+interface Head {
+  readonly sign: string;
+  readonly column: number;
+  /** What it holds: a token or a secret that is a plain word is mostly none, and the pins of a chip have names. */
+  readonly holds: "passwords" | "keys" | "pins";
+  readonly hasOwner: boolean;
+}
+
 /** The column of a table's or a list's head that holds secrets, and what parts it from the others. */
-function readHead(line: string): { sign: string; column: number; hasOwner: boolean } | undefined {
+function readHead(line: string): Head | undefined {
   const sign = ["|", "\t", ";", ","].find((one) => line.includes(one));
   if (sign === undefined || line.length > LONGEST_HEAD) return undefined;
   if (sign === "," && CODE.test(line)) return undefined;
   const names = line.split(sign);
   const column = names.findIndex((name) => SECRET_COLUMN.test(name));
   const hasOwner = names.some((name, at) => at !== column && OWNER_COLUMN.test(name));
-  return column < 0 ? undefined : { sign, column, hasOwner };
+  const { pin, other } = SECRET_COLUMN.exec(names[column] ?? "")?.groups ?? {};
+  return column < 0
+    ? undefined
+    : { sign, column, hasOwner, holds: pin ? "pins" : other ? "keys" : "passwords" };
 }
 
 /** With one of these beside it, a column lists what somebody has, and explains nothing. */
@@ -120,7 +131,11 @@ const OWNER_COLUMN =
 
 /** Below such a head, up to the first line without the sign. `isPlainSecret` also takes words and short numbers. */
 export function* findInColumns(text: string, isPlainSecret?: (value: string) => boolean) {
-  let head: ReturnType<typeof readHead>;
+  let head: Head | undefined;
+  const isSecretIn = ({ holds, hasOwner }: Head, value: string) => {
+    if (holds === "pins") return isPlainSecret !== undefined && hasOwner && /^\d{4,8}$/.test(value);
+    return isPlainSecret && hasOwner && holds === "passwords" ? isPlainSecret(value) : isHidden(value, true);
+  };
   let start = 0;
   for (const line of text.split("\n")) {
     const cells = head ? line.split(head.sign) : [];
@@ -129,8 +144,8 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
       const value = cell.trim().replace(/^["'`*]+|["'`*]+$/g, "");
       const before = cells.slice(0, head.column).reduce((length, other) => length + other.length + 1, 0);
       const at = start + before + cell.indexOf(value);
-      const isSecret = isPlainSecret && head.hasOwner ? isPlainSecret(value) : isHidden(value, true);
-      if (value.length >= 4 && !/\s/.test(value) && isSecret) yield [at, at + value.length] as const;
+      if (value.length >= 4 && !/\s/.test(value) && isSecretIn(head, value))
+        yield [at, at + value.length] as const;
     } else head = readHead(line);
     start += line.length + 1;
   }
