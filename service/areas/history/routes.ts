@@ -114,11 +114,11 @@ export default defineRoutes(historyApi, ({ now, use }) => {
 
   return {
     "POST /v1/sync/upload": async ({ account, body, c }) => {
+      const encryption = { knownSalt: body.encryption_salt, isReadable: !isEndToEnd(body) };
+      // Asked before anything of a large one is stored, and again: the mode can be switched meanwhile.
+      accounts.requireCurrentEncryption(account.id, encryption);
       const ahead = await conversations.sealAhead(account.id, body.blob, sealedBlobOf(c));
-      accounts.requireCurrentEncryption(account.id, {
-        knownSalt: body.encryption_salt,
-        isReadable: !isEndToEnd(body),
-      });
+      accounts.requireCurrentEncryption(account.id, encryption);
       if (body.conversationId) requireRevision(account.id, body.conversationId, body.revision);
       if (body.isNew && conversations.find(account.id, body.conversationId ?? "")) throw savedAnew();
       return { id: conversations.save(account.id, { ...toConversation(account.id, body), ahead }) };

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { EarlierPassphrase } from "#common/api/settings/encryption.ts";
 import type { TextMatch } from "#common/chat/messageText.ts";
+import { PRIVATE_TITLE } from "#common/chat/privateTitle.ts";
 import { FOLDING, foldForSearch } from "#common/foldText.ts";
 import { cutText } from "#common/normalise.ts";
 import { hideSecretsInTitle } from "#common/redaction/titles.ts";
@@ -16,6 +17,7 @@ import { createLoopTurns } from "../../loopTurns.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { IV_BYTES } from "../atRest.ts";
 import { createEncryption } from "../encryption.ts";
+import { createErasure } from "../erasure.ts";
 import { createHeavyWork } from "../heavyWork/heavyWork.ts";
 import { LARGE_BLOB, type SealedConversation } from "../heavyWork/tasks.ts";
 import { createRecords } from "../records.ts";
@@ -143,7 +145,9 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   );
   const updateScope = db.prepare("UPDATE conversations SET scope = ? WHERE key = ?");
 
-  function store(accountId: string, id: string, given: NewConversation, updatedAt?: number): void {
+  /** Answers whether the service could read the conversation until now. */
+  function store(accountId: string, id: string, given: NewConversation, updatedAt?: number): boolean {
+    const isClosed = given.encrypted && one.get(accountId, id)?.encrypted === 0;
     const plain = given.encrypted ? undefined : (given.ahead?.head ?? readPlainConversation(given.blob));
     const sealed = given.ahead ? Buffer.from(given.ahead.sealed) : encryption.encrypt(accountId, given.blob);
     const title = given.title && hideSecretsInTitle(given.title);
@@ -165,8 +169,16 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     }) as number;
     changeLog.record(accountId, id);
     bodies.put(key, sealed);
+    return isClosed;
   }
   const write = db.transaction(store);
+
+  const erasure = use(createErasure);
+  /** The database's log and its search indexes still have what the service could read. */
+  const eraseReadable = () =>
+    void erasure
+      .eraseDeleted()
+      .catch((failure) => log(`A readable version was not erased: ${messageOf(failure)}`));
 
   /**
    * Body, passages and shares go with the rows; whoever keeps more about a conversation listens. All rows go first: the
@@ -182,27 +194,32 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   /** Replaces the account's conversation of the same id. Returns the id. */
   function save(accountId: string, conversation: NewConversation, updatedAt?: number): string {
     const id = conversation.id ?? randomUUID();
-    write(accountId, id, conversation, updatedAt);
+    const isClosed = write(accountId, id, conversation, updatedAt);
     if (conversation.ahead) sweepBodies();
     for (const listener of savedListeners) listener(accountId, id, false);
+    if (isClosed) eraseReadable();
     return id;
   }
 
   /** For a few small ones. */
-  const saveTogether = db.transaction((accountId: string, given: readonly Replacement[]): void => {
-    for (const { id, conversation, updatedAt } of given) store(accountId, id, conversation, updatedAt);
+  const writeTogether = db.transaction((accountId: string, given: readonly Replacement[]): boolean => {
+    const closed = given.filter(({ id, conversation, updatedAt }) =>
+      store(accountId, id, conversation, updatedAt),
+    );
     for (const { id } of given) for (const listener of savedListeners) listener(accountId, id, true);
+    return closed.length > 0;
   });
 
   /**
-   * Another form of the same conversation, as when its owner has decrypted it: then its own title and date take the place
-   * of what stood for them.
+   * Another form of the same conversation. When its owner has decrypted it, its own title and date take the place of what
+   * stood for them; when it was encrypted, its title goes.
    */
   function replacementOf(row: ConversationRow, change: Change): Replacement {
     const isOpened = row.encrypted && !change.encrypted;
     const opened = isOpened ? (change.ahead?.head ?? readPlainConversation(change.blob)) : undefined;
     const { id, tool, privacy, project_id } = row;
-    const kept = { id, tool, title: opened?.title ?? row.title, privacy, projectId: project_id };
+    const title = change.encrypted && !row.encrypted ? PRIVATE_TITLE : (opened?.title ?? row.title);
+    const kept = { id, tool, title, privacy, projectId: project_id };
     const updatedAt = Math.min(opened?.updatedAt ?? row.updated_at, now());
     return { id, conversation: { ...kept, ...change }, updatedAt };
   }
@@ -288,7 +305,9 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
 
   return {
     save,
-    saveTogether: (accountId: string, given: readonly Replacement[]): void => saveTogether(accountId, given),
+    saveTogether(accountId: string, given: readonly Replacement[]): void {
+      if (writeTogether(accountId, given)) eraseReadable();
+    },
     sealAhead,
     isLarge,
     sizeOf: ({ key, revision }: ConversationRow): number => bodies.wholeSize(key, revision),

@@ -1,6 +1,7 @@
 /** Sends conversations to the account's history, encrypted first when the account keeps its key to itself. */
 
 import type { historyApi } from "#common/api/history.ts";
+import { PRIVATE_TITLE } from "#common/chat/privateTitle.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { authStore } from "../stores/auth.ts";
 import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptionMode.ts";
@@ -12,7 +13,6 @@ import type { ConversationRecord, HistoryMessage } from "./record.ts";
 
 const call = clientFor<typeof historyApi>();
 
-const ENCRYPTED_TITLE = "Private conversation";
 const TITLE_LENGTH = 100;
 
 export interface UploadOptions {
@@ -35,7 +35,7 @@ async function writeStored(record: ConversationRecord) {
   const { body, encrypted } = await encryptIfNeeded(record);
   return {
     tool: record.tool,
-    title: encrypted ? ENCRYPTED_TITLE : record.title,
+    title: encrypted ? PRIVATE_TITLE : record.title,
     storageMode: encrypted ? ("e2e" as const) : ("standard" as const),
     encrypted,
     blob: body,

@@ -213,6 +213,13 @@ describe("the list", () => {
     }
   });
 
+  it("tells the service nothing of what somebody with end-to-end encryption looks for", async () => {
+    authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
+    renderPage(<ChatListView />, { at: "/?content=JOISTS" });
+    await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
+    expect(service.requests).not.toContain("POST /v1/sync/conversations/find");
+  });
+
   it("sends a custom range as whole days in UTC, and no pattern to the service", () => {
     const query = buildHistoryQuery(
       { ...DEFAULT_FILTERS, q: "(", mode: "regex", date: "custom", to: "2026-03-01" },

@@ -64,3 +64,14 @@ test("a conversation that goes on in Private mode leaves no word, in any mode of
     expect(listTablesThatHoldTheWord(user.id), JSON.stringify(more)).toEqual([]);
   }
 });
+
+test("a browser that has missed the switch leaves nothing of a long conversation", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/user/encryption/enable", {
+    encryption_salt: newProof().argon2Salt,
+    recovery_code_hashes: Array(8).fill("ab".repeat(32)),
+  });
+  const blob = JSON.stringify({ messages: [{ role: "user", content: `${WORD} `.repeat(100_000) }] });
+  expect((await user.post("/v1/sync/upload", { tool: "dw-web", encrypted: false, blob })).status).toBe(409);
+  expect(scene.cloud.db.prepare("SELECT count(*) FROM conversation_pieces").pluck().get()).toBe(0);
+});

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { toolLabel } from "#common/toolNames.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, Chip, Field, SearchField, Select, TextField } from "#ui/index.ts";
+import { hasPrivateList } from "../../../lib/history/privateList.ts";
 import { LevelGate } from "../../../lib/preferences/userMode.tsx";
 import {
   DEFAULT_FILTERS,
@@ -179,8 +180,9 @@ export function HistoryFilterBar(props: Props) {
             onType={(content) => typeContent(content)}
           />
           <p className="field__hint">
-            Searches message content locally after authenticated download. Encrypted messages are decrypted
-            only in your browser.
+            {hasPrivateList()
+              ? "Searches message content locally after authenticated download. Encrypted messages are decrypted only in your browser."
+              : "Searches what was said in your conversations."}
           </p>
         </div>
       )}

@@ -1,10 +1,12 @@
 /**
  * Searches the words of conversations. The service looks through those that it can read. What is encrypted end to end is
- * read here, and patterns are tried here.
+ * read here, and patterns are tried here. With end-to-end encryption all is read here: what somebody looks for is in the
+ * encrypted ones too.
  */
 import type { HistoryListItem } from "#common/api/history.ts";
 import { conversationMessageText, type TextMatch } from "#common/chat/messageText.ts";
 import { pluralize } from "#common/text.ts";
+import { hasPrivateList } from "../../../lib/history/privateList.ts";
 import { openConversationBody, readInGroups } from "../../../lib/history/stored.ts";
 import { findInConversations, type HistoryQuery } from "../api.ts";
 import { createMatcher, textMatchOf } from "./filters.ts";
@@ -54,7 +56,7 @@ async function askService(hits: readonly HistoryListItem[], text: string, match:
 export async function searchContent({ query, text, mode, texts, isWanted, onProgress }: ContentSearch) {
   const { hits, complete } = await loadWholeList(query, isWanted);
   const matches = createMatcher(text, mode);
-  const match = textMatchOf(mode);
+  const match = hasPrivateList() ? undefined : textMatchOf(mode);
   const isForService = ({ storage_mode }: HistoryListItem) => match !== undefined && storage_mode !== "e2e";
   const found: HistoryListItem[] = [];
   const unread: HistoryListItem[] = [];

@@ -1,5 +1,7 @@
 /** Private mode on and off against the real service, with everything that can come between. */
-import { expect, test } from "vitest";
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
 import { startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
 import { decryptLegacyBlob } from "../../../lib/crypto/cipher.ts";
@@ -7,7 +9,7 @@ import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { type Bytes, fromBase64, randomBytes } from "../../../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../../../lib/history/earlierChats.ts";
 import { loadConversation } from "../../../lib/history/stored.ts";
-import { saveChatConversation } from "../../../lib/history/upload.ts";
+import { replaceStored, saveChatConversation } from "../../../lib/history/upload.ts";
 import { changePrivateProfile, readPrivateProfile } from "../../../lib/privateProfile/api.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
@@ -42,6 +44,22 @@ test("only the passphrase's key passes the check, and the vendor keys and the pr
   expect([await isPrivateModeKey(randomBytes(32)), await isPrivateModeKey(encKey)]).toEqual([false, true]);
   expect(await readVendorKey(encKey)).toBe("sk-the-vendor-key");
   expect(await readPrivateProfile()).toEqual({ interests: ["developer"] });
+});
+
+test("of a conversation that goes on encrypted no readable word stays in the service's files", async () => {
+  const { cloud } = await startTestService();
+  const countFiles = () =>
+    readdirSync(cloud.folder).filter((name) => readFileSync(join(cloud.folder, name)).includes("geese"))
+      .length;
+  await save("continued", "Wild geese");
+  await save("completed", "Tame geese");
+  expect(countFiles()).toBeGreaterThan(0);
+
+  await enablePrivateMode(PASSPHRASE);
+  await save("continued", "Wild geese, and more");
+  const { revision = "" } = await loadConversation("completed");
+  await replaceStored({ id: "completed", revision }, { title: "Tame geese", messages: [] });
+  await vi.waitFor(() => expect(countFiles()).toBe(0));
 });
 
 test("the way back loses nothing that another tab saves meanwhile", async () => {
