@@ -9,6 +9,7 @@ import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import type { findSuccessor } from "#node/vendors/catalogue.ts";
 import { explainNoneLeft, isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import { createPatience } from "#node/vendors/patience.ts";
 import { parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
@@ -63,6 +64,19 @@ async function findModelId(connection: Reached, model: string | undefined): Prom
 /** The tables of prices are large, and the window's start is not to wait for them. */
 const findNext = async (...gone: Parameters<typeof findSuccessor>) =>
   (await import("#node/vendors/catalogue.ts")).findSuccessor(...gone);
+
+/** The newest messages of the chat that the model can read beside the question. */
+async function fitToModel(
+  { connection, modelId }: { connection: Reached; modelId: string },
+  { earlier, prompt }: { earlier: readonly Message[]; prompt: string },
+): Promise<readonly Message[]> {
+  if (earlier.length === 0) return earlier;
+  const [{ keepReadable }, { refer }] = await Promise.all([
+    import("#node/vendors/readableMessages.ts"),
+    import("#node/vendors/catalogue.ts"),
+  ]);
+  return keepReadable(refer(connection, modelId), earlier, { texts: [prompt] });
+}
 
 export function createPrivateModeProvider({
   keyring,
@@ -218,13 +232,15 @@ export function createPrivateModeProvider({
       messages,
     });
     const started = performance.now();
-    const question = { ...connection, prompt, earlier };
+    let sentEarlier = earlier;
     const called = { vendor, modelId: await findModelId(connection, model) };
     const wanted = model ?? called.modelId;
     const refused: string[] = [];
     /** A model that its vendor has retired never ends a question: the vendor's next one is asked. */
-    const ask = (): ReturnType<typeof send> =>
-      send(buildVendorQuestion({ ...question, model: called.modelId }), live).catch(async (failure) => {
+    const ask = async (): ReturnType<typeof send> => {
+      sentEarlier = await fitToModel({ connection, modelId: called.modelId }, { earlier, prompt });
+      const question = { ...connection, prompt, earlier: sentEarlier, model: called.modelId };
+      return send(buildVendorQuestion(question), live).catch(async (failure) => {
         if (!isCodedError(failure) || failure.code !== "PROVIDER_MODEL_GONE") throw failure;
         refused.push(called.modelId);
         const reached = await found.lists.forgetModel(connection, called.modelId);
@@ -233,6 +249,7 @@ export function createPrivateModeProvider({
         called.modelId = next;
         return ask();
       });
+    };
     const { received, failure } = await ask();
     void found.lists.refresh([connection]);
     // Booked before it is read: an answer that is empty or was stopped is paid for too.
@@ -240,7 +257,7 @@ export function createPrivateModeProvider({
       ...called,
       listed: found.lists.describe(connection).models?.find(({ modelId }) => modelId === called.modelId),
       counts: received.counts,
-      sentLength: [prompt, ...earlier.map(({ content }) => content)].join("").length,
+      sentLength: [prompt, ...sentEarlier.map(({ content }) => content)].join("").length,
       receivedLength: received.writtenLength,
       isWhole: received.stopReason !== "",
       latencyMs: Math.round(performance.now() - started),

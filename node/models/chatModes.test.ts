@@ -93,6 +93,24 @@ test("compare sets every answer apart under its model's name, and a failed model
   expect(vendor).toBe("openai");
 });
 
+test("each model gets as much of a long conversation as it can read", async () => {
+  const [small, large] = ["small", "large"].map((modelId): Candidate => {
+    const contextWindow = modelId === "small" ? 8_000 : 1_000_000;
+    vendors.localModels.push({ name: modelId });
+    return {
+      connection: { vendor: "ollama", credential: "", models: [{ modelId, contextWindow }] },
+      modelId,
+    };
+  });
+  const messages = Array.from({ length: 10 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: `${at} ${"wall ".repeat(1_000)}`,
+  }));
+  await run("compare", { candidates: [small, large], messages });
+  const countTurns = (model: string) => vendors.questions.find((one) => one.model === model)?.turns.length;
+  expect(["small", "large"].map(countTurns)).toEqual([5, 11]);
+});
+
 test("a second comparison gives each model its own earlier answer alone; one model gets them all", async () => {
   const { content } = await run("compare", { candidates: [a, b] });
   const messages = [

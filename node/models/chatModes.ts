@@ -4,6 +4,7 @@
  */
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { VendorAnswer } from "../vendors/call.ts";
+import { keepReadable } from "../vendors/readableMessages.ts";
 import type { WebSource } from "../vendors/sources.ts";
 import { type CutReason, withCutNote } from "../vendors/stopReasons.ts";
 import {
@@ -11,6 +12,7 @@ import {
   type Candidate,
   type Contribution,
   createQuestions,
+  modelOf,
   type PanelAnswer,
   type QuestionOptions,
   type Questions,
@@ -210,14 +212,19 @@ export async function conductTurn(turn: TurnQuestion): Promise<TurnAnswer> {
   if (!preferred) throw new Error("A turn needs at least one model.");
   const { mode } = turn;
   // Who compares again wants to hear from each model what it thinks itself.
-  const earlierFor = (candidate: Candidate) =>
+  const withOwnAnswers = (candidate: Candidate) =>
     turn.messages.map((message) =>
       message.role === "assistant"
         ? { ...message, content: ownAnswerIn(message.content, candidate) }
         : message,
     );
+  const earlierFor = (candidate: Candidate) =>
+    keepReadable(modelOf(candidate), mode === "compare" ? withOwnAnswers(candidate) : turn.messages, {
+      texts: [turn.system ?? "", turn.prompt],
+      maxTokens: turn.maxTokens,
+    });
   const run = {
-    ...createQuestions(turn, mode === "compare" ? earlierFor : undefined),
+    ...createQuestions(turn, earlierFor),
     fallbacks: turn.fallbacks ?? [],
   };
   const started = performance.now();

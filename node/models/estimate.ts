@@ -1,13 +1,11 @@
 /** What a turn will cost at the most, known before any model is asked. */
 import { listCalls } from "#common/chat/modeCalls.ts";
-import { costOf, estimateTokens } from "../vendors/catalogue.ts";
+import { contextWindowOf, costOf, estimateTokens } from "../vendors/catalogue.ts";
+import { OUTPUT_TOKENS } from "../vendors/readableMessages.ts";
 import { type Candidate, modelOf, PANEL_SIZE } from "./askModels.ts";
 import type { RunMode } from "./chatModes.ts";
 
-/** What an answer is reckoned at. */
-export const OUTPUT_TOKENS = 1_024;
-
-export { estimateTokens };
+export { estimateTokens, OUTPUT_TOKENS };
 
 interface PlannedTurn {
   readonly mode: RunMode;
@@ -39,6 +37,10 @@ export function estimateCost(
   const outputTokens = Math.min(turn.maxTokens ?? OUTPUT_TOKENS, OUTPUT_TOKENS);
   return roundsOf(turn).reduce((total, rounds, at) => {
     const candidate = turn.candidates[at];
-    return candidate ? total + rounds * costOf(modelOf(candidate), inputTokens, outputTokens) : total;
+    if (!candidate) return total;
+    const model = modelOf(candidate);
+    // The oldest messages stay out until the model can read the rest.
+    const readTokens = Math.min(inputTokens, contextWindowOf(model) ?? inputTokens);
+    return total + rounds * costOf(model, readTokens, outputTokens);
   }, 0);
 }

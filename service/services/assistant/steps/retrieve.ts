@@ -5,6 +5,7 @@ import { wrapInTag } from "#node/models/chatModes.ts";
 import { showFile } from "#node/models/readableFiles.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
+import { countMessageTokens, fitMessages, type MessageLimits } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { LOCAL_VENDOR } from "../../conversations/localConversations.ts";
 import { createRetrieval } from "../../retrieval.ts";
@@ -48,14 +49,9 @@ export interface Retrieved extends StepResult {
   readonly repeatedTokens: number;
 }
 
-/** How much of the conversation is sent. */
-interface MessageLimits {
-  readonly maxMessages: number;
-  readonly maxMessageTokens: number;
-}
-
 const ALL = Number.POSITIVE_INFINITY;
 const LAST_EXCHANGE = 2;
+/** How much of the conversation is sent. */
 const USUAL_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: 32_000 };
 const NO_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: ALL };
 const LIMITS_BY_STRATEGY = new Map<string, MessageLimits>([
@@ -71,30 +67,11 @@ const PROMOTED_NOTE =
 
 const limitsOf = ({ retrieval }: Turn) => LIMITS_BY_STRATEGY.get(retrieval?.strategy ?? "") ?? USUAL_LIMITS;
 const readsMemory = ({ layers }: Turn) => layers.includes("memory") || layers.includes("history");
-const countTokens = (texts: readonly string[]) =>
-  texts.reduce((sum, text) => sum + estimateTokens(text.length), 0);
-const countMessageTokens = (messages: readonly Message[]) =>
-  countTokens(messages.map(({ content }) => content));
 const joinTexts = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
-
-/** The newest messages that fit. Older ones are dropped, never summarised; `kept` of them always stay. */
-function fitMessages(
-  messages: readonly Message[],
-  { maxMessages, maxMessageTokens }: MessageLimits,
-  kept = LAST_EXCHANGE,
-) {
-  let start = Math.max(messages.length - maxMessages, 0);
-  let tokens = countMessageTokens(messages.slice(start));
-  for (; tokens > maxMessageTokens && start < messages.length - kept; start++)
-    tokens -= countMessageTokens(messages.slice(start, start + 1));
-  // No vendor takes an answer whose question stays out.
-  if (start > 0 && messages[start]?.role === "assistant") start++;
-  return messages.slice(start);
-}
 
 /** The oldest messages stay out until the rest fits. */
 function dropOldest(retrieved: Retrieved, all: readonly Message[], maxMessageTokens: number): Retrieved {
-  const messages = fitMessages(retrieved.messages, { maxMessages: ALL, maxMessageTokens }, 0);
+  const messages = fitMessages(retrieved.messages, { maxMessages: ALL, maxMessageTokens });
   if (messages.length === retrieved.messages.length) return retrieved;
   return {
     ...retrieved,
@@ -262,8 +239,8 @@ export function createRetrieve({ use }: ServiceContext) {
     const heldBack = [...(turn.heldBack ?? [])];
     const limits = turn.retrieval?.keepsAllMessages ? NO_LIMITS : limitsOf(turn);
     const messages = again
-      ? fitMessages(screened.messages, { ...limits, ...again }, 0)
-      : fitMessages(screened.messages, limits);
+      ? fitMessages(screened.messages, { ...limits, ...again })
+      : fitMessages(screened.messages, limits, LAST_EXCHANGE);
     const messagesLeftOut = screened.messages.length - messages.length;
     const knowledge = await findKnowledge(turn, { countUse: !again, heldBack, repeats, messagesLeftOut });
     const standing = instructions.list(turn);

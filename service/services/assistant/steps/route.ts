@@ -25,6 +25,7 @@ import {
   type ModelRef,
 } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
+import { readableTokens } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
@@ -100,12 +101,6 @@ const CRITICAL_MAX_TOKENS = 512;
 /** Earlier messages can be left out; the rest must fit. */
 const countFixedCharacters = ({ system, prompt }: Retrieved) => system.length + prompt.length;
 
-/** Tokens are estimated for English text. Code and many languages have more of them. */
-const SURELY_READ = 0.75;
-/** What a model can read beside its own answer, as far as an estimate can tell. */
-const readableTokens = (contextWindow: number, { settings }: Turn) =>
-  SURELY_READ * (contextWindow - Math.min(settings?.maxTokens ?? OUTPUT_TOKENS, contextWindow / 2));
-
 function countMessageTokens(
   turn: Turn,
   candidates: readonly KeyedCandidate[],
@@ -116,7 +111,7 @@ function countMessageTokens(
     const contextWindow = contextWindowOf(model);
     if (!contextWindow) return Number.POSITIVE_INFINITY;
     const { length } = fitFiles(model, "", turn.mediaFiles ?? []).content;
-    return readableTokens(contextWindow, turn) - estimateTokens(fixedCharacters + length);
+    return readableTokens(contextWindow, turn.settings?.maxTokens) - estimateTokens(fixedCharacters + length);
   });
   return Math.max(Math.min(...rooms), 0);
 }

@@ -1,0 +1,61 @@
+/**
+ * How much of a conversation a model can read. Its vendor would refuse the question with more than that, and with it
+ * every later one of the conversation.
+ */
+import { contextWindowOf, estimateTokens, type ReachedModel } from "./catalogue.ts";
+import type { Message } from "./messages.ts";
+
+/** What an answer is reckoned at. */
+export const OUTPUT_TOKENS = 1_024;
+
+/** Tokens are estimated for English text. Code and many languages have more of them. */
+const SURELY_READ = 0.75;
+
+/** What a model can read beside its own answer, as far as an estimate can tell. */
+export const readableTokens = (contextWindow: number, maxTokens = OUTPUT_TOKENS): number =>
+  SURELY_READ * (contextWindow - Math.min(maxTokens, contextWindow / 2));
+
+/** Where the signs of Chinese, Japanese and Korean begin, most of which are a token of their own. */
+const FIRST_WIDE = 0x2e80;
+
+function countTokens(text: string): number {
+  let wide = 0;
+  for (let at = 0; at < text.length; at++) if (text.charCodeAt(at) >= FIRST_WIDE) wide++;
+  return wide + estimateTokens(text.length - wide);
+}
+
+export const countMessageTokens = (messages: readonly Message[]): number =>
+  messages.reduce((sum, { content }) => sum + countTokens(content), 0);
+
+export interface MessageLimits {
+  readonly maxMessages: number;
+  readonly maxMessageTokens: number;
+}
+
+/** The newest messages that fit. Older ones are dropped, never summarised; `kept` of them always stay. */
+export function fitMessages(
+  messages: readonly Message[],
+  { maxMessages, maxMessageTokens }: MessageLimits,
+  kept = 0,
+): readonly Message[] {
+  let start = Math.max(messages.length - maxMessages, 0);
+  let tokens = countMessageTokens(messages.slice(start));
+  for (; tokens > maxMessageTokens && start < messages.length - kept; start++)
+    tokens -= countMessageTokens(messages.slice(start, start + 1));
+  // No vendor takes an answer whose question stays out.
+  if (start > 0 && messages[start]?.role === "assistant") start++;
+  return messages.slice(start);
+}
+
+/** The newest messages that the model can read beside these texts, which go along in any case. */
+export function keepReadable(
+  model: ReachedModel,
+  messages: readonly Message[],
+  { texts, maxTokens }: { texts: readonly string[]; maxTokens?: number | undefined },
+): readonly Message[] {
+  const contextWindow = contextWindowOf(model);
+  if (!contextWindow) return messages;
+  const taken = texts.reduce((sum, text) => sum + countTokens(text), 0);
+  const maxMessageTokens = readableTokens(contextWindow, maxTokens) - taken;
+  return fitMessages(messages, { maxMessages: messages.length, maxMessageTokens });
+}
