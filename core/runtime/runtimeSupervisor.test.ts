@@ -43,11 +43,19 @@ const runs = (pid: number) => {
 };
 const starts = () => readFileSync(inFolder("logs/runtime.log"), "utf8").trim().split("\n").length;
 
-test("uses a daemon that answers already and starts none", async () => {
+test("uses a daemon that answers already, and starts one only when that is gone", async () => {
   writeDaemon(SERVES);
   writeFileSync(inFolder("ready"), "");
-  expect(await supervise().ensureStarted()).toEqual({ daemonConnected: true, owned: false });
+  const scheduled: (() => void)[] = [];
+  const schedule = (task: () => void) => void scheduled.push(task);
+  expect(await supervise({ schedule }).ensureStarted()).toEqual({ daemonConnected: true, owned: false });
+  scheduled.shift()?.();
+  await vi.waitFor(() => expect(scheduled).toHaveLength(1));
   expect(existsSync(inFolder("logs/runtime.log"))).toBe(false);
+  rmSync(inFolder("ready"));
+  scheduled.shift()?.();
+  await vi.waitFor(() => expect(supervisor?.ownsRuntime()).toBe(true));
+  await vi.waitFor(() => expect(existsSync(inFolder("ready"))).toBe(true));
 });
 
 test("starts the daemon with its environment and log, and ends it", async () => {

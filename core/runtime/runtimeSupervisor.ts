@@ -1,7 +1,7 @@
 /**
  * Keeps the Driftwell runtime daemon running while the application does. A daemon that answers already is
- * used and left alone; one that this process started is started again when it dies, within a limit, and ended
- * when the application quits.
+ * used and left alone, and another one started once it is gone; one that this process started is started again when it
+ * dies, within a limit, and ended when the application quits.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, existsSync, mkdirSync, openSync } from "node:fs";
@@ -13,6 +13,7 @@ import type { SpawnLike } from "../shared/child.ts";
 
 const READINESS_POLL_MS = 100;
 const ROOM_POLL_MS = 5_000;
+const FOUND_POLL_MS = 5_000;
 /** How long a daemon that starts slowly is left to it. The window works without it meanwhile. */
 const SLOW_START_MS = 120_000;
 
@@ -83,11 +84,12 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     now = Date.now,
     wait = (ms) => new Promise((done) => setTimeout(done, ms)),
     hasRoom = () => !logPath || hasDiskRoom(dirname(logPath)),
-    schedule = (task, ms) => void setTimeout(task, ms),
+    schedule = (task, ms) => void setTimeout(task, ms).unref(),
   } = options;
   let daemon: Daemon | undefined;
   let stopped = false;
   let restarts: number[] = [];
+  let watchesFound = false;
 
   /** A clock that was set back must not make a wait longer. */
   const passed = (since: number, ms: number) => {
@@ -144,6 +146,19 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     }, ROOM_POLL_MS);
   }
 
+  /** Nobody tells when a daemon ends that another process started, such as a window that has crashed since. */
+  function watchFound(): void {
+    if (watchesFound) return;
+    watchesFound = true;
+    schedule(async () => {
+      watchesFound = false;
+      if (stopped || daemon) return;
+      const { daemonConnected } = await ensureStarted().catch(() => ({ daemonConnected: false }));
+      // It may only have been too busy to answer: a second one ends at once then.
+      if (!daemonConnected && !daemon) watchFound();
+    }, FOUND_POLL_MS);
+  }
+
   /**
    * On a computer that is busy, as after it was switched on, a daemon answers late: it goes on starting, and whoever
    * asks for it later finds it. One that never answers is ended, which counts as a crash.
@@ -169,6 +184,7 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
   /** Fails when a newer version has used the daemon's data: a window beside it would misread its own as well. */
   async function ensureStarted(): Promise<Status & { owned: boolean }> {
     const found = await statusProvider();
+    if (found.daemonConnected && !daemon && !stopped) watchFound();
     if (found.daemonConnected || stopped) return { ...found, owned: false };
     const without = (message: string) => {
       daemon = undefined;

@@ -204,7 +204,12 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       const { account, estimateState, limits } = get();
       if (account && isAnonymous({ account })) {
         draft.giveBack(text);
-        set({ missing: "account", error: "Sign in to Corvane to send this message." });
+        // Without the local service nobody can tell whether the user is signed in.
+        set(
+          account.state === "unavailable"
+            ? { missing: null, error: account.message }
+            : { missing: "account", error: "Sign in to Corvane to send this message." },
+        );
         return;
       }
       const gate = decideSendGate({ estimateState, limits: isAnonymous({ account }) ? null : limits });

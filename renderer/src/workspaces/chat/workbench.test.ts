@@ -270,6 +270,17 @@ test("the conversation outlasts a look at another page, and its answer arrives m
   expect(onTrace).toHaveBeenCalledWith(expect.objectContaining({ vendor: "Mistral" }));
 });
 
+test("while the local service is not running, nobody is asked to sign in", async () => {
+  const message = "Corvane's local service is not running.";
+  const { changeMode, draft, sendChatTurn, state } = await open({
+    "account.getStatus": () => ({ state: "unavailable", persistence: "none", message }),
+  });
+  changeMode("smart");
+  await sendChatTurn("Which joists?");
+  expect(state()).toMatchObject({ missing: null, error: message });
+  expect(draft.get()).toBe("Which joists?");
+});
+
 test("a text that was never in the composer is kept there when the user has to sign in", async () => {
   const { changeMode, draft, sendChatTurn, signIn, state } = await open({
     "account.getStatus": () => ({ state: "signed-out", persistence: "none", message: "Signed out" }),
