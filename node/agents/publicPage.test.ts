@@ -79,6 +79,10 @@ test.each([
     "Hi\nthere & &you;",
   ],
   ["<p>M&uuml;nchen&#8217;s &#x1F986;&nbsp;&amp;lt;", "München’s 🦆 &lt;"],
+  [
+    '<?xml version="1.0"?><rss><item><description>&lt;p&gt;Caf&amp;eacute; &lt;a href="x"&gt;1 &amp;lt; 2&lt;/a&gt;',
+    "Café 1 < 2",
+  ],
   ["1 < 2 <b>bold</b> <script>never closed", "1 < 2 bold"],
 ])("what can be read of %s", (markup, text) => expect(readableText(markup, 100)).toBe(text));
 

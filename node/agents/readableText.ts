@@ -39,8 +39,12 @@ export function cutFeed(markup: string, maxEntries: number): string {
   return markup;
 }
 
+const FEED = /<(?:rss|feed|rdf:rdf)\b/i;
+const readOnce = (markup: string) => decodeHTML(withoutMarkup(markup));
+
+/** An entry of a feed is a page of its own, which most write with "&lt;" for "<". */
 export const readableText = (markup: string, max: number): string =>
-  decodeHTML(withoutMarkup(markup))
+  (FEED.test(markup.slice(0, 1_000)) ? readOnce(readOnce(markup)) : readOnce(markup))
     .split("\n")
     .map((line) => line.trim().replace(/\s+/g, " "))
     .filter(Boolean)
