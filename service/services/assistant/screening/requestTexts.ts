@@ -66,10 +66,10 @@ function hideNamedValue(name: string, text: string, hide: Rewrite): string {
   return hidden.startsWith(`${name}: `) ? hidden.slice(name.length + 2) : hide(text);
 }
 
-function hideText(text: string, path: JsonPath, hide: Rewrite): string {
+function hideText(text: string, path: JsonPath, hide: Rewrite, hideName: Rewrite = hide): string {
   if (JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined) {
     const hideValue = (value: string, inner: JsonPath) => hideNamedValue(nameIn(inner), value, hide);
-    return rewriteStrings(text, hideValue, { number: hideValue, name: hide });
+    return rewriteStrings(text, hideValue, { number: hideValue, name: hideName });
   }
   return isPayload(path) ? hideNamedValue(nameIn(path), text, hide) : hide(text);
 }
@@ -172,7 +172,7 @@ export function hideRequest(
       (text, path) => {
         if (text === "" || !isWanted(path) || isTechnical(text, path)) return text;
         length += text.length;
-        return hideText(text, path, hideFor(path));
+        return hideText(text, path, hideFor(path), (name) => hideName(name, path));
       },
       {
         number: (number, path) =>
