@@ -74,10 +74,9 @@ export default function Team() {
   );
   if (!team || search.has("new"))
     return (
-      <>
+      <CreateTeamForm title={team ? "New team" : "No team yet"} onCreated={openNew}>
         {unsent}
-        <CreateTeamForm title={team ? "New team" : "No team yet"} onCreated={openNew} />
-      </>
+      </CreateTeamForm>
     );
 
   const tabs = isManagingRole(team.role) ? ALL_TABS : COMMON_TABS;

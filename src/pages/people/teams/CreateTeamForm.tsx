@@ -1,16 +1,27 @@
 /** Creates a team. It is what a user without one sees. */
 import { Users } from "lucide-react";
+import type { ReactNode } from "react";
 import type { TeamRecord } from "#common/api/people/teams.ts";
 import { Button, SvgIcon, TextField, useAction } from "#ui/index.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { createTeam } from "./api.ts";
 
-export function CreateTeamForm({ title, onCreated }: { title: string; onCreated(team: TeamRecord): void }) {
+export function CreateTeamForm({
+  title,
+  onCreated,
+  children,
+}: {
+  title: string;
+  onCreated(team: TeamRecord): void;
+  /** Stands above the form. */
+  children?: ReactNode;
+}) {
   const [name, setName] = useDraft<string>("team:new", "");
   const { busy, error, run } = useAction();
   return (
     <div className="page pane-empty-state">
+      {children}
       <span className="pane-empty-state__icon">
         <SvgIcon of={Users} />
       </span>
