@@ -4,8 +4,7 @@
  */
 
 /**
- * Names the present form for whoever stores folded texts: with a new one, they are folded again. The passages that recall
- * reads have a migration for that, `RENEW_WORDS`.
+ * Names the present form for whoever stores folded texts: with a new one, they are folded again.
  */
 export const FOLDING = "2";
 

@@ -12,6 +12,7 @@ import { type Database, migrate, openOrReplaceDatabase } from "#node/database.ts
 import { messageOf } from "#node/errors.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
+import { renewWordsByNewRules } from "#node/recall/entryRules.ts";
 import {
   createPassageIndex,
   DELETE_BY_ROW,
@@ -128,6 +129,7 @@ export function createConversationRecall({
       DELETE_BY_ROW,
       RENEW_WORDS,
     ]);
+    renewWordsByNewRules(db);
     const seed = fromHex(secret);
     const [key, hidden] = [1, 2].map((id) => deriveKey(seed, id, CONVERSATION_RECALL_CONTEXT)) as [
       Buffer,

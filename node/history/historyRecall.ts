@@ -5,6 +5,7 @@
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
+import { renewWordsByNewRules } from "../recall/entryRules.ts";
 import {
   createPassageIndex,
   DELETE_BY_ROW,
@@ -90,6 +91,7 @@ export function createHistoryRecall({
     DELETE_BY_ROW,
     RENEW_WORDS,
   ]);
+  if (!leavesIndexing) renewWordsByNewRules(db);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;
   const index = createPassageIndex({ db, model, secret: "", encrypt: plain, decrypt: plain });

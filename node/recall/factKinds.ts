@@ -203,3 +203,10 @@ export function kindTermsOf(passage: string): string[] {
   const terms = [...kinds.map(termOf), ...(tellsOfDiet(passage) ? [DIET_TERM] : [])];
   return kinds.length > 0 && speaksOfSelf(passage) ? [...terms, ...kinds.map(ownTermOf)] : terms;
 }
+
+/** By these a passage is entered. */
+export const KIND_RULES = [
+  ...Object.values(WORDS),
+  ...[SELF_ELSEWHERE, TURKISH, TURKISH_OWN, DESCRIBES_SELF, BEGINS_JOB],
+  ...[TELLS_TRIP, TELLS_AGE, TELLS_DIET, KEEPS_OFF, OTHER_ALLERGY],
+];

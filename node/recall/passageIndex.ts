@@ -110,7 +110,7 @@ export const EMPTY_PASSAGES =
   "INSERT INTO passage_terms (passage_terms) VALUES ('delete-all'); DELETE FROM passage_texts";
 /** The same for the vectors alone: the present ones serve until the new ones are there. */
 export const RENEW_VECTORS = "UPDATE passage_texts SET waits_for = 'vectors' WHERE waits_for IS NULL";
-/** And for the words alone, by which a text is also known as sensitive. */
+/** And for the words alone, by which a text is also known as sensitive. `entryRules.ts` does it by itself for new lists. */
 export const RENEW_WORDS = `UPDATE passage_texts SET waits_for = CASE WHEN coalesce(waits_for, 'newer words') = 'newer words'
   THEN 'newer words' ELSE 'words' END`;
 

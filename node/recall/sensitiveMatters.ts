@@ -3,7 +3,7 @@
  * words, whose beginnings serve many languages at once, and for English texts by their vectors too.
  */
 import { foldText } from "#common/foldText.ts";
-import { hasSensitiveWords } from "./sensitiveWords.ts";
+import { hasSensitiveWords, SENSITIVE_WORD_RULES } from "./sensitiveWords.ts";
 import { DIMENSIONS, SCALE } from "./vectors.ts";
 
 const BEGINNINGS = `
@@ -92,3 +92,6 @@ export function sensitivityOf(text: string, vector?: Int8Array): number {
     isKnown || PHRASES.some((phrase) => phrase.test(lower)) || hasSensitiveWords(text) ? BY_WORDS : 0;
   return Math.max(byWords, vector ? Math.min(1, weigh(vector) / SURE) : 0);
 }
+
+/** By these a passage is entered. */
+export const SENSITIVE_RULES = [WORDS, ANYWHERE, ...PHRASES, ...SENSITIVE_WORD_RULES];

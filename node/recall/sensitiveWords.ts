@@ -120,3 +120,6 @@ const findLanguages = createWordLists(WORDS);
 
 export const hasSensitiveWords = (text: string): boolean =>
   PHRASES.test(text.toLowerCase()) || findLanguages(text).size > 0;
+
+/** By these a passage is entered. */
+export const SENSITIVE_WORD_RULES = [...Object.values(WORDS), PHRASES];

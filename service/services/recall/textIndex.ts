@@ -4,6 +4,7 @@
  */
 import { migrate } from "#node/database.ts";
 import { createBackgroundIndexing, type ReadText } from "#node/recall/backgroundIndexing.ts";
+import { renewWordsByNewRules } from "#node/recall/entryRules.ts";
 import {
   createPassageIndex,
   DELETE_BY_ROW,
@@ -65,7 +66,8 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     use(createMemoryStore),
   ];
   const encryption = use(createEncryption);
-  // After a change of the rules for cutting or stems, a further step empties the tables: all is then entered anew.
+  // After a change of how texts are cut, a further step empties the tables: all is then entered anew. Lists and patterns
+  // need none.
   migrate(db, "recall", [
     `${passageTables("REFERENCES accounts ON DELETE CASCADE")}; ${TRIGGERS.join("\n")}`,
     EMPTY_PASSAGES,
@@ -83,6 +85,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     DELETE_BY_ROW,
     RENEW_WORDS,
   ]);
+  renewWordsByNewRules(db);
 
   const index = createPassageIndex({
     db,
