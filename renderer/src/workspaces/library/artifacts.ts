@@ -1,4 +1,6 @@
 /** The kinds of reusable work, and the short names that tell one piece from another. */
+import { slugify } from "#common/dwp/artifactForm.ts";
+import { foldText } from "#common/foldText.ts";
 import type { Payload, Result } from "../../lib/bridge/index.ts";
 
 export type ArtifactForm = Payload<"artifacts.create">;
@@ -25,11 +27,13 @@ export const LIBRARY_KIND_FILTERS: readonly KindFilter[] = ["all", ...ARTIFACT_K
 
 const LONGEST_SLUG = 120;
 
+const LETTER_OF_OTHER_SCRIPT = /[^\P{L}a-z]/gu;
+
+/** A slug has Latin letters alone, so those of other scripts stand there by their numbers. */
 export const slugifyArtifactName = (name: string): string =>
-  name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "")
+  slugify(
+    foldText(name).replace(LETTER_OF_OTHER_SCRIPT, (letter) => letter.codePointAt(0)?.toString(36) ?? ""),
+  )
     .slice(0, LONGEST_SLUG)
     // The cut may have left a hyphen at the end, which no slug may have.
     .replace(/-$/, "");

@@ -22,6 +22,7 @@ afterEach(() => {
 test.each([
   ["Rigorous Code Review!", "rigorous-code-review"],
   ["  --A__b  ", "a-b"],
+  ["Über 会議 2", "uber-fmirjk-2"],
   [`${"a".repeat(119)} b`, "a".repeat(119)],
 ])("makes a short name of %j", (name, slug) => {
   expect(slugifyArtifactName(name)).toBe(slug);
