@@ -107,10 +107,18 @@ test("a model that its vendor has retired since it was picked ends no question, 
   }
 });
 
-test("a key behind a locked keyring is not called missing", async () => {
+test.each([
+  { here: "no model", localModels: [] },
+  { here: "a model that nobody chose", localModels: [{ name: "tiny:1b" }] },
+])("with $here on this computer, a key behind a locked keyring is not called missing", async (given) => {
+  daemon.localModels.push(...given.localModels);
   await daemon.connect();
   daemon.secrets.getSecret = () => Promise.reject(refuseCommand("KEYCHAIN_UNAVAILABLE", "It is locked."));
   await expect(turn("How many geese?")).rejects.toThrow("It is locked.");
+  for (const { name } of given.localModels)
+    expect(await turn("How many geese?", { model: { vendor: "ollama", modelId: name } })).toMatchObject({
+      vendor: "ollama",
+    });
 });
 
 test("a turn that is not to be saved leaves no word of it on the disk", async () => {

@@ -179,6 +179,13 @@ export function createAssistant(options: {
         answered: false,
       };
     }
+    const isLocalWanted =
+      question.localOnly === true ||
+      privacy.settings().localPrivateMode ||
+      (model ?? choices.selected())?.vendor === "ollama";
+    // The models on this computer don't stand in for vendors whose keys are locked.
+    if (!isLocalWanted && allowed.every(({ vendor }) => vendor === "ollama"))
+      await connections.requireReadable();
     const { candidates, fallbacks, retired } = choices.candidates(allowed, {
       wanted: model,
       preferredVendors: question.preferredVendors,
