@@ -18,6 +18,13 @@ const NO_SECRET =
 export const isSecretWord = (value: string): boolean =>
   !NO_SECRET.test(value) && !new RegExp(NAMES, "iu").test(value);
 
+/** What a form or a translation says in a password's place: "Passwort vergessen?" */
+const LABEL = new RegExp(
+  String.raw`^(?:[\p{L}-]+ ){0,4}(?:password|passcode|passphrase|${FOREIGN_NAMES})(?: [\p{L}-]+){0,3}[?:*…]?$`,
+  "iu",
+);
+export const isLabel = (value: string): boolean => LABEL.test(value);
+
 type Span = readonly [start: number, end: number];
 
 function* findValues(text: string, pattern: RegExp): Generator<Span> {

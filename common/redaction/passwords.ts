@@ -1,6 +1,6 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import type { Detector } from "./detectors.ts";
-import { findPasswordsInPlaces } from "./formPasswords.ts";
+import { findPasswordsInPlaces, isLabel } from "./formPasswords.ts";
 import { findGeneratedPasswords } from "./generatedPasswords.ts";
 import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
 import {
@@ -45,7 +45,7 @@ const NUMBERS = /^\d*(?::\d+)?$/;
 
 /** A call, an index, a path of names or a variable to be filled in: code that fetches a password, and is none. */
 const EXPRESSION =
-  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:(?:\??\.|->)[A-Za-z_]\w*)+\)*$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\$_[A-Z]+\[|\{\{|\{[a-z][\w.]*\}|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>)/;
+  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:(?:\??\.|->)[A-Za-z_]\w*)+\)*$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\$_[A-Z]+\[|\{\{|\{[a-z][\w.]*\}|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>|[:@][a-z_]*(?:password|passwd|pwd|secret)$)/;
 /** The parameters of a function: `hasPassword = (user: User) =>`. */
 const FUNCTION = /^\((?:\w[^\n]{0,200})?\)[^\n]{0,60}=>/;
 const FUNCTION_LENGTH = 300;
@@ -91,6 +91,7 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
     if (bare && (operator !== "=" || bare.endsWith(":")) && OWN_NAME.test(bare)) continue;
     if (bare && (NAME_IN_CODE.test(bare) || FUNCTION.test(text.slice(span[0], span[0] + FUNCTION_LENGTH))))
       continue;
+    if (!bare && isLabel(value)) continue;
     if (!isPasswordName(text, index, name)) continue;
     // In NAME=value, as in a file of settings, even a plain word is the secret.
     const isSetting = operator === "=" && !NAMED_ARGUMENT.test(value);

@@ -317,6 +317,7 @@ export const HARMLESS: readonly string[] = [
   "self.password = password\ndef verify(hash: bytes, password: bytes) -> bool:\ndef open(path, pwd=None):",
   "function derive(password: Uint8Array, secret: Secret<Bytes>): Key; PASSWORD: 0x0002000,",
   "Plan a 3-day trip to London in 2026, version 10.2.33 of the plan",
+  '{ "password": "Passwort", "forgotPassword": "Passwort vergessen?" } WHERE users.password = :password;',
   "| Name | Pin | Function |\n|---|---|---|\n| LED | GPIO13 | output |\n\nname,token,count\nnoun,hello,3",
   "The OBD code is 48213, the NAICS code is 541511, the course code is 6006. The vendor code: 4821, its return code is 48213",
   "The main gate number is 48213, the manufacturer of the door: 4821 Assa, shopping with my credit card was: 4500. Decode the door signal: 48213",
