@@ -126,6 +126,8 @@ test("a line that has died without a word is given up, and what went into it is 
   open(block("note", "Oil lamps")).leave();
   expect(readDraft(refusedDraft("hall"))).toBeUndefined();
   typeAndLeave();
+  // Opened where there is still no connection, and left again.
+  createLiveBoard("hall").connect()();
   const { board, leave } = open(block("note", "Oil"));
   expect(readDraft(refusedDraft("hall"))).toEqual({ note: { text: "Oil lamps" } });
 

@@ -92,7 +92,7 @@ export function createLiveBoard(boardId: string) {
       if (cursors.delete(frame.user_id)) showCursors();
     } else if (frame.type === "removed") {
       socket?.close();
-      for (const lost of sync.takeUnconfirmed())
+      for (const lost of [...doubtful, ...sync.takeUnconfirmed()])
         if (lost.type === "object_update") keepRefused(lost.data, lost.base);
       store.setState({ isRemoved: true });
     } else {
@@ -186,8 +186,12 @@ export function createLiveBoard(boardId: string) {
       const putAway = () => {
         // A socket can take minutes to notice that the network is gone.
         if (!navigator.onLine) sync.disconnect();
-        const isOnItsWay = sync.isLive();
-        if (!store.getState().isRemoved) keepUnsentChanges(boardId, sync.takeUnconfirmed(), { isOnItsWay });
+        const sent = sync.isLive() ? { sentAt: Date.now() } : {};
+        if (store.getState().isRemoved) return;
+        // The board has not been seen since.
+        keepUnsentChanges(boardId, doubtful, { sentAt: 0 });
+        doubtful = [];
+        keepUnsentChanges(boardId, sync.takeUnconfirmed(), sent);
       };
       const leavePage = () => {
         // Leaving counts as the end of an edit: what is being typed is stored now.

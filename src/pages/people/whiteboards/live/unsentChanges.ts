@@ -39,9 +39,9 @@ export function takeUnsentChanges(boardId: string) {
 export function keepUnsentChanges(
   boardId: string,
   changes: readonly BlockChange[],
-  { isOnItsWay }: { isOnItsWay: boolean },
+  sent: Pick<KeptChange, "sentAt"> = {},
 ): void {
   if (changes.length === 0) return;
-  const added = changes.map((change) => ({ change, ...(isOnItsWay && { sentAt: Date.now() }) }));
+  const added = changes.map((change) => ({ change, ...sent }));
   localStore.set(keyOf(boardId), JSON.stringify({ kept: [...takeKept(boardId), ...added] }));
 }
