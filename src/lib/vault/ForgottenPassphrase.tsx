@@ -90,7 +90,8 @@ export function ForgottenPassphrase({
       <RecoveryCodeForm salt={salt} onKey={onKey} onBack={goBack}>
         {onLeft && (
           <p className="note">
-            To choose a new passphrase afterwards, switch to Shared mode and back in the privacy settings.
+            To choose a new passphrase afterwards, choose Shared under Encryption mode in the privacy
+            settings, and there to leave your conversations encrypted.
           </p>
         )}
       </RecoveryCodeForm>

@@ -1,7 +1,8 @@
 /** Asks before Private mode is switched off, and shows how far the conversations are decrypted. */
 import { useState } from "react";
-import { Button, Dialog, Meter, useAction } from "#ui/index.ts";
+import { Button, Dialog, LinkButton, Meter, useAction } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { LeavePrivateMode } from "../../../lib/vault/ForgottenPassphrase.tsx";
 import { hasStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
 import { type VaultKey, VaultKeyDialog } from "../../../lib/vault/VaultInitModal.tsx";
 import { ErrorLine } from "../parts/index.ts";
@@ -11,6 +12,7 @@ export function SwitchToSharedDialog({ onClose }: { onClose(): void }) {
   const email = authStore((state) => state.user?.email);
   const [progress, setProgress] = useState<Progress>();
   const [keyRequest, setKeyRequest] = useState<{ settle(key?: VaultKey): void }>();
+  const [keepsEncrypted, setKeepsEncrypted] = useState(false);
   const { busy, error, run } = useAction();
 
   const askForSharedKey = () =>
@@ -36,6 +38,12 @@ export function SwitchToSharedDialog({ onClose }: { onClose(): void }) {
         onCancel={() => keyRequest.settle()}
       />
     );
+  if (keepsEncrypted)
+    return (
+      <Dialog open size="sm" title="Choose a new passphrase" onOpenChange={onClose}>
+        <LeavePrivateMode onLeft={onClose} onBack={() => setKeepsEncrypted(false)} />
+      </Dialog>
+    );
   return (
     <Dialog
       open
@@ -59,6 +67,14 @@ export function SwitchToSharedDialog({ onClose }: { onClose(): void }) {
         </>
       }
     >
+      {!busy && (
+        <p className="note">
+          Corvane can then read the conversations that you have now, also after you switch back. If you only
+          want a new passphrase,{" "}
+          <LinkButton onClick={() => setKeepsEncrypted(true)}>leave them encrypted</LinkButton>, switch to
+          Private mode with the new one, and then open them with the old one.
+        </p>
+      )}
       {progress && (
         <Meter
           label="Migrating conversations"

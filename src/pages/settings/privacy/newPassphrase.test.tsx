@@ -1,0 +1,40 @@
+/** The way to a new passphrase on which the service reads no conversation. */
+import { screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { renderPage, startTestService } from "#tests/testService.tsx";
+import { loadConversation } from "../../../lib/history/stored.ts";
+import { saveChatConversation } from "../../../lib/history/upload.ts";
+import { EncryptionModeSelector } from "./EncryptionModeSelector.tsx";
+import { enablePrivateMode } from "./enablePrivateMode.ts";
+
+const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
+
+test("a new passphrase takes the conversations over without ever making them readable", async () => {
+  const { cloud, requests } = await startTestService();
+  await enablePrivateMode("the old passphrase");
+  await saveChatConversation({ conversationId: "a", messages: [{ role: "user", content: "Geese" }] });
+  renderPage(<EncryptionModeSelector />);
+  const countReadable = () =>
+    cloud.db.prepare("SELECT count(*) FROM conversations WHERE NOT encrypted").pluck().get();
+
+  await userEvent.click(screen.getByRole("radio", { name: /^Shared/ }));
+  await press("leave them encrypted");
+  await press("Switch and leave old chats unreadable");
+  await screen.findByText(/1 conversation is still encrypted/);
+  expect(countReadable()).toBe(0);
+
+  await userEvent.click(screen.getByRole("radio", { name: /^Private/ }));
+  await userEvent.type(await screen.findByLabelText(/^Passphrase/), "the new passphrase");
+  await userEvent.type(screen.getByLabelText(/^Confirm/), "the new passphrase");
+  await press("Enable Private mode");
+  await userEvent.click(await screen.findByLabelText("I've saved my recovery codes"));
+  await press("Done");
+  await press("Open with that passphrase");
+  await userEvent.type(await screen.findByLabelText("Earlier passphrase"), "the old passphrase");
+  await press("Open them");
+  await waitFor(() => expect(screen.queryByText(/still encrypted/)).toBeNull());
+  expect((await loadConversation("a")).messages[0]?.content).toBe("Geese");
+  expect(countReadable()).toBe(0);
+  expect(requests).not.toContain("PATCH /v1/sync/conversations");
+});
