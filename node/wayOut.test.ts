@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { hostname } from "node:os";
+import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createNamedFetch, fetchPublic } from "./wayOut.ts";
 
@@ -15,6 +16,10 @@ beforeAll(async () => {
     asked.push(`${request.method} ${request.url}`);
     if (request.url === "/moved") return void response.writeHead(302, { location: "/inside" }).end("moved");
     if (request.url === "/none") return void response.writeHead(204).end();
+    if (request.url === "/compressed")
+      return void response
+        .writeHead(200, { "content-encoding": "gzip" })
+        .end(gzipSync(`Geese for ${request.headers["user-agent"]}`));
     if (request.url === "/endless") return void response.write("first");
     request.pipe(response.setHeader("x-kind", request.headers["content-type"] ?? ""));
   });
@@ -55,6 +60,7 @@ test("an answer comes as a fetch has it: redirects unfollowed, pieces as they ar
   const sent = await at("/", { method: "PUT", body: "Geese", headers: { "content-type": "text/x-geese" } });
   expect([sent.headers.get("x-kind"), await sent.text()]).toEqual(["text/x-geese", "Geese"]);
   expect((await at("/none")).status).toBe(204);
+  expect(await (await at("/compressed")).text()).toMatch(/^Geese for .*Corvane/);
   expect(await at("/moved")).toMatchObject({ status: 302 });
   expect(asked).not.toContain("GET /inside");
 

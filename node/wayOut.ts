@@ -8,6 +8,8 @@ import { type IncomingMessage, request as requestPlain } from "node:http";
 import { request as requestSecure } from "node:https";
 import type { LookupFunction } from "node:net";
 import { networkInterfaces } from "node:os";
+import { pipeline, type Readable } from "node:stream";
+import { constants, createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { CodedError } from "./errors.ts";
 import { isLoopbackHost, isPrivateAddress } from "./privateAddress.ts";
 
@@ -76,6 +78,29 @@ const fail = (cause: unknown): never => {
 
 const WITHOUT_BODY = [204, 205, 304];
 
+/** Wikipedia and many others refuse a program that doesn't say what it is. */
+const USER_AGENT = "Mozilla/5.0 (compatible; Corvane)";
+
+/** What has come so far is given out at once, as a stream of events needs it. */
+const FLUSH = { flush: constants.Z_SYNC_FLUSH, finishFlush: constants.Z_SYNC_FLUSH };
+const BROTLI_FLUSH = {
+  flush: constants.BROTLI_OPERATION_FLUSH,
+  finishFlush: constants.BROTLI_OPERATION_FLUSH,
+};
+const DECOMPRESSORS = new Map([
+  ["gzip", () => createGunzip(FLUSH)],
+  ["x-gzip", () => createGunzip(FLUSH)],
+  ["deflate", () => createInflate(FLUSH)],
+  ["br", () => createBrotliDecompress(BROTLI_FLUSH)],
+]);
+
+/** Nobody is asked for it, but what a server keeps compressed comes so. */
+function decompress(reply: IncomingMessage): Readable {
+  const decompressor = DECOMPRESSORS.get(reply.headers["content-encoding"]?.toLowerCase() ?? "")?.();
+  // Whoever reads it hears of a failure.
+  return decompressor ? pipeline(reply, decompressor, () => {}) : reply;
+}
+
 function toResponse(reply: IncomingMessage): Response {
   const { statusCode: status = 0, statusMessage: statusText = "" } = reply;
   const headers = new Headers();
@@ -85,7 +110,8 @@ function toResponse(reply: IncomingMessage): Response {
     reply.resume();
     return new Response(null, { status, statusText, headers });
   }
-  const pieces = reply[Symbol.asyncIterator]();
+  const content = decompress(reply);
+  const pieces = content[Symbol.asyncIterator]();
   const body = new ReadableStream<Uint8Array>(
     {
       async pull(controller) {
@@ -93,7 +119,7 @@ function toResponse(reply: IncomingMessage): Response {
         if (done) controller.close();
         else controller.enqueue(value);
       },
-      cancel: () => void reply.destroy(),
+      cancel: () => void content.destroy(),
     },
     { highWaterMark: 0 },
   );
@@ -117,7 +143,7 @@ export function createNamedFetch({
     const body = init.body ? Buffer.from(await new Response(init.body).arrayBuffer()) : undefined;
     const options = {
       method: init.method ?? "GET",
-      headers: Object.fromEntries(new Headers(init.headers)),
+      headers: { "user-agent": USER_AGENT, ...Object.fromEntries(new Headers(init.headers)) },
       agent: false,
       ...(init.signal && { signal: init.signal }),
       ...(!isAllowed && { lookup: resolveHost ?? createPublicLookup(url.port) }),
