@@ -448,19 +448,20 @@ test("another vendor's model is offered only those tools that a program allows",
     tools: names.map(toTool),
     tool_choice: { type: "allowed_tools", allowed_tools: { mode: "auto", tools: allowed.map(toTool) } },
   });
-  await cloud.request("http://127.0.0.1:4000/v1beta/models/claude-sonnet-5-5:generateContent", {
-    method: "POST",
-    headers: { authorization: `Bearer ${key}` },
-    body: JSON.stringify({
-      contents: [{ role: "user", parts: [{ text: "How many?" }] }],
-      tools: [{ functionDeclarations: names.map((name) => ({ name })) }],
-      toolConfig: { functionCallingConfig: { mode: "ANY", allowedFunctionNames: allowed } },
-    }),
-  });
+  for (const allowedFunctionNames of [allowed, []])
+    await cloud.request("http://127.0.0.1:4000/v1beta/models/claude-sonnet-5-5:generateContent", {
+      method: "POST",
+      headers: { authorization: `Bearer ${key}` },
+      body: JSON.stringify({
+        contents: [{ role: "user", parts: [{ text: "How many?" }] }],
+        tools: [{ functionDeclarations: names.map((name) => ({ name })) }],
+        toolConfig: { functionCallingConfig: { mode: "ANY", allowedFunctionNames } },
+      }),
+    });
   const offered = vendors.questions.map(({ body }) =>
     (body.tools as { name: string }[]).map(({ name }) => name),
   );
-  expect(offered).toEqual([allowed, allowed]);
+  expect(offered).toEqual([allowed, allowed, names]);
 });
 
 test("how hard a model shall think is told to every vendor in its own steps", async () => {

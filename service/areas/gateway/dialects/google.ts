@@ -131,13 +131,16 @@ export const google: Dialect = {
       tools: records(body.tools).flatMap(({ functionDeclarations, ...others }) => {
         const [other] = Object.keys(others);
         if (other) throw refuseField(`the tool ${other}`);
-        return records(functionDeclarations)
-          .filter(({ name }) => !Array.isArray(allowed) || allowed.includes(name))
-          .map(({ name, description, parameters, parametersJsonSchema: schema }) => ({
-            name: asText(name),
-            description: asText(description),
-            schema: asRecord(schema ?? readSchema(parameters)),
-          }));
+        return (
+          records(functionDeclarations)
+            // An empty list allows all of them.
+            .filter(({ name }) => !Array.isArray(allowed) || allowed.length === 0 || allowed.includes(name))
+            .map(({ name, description, parameters, parametersJsonSchema: schema }) => ({
+              name: asText(name),
+              description: asText(description),
+              schema: asRecord(schema ?? readSchema(parameters)),
+            }))
+        );
       }),
       toolChoice: readToolChoice(asRecord(body.toolConfig)),
       stop: Array.isArray(settings.stopSequences) ? settings.stopSequences.map(asText) : [],
