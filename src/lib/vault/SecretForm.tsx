@@ -5,6 +5,15 @@ import { onSubmit } from "../onSubmit.ts";
 
 const FOCUS_DELAY_MS = 50;
 
+/**
+ * Some keyboards write an accent as a sign of its own, which gives another key. A passphrase is stored in the usual form;
+ * one from before that opens as it was typed.
+ */
+const submitBothForms = (secret: string, submit: (secret: string) => Promise<void>): Promise<void> => {
+  const usual = secret.normalize("NFC");
+  return usual === secret ? submit(secret) : submit(usual).catch(() => submit(secret));
+};
+
 export function SecretForm({
   label,
   placeholder,
@@ -40,7 +49,10 @@ export function SecretForm({
   }, []);
 
   return (
-    <form className="stack" onSubmit={onSubmit(() => secret.trim() && run(() => submit(secret)))}>
+    <form
+      className="stack"
+      onSubmit={onSubmit(() => secret.trim() && run(() => submitBothForms(secret, submit)))}
+    >
       {children}
       <TextField
         ref={field}

@@ -15,7 +15,9 @@ export interface EnabledPrivateMode {
   vaultSaved: boolean;
 }
 
-export async function enablePrivateMode(passphrase: string): Promise<EnabledPrivateMode> {
+export async function enablePrivateMode(typed: string): Promise<EnabledPrivateMode> {
+  // Another device's keyboard may write its accents in another form.
+  const passphrase = typed.normalize("NFC");
   const { encKey, salt } = await deriveSignInKeys(passphrase);
   const codes = generateRecoveryCodes();
   const request = {

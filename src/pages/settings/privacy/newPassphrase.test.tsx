@@ -3,16 +3,23 @@ import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
+import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import { fromBase64 } from "../../../lib/crypto/encoding.ts";
 import { loadConversation } from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
 import { EncryptionModeSelector } from "./EncryptionModeSelector.tsx";
 import { enablePrivateMode } from "./enablePrivateMode.ts";
 
+/** As keyboards write it that give each accent a sign of its own. */
+const PARTED = "mật khẩu của tôi".normalize("NFD");
+
 const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 
-test("a new passphrase takes the conversations over without ever making them readable", async () => {
+test("a new passphrase takes the conversations over without ever making them readable, whatever keyboard writes it", async () => {
   const { cloud, requests } = await startTestService();
-  await enablePrivateMode("the old passphrase");
+  await enablePrivateMode(PARTED.normalize("NFC"));
   await saveChatConversation({ conversationId: "a", messages: [{ role: "user", content: "Geese" }] });
   renderPage(<EncryptionModeSelector />);
   const countReadable = () =>
@@ -25,16 +32,18 @@ test("a new passphrase takes the conversations over without ever making them rea
   expect(countReadable()).toBe(0);
 
   await userEvent.click(screen.getByRole("radio", { name: /^Private/ }));
-  await userEvent.type(await screen.findByLabelText(/^Passphrase/), "the new passphrase");
-  await userEvent.type(screen.getByLabelText(/^Confirm/), "the new passphrase");
+  await userEvent.type(await screen.findByLabelText(/^Passphrase/), PARTED);
+  await userEvent.type(screen.getByLabelText(/^Confirm/), PARTED);
   await press("Enable Private mode");
   await userEvent.click(await screen.findByLabelText("I've saved my recovery codes"));
   await press("Done");
   await press("Open with that passphrase");
-  await userEvent.type(await screen.findByLabelText("Earlier passphrase"), "the old passphrase");
+  await userEvent.type(await screen.findByLabelText("Earlier passphrase"), PARTED);
   await press("Open them");
   await waitFor(() => expect(screen.queryByText(/still encrypted/)).toBeNull());
   expect((await loadConversation("a")).messages[0]?.content).toBe("Geese");
   expect(countReadable()).toBe(0);
+  const salt = fromBase64(authStore.getState().user?.encryption_salt ?? "");
+  expect((await deriveSignInKeys(PARTED.normalize("NFC"), salt)).encKey).toEqual(getEncryptionKey());
   expect(requests).not.toContain("PATCH /v1/sync/conversations");
 });
