@@ -21,6 +21,7 @@ import {
   createSearch,
   createTimeLimit,
   escapeRegExp,
+  writeLetters,
 } from "./userPatterns.ts";
 
 /** The kind under which findings of the administrator's own patterns and deny list are booked. */
@@ -45,9 +46,13 @@ function compileCustomPatterns(patterns: readonly CustomPattern[]): CustomRule[]
   });
 }
 
+/** A Mac's file names and many PDFs hold letters and their accents apart. */
+const writeTerm = (term: string): string =>
+  [...new Set([term.normalize("NFC"), term.normalize("NFD")])].map(writeLetters).join("|");
+
 const compileTerm = (term: string): CustomRule => ({
   rule: { id: "deny_list", label: "Deny list" },
-  find: createSearch({ source: escapeRegExp(term), flags: "giu", isOwn: true }),
+  find: createSearch({ source: writeTerm(term), flags: "giu", isOwn: true }),
 });
 
 export const compileRules = ({ customPatterns, customDenylist }: DlpProfile) => [

@@ -107,6 +107,12 @@ describe("data-loss prevention", () => {
       "😀 c++ (V2) é1",
       "😀 [REDACTED] [REDACTED]",
     ],
+    [
+      "a term in all its spellings",
+      { customDenylist: ["Müller", "Straße", "İzmir"] },
+      "mu\u0308ller STRASSE izmir",
+      "[REDACTED] [REDACTED] [REDACTED]",
+    ],
     ["the custom tier switched off", { tiers: ["regex"], customDenylist: ["plan"] }, "the plan", "the plan"],
     [
       "a pattern that would backtrack for ever",

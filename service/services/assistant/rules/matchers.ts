@@ -7,8 +7,8 @@ import {
   compilePattern,
   createSearch,
   createTimeLimit,
-  escapeRegExp,
   type FindSpans,
+  writeLetters,
 } from "../../userPatterns.ts";
 import { keywordsOf } from "./topics.ts";
 
@@ -41,12 +41,6 @@ const IS_LETTER = new RegExp(LETTER, "v");
 const KOREAN_PARTICLES =
   "(?:께서|에게서|에게|에서|으로|부터|까지|한테|이나|이랑|은|는|이|가|을|를|에|의|와|과|도|로|만|께|씨|님|아|야|랑)*";
 const [ARABIC_PREFIXES, HEBREW_PREFIXES] = ["[وف]?[بلك]?(?:ال)?", "ו?[הבלכמש]?"];
-
-/** "izmir" is "İzmir", and "STRASSE" is "Straße": ignoring case alone tells these apart. */
-const writeLetters = (text: string): string =>
-  escapeRegExp(text)
-    .replace(/[iıİ]/gi, "[iıİ]\\u0307?")
-    .replace(/ss|[ßẞ]/gi, "(?:ss|[ßẞ])");
 
 /** A phrase means whole words. One that ends in a sign, as the beginnings of keys do, stands for what begins with it. */
 function writePhrase(phrase: string): string {
