@@ -6,6 +6,7 @@ import { createHmac, randomUUID } from "node:crypto";
 import { cutText } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createAccounts } from "../accounts.ts";
 import { createEncryption } from "../encryption.ts";
 import { createConversations } from "./conversations.ts";
 import type { PlainMessage } from "./readable.ts";
@@ -29,6 +30,7 @@ const wordsOf = ({ role, content }: PlainMessage) => `${role} ${content.replace(
 
 export function createProgramTurns({ now, use }: ServiceContext) {
   const [conversations, encryption] = [use(createConversations), use(createEncryption)];
+  const accounts = use(createAccounts);
   const secret = encryption.deriveSecret("programs' conversations");
 
   function findId(accountId: string, messages: readonly PlainMessage[]): string {
@@ -41,6 +43,8 @@ export function createProgramTurns({ now, use }: ServiceContext) {
     const { accountId, program, vendor, model, answer } = turn;
     // A call of a tool alone comes back with the next request.
     if (!answer.trim()) return;
+    // Switched on since the question came: from then on the service may hold no word.
+    if (accounts.get(accountId).encryption_mode === "private") return;
     const at = isoDate(now());
     const told = { role: "assistant", content: answer, timestamp: at, vendor, model } as const;
     const sent = [...turn.messages.filter(({ content }) => content.trim()), told];

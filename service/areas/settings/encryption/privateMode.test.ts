@@ -1,5 +1,6 @@
 /** What the service can still read of a conversation in Private mode, with all of its own keys. */
 import { expect, test } from "vitest";
+import { createProgramTurns } from "../../../services/conversations/programTurns.ts";
 import { createEncryption } from "../../../services/encryption.ts";
 import { newProof } from "../../../testing/testCloud.ts";
 import { attachment, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -65,7 +66,7 @@ test("a conversation that goes on in Private mode leaves no word, in any mode of
   }
 });
 
-test("a browser that has missed the switch leaves nothing of a long conversation", async () => {
+test("a browser and a program that have missed the switch leave nothing readable", async () => {
   const user = await scene.newUser();
   await user.post("/v1/user/encryption/enable", {
     encryption_salt: newProof().argon2Salt,
@@ -73,5 +74,9 @@ test("a browser that has missed the switch leaves nothing of a long conversation
   });
   const blob = JSON.stringify({ messages: [{ role: "user", content: `${WORD} `.repeat(100_000) }] });
   expect((await user.post("/v1/sync/upload", { tool: "dw-web", encrypted: false, blob })).status).toBe(409);
+  const question = { role: "user", content: "Hi" } as const;
+  const turn = { accountId: user.id, program: "Editor", messages: [question], answer: "Hello" };
+  scene.cloud.use(createProgramTurns)(turn);
+  expect((await user.get("/v1/sync/delta?since=0")).body.conversations).toEqual([]);
   expect(scene.cloud.db.prepare("SELECT count(*) FROM conversation_pieces").pluck().get()).toBe(0);
 });
