@@ -425,6 +425,24 @@ describe("the import", () => {
     expect(await storedTitles()).toEqual(["Rain"]);
   });
 
+  it("brings an export's other memories along when one can't be read", async () => {
+    const memory = { scope_type: "individual", status: "active" };
+    const blob = JSON.stringify({ messages: [{ role: "user", content: "Which oil?" }] });
+    renderPage(<Import />);
+    await drop({
+      account: {},
+      conversations: [{ id: "x", tool: "dw-web", title: "Oil", encrypted: false, blob }],
+      memories: [
+        { ...memory, id: "1", body: "I have a dog." },
+        { ...memory, id: "2", body: "I have a cat.", said_at: "yesterday" },
+        { ...memory, id: "3", body: "I have a boat." },
+      ],
+    });
+    await press("Add to my history");
+    await screen.findByText("2 memories came along.");
+    screen.getByText(/^1 couldn't be added/);
+  });
+
   it("brings nothing of an export into the account of whoever signs in before it is done", async () => {
     const arrive = service.hold("POST /v1/sync/uploads");
     renderPage(<Import />);

@@ -4,6 +4,7 @@ import type { memoryApi } from "#common/api/memory.ts";
 import type { Project } from "#common/api/projects.ts";
 import { asRecord, isRecord } from "#common/normalise.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
+import { failureStatus } from "../../../lib/api/errors.ts";
 import type { ExportedProjects } from "./exportedProjects.ts";
 
 const call = clientFor<typeof memoryApi>();
@@ -21,6 +22,8 @@ export interface ExportedMemories {
 
 const SENT_AT_ONCE = 25;
 const MOST_EARLIER = 20;
+/** How the service answers what it can't take, whoever asks again. */
+const UNREADABLE = [400, 413, 422];
 const STATUSES = ["active", "expired", "tombstoned"] as const;
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
@@ -84,13 +87,21 @@ export async function* bringMemories(
   projects: ReadonlyMap<string, Pick<Project, "id">>,
   attempt: <Reply>(send: () => Promise<Reply>) => Promise<Reply>,
 ): AsyncGenerator<BroughtMemories> {
-  const waiting = memories.toReversed();
-  while (waiting.length > 0) {
-    const group = waiting.splice(0, SENT_AT_ONCE).map(({ projectScope, ...memory }) => ({
-      ...memory,
-      // One whose project could not be brought is refused there, and counts as that.
-      ...(projectScope && { project_id: projects.get(projectScope)?.id ?? projectScope }),
-    }));
-    yield await attempt(() => call("POST /v1/tesk/memory/imports", { body: { memories: group } }));
-  }
+  const all = memories.toReversed().map(({ projectScope, ...memory }) => ({
+    ...memory,
+    // One whose project could not be brought is refused there, and counts as that.
+    ...(projectScope && { project_id: projects.get(projectScope)?.id ?? projectScope }),
+  }));
+  const waiting: ExportedMemory[][] = [];
+  while (all.length > 0) waiting.push(all.splice(0, SENT_AT_ONCE));
+  for (let group = waiting.shift(); group; group = waiting.shift())
+    try {
+      const body = { memories: group };
+      yield await attempt(() => call("POST /v1/tesk/memory/imports", { body }));
+    } catch (failure) {
+      if (!UNREADABLE.includes(failureStatus(failure) ?? 0)) throw failure;
+      // A single one, or the size of all, must not keep the others out.
+      const half = Math.ceil(group.length / 2);
+      if (group.length > 1) waiting.unshift(group.slice(0, half), group.slice(half));
+    }
 }
