@@ -35,11 +35,13 @@ test("what the window asks of the web stands in the list of what left this compu
   expect(heard).toContain("system.traceEntryAdded");
 });
 
-test("an answer ends with the page that would have shown it", async () => {
+test("an answer ends with the page that would have shown it, and with the application", async () => {
   const { shell, group } = start();
   const window = shell.openWindow();
   group.attachWindow?.(window);
-  const answer = group.liveAnswers.run("t", () => new Promise(() => {}));
-  window.fireWindow("page-gone");
-  await expect(answer).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
+  for (const end of [() => window.fireWindow("page-gone"), () => group.stop?.()]) {
+    const answer = group.liveAnswers.run("t", () => new Promise(() => {}));
+    end();
+    await expect(answer).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
+  }
 });

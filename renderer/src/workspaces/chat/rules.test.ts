@@ -90,6 +90,8 @@ test("tells expected and actual costs", () => {
     ({ status: "ready", estimate: localCostEstimate({ prompt: "ab", model }) }) as const;
   expect(estimateText(ready(priced)).text).toBe("1 in + up to 1,024 out - <$0.0001 to $0.0061");
   expect(estimateText(ready(null)).text).toBe("1 in + up to 1,024 out - cost unknown");
+  const small = { contextWindow: 100, ...(priced as object) } as never;
+  expect(localCostEstimate({ prompt: "a".repeat(4_000), model: small }).input_tokens).toBe(100);
   expect(estimateShortParts(ready(null))).toEqual({ words: "Expected 1 tokens" });
   expect([0.005, 0.01, null, "", "x"].map(usdText)).toEqual([
     "$0.0050",

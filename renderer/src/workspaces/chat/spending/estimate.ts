@@ -92,7 +92,12 @@ export function localCostEstimate({
   const answers = ANSWERS[strategy];
   const maxOutputTokens = 1_024 * answers;
   const characters = earlier.reduce((sum, { content }) => sum + content.length, prompt.length);
-  const inputTokens = Math.ceil(characters / CHARACTERS_PER_TOKEN) * answers;
+  // Of a longer chat, the model gets as much as it can read.
+  const readTokens = Math.min(
+    Math.ceil(characters / CHARACTERS_PER_TOKEN),
+    model?.contextWindow ?? Number.POSITIVE_INFINITY,
+  );
+  const inputTokens = readTokens * answers;
   const contextTokens = contextEnabled ? (CONTEXT_CHARACTERS / CHARACTERS_PER_TOKEN) * answers : 0;
   const { inputPerMillion = Number.NaN, outputPerMillion = Number.NaN } =
     (!model?.free && model?.pricing) || {};
