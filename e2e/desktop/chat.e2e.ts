@@ -66,6 +66,10 @@ test("an answer as long as a book shows, and the wire view opens from the compos
     await expect(page.getByText(/The end\.$/)).toBeInViewport({ timeout: 200 });
   }).toPass();
 
+  await windowComposer(page).fill(`Shorten this: ${"A long line of the letter. ".repeat(800)}`);
+  await page.keyboard.press("Enter");
+  await expect(page.getByText(/^v · m$/i).last()).toBeInViewport();
+
   await windowComposer(page).fill("Write to mara@harbour.example");
   await page.keyboard.press("Alt+x");
   await expect(page.getByText("Write to [REDACTED:email]")).toBeVisible();

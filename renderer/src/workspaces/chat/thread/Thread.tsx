@@ -70,6 +70,9 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
   );
 });
 
+/** Of the view's height. Of a longer question, such as a pasted text, the end stays in sight with the answer below. */
+const LONGEST_QUESTION = 0.4;
+
 /**
  * Whoever asks sees the question, and then its answer from the beginning: as the answer grows, the question moves up
  * to the edge and stays there. Who scrolls while they read is left alone until the next question.
@@ -79,10 +82,12 @@ function useQuestionInView(scroller: RefObject<HTMLDivElement | null>): () => vo
   const asked = useChat((state) => state.thread.findLast(({ role }) => role !== "assistant")?.id);
   const isLeftAlone = useRef(false);
   const show = useCallback(() => {
-    if (isLeftAlone.current) return;
-    [...(scroller.current?.querySelectorAll(".thread__part :is(.turn--you, [role='separator'])") ?? [])]
-      .at(-1)
-      ?.scrollIntoView?.({ block: "start" });
+    const { current: view } = scroller;
+    if (isLeftAlone.current || !view) return;
+    const question = [...view.querySelectorAll(".thread__part :is(.turn--you, [role='separator'])")].at(-1);
+    const room = view.clientHeight * LONGEST_QUESTION;
+    if (!question || question.clientHeight <= room) question?.scrollIntoView?.({ block: "start" });
+    else view.scrollTop += question.getBoundingClientRect().bottom - view.getBoundingClientRect().top - room;
   }, [scroller]);
 
   useEffect(() => {
