@@ -82,10 +82,14 @@ export function deriveSecretFromDeviceSeed(seedHex: string, context: string): st
   });
 }
 
+const RECOVERY_ID = "identity:";
+/** Whether a recovery phrase opens what has a key for this recipient. */
+export const isRecoveryId = (recipientId: string): boolean => recipientId.startsWith(RECOVERY_ID);
+
 /** From the identity's signing key, whose first half is the seed that the 24 words encode. */
 export function recoveryKeysFromIdentity(publicKey: string, secretKey: string): RecoveryKeys {
   const seed = deriveSecretFromDeviceSeed(secretKey.slice(0, 64), RECOVERY_CONTEXT);
-  return { ...deviceKeysFromSeed(seed), id: `identity:${publicKey}` };
+  return { ...deviceKeysFromSeed(seed), id: RECOVERY_ID + publicKey };
 }
 
 // Content keys

@@ -11,6 +11,8 @@ const MESSAGES: Record<Exclude<VaultErrorCode, "ACCESS_DENIED">, string> = {
     "This vault has grown too large for that. Export the history on the Memory page, and then remove old conversations there.",
   DEVICE_KEY_MISSING: "This device’s vault key is missing from the secure credential store.",
   NOT_A_KEY_HOLDER: "This device does not hold a key for that vault.",
+  NO_RECOVERY_KEY:
+    "No recovery phrase opens this export: it is from an earlier version. Import it on a computer that had this vault when it was written, and export from there again.",
   UNWRAP_FAILED: "This device’s key could not open that vault.",
   INVALID_NAME: "A vault needs a name.",
   INVALID_KIND: "That vault kind is not supported.",

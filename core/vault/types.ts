@@ -232,6 +232,7 @@ export type VaultErrorCode =
   | "VAULT_TOO_LARGE"
   | "DEVICE_KEY_MISSING"
   | "NOT_A_KEY_HOLDER"
+  | "NO_RECOVERY_KEY"
   | "UNWRAP_FAILED"
   | "ACCESS_DENIED"
   | "INVALID_NAME"

@@ -225,6 +225,7 @@ test("after a theft the 24 words bring all back from an export, which no other w
 
   // An export from before the phrase opened them still comes back where its device is.
   await stolen.store.exportVault(vaultId, "encrypted", sealed);
+  await expect(fresh.shared.restoreExport(sealed)).rejects.toMatchObject({ code: "NO_RECOVERY_KEY" });
   await removeAll(stolen);
   expect(await stolen.shared.restoreExport(sealed)).toEqual(restored);
   expect(await stolen.titles()).toEqual(all);

@@ -7,6 +7,7 @@ import { splitJson } from "#common/imports/largeJson.ts";
 import { parseJson } from "#common/normalise.ts";
 import { wipe } from "#node/sodium.ts";
 import { mapYielding } from "#node/yielder.ts";
+import { isRecoveryId } from "../crypto.ts";
 import { VaultError } from "../errors.ts";
 import { validateBundle } from "../format.ts";
 import type { TeskConversation } from "../tesk.ts";
@@ -50,6 +51,8 @@ export function createRestoreOperation(
   async function unlock(head: VaultHead, recovery: () => Promise<RecoveryKeys>): Promise<Buffer> {
     const own = await device.keys();
     const isOwn = head.wrappedKeys.some(({ recipientId }) => recipientId === own.id);
+    if (!isOwn && !head.wrappedKeys.some(({ recipientId }) => isRecoveryId(recipientId)))
+      throw new VaultError("NO_RECOVERY_KEY");
     return access.unlock(head, isOwn ? own : await recovery()).contentKey;
   }
 
