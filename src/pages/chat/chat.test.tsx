@@ -1001,6 +1001,20 @@ describe("when a turn does not go well", () => {
     await waitFor(() => expect(listAsked()).toEqual(["anthropic", "openai"]));
   });
 
+  test("no blocked vendor is offered in place of a picked one that is down", async () => {
+    chat.addVendorKeys("anthropic", "mistral");
+    await chat.account.post("/v1/account/preferences", { blocked_vendors: ["openai"] });
+    chat.open();
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await press(/^Model:/);
+    await press(/^Claude Opus 5.5/);
+    chat.vendors.answerNext({ status: 503 });
+    await chat.ask("Question");
+    expect((await screen.findByRole("button", { name: /^Ask / })).textContent).toMatch(/^Ask Mistral/);
+  });
+
   test("of a chat with hundreds of messages the newest are drawn, and the others at a press", async () => {
     const messages = Array.from({ length: 350 }, (_, at) => ({
       role: at % 2 ? "assistant" : "user",

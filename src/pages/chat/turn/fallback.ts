@@ -70,8 +70,9 @@ export function findOther(turn: Turn): ModelPin | undefined {
   const vendor = vendorOfPin(findPicked(turn));
   // Whoever has picked a model on this computer may do so to keep the conversation here.
   if (!vendor || vendor === "ollama") return undefined;
-  const { models = [] } = turn.page.getState().catalog ?? {};
-  const others = models.filter((model) => model.vendor !== vendor);
+  const { catalog, account } = turn.page.getState();
+  const refused = [vendor, ...(account?.blocked_vendors ?? [])];
+  const others = (catalog?.models ?? []).filter((model) => !refused.includes(model.vendor));
   return choosePanel(others, 1)[0];
 }
 
