@@ -59,27 +59,28 @@ async function start(options: Partial<PrivateModeOptions> = {}) {
   return { provider, keyring, store, ask };
 }
 
+const ENGLISH = { sentence: "The wall is made of granite. ", mostCharacters: 400_000 };
+const CHINESE = { sentence: "这面墙是用花岗岩砌成的。", mostCharacters: 100_000 };
 test.each([
-  { language: "English", sentence: "The wall is made of granite. ", mostCharacters: 400_000 },
-  { language: "Chinese", sentence: "这面墙是用花岗岩砌成的。", mostCharacters: 100_000 },
-])(
-  "of a long chat in $language, what the model can read goes along",
-  async ({ sentence, mostCharacters }) => {
-    const { provider } = await start();
-    // It reads 131,072 tokens.
-    await provider.setProviderChoice({ vendor: "cerebras", model: "gpt-oss-120b" });
-    const messages = Array.from({ length: 30 }, (_, at) => ({
-      role: at % 2 ? ("assistant" as const) : ("user" as const),
-      content: `${at}: ${sentence.repeat(1_000)}`,
-    }));
-    await provider.dispatch({ question: "And the gate?", messages });
-    const turns = vendors.questions.at(-1)?.turns ?? [];
-    expect(turns.at(-1)?.content).toContain("And the gate?");
-    expect(turns.at(-2)?.content).toMatch(/^29:/);
-    expect(turns[0]?.role).toBe("user");
-    expect(turns.map(({ content }) => content).join("").length).toBeLessThan(mostCharacters);
-  },
-);
+  // It reads 131,072 tokens.
+  { vendor: "cerebras", model: "gpt-oss-120b", ...ENGLISH },
+  { vendor: "cerebras", model: "gpt-oss-120b", ...CHINESE },
+  // Only its vendor's list says what it reads, and has not arrived yet.
+  { vendor: "mistral", model: "mistral-small-latest", ...ENGLISH },
+])("of a long chat, what $model can read goes along", async ({ vendor, model, sentence, mostCharacters }) => {
+  const { provider } = await start();
+  await provider.setProviderChoice({ vendor, model });
+  const messages = Array.from({ length: 30 }, (_, at) => ({
+    role: at % 2 ? ("assistant" as const) : ("user" as const),
+    content: `${at}: ${sentence.repeat(1_000)}`,
+  }));
+  await provider.dispatch({ question: "And the gate?", messages });
+  const turns = vendors.questions.at(-1)?.turns ?? [];
+  expect(turns.at(-1)?.content).toContain("And the gate?");
+  expect(turns.at(-2)?.content).toMatch(/^29:/);
+  expect(turns[0]?.role).toBe("user");
+  expect(turns.map(({ content }) => content).join("").length).toBeLessThan(mostCharacters);
+});
 
 test("a model on this computer answers offline, without a key or a choice, and costs nothing", async () => {
   // It may first have to be loaded, for longer than a vendor is waited for.

@@ -8,6 +8,9 @@ import type { Message } from "./messages.ts";
 /** What an answer is reckoned at. */
 export const OUTPUT_TOKENS = 1_024;
 
+/** What nearly all chat models read. It holds for one that nobody has described yet. */
+const USUAL_WINDOW = 128_000;
+
 /** Tokens are estimated for English text. Code and many languages have more of them. */
 const SURELY_READ = 0.75;
 
@@ -53,8 +56,7 @@ export function keepReadable(
   messages: readonly Message[],
   { texts, maxTokens }: { texts: readonly string[]; maxTokens?: number | undefined },
 ): readonly Message[] {
-  const contextWindow = contextWindowOf(model);
-  if (!contextWindow) return messages;
+  const contextWindow = contextWindowOf(model) ?? USUAL_WINDOW;
   const taken = texts.reduce((sum, text) => sum + countTokens(text), 0);
   const maxMessageTokens = readableTokens(contextWindow, maxTokens) - taken;
   return fitMessages(messages, { maxMessages: messages.length, maxMessageTokens });
