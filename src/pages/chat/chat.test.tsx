@@ -9,7 +9,7 @@ import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
 import { clearEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
-import { listOutbox, openOutboxEntry } from "../../lib/history/outbox.ts";
+import { listOutbox, openOutboxEntry, putInOutbox } from "../../lib/history/outbox.ts";
 import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
@@ -900,6 +900,23 @@ describe("when a turn does not go well", () => {
     await chat.user.clear(chat.box());
     await chat.ask("Other words");
     expect(contextOfLastTurn()).toEqual([]);
+  });
+
+  test("a turn of an earlier visit is saved as soon as the passphrase is entered", async () => {
+    authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
+    const key = new Uint8Array(32);
+    setEncryptionKey(key);
+    const messages = [{ role: "user", content: "Left behind" }];
+    await putInOutbox("turn", "left", { from: 0, messages, projectId: undefined });
+    await clearEncryptionKey();
+    chat.open();
+    // The page has looked for such turns.
+    await chat.ask("Another question");
+    expect((await chat.account.get("/v1/sync/conversation/left")).status).toBe(404);
+    act(() => setEncryptionKey(key));
+    await waitFor(async () =>
+      expect((await chat.account.get("/v1/sync/conversation/left")).body.encrypted).toBe(true),
+    );
   });
 
   test("saved keys that this browser can't open are asked for, and don't hold a Shared account's turn back", async () => {

@@ -5,6 +5,7 @@ import { sessionStore } from "#ui/helpers/storage.ts";
 import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { applyAnalyticsConsent } from "../../../lib/consent/applyConsent.ts";
 import { readConsent } from "../../../lib/consent/record.ts";
+import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
@@ -69,6 +70,8 @@ export function ChatController() {
   useActivePrivacy();
   useEffect(() => startOpeningLoads(page), [page]);
   useWindowEvent("online", () => void sendOutbox());
+  // What an earlier visit left may have waited for the passphrase.
+  useWindowEvent(ENCRYPTION_KEY_CHANGED, () => void sendOutbox());
   // A turn that waits for the vault ends when its dialog goes with the page.
   useEffect(() => handleCancel, [handleCancel]);
   useChatAddress();
