@@ -92,6 +92,21 @@ test("of an answer that breaks off, what was read already stays and is paid for"
   expect(usage.outputTokens).toBeGreaterThan(0);
 });
 
+test.each(["compare", "debate", "council"] as const)(
+  "of several models (%s), one that breaks off has its part in the price",
+  async (mode) => {
+    await daemon.connect("anthropic");
+    daemon.answerWith(({ protocol }) =>
+      protocol === "anthropic" ? { text: "South or ".repeat(9), ending: "break" } : { text: "North." },
+    );
+    const { client } = daemon;
+    const { result } = await client.request("ORCHESTRATE_CHAT", { prompt: "Geese?", mode });
+    const { usage, vendorSpend } = await client.request("GET_USAGE_DASHBOARD");
+    expect(vendorSpend).toHaveLength(2);
+    expect(result?.usage?.output_tokens).toBe(usage?.outputTokens);
+  },
+);
+
 test("a stopped comparison costs what its whole answers have cost too", async () => {
   await daemon.connect("anthropic");
   daemon.answerWith(({ protocol }) =>

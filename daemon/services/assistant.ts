@@ -230,8 +230,7 @@ export function createAssistant(options: {
         if (status === "running") unfinished.writer = { vendor, modelId };
       },
       // What was written of an answer is paid for, also when it was stopped or broke off.
-      onFailedCall: ({ code: _, ...call }) =>
-        (signal?.aborted || unfinished.text !== "") && call.outputTokens > 0 && book(call),
+      onFailedCall: ({ code: _, ...call }) => call.outputTokens > 0 && book(call),
       ...(system && { system }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
@@ -267,6 +266,7 @@ export function createAssistant(options: {
     );
     return {
       ...answer,
+      calls: unfinished.calls,
       ...(gone && { retired: gone.modelId }),
       content: withCutNote({ text: reveal(answer.content), cut: answer.cut }),
       destinations: candidates.map(modelOf).filter(wasAsked),
