@@ -6,6 +6,7 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { Role, Space } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createAccountPeople } from "../people.ts";
 
@@ -46,6 +47,10 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
      ON CONFLICT DO UPDATE SET sealed_key = $sealed, label = $label, updated_at = $at, account_id = $accountId`,
   );
   const deleteKey = db.prepare("DELETE FROM team_keys WHERE team_id = ? AND vendor = ?");
+  const selectGiven = db.prepare<[string], TeamVendorKey & { team_id: string }>(
+    "SELECT team_id, vendor, label, created_at, updated_at FROM team_keys WHERE account_id = ? ORDER BY rowid",
+  );
+  use(createAccountExport).add((accountId) => ({ team_keys: selectGiven.all(accountId) }));
 
   function policyColumn<Value extends object>(column: string) {
     const select = db
