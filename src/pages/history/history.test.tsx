@@ -425,13 +425,18 @@ describe("the import", () => {
     expect(await storedTitles()).toEqual(["Rain"]);
   });
 
-  it("brings an export's other memories along when one can't be read", async () => {
+  it("brings an export's other projects and memories along when one of each can't be read", async () => {
     const memory = { scope_type: "individual", status: "active" };
     const blob = JSON.stringify({ messages: [{ role: "user", content: "Which oil?" }] });
+    const project = { memory_scope_ids: [], system_prompt: "", preferred_vendors: [] };
     renderPage(<Import />);
     await drop({
       account: {},
-      conversations: [{ id: "x", tool: "dw-web", title: "Oil", encrypted: false, blob }],
+      conversations: [{ id: "x", tool: "dw-web", title: "Oil", encrypted: false, project_id: "p", blob }],
+      projects: [
+        { ...project, id: "o", memory_scope_id: "t", title: "" },
+        { ...project, id: "p", memory_scope_id: "s", title: "Shed" },
+      ],
       memories: [
         { ...memory, id: "1", body: "I have a dog." },
         { ...memory, id: "2", body: "I have a cat.", said_at: "yesterday" },
@@ -441,6 +446,10 @@ describe("the import", () => {
     await press("Add to my history");
     await screen.findByText("2 memories came along.");
     screen.getByText(/^1 couldn't be added/);
+    const { projects } = (await service.account.get("/v1/projects")).body;
+    const { id } = projects.find(({ title }: { title: string }) => title === "Shed");
+    const { hits } = (await service.account.get(`/v1/sync/search?tesk_project_id=${id}`)).body;
+    expect(hits).toMatchObject([{ title: "Oil" }]);
   });
 
   it("brings nothing of an export into the account of whoever signs in before it is done", async () => {

@@ -53,7 +53,10 @@ export async function bringProjects(
     const { id, title, system_prompt, preferred_vendors, memory_scope_id } = one;
     const known = own.find((project) => project.id === id) ?? own.find((project) => project.title === title);
     const body = { title, system_prompt, preferred_vendors: [...preferred_vendors] };
-    const project = known ?? (await attempt(() => call("POST /v1/projects", { body }))).project;
+    // One that the service refuses must not keep the others out.
+    const project =
+      known ?? (await attempt(() => call("POST /v1/projects", { body })).catch(() => undefined))?.project;
+    if (!project) continue;
     if (!known) created.push(one);
     brought.set(id, project).set(memory_scope_id, project);
   }
@@ -62,7 +65,9 @@ export async function bringProjects(
     const readable = memory_scope_ids.flatMap((scope) => brought.get(scope)?.memory_scope_id ?? []);
     const params = { id: brought.get(id)?.id ?? "" };
     if (readable.length > 0)
-      await attempt(() => call("PATCH /v1/projects/:id", { params, body: { memory_scope_ids: readable } }));
+      await attempt(() =>
+        call("PATCH /v1/projects/:id", { params, body: { memory_scope_ids: readable } }),
+      ).catch(() => {});
   }
   if (created.length > 0) void projectsStore.getState().load();
   return brought;
