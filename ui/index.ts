@@ -21,6 +21,7 @@
  *             announce (news that no element shows),
  *             isComposingKey (for whatever answers to Enter in a text field),
  *             muteLog (for earlier messages that a conversation shows),
+ *             showQuestion (scrolls a chat to a question and its answer),
  *             keepFocusNear, speakNews (both clients call them once, when they start)
  *
  * Imported by path, because each brings a library along:
@@ -62,6 +63,7 @@ export * from "./helpers/isComposingKey.ts";
 export * from "./helpers/isSafeUrl.ts";
 export * from "./helpers/keepFocusNear.ts";
 export * from "./helpers/muteLog.ts";
+export * from "./helpers/showQuestion.ts";
 export * from "./helpers/speakNews.ts";
 export * from "./helpers/storage.ts";
 export * from "./helpers/textDirection.ts";

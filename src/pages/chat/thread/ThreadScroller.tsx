@@ -1,7 +1,7 @@
 /** The scrolling column of the thread. It follows an answer only for a reader who is at its end. */
 import { ArrowDown } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { IconButton, muteLog } from "#ui/index.ts";
+import { IconButton, muteLog, showQuestion } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { useConversation, useConversationState } from "../state/context.ts";
 
@@ -62,7 +62,7 @@ export function ThreadScroller({
     if (!isNew && isFinishedAnswer(before.last)) return;
     // A finished answer is read from its question on.
     scrollToEnd(element);
-    [...element.querySelectorAll('[data-msg-role="user"]')].at(-1)?.scrollIntoView?.({ block: "start" });
+    showQuestion(element, [...element.querySelectorAll('[data-msg-role="user"]')].at(-1));
     noteScroll(element);
   }, [conversation, last, isLoading]);
 

@@ -11,7 +11,7 @@ import {
   useRef,
 } from "react";
 import { vendorLabel } from "#common/vendors.ts";
-import { AlertLine, Button, cx, muteLog, QuestionText, SvgIcon } from "#ui/index.ts";
+import { AlertLine, Button, cx, muteLog, QuestionText, SvgIcon, showQuestion } from "#ui/index.ts";
 import { AnswerText } from "../../../lib/turnTexts.tsx";
 import { destinationsOf } from "../../../trace/answerTrace.ts";
 import { countAnswered, strategyInForce, type ThreadEntry } from "../chatState.ts";
@@ -40,7 +40,7 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
   const scroller = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation brings what was said before
   useLayoutEffect(() => muteLog(scroller.current), [sessionId]);
-  const showQuestion = useQuestionInView(scroller);
+  const showLastQuestion = useQuestionInView(scroller);
   const answered = busy ? countAnswered(thread) : thread.length;
 
   return (
@@ -62,16 +62,13 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
           ))}
         </div>
       ))}
-      {busy && <Writing onWritten={showQuestion} />}
+      {busy && <Writing onWritten={showLastQuestion} />}
       {thread.slice(answered).map((entry) => (
         <Turn key={entry.id} entry={entry} onSaveArtifact={onSaveArtifact} />
       ))}
     </div>
   );
 });
-
-/** Of the view's height. Of a longer question, such as a pasted text, the end stays in sight with the answer below. */
-const LONGEST_QUESTION = 0.4;
 
 /**
  * Whoever asks sees the question, and then its answer from the beginning: as the answer grows, the question moves up
@@ -84,10 +81,10 @@ function useQuestionInView(scroller: RefObject<HTMLDivElement | null>): () => vo
   const show = useCallback(() => {
     const { current: view } = scroller;
     if (isLeftAlone.current || !view) return;
-    const question = [...view.querySelectorAll(".thread__part :is(.turn--you, [role='separator'])")].at(-1);
-    const room = view.clientHeight * LONGEST_QUESTION;
-    if (!question || question.clientHeight <= room) question?.scrollIntoView?.({ block: "start" });
-    else view.scrollTop += question.getBoundingClientRect().bottom - view.getBoundingClientRect().top - room;
+    showQuestion(
+      view,
+      [...view.querySelectorAll(".thread__part :is(.turn--you, [role='separator'])")].at(-1),
+    );
   }, [scroller]);
 
   useEffect(() => {
