@@ -63,7 +63,7 @@ test("each column that names a person is in the lists", async () => {
 const NOT_EXPORTED = `
   access_requests bucket_copies conversation_changes invitations jobs known_browsers mails notification_once_keys
   one_time_tokens outgoing_mails parental_consents passage_texts passphrase_recovery read_conversations read_messages
-  readable_turns recovery_codes second_factors sensitive_conversations space_invitations team_keys`;
+  readable_turns recovery_codes second_factors sensitive_conversations space_invitations`;
 
 test("an account's export holds what hangs on the person, or was decided not to", async () => {
   const { cloud, ada, stop } = await startSamples();

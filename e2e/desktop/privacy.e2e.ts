@@ -294,7 +294,8 @@ test("with local only, projects stay here and neither the service nor another de
   line.takeSent();
   expect(await call("projects.create", { title: "Diary" })).toMatchObject({ synced: false });
   await call("teams.create", { name: "Family", teamType: TEAM_TYPES[0] });
-  await expect(call("sync.requestPairing")).rejects.toThrow("local only");
+  const isLocalOnly = "This computer is set to local only";
+  await expect(call("sync.requestPairing")).rejects.toThrow(isLocalOnly);
   await page.reload();
   await openSettings("Privacy");
   await expect(page.getByText("Nothing leaves this computer.")).toBeVisible();
@@ -303,7 +304,8 @@ test("with local only, projects stay here and neither the service nor another de
 
   await page.getByRole("switch", { name: "Local only" }).click();
   await expect(page.getByText("This device updated.")).toBeVisible();
-  expect(await call("sync.requestPairing").catch(String)).not.toEqual(expect.stringContaining("local only"));
+  // No other device is there, which is another reason.
+  expect(String(await call("sync.requestPairing").catch(String))).not.toContain(isLocalOnly);
   expect(await call("projects.create", { title: "Shared" })).toMatchObject({ synced: true });
   expect(line.takeSent()).toContain("Shared");
 });
