@@ -8,21 +8,29 @@ import { freePort, refuseAnalytics, signIn } from "../cloudService.ts";
 import { goInside, pressAll } from "../pressAll.ts";
 import { findTwins } from "../twins.ts";
 
+/** Undefined when somebody else has taken the free port: making the data takes a while. */
+async function startSample() {
+  const port = await freePort();
+  const service = spawn(process.execPath, [join(import.meta.dirname, "../../tools/sample.mjs")], {
+    env: { ...process.env, CORVANE_CLOUD_PORT: String(port) },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const isReady = await new Promise((resolve) => {
+    service.once("exit", () => resolve(false));
+    service.stdout.on("data", (text) => String(text).includes("The sample is at") && resolve(true));
+  });
+  return isReady ? { service, origin: `http://127.0.0.1:${port}` } : undefined;
+}
+
 /** The service with the sample data of all areas, which may be deleted. */
 const test = base.extend<{ sample: string }>({
   // biome-ignore lint/correctness/noEmptyPattern: Playwright reads a fixture's needs from this pattern.
   sample: async ({}, use) => {
-    const port = await freePort();
-    const service = spawn(process.execPath, [join(import.meta.dirname, "../../tools/sample.mjs")], {
-      env: { ...process.env, CORVANE_CLOUD_PORT: String(port) },
-      stdio: ["ignore", "pipe", "inherit"],
-    });
-    await new Promise<void>((resolve) => {
-      service.stdout.on("data", (text) => String(text).includes("The sample is at") && resolve());
-    });
-    await use(`http://127.0.0.1:${port}`);
-    service.kill();
-    await once(service, "exit");
+    const started = (await startSample()) ?? (await startSample());
+    if (!started) throw new Error("The sample does not start.");
+    const { service, origin } = started;
+    await use(origin);
+    if (service.kill()) await once(service, "exit");
   },
 });
 

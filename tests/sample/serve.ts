@@ -1,6 +1,7 @@
 /// <reference types="vite/types/importMeta.d.ts" />
 /** The service on a temporary folder, with sample accounts and a local test vendor. `npm run dev:sample` starts it. */
 
+import { once } from "node:events";
 import { DAY_MS } from "#common/periods.ts";
 import { startTestVendors } from "#node/vendors/testing/testVendors.ts";
 import type { ServiceOptions } from "#service/context.ts";
@@ -64,6 +65,7 @@ export async function serveSamples({ port, webFolder }: { port: number; webFolde
   const webOrigin = `http://127.0.0.1:${port}`;
   const { cloud, stop } = await startSamples({ webOrigin, webFolder, env: process.env, log: console.log });
   const server = listen(cloud, port);
+  await once(server, "listening");
   console.log(`\nThe sample is at ${webOrigin}; its mails are at ${webOrigin}${cloud.localPath}`);
   console.log(`Sign in as ada@, ben@ or cleo@example.org with the password "${PASSWORD}".`);
   console.log(
