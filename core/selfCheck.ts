@@ -41,11 +41,15 @@ const BRIDGE_CALLS = {
   privacyResult: "privacy.getState()",
 };
 
+/** One call after another: on a busy computer, a service that has just started would answer all at once too late. */
 const BRIDGE_SCRIPT = `(async () => {
   const bridge = window.corvaneDesktop;
-  const answers = await Promise.all([${Object.values(BRIDGE_CALLS).map((call) => `bridge.${call}`)}]);
+  const answers = {};
+  ${Object.entries(BRIDGE_CALLS)
+    .map(([name, call]) => `answers.${name} = await bridge.${call};`)
+    .join("\n  ")}
   return {
-    ...Object.fromEntries(${JSON.stringify(Object.keys(BRIDGE_CALLS))}.map((name, at) => [name, answers[at]])),
+    ...answers,
     bridgeVersion: bridge.bridgeVersion,
     chatAvailable: typeof bridge.chat.send === "function",
     connectionsAvailable: typeof bridge.connections.set === "function",

@@ -64,7 +64,8 @@ for (const [way, prepare] of Object.entries(WAYS))
       expect([nonce, ready, identityCheck.revealedWordCount]).toEqual(["a nonce", true, 24]);
       const answers = Object.entries(bridgeCheck).filter(([name]) => name.endsWith("Result"));
       expect(answers).toHaveLength(14);
-      for (const [name, answer] of answers) expect(answer, name).toMatchObject({ ok: true });
+      for (const [name, answer] of answers)
+        expect(answer, `${name}: ${JSON.stringify(answer).slice(0, 300)}`).toMatchObject({ ok: true });
       for (const [name, facts] of Object.entries(pages))
         for (const [fact, holds] of Object.entries(facts as Record<string, boolean>))
           expect(holds, `${name}: ${fact}`).toBe(true);
