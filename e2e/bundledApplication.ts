@@ -1,4 +1,5 @@
 /** `application.ts` as one script: a walk starts up to three of them, and from the sources each costs three times as much. */
+import { rmSync } from "node:fs";
 import { copyFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { build } from "esbuild";
@@ -13,6 +14,7 @@ const folder = join(
 let bundled: Promise<string> | undefined;
 
 async function bundle(): Promise<string> {
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
   const { nativeDependencies } = JSON.parse(await readFile(join(root, "package.json"), "utf8"));
   await build({
     entryPoints: [join(root, "e2e/application.ts")],
