@@ -3,6 +3,7 @@
  * a trick anew passes. Texts that come in from outside (web pages, feeds, sources, tools' results, imported issues) lose
  * the passage with the trick before a model sees them; what the user writes is never touched.
  */
+import { listMatches } from "./listMatches.ts";
 
 interface Trick {
   /** Completes "A passage was held back: it …". */
@@ -73,7 +74,7 @@ function growToPassage(text: string, start: number, end: number): [start: number
 export function holdBackTricks(text: string, held: HeldPassage[]): string {
   const found = KNOWN_TRICKS.flatMap(({ name, patterns }) =>
     patterns.flatMap((pattern) =>
-      Array.from(text.matchAll(pattern), ({ 0: match, index }) => {
+      Array.from(listMatches(text, pattern), ({ 0: match, index }) => {
         const [start, end] = growToPassage(text, index, index + match.length);
         return { name, start, end };
       }),

@@ -2,6 +2,7 @@
  * Codes that open something: a card, a telephone, a door, an alarm, a safe. They are as short as a year or a price, so
  * they count only behind a word for such a code, and a word as common as "code" only beside what it opens.
  */
+import { listMatches } from "../listMatches.ts";
 import { anyOf, BEGINS, IS_WORDS, OTHER_LETTER } from "./noteWords.ts";
 
 /** Nothing else is called so. "PIN" is one in capitals; in small letters it is also part of a chip or a machine. */
@@ -68,16 +69,16 @@ const IN_FRONT = new RegExp(
 );
 
 export function* findPins(text: string) {
-  for (const { 0: code, index } of text.matchAll(IN_FRONT)) yield [index, index + code.length] as const;
+  for (const { 0: code, index } of listMatches(text, IN_FRONT)) yield [index, index + code.length] as const;
   for (const names of [PIN_IN_CAPITALS, PIN])
-    for (const { 0: name, index } of text.matchAll(names)) {
+    for (const { 0: name, index } of listMatches(text, names)) {
       const found = findBehind(text, index + name.length, BEHIND_PIN);
       if (found) yield found;
     }
 }
 
 export function* findAccessCodes(text: string) {
-  for (const { 0: name, index } of text.matchAll(CODE)) {
+  for (const { 0: name, index } of listMatches(text, CODE)) {
     const found = findBehind(text, index + name.length, BEHIND_CODE);
     if (!found) continue;
     const before = text.slice(Math.max(0, index - REACH), index).replace(/^.*[.;?!\n。]/s, "");

@@ -4,6 +4,7 @@
  * what a policy can name is a list of its own (`service/services/assistant/rules/matchers.ts`), and what the help says
  * (`common/help/articles/what-dw-redacts.md`).
  */
+import { listMatches } from "../listMatches.ts";
 import { findServiceKeys, isRealKey } from "./keyForms.ts";
 import { findListedSecrets } from "./listedSecrets.ts";
 import { findNamedSecrets } from "./namedSecrets.ts";
@@ -19,7 +20,7 @@ export interface Detector {
 }
 
 function* matches(text: string, pattern: RegExp, accepts: (match: string) => boolean = isRealKey) {
-  for (const { 0: match, index } of text.matchAll(pattern))
+  for (const { 0: match, index } of listMatches(text, pattern))
     if (accepts(match)) yield [index, index + match.length] as const;
 }
 
@@ -74,7 +75,7 @@ function endOfKeyLines(text: string, start: number): number {
 
 function* findPrivateKeys(text: string) {
   let open: [start: number, end: number][] = [];
-  for (const { 0: marker, 1: side, index } of text.matchAll(KEY_MARKER)) {
+  for (const { 0: marker, 1: side, index } of listMatches(text, KEY_MARKER)) {
     if (side === "BEGIN") open.push([index, index + marker.length]);
     else if (open[0]) {
       yield [open[0][0], index + marker.length] as const;

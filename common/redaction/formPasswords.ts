@@ -2,6 +2,7 @@
  * Passwords in the places that programs have for them: a member of JSON, a form's field, a cell of a table, the text behind the
  * picture that lets guests into a wifi. There a plain word is the secret, unless it says of what kind the secret is.
  */
+import { listMatches } from "../listMatches.ts";
 import { anyOf } from "./noteWords.ts";
 import { findInColumns } from "./separatedSecrets.ts";
 
@@ -28,7 +29,7 @@ export const isLabel = (value: string): boolean => LABEL.test(value);
 type Span = readonly [start: number, end: number];
 
 function* findValues(text: string, pattern: RegExp): Generator<Span> {
-  for (const { groups, indices } of text.matchAll(pattern)) {
+  for (const { groups, indices } of listMatches(text, pattern)) {
     const span = indices?.groups?.value;
     if (span && isSecretWord(groups?.value ?? "")) yield span;
   }
@@ -59,7 +60,7 @@ const FOR_PASSWORD = /type=["']?password|(?:name|id)=["']?[\w-]{0,40}(?:passw|pw
 const FIELD_VALUE = /\svalue=["'](?<value>[^"'<>]{3,64})["']/di;
 
 function* findInFields(text: string): Generator<Span> {
-  for (const { 0: tag, index } of text.matchAll(INPUT)) {
+  for (const { 0: tag, index } of listMatches(text, INPUT)) {
     const [start, end] = (FOR_PASSWORD.test(tag) && FIELD_VALUE.exec(tag)?.indices?.groups?.value) || [];
     if (start !== undefined && end !== undefined) yield [index + start, index + end];
   }

@@ -2,6 +2,7 @@
  * Passwords that a program has made of all signs there are, as in "password: K(LEc})u`p90\(Wt". Other detectors end at the
  * first bracket or quote, where code or a sentence would end. Hardly anything but a password looks so random.
  */
+import { listMatches } from "../listMatches.ts";
 
 /** The second group holds what only this detector knows: settings and calls that take a password. */
 const NAME =
@@ -56,11 +57,11 @@ const LINES = /^[^\n]*(?:\n[^\n]*)?/;
 
 export function* findGeneratedPasswords(text: string) {
   let done = 0;
-  for (const { index, 0: name, 2: own } of text.matchAll(NAME)) {
+  for (const { index, 0: name, 2: own } of listMatches(text, NAME)) {
     const from = Math.max(done, index + name.length);
     const [part = ""] = LINES.exec(text.slice(from, index + name.length + REACH)) ?? [];
     done = from + part.length;
-    for (const match of CANDIDATES.flatMap((pattern) => [...part.matchAll(pattern)])) {
+    for (const match of CANDIDATES.flatMap((pattern) => [...listMatches(part, pattern)])) {
       const at = match.slice(1).findIndex((value) => value !== undefined) + 1;
       const [start] = match.indices?.[at] ?? [];
       const closed = (match[at] ?? "").replace(CLOSING, "");

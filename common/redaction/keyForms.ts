@@ -4,6 +4,8 @@
  *
  * Every repetition that something must follow has an upper limit, so that the time grows with the text's length alone.
  */
+import { listMatches } from "../listMatches.ts";
+
 const FORMS = {
   // AI services
   "OpenRouter, ElevenLabs": /sk-or-v1-[0-9a-f]{64}|sk_[0-9a-f]{48}/,
@@ -91,12 +93,12 @@ const LONG_RUN = /[\w~.+/=:,%-]{21,}/g;
 
 /** Looks only at long runs of characters, one below the other: with so many forms, whole texts would take long. */
 export function* findServiceKeys(text: string) {
-  const runs = Array.from(text.matchAll(LONG_RUN), ({ 0: run, index }) => ({ run, index }));
+  const runs = Array.from(listMatches(text, LONG_RUN), ({ 0: run, index }) => ({ run, index }));
   if (runs.length === 0) return;
   const lines = runs.map(({ run }) => run).join("\n");
   for (const pattern of PATTERNS) {
     let [line, lineStart] = [0, 0];
-    for (const { 0: key, index } of lines.matchAll(pattern)) {
+    for (const { 0: key, index } of listMatches(lines, pattern)) {
       for (
         let length = runs[line]?.run.length ?? 0;
         index > lineStart + length;

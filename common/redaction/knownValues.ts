@@ -2,6 +2,7 @@
  * Hides values that were found before, also where nothing around them gives them away. An answer gets its hidden details
  * back and returns with the next question: "It is x7-Qq." holds no word that marks a password.
  */
+import { listMatches } from "../listMatches.ts";
 import { PLACEHOLDER, type Pseudonym, type Pseudonyms, replaceSpans } from "./pseudonyms.ts";
 
 const MIN_LENGTH = 6;
@@ -65,7 +66,7 @@ export function createKnownValues(): KnownValues {
       if (matches.length === 0) return text;
       const taken = new Uint8Array(text.length);
       // "PASSWORD_1" is a password of many an example, and also what a placeholder is made of.
-      for (const { 0: token, index } of text.matchAll(PLACEHOLDER))
+      for (const { 0: token, index } of listMatches(text, PLACEHOLDER))
         if (tokens.has(token)) taken.fill(1, index, index + token.length);
       const hidden = matches
         .sort((a, b) => b.end - b.start - (a.end - a.start))

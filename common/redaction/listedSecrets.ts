@@ -2,6 +2,7 @@
  * Keys that stand in a list, an array, an object or a table below their name, or some words behind it: `API_KEYS = […]`,
  * "API keys:" with a line for each service. There a value counts by itself: it is long, and chance has mixed it.
  */
+import { listMatches } from "../listMatches.ts";
 import { isSecret, isWordy } from "./namedSecrets.ts";
 import { isOtherThing } from "./separatedSecrets.ts";
 
@@ -56,10 +57,10 @@ function isKey(text: string, start: number, value: string): boolean {
 
 export function* findListedSecrets(text: string) {
   const names = NAMES.flatMap(({ reach, pattern }) =>
-    Array.from(text.matchAll(pattern), ({ index }) => ({ index, reach })),
+    Array.from(listMatches(text, pattern), ({ index }) => ({ index, reach })),
   ).sort((a, b) => a.index - b.index);
   let [next, end, reach] = [0, 0, 0];
-  for (const { 0: value, index } of text.matchAll(CANDIDATE)) {
+  for (const { 0: value, index } of listMatches(text, CANDIDATE)) {
     for (let name = names[next]; name && name.index < index; name = names[++next])
       if (name.index + name.reach >= end) [end, reach] = [name.index + name.reach, name.reach];
     if (index >= end || !isKey(text, index, value.slice(0, SHOWN))) continue;

@@ -3,6 +3,7 @@
  * Chance gives a key few kinds of digits, or none at all, so nothing is asked of its disorder. What isn't a key there is
  * code that fetches one, the name of another thing, or a sentence.
  */
+import { listMatches } from "../listMatches.ts";
 import { isRealKey } from "./keyForms.ts";
 
 const KEY_OF =
@@ -110,7 +111,7 @@ function endOf(text: string, start: number, end: number): number {
 }
 
 export function* findNamedSecrets(text: string) {
-  for (const { groups = {}, indices, index } of text.matchAll(NAMED_VALUE)) {
+  for (const { groups = {}, indices, index } of listMatches(text, NAMED_VALUE)) {
     const { name = "", between = "" } = groups;
     const [start = 0, valueEnd = 0] = indices?.groups?.value ?? [];
     const end = endOf(text, start, valueEnd);

@@ -2,6 +2,7 @@
  * Passwords as people write them into notes: in many languages, in bold, in a table, or with what they are for.
  * So much else stands behind such words that only a value with a digit or a special sign counts.
  */
+import { listMatches } from "../listMatches.ts";
 import { isLongAndRandom } from "./namedSecrets.ts";
 import { anyOf, IS_WORDS, OTHER_LETTER, PREPOSITIONS } from "./noteWords.ts";
 
@@ -102,7 +103,7 @@ function looksLikeLogin(name: string, between: string, value: string): boolean {
 }
 
 export function* findLogins(text: string) {
-  for (const { groups = {}, indices } of text.matchAll(LOGIN)) {
+  for (const { groups = {}, indices } of listMatches(text, LOGIN)) {
     const { name = "", between = "", value = "" } = groups;
     const [start] = indices?.groups?.value ?? [];
     if (start === undefined || NO_PASSWORD.test(value)) continue;
@@ -111,7 +112,7 @@ export function* findLogins(text: string) {
 }
 
 function* findInOtherScripts(text: string) {
-  for (const { groups = {}, indices } of text.matchAll(FOREIGN)) {
+  for (const { groups = {}, indices } of listMatches(text, FOREIGN)) {
     const { named, word, value = named ?? word ?? "" } = groups;
     const { groups: places } = indices ?? {};
     const [start] = places?.value ?? places?.named ?? places?.word ?? [];
@@ -137,7 +138,7 @@ function matchAt(text: string, index: number) {
 /** Only behind a name is the whole pattern tried: at each letter of a text that would take long. */
 function* matchNoted(text: string) {
   let done = 0;
-  for (const { 1: short, index } of text.matchAll(NAME)) {
+  for (const { 1: short, index } of listMatches(text, NAME)) {
     const isOther = (short ? /[\w.-]/ : /[\d_.]/).test(text.charAt(index - 1));
     if (index < done || isOther) continue;
     const match = matchAt(text, index);
@@ -192,11 +193,11 @@ const NAME_AND_YEAR = /^\p{Lu}\p{Ll}{2,20}\d{2,6}$/u;
  */
 export function* findAnsweredPasswords(text: string) {
   let done = 0;
-  for (const { index, 0: name } of text.matchAll(ASKED)) {
+  for (const { index, 0: name } of listMatches(text, ASKED)) {
     const from = Math.max(done, index + name.length);
     const part = text.slice(from, index + name.length + REACH);
     done = from + part.length;
-    for (const { 0: value, index: at } of part.matchAll(WORD)) {
+    for (const { 0: value, index: at } of listMatches(part, WORD)) {
       const isRandom = /^(?=.*\d)(?=.*[a-z].*[A-Z])[A-Za-z\d]+$/.test(value) && isLongAndRandom(value);
       if (!isRandom && !WITH_SIGN.test(value) && !NAME_AND_YEAR.test(value)) continue;
       if (!NO_PASSWORD.test(value) && !NUMBERED.test(value))
@@ -210,5 +211,5 @@ const PHRASE =
   /(?:(?:[Ss]eed|[Rr]ecovery|[Bb]ackup|[Ss]ecret|[Ww]allet)[ -](?:phrase|words)|[Mm]nemonic|[Ss]eed)(?: is)?[:=\s]{1,4}((?:[a-z]{3,8}[ ,\n]{1,3}){11,23}[a-z]{3,8})\b/dg;
 
 export function* findRecoveryPhrases(text: string) {
-  for (const { indices } of text.matchAll(PHRASE)) if (indices?.[1]) yield indices[1];
+  for (const { indices } of listMatches(text, PHRASE)) if (indices?.[1]) yield indices[1];
 }

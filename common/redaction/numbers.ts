@@ -1,4 +1,5 @@
 /** Card and account numbers, which carry a check of their own. */
+import { listMatches } from "../listMatches.ts";
 
 /**
  * How the cards' numbers begin, and how long they are. Order numbers, book numbers and times since 1970 pass the check
@@ -80,16 +81,16 @@ const BROKEN =
   /(?<![\w.]|\d[ \t]{0,4}\r?\n[ \t]{0,4})\d{4}(?:(?:[ -]|[ \t]{0,4}\r?\n[ \t>]{0,4})?\d{4}){3}(?![\w]|\.\d|[ \t]{0,4}\r?\n[ \t]{0,4}\d)/g;
 
 export function* findCards(text: string) {
-  for (const { 0: written, index } of text.matchAll(BROKEN)) {
+  for (const { 0: written, index } of listMatches(text, BROKEN)) {
     const digits = written.replace(/\D/g, "");
     if (written.includes("\n") && cardsIn(digits, 0, digits.length).length > 0)
       yield [index, index + written.length] as const;
   }
-  for (const { 0: written, index } of text.matchAll(OTHERWISE_PARTED)) {
+  for (const { 0: written, index } of listMatches(text, OTHERWISE_PARTED)) {
     const digits = written.replace(/\D/g, "");
     if (cardsIn(digits, 0, digits.length).length > 0) yield [index, index + written.length] as const;
   }
-  for (const { 0: run, index } of text.matchAll(/\d(?:[ -]?\d){12,}/g))
+  for (const { 0: run, index } of listMatches(text, /\d(?:[ -]?\d){12,}/g))
     yield* cardsIn(text, index, index + run.length);
 }
 
@@ -112,7 +113,7 @@ const REST = new Map(
 
 /** With or without blanks or hyphens between its groups. */
 export function* findIbans(text: string) {
-  for (const { 0: opening, index } of text.matchAll(IBAN_START)) {
+  for (const { 0: opening, index } of listMatches(text, IBAN_START)) {
     const rest = REST.get(IBAN_LENGTHS.get(opening.slice(0, 2).toUpperCase()) ?? 0);
     if (!rest) continue;
     rest.lastIndex = index + opening.length;

@@ -1,4 +1,5 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
+import { listMatches } from "../listMatches.ts";
 import type { Detector } from "./detectors.ts";
 import { findPasswordsInPlaces, isLabel } from "./formPasswords.ts";
 import { findGeneratedPasswords } from "./generatedPasswords.ts";
@@ -83,7 +84,7 @@ function isSecretWord(text: string, start: number, groups: Record<string, string
 const VALUES = ["bare", "nested", "escaped", "double", "single"];
 
 function* findAssigned(text: string, takesPlainWords: boolean) {
-  for (const { groups = {}, indices, index } of text.matchAll(ASSIGNMENT)) {
+  for (const { groups = {}, indices, index } of listMatches(text, ASSIGNMENT)) {
     const { name = "", operator, bare } = groups;
     const kind = VALUES.find((one) => groups[one] !== undefined) ?? "bare";
     const [span, value = ""] = [indices?.groups?.[kind], groups[kind]];
@@ -108,7 +109,7 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
 }
 
 function* findCaptured(text: string, pattern: RegExp) {
-  for (const { 1: value = "", indices } of text.matchAll(pattern))
+  for (const { 1: value = "", indices } of listMatches(text, pattern))
     if (indices?.[1] && !STAND_IN.test(value)) yield indices[1];
 }
 

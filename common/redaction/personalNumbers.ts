@@ -2,6 +2,7 @@
  * Numbers that a country or a bank gives a person. They look like any other number, so most count only behind a
  * word that names them; with that word also a mistyped one counts, and no check digit is asked for.
  */
+import { listMatches } from "../listMatches.ts";
 import { findAccessCodes, findPins } from "./accessCodes.ts";
 import type { Detector } from "./detectors.ts";
 import { anyOf, BEGINS, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
@@ -49,7 +50,7 @@ const findsAfter = (
     );
   return detector(label, function* (text) {
     for (const pattern of patterns)
-      for (const { indices } of text.matchAll(pattern)) if (indices?.[1]) yield indices[1];
+      for (const { indices } of listMatches(text, pattern)) if (indices?.[1]) yield indices[1];
   });
 };
 
@@ -101,7 +102,7 @@ export const ACCESS_CODES: readonly Detector[] = [
 
 export const PERSONAL_NUMBERS: readonly Detector[] = [
   detector("Phone number", function* (text) {
-    for (const { 0: match, index } of text.matchAll(PHONE))
+    for (const { 0: match, index } of listMatches(text, PHONE))
       if (AFTER_PHONE.test(text.slice(Math.max(0, index - AROUND), index)))
         yield [index, index + match.length];
   }),
@@ -141,6 +142,6 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
   ),
   findsAfter("ID number", ID_WORDS, ID_VALUE, OTHER_ID_WORDS),
   detector("ID number", function* (text) {
-    for (const { 0: match, index } of text.matchAll(MARKED_ID)) yield [index, index + match.length];
+    for (const { 0: match, index } of listMatches(text, MARKED_ID)) yield [index, index + match.length];
   }),
 ];

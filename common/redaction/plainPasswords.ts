@@ -3,6 +3,7 @@
  * place, "oublié" or "trop court", is nearly always one of a few words, so these are listed by language.
  */
 
+import { listMatches } from "../listMatches.ts";
 import { MARKS, OTHER_NAMES } from "./notedPasswords.ts";
 import { anyOf, IS_WORDS } from "./noteWords.ts";
 
@@ -218,7 +219,7 @@ const STATEMENTS = LANGUAGES.map(
 );
 
 function* findStatedWords(text: string) {
-  for (const { index } of text.matchAll(NAME))
+  for (const { index } of listMatches(text, NAME))
     for (const { pattern, remark } of STATEMENTS) {
       pattern.lastIndex = index;
       const { groups = {}, indices } = pattern.exec(text) ?? {};
@@ -244,7 +245,7 @@ export const isRemark = (word: string): boolean => REMARK.test(word);
 
 /** Digits or letters alone, as English passwords are found behind "password is". */
 export function* findPlainPasswords(text: string) {
-  for (const { groups = {}, indices } of text.matchAll(PLAIN)) {
+  for (const { groups = {}, indices } of listMatches(text, PLAIN)) {
     const span = indices?.groups?.digits ?? indices?.groups?.word;
     if (span && !REMARK.test(groups.word ?? "")) yield span;
   }
@@ -260,6 +261,6 @@ const PASSPHRASE = new RegExp(
 );
 
 export function* findPassphrases(text: string) {
-  for (const { indices } of text.matchAll(PASSPHRASE))
+  for (const { indices } of listMatches(text, PASSPHRASE))
     if (indices?.groups?.phrase) yield indices.groups.phrase;
 }

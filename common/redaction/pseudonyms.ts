@@ -2,6 +2,7 @@
  * Takes personal details and credentials out of what a model vendor sees, and puts them back into the answer.
  * Each value gets a name of its own, so that a model can still tell one address from another.
  */
+import { listMatches } from "../listMatches.ts";
 import type { RedactionMode } from "../vocabulary.ts";
 import { DETECTORS, type Detector, SECRETS } from "./detectors.ts";
 import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "./passwords.ts";
@@ -164,7 +165,7 @@ export function createPseudonyms(
     nameFor,
     reveal: (text) => text.replace(PLACEHOLDER, (token) => byToken.get(token) ?? token),
     reserve: (text) => {
-      for (const [token] of text.matchAll(PLACEHOLDER)) reserved.add(token);
+      for (const [token] of listMatches(text, PLACEHOLDER)) reserved.add(token);
     },
     resume(earlier) {
       if (!earlier) usedNumbers = 1_000 + Math.floor(Math.random() * 1_000_000);

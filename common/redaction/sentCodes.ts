@@ -2,6 +2,7 @@
  * Codes that nothing names as what they are: those that banks and sites send ("Your code is …"), what is typed at a door, and a
  * card's security code behind its date.
  */
+import { listMatches } from "../listMatches.ts";
 import { anyOf } from "./noteWords.ts";
 
 const CODE = String.raw`(?:[\p{L}-]{0,20}code|código|codice|kod|код|pin|otp|m?tan|puk)`;
@@ -64,7 +65,7 @@ const PATTERNS: readonly RegExp[] = [
 
 export function* findSentCodes(text: string) {
   for (const pattern of PATTERNS)
-    for (const { groups = {}, indices } of text.matchAll(pattern)) {
+    for (const { groups = {}, indices } of listMatches(text, pattern)) {
       const span = indices?.groups?.value;
       if (span && !OTHER_KIND.test(groups.name ?? "")) yield span;
     }

@@ -3,6 +3,7 @@
  * has none, a column of a table, "The API key for the weather station is …". A name is looked for first, and a few short
  * patterns are tried behind it, so that the time grows with the text's length alone.
  */
+import { listMatches } from "../listMatches.ts";
 import { isRealKey } from "./keyForms.ts";
 import { isLongAndRandom, isSecret, isWordy } from "./namedSecrets.ts";
 import { NOTED_CHARACTER } from "./notedPasswords.ts";
@@ -64,7 +65,7 @@ function isHidden(value: string, isPassword: boolean): boolean {
 }
 
 function* findBehindNames(text: string, isFor: "keys" | "passwords") {
-  for (const { 0: name, index, groups } of text.matchAll(NAME)) {
+  for (const { 0: name, index, groups } of listMatches(text, NAME)) {
     const isPassword = groups?.password !== undefined;
     if (isPassword !== (isFor === "passwords")) continue;
     for (const { way, pattern } of PATTERNS) {
@@ -88,9 +89,9 @@ const CLUSTER_SECRET =
 const ENTRY = /:[ \t]*["']?(?<value>[^\s"']{4,4000})/dg;
 
 function* findClusterSecrets(text: string) {
-  for (const { groups, indices } of text.matchAll(CLUSTER_SECRET)) {
+  for (const { groups, indices } of listMatches(text, CLUSTER_SECRET)) {
     const [from = 0] = indices?.groups?.entries ?? [];
-    for (const entry of (groups?.entries ?? "").matchAll(ENTRY)) {
+    for (const entry of listMatches(groups?.entries ?? "", ENTRY)) {
       const [start = 0, end = 0] = entry.indices?.groups?.value ?? [];
       yield [from + start, from + end] as const;
     }

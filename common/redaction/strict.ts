@@ -1,4 +1,5 @@
 /** What only the mode "Strict" hides: details that say little by themselves, and much together. */
+import { listMatches } from "../listMatches.ts";
 import type { Detector } from "./detectors.ts";
 
 const finds = (
@@ -10,7 +11,7 @@ const finds = (
   id,
   label,
   *find(text) {
-    for (const { 0: match, index } of text.matchAll(pattern))
+    for (const { 0: match, index } of listMatches(text, pattern))
       if (accepts(match)) yield [index, index + match.length];
   },
 });
@@ -83,7 +84,7 @@ const DATE: Detector = {
   *find(text) {
     datePattern ??= createDatePattern();
     for (const pattern of [NUMERIC_DATE, datePattern])
-      for (const { 0: match, index } of text.matchAll(pattern)) yield [index, index + match.length];
+      for (const { 0: match, index } of listMatches(text, pattern)) yield [index, index + match.length];
   },
 };
 

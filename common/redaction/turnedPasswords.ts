@@ -2,6 +2,7 @@
  * Passwords that stand in front of their name, behind "to", or right behind the name: "swordfish is our wifi password", "set the
  * password to swordfish", "netflix password swordfish". Such words say much else, so only a whole clause of that form counts.
  */
+import { listMatches } from "../listMatches.ts";
 import { isSecretWord } from "./formPasswords.ts";
 import { isNumbered, OTHER_NAMES } from "./notedPasswords.ts";
 import { anyOf, PREPOSITIONS } from "./noteWords.ts";
@@ -116,16 +117,16 @@ function isNote(text: string, at: number): boolean {
 
 export function* findTurnedPasswords(text: string) {
   for (const pattern of [BEFORE_NAME, SET_TO, WAS_SET_TO, SET_AUF, USED_AS])
-    for (const { groups = {}, indices } of text.matchAll(pattern))
+    for (const { groups = {}, indices } of listMatches(text, pattern))
       for (const kind of ["old", "value"]) {
         const span = indices?.groups?.[kind];
         if (span && !NOBODY.test(groups[kind] ?? "")) yield span;
       }
   for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI])
-    for (const { groups, indices } of text.matchAll(pattern))
+    for (const { groups, indices } of listMatches(text, pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
   for (const [at, pattern] of ELSEWHERE.entries())
-    for (const { groups, indices } of text.matchAll(pattern)) {
+    for (const { groups, indices } of listMatches(text, pattern)) {
       const value = groups?.value ?? "";
       const isOther = isRemark(value) || COMPOUND.test(value) || !isSecretWord(value);
       if (indices?.groups?.value && !isOther && (at === 0 || !(VERB.test(value) || DESCRIBES.test(value))))
@@ -137,7 +138,7 @@ export function* findTurnedPasswords(text: string) {
     [DIRECT, (at: number, value: string) => !DESCRIBES.test(value) && isNote(text, at)],
     [BEHIND_SIGN, () => true],
   ] as const)
-    for (const { groups, indices, index } of text.matchAll(pattern)) {
+    for (const { groups, indices, index } of listMatches(text, pattern)) {
       const span = indices?.groups?.value;
       const value = groups?.value ?? "";
       if (span && isWord(value) && accepts(index, value)) yield span;

@@ -1,4 +1,5 @@
 /** Secrets without a word that names them: links that let in whoever has them, codes in lists, and passwords in commands. */
+import { listMatches } from "../listMatches.ts";
 import { isSecret } from "./namedSecrets.ts";
 import { isOtherThing, isStandIn } from "./separatedSecrets.ts";
 
@@ -9,7 +10,7 @@ function* findValues(
   pattern: RegExp,
   accepts: (value: string, groups: Groups) => boolean = () => true,
 ) {
-  for (const { groups = {}, indices } of text.matchAll(pattern)) {
+  for (const { groups = {}, indices } of listMatches(text, pattern)) {
     const span = indices?.groups?.value;
     if (span && !isStandIn(groups.value ?? "") && accepts(groups.value ?? "", groups)) yield span;
   }
@@ -58,9 +59,9 @@ export function* findUnnamedSecrets(text: string) {
   );
   yield* findValues(text, JSON_WEB_KEY);
   yield* findValues(text, GROUPS, (value) => /\d/.test(value));
-  for (const { groups, indices } of text.matchAll(CODE_LIST)) {
+  for (const { groups, indices } of listMatches(text, CODE_LIST)) {
     const [from = 0] = indices?.groups?.value ?? [];
-    for (const { 0: code, index } of (groups?.value ?? "").matchAll(/[a-z\d]+(?:-[a-z\d]+)*/gi))
+    for (const { 0: code, index } of listMatches(groups?.value ?? "", /[a-z\d]+(?:-[a-z\d]+)*/gi))
       if (/\d/.test(code) && code.length >= 4) yield [from + index, from + index + code.length] as const;
   }
 }

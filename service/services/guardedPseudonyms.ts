@@ -2,7 +2,9 @@
  * Pseudonyms with what the administrators' profile adds to them. Needs neither database nor settings, so that it runs in any
  * thread.
  */
+
 import type { CustomPattern, DlpProfile } from "#common/api/admin/dlp.ts";
+import { listMatches } from "#common/listMatches.ts";
 import { DETECTORS, type Detector } from "#common/redaction/detectors.ts";
 import {
   createPseudonyms,
@@ -85,7 +87,8 @@ function createNameDetectors(words: ReadonlyMap<string, string>): Detector[] {
       if (wanted.length === 0) return;
       const longestFirst = wanted.sort((a, b) => b.length - a.length).map(escapeRegExp);
       const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${longestFirst.join("|")})(?![\\p{L}\\p{N}])`, "gu");
-      for (const { 0: word, index } of text.matchAll(pattern)) yield [index, index + word.length] as const;
+      for (const { 0: word, index } of listMatches(text, pattern))
+        yield [index, index + word.length] as const;
     },
   }));
 }

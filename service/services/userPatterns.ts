@@ -1,6 +1,8 @@
 /** Regular expressions that users or strangers wrote. They run in RE2, and under a time limit. */
+
 import { createContext, Script } from "node:vm";
 import { RE2JS } from "re2js";
+import { listMatches } from "#common/listMatches.ts";
 import { DETECTORS, type Detector, SECRETS } from "#common/redaction/detectors.ts";
 import { detect } from "#common/redaction/redaction.ts";
 import { refuse } from "../errors.ts";
@@ -106,7 +108,8 @@ function compileSearch({ source, flags, isOwn, isOfDetectors }: Wanted): FindSpa
   }
   if (isOwn) {
     const pattern = new RegExp(source, flags);
-    return (text) => [...text.matchAll(pattern)].map(({ 0: match, index }) => [index, index + match.length]);
+    return (text) =>
+      [...listMatches(text, pattern)].map(({ 0: match, index }) => [index, index + match.length]);
   }
   const pattern = compile(source, flags.includes("i"));
   return function* find(text) {

@@ -1,4 +1,5 @@
 /** From a text to the word pieces that a BERT model reads, and from their labels back to places in the text. */
+import { listMatches } from "../../listMatches.ts";
 import type { NamedEntity } from "./namedEntity.ts";
 
 export interface WordPiece {
@@ -21,7 +22,7 @@ const WORD = /[\p{P}\p{Script=Han}$+<=>^`|~]|[^\s\p{P}\p{Script=Han}$+<=>^`|~]+/
 export function splitIntoPieces(text: string, encode: Encode): WordPiece[] {
   const encoded = new Map<string, ReturnType<Encode>>();
   const pieces: WordPiece[] = [];
-  for (const { 0: word, index } of text.matchAll(WORD)) {
+  for (const { 0: word, index } of listMatches(text, WORD)) {
     const encoding = encoded.get(word) ?? encode(word);
     encoded.set(word, encoding);
     const spellings = encoding.tokens.map((token) => token.replace(/^##/, ""));

@@ -1,4 +1,5 @@
 /** Where the trigger of a rule matches in a text. */
+import { listMatches } from "#common/listMatches.ts";
 import { SECRETS } from "#common/redaction/detectors.ts";
 import { joinSpans, replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { refuse } from "../../../errors.ts";
@@ -87,7 +88,7 @@ const inComparableForm =
     if (comparable(text) === text) return find(text);
     let simple = "";
     const [starts, ends]: number[][] = [[], []];
-    for (const { 0: cluster, index } of text.matchAll(CLUSTER)) {
+    for (const { 0: cluster, index } of listMatches(text, CLUSTER)) {
       const part = comparable(cluster);
       for (let count = 0; count < part.length; count++) {
         starts?.push(index);
@@ -144,7 +145,7 @@ const STAND_INS = { email: "EMAIL", phone: "PHONE", ssn: "SSN", credit_card: "CA
 export function findStandIns(trigger: Trigger, text: string): (readonly [start: number, end: number])[] {
   if (trigger.type !== "pii_block") return [];
   const names = trigger.categories.map((category) => STAND_INS[category]);
-  return Array.from(text.matchAll(/\[([A-Z]+)_\d{3,}\]/g), ({ 0: token, 1: name = "", index }) =>
+  return Array.from(listMatches(text, /\[([A-Z]+)_\d{3,}\]/g), ({ 0: token, 1: name = "", index }) =>
     names.includes(name) ? [[index, index + token.length] as const] : [],
   ).flat();
 }

@@ -2,8 +2,10 @@
  * What makes the texts of one turn fit to leave: the rules and the pseudonyms at work together. Needs neither database nor
  * settings, so that it runs in any thread.
  */
+
 import type { DlpProfile } from "#common/api/admin/dlp.ts";
 import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
+import { listMatches } from "#common/listMatches.ts";
 import { createKnownValues, textBefore } from "#common/redaction/knownValues.ts";
 import { mayHoldSecret } from "#common/redaction/namedElsewhere.ts";
 import {
@@ -59,7 +61,7 @@ export function createTextScreen<Given extends Rule>(
   const extraDetectors = createPackDetectors(packs, plan.mode, takeTime);
   const pseudonyms = createGuardedPseudonyms({ ...plan, extraDetectors, search });
   const findHidden = (text: string): Span[] =>
-    Array.from(text.matchAll(PLACEHOLDER), ({ 0: token, index }) =>
+    Array.from(listMatches(text, PLACEHOLDER), ({ 0: token, index }) =>
       pseudonyms.reveal(token) === token ? [] : [[index, index + token.length] as const],
     ).flat();
   const finder = createRuleFinder({ readsStandIns, findHidden, takeTime });

@@ -1,4 +1,5 @@
 /** Compares two statements by their words. What only a reader can tell is left to a model. */
+import { listMatches } from "#common/listMatches.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
 import { splitWords } from "../../search/words.ts";
 import { isNegation } from "./ownWords.ts";
@@ -22,7 +23,9 @@ const writeOut = (text: string) =>
 /** The words after a sentence's first one that are written like names, as the list of telling words has them. */
 const namesIn = (text: string): Set<string> =>
   new Set(
-    [...text.matchAll(/(?<![.!?:]\s*|^\s*)\b\p{Lu}[\p{L}\p{M}]+/gu)].flatMap(([name]) => splitWords(name)),
+    [...listMatches(text, /(?<![.!?:]\s*|^\s*)\b\p{Lu}[\p{L}\p{M}]+/gu)].flatMap(([name]) =>
+      splitWords(name),
+    ),
   );
 
 /** The words of one that the other lacks and that make it another statement: a name, a number, a "not". */
