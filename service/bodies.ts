@@ -6,6 +6,7 @@ import { readJson } from "./requests.ts";
 import { type Arrival, tooMuchAtOnce } from "./services/byteRoom.ts";
 import { createEncryption } from "./services/encryption.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
+import { putLongTexts } from "./services/heavyWork/longTexts.ts";
 import {
   type Question,
   readBase64,
@@ -91,7 +92,7 @@ export function createBodies({ use }: ServiceContext) {
         return () => value;
       }
       if (!sealsBlob) {
-        const read = await heavyWork.run(accountId, "readJson", ...body);
+        const read = await putLongTexts(await heavyWork.run(accountId, "readJson", ...body));
         return () => read;
       }
       const key = encryption.keyOf(accountId);

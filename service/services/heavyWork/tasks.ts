@@ -17,6 +17,7 @@ import {
   packSpans,
   type Wanted,
 } from "../userPatterns.ts";
+import { takeLongTexts, type WithoutLongTexts } from "./longTexts.ts";
 import { bufferOf } from "./movedBytes.ts";
 import { renderSpendPdf } from "./spendPdf.ts";
 import { countStoredBytes } from "./storedBytes.ts";
@@ -88,7 +89,7 @@ const joinText = (pieces: readonly ArrayBuffer[]): string =>
 
 /** Those that begin with "read" get a large body in pieces. */
 export const heavyTasks = {
-  readJson: (...body: ArrayBuffer[]): unknown => readJson(joinText(body)),
+  readJson: (...body: ArrayBuffer[]): WithoutLongTexts => takeLongTexts(readJson(joinText(body))),
 
   readQuestion: (...body: ArrayBuffer[]): Question => readQuestion(joinText(body)),
 

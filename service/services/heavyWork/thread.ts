@@ -27,6 +27,8 @@ parentPort?.on("message", async (task: ThreadTask) => {
   const answer = await work(task);
   const value = "value" in answer && answer.value;
   // Large bytes move back and are not copied.
-  const moved = [value, ...Object.values(asRecord(value))].filter((part) => part instanceof ArrayBuffer);
+  const moved = [value, ...Object.values(asRecord(value))]
+    .flat()
+    .filter((part) => part instanceof ArrayBuffer);
   parentPort?.postMessage(answer, moved);
 });
