@@ -32,6 +32,13 @@ export function ControlStripPill<Id extends string>({
   buttonRef,
 }: ControlStripPillInput<Id>) {
   const menu = useRef<HTMLDivElement>(null);
+  /** An arrow key may come before the menu is drawn. */
+  const isAwaited = useRef(false);
+  function enterMenu(): void {
+    const chosen = '[aria-checked="true"]';
+    menu.current?.querySelector<HTMLElement>(`${chosen}, [role="menuitemradio"]`)?.focus();
+    isAwaited.current = !menu.current;
+  }
   const current = options.find(({ id }) => id === value)?.label ?? "";
   return (
     <Popover
@@ -50,8 +57,7 @@ export function ControlStripPill<Id extends string>({
           onKeyDown={(event) => {
             if (!open || !["ArrowDown", "ArrowUp"].includes(event.key)) return;
             event.preventDefault();
-            const chosen = '[aria-checked="true"]';
-            menu.current?.querySelector<HTMLElement>(`${chosen}, [role="menuitemradio"]`)?.focus();
+            enterMenu();
           }}
         >
           <Mark of={label} />
@@ -59,7 +65,12 @@ export function ControlStripPill<Id extends string>({
         </button>
       }
     >
-      <div ref={menu}>
+      <div
+        ref={(drawn) => {
+          menu.current = drawn;
+          if (drawn && isAwaited.current) enterMenu();
+        }}
+      >
         <Menu label={label}>
           {options.map(({ id, label: title, note }) => (
             <MenuItem
