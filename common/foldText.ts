@@ -97,23 +97,19 @@ export interface PlainReading {
   placeOf(at: number): number;
 }
 
-/** The text as written, in capitals and small letters, with digits and signs that every pattern knows. */
-export function readPlainly(written: string): PlainReading {
-  const same = { text: written, placeOf: (at: number) => at };
-  if (!NOT_ASCII.test(written)) return same;
+/** Reads a text with other signs in the place of what the pattern finds, which has no groups. */
+export function readWith(written: string, pattern: RegExp, read: (found: string) => string): PlainReading {
   let shift = 0;
   const [places, shifts]: [number[], number[]] = [[], []];
-  const pattern = LETTER_IN_PARTS.test(written) ? SIGNS_AND_LETTERS : SIGNS;
-  const text = written.replace(pattern, (sign, at: number) => {
-    const read = readSign(sign);
-    if (read.length !== sign.length) {
-      places.push(at - shift + read.length);
-      shift += sign.length - read.length;
+  const text = written.replace(pattern, (found, at: number) => {
+    const one = read(found);
+    if (one.length !== found.length) {
+      places.push(at - shift + one.length);
+      shift += found.length - one.length;
       shifts.push(shift);
     }
-    return read;
+    return one;
   });
-  if (shift === 0) return { ...same, text };
   return {
     text,
     placeOf(at) {
@@ -126,4 +122,10 @@ export function readPlainly(written: string): PlainReading {
       return at + (shifts[low - 1] ?? 0);
     },
   };
+}
+
+/** The text as written, in capitals and small letters, with digits and signs that every pattern knows. */
+export function readPlainly(written: string): PlainReading {
+  if (!NOT_ASCII.test(written)) return { text: written, placeOf: (at) => at };
+  return readWith(written, LETTER_IN_PARTS.test(written) ? SIGNS_AND_LETTERS : SIGNS, readSign);
 }

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
+import { createPseudonyms } from "./pseudonyms.ts";
 import { mergeFindings, RULES, redact } from "./redaction.ts";
 
 const pem = execFileSync("openssl", ["genpkey", "-algorithm", "ed25519"], { encoding: "utf8" }).trim();
@@ -88,10 +89,35 @@ test.each([
     JSON.stringify({ body: JSON.stringify({ password: run }) }),
     JSON.stringify({ body: JSON.stringify({ password: "[REDACTED:contextual_secret]" }) }),
   ],
-  [`path\\rk_live_${run}`, "path\\[REDACTED:stripe_key]"],
+  // "\\r" stays whole, or a text of JSON would be none any more.
+  [`path\\rk_live_${run}`, "path\\r[REDACTED:stripe_key]"],
   ["", ""],
 ])("%s", (text, redacted) => {
   expect(redact(text).redacted).toBe(redacted);
+});
+
+test("what a file hides is hidden in its JSON too, which stays JSON, also within other JSON", () => {
+  const file = [
+    "name,url,username,password,note",
+    'shop.example,https://shop.example/,ada,Tr4in-Set,"the old one"',
+    'bank.example,https://bank.example/,ada,hun"ter7X,',
+    "",
+    "token=[C:\\new]",
+    `default = "${run}"`,
+    "db.example:5432:shop:ada:Wat3r+Mill",
+    "PIN of the card: 4711",
+    "",
+    "Public-Lines: 1",
+    run,
+  ].join("\n");
+  const hide = (text: string) => createPseudonyms("balanced").hide(text);
+  const expected = hide(file);
+  for (const secret of ["Tr4in-Set", "ter7X", run, "Wat3r+Mill", "4711"])
+    expect(expected).not.toContain(secret);
+  const once = hide(JSON.stringify({ content: file }));
+  expect(JSON.parse(once).content).toBe(expected);
+  const twice = hide(JSON.stringify({ log: JSON.stringify({ content: file }) }));
+  expect(JSON.parse(JSON.parse(twice).log).content).toBe(expected);
 });
 
 test("a part of a text hides what it holds of a key that reaches beyond it", () => {

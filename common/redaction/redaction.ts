@@ -1,5 +1,5 @@
 /** Takes credentials and personal details out of a text before it can leave this computer. */
-import { readPlainly } from "../foldText.ts";
+import { type PlainReading, readPlainly, readWith } from "../foldText.ts";
 import { DETECTORS, type Detector } from "./detectors.ts";
 
 export type RedactionRule = Pick<Detector, "id" | "label">;
@@ -23,18 +23,52 @@ const ESCAPE =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: a colour code begins with one
   /(?:\x1b|\\(?:u001b|x1b|033|e))\[[\d;]{0,32}[mK]|\\(?:[bfnrt]|u[0-9a-f]{4})|%(?:0[9ad]|2[02]|3d)/gi;
 
+/** The first field of an object, which tells JSON from code. */
+const FIELD = /\{\s{0,50}"[^"\\\n]{1,80}"\s{0,5}:/;
+/** What begins and ends a string of JSON, and what stands for a sign in it. */
+const IN_JSON = /"|\\(?:["\\/bfnrt]|u[0-9a-f]{4})/gi;
+const SIGNS: Readonly<Record<string, string>> = { b: "\n", f: "\n", n: "\n", r: "\r", t: "\t" };
+/** JSON within JSON within JSON, such as a notebook in a log. */
+const DEEPEST = 3;
+
+const readInJson = (found: string) => {
+  if (found === '"') return "\n";
+  const sign = found.slice(1);
+  return sign.length > 1
+    ? String.fromCharCode(Number.parseInt(sign.slice(1), 16))
+    : (SIGNS[sign.toLowerCase()] ?? sign);
+};
+
 /**
  * What the detectors read: digits and signs of all scripts as the patterns know them. The letter that ends an escape would
  * join the word behind it and hide where a secret begins. So the text is read with its escapes as line ends, and then as
- * it is, since a backslash may also stand before a real word.
+ * it is, since a backslash may also stand before a real word. Of JSON, what its strings say is read too: a file in it has
+ * its lines, and a table its columns.
  */
-export function readForDetectors(text: string): { texts: string[]; placeOf(at: number): number } {
+export function readForDetectors(text: string, depth = 0): PlainReading[] {
   const plain = readPlainly(text);
   const unescaped = plain.text.replace(ESCAPE, (found) => "\n".repeat(found.length));
-  return {
-    texts: unescaped === plain.text ? [unescaped] : [unescaped, plain.text],
-    placeOf: plain.placeOf,
-  };
+  if (unescaped === plain.text) return [plain];
+  const readings = [{ ...plain, text: unescaped }, plain];
+  if (depth === DEEPEST || !FIELD.test(plain.text)) return readings;
+  const said = readWith(plain.text, IN_JSON, readInJson);
+  const inStrings = readForDetectors(said.text, depth + 1).map(({ text, placeOf }) => ({
+    text,
+    placeOf: (at: number) => plain.placeOf(said.placeOf(placeOf(at))),
+  }));
+  return [...inStrings, ...readings];
+}
+
+const ESCAPE_AT = /\\+(?:["'/bfnrt]|u[0-9a-f]{4})?/iy;
+
+/** Where an escape begins and ends that reaches over this place. */
+function findEscapeAround(text: string, at: number): readonly [start: number, end: number] | undefined {
+  let start = at;
+  while (text[start - 1] === "\\") start--;
+  if (start === at) return undefined;
+  ESCAPE_AT.lastIndex = start;
+  ESCAPE_AT.test(text);
+  return ESCAPE_AT.lastIndex > at ? [start, ESCAPE_AT.lastIndex] : undefined;
 }
 
 /** What the detectors find, from left to right and without overlaps. What was found before comes first. */
@@ -44,14 +78,18 @@ export function detect(
   known: readonly Detection[] = [],
 ): Detection[] {
   let kept = [...known];
-  const { texts: readings, placeOf } = readForDetectors(text);
-  for (const [group, reading] of groups.flatMap((group) =>
+  const readings = readForDetectors(text);
+  for (const [group, { text: read, placeOf }] of groups.flatMap((group) =>
     readings.map((reading) => [group, reading] as const),
   )) {
     const found: Detection[] = [];
     for (const rule of group)
-      for (const [start, end] of rule.find(reading))
-        found.push({ rule, start: placeOf(start), end: placeOf(end) });
+      for (const [first, last] of rule.find(read)) {
+        // Half an escape would join what comes in the place of the find: the text would be no JSON any more.
+        const start = findEscapeAround(text, placeOf(first))?.[1] ?? placeOf(first);
+        const end = findEscapeAround(text, placeOf(last))?.[0] ?? placeOf(last);
+        if (start < end) found.push({ rule, start, end });
+      }
     found.sort((a, b) => a.start - b.start || b.end - a.end);
     const added: Detection[] = [];
     let next = 0;

@@ -69,7 +69,7 @@ export function nameSearched(
     .flatMap((text) => [
       text,
       ...(rules.length > 0 ? [comparable(text)] : []),
-      ...(packs.length > 0 ? readForDetectors(text).texts : []),
+      ...(packs.length > 0 ? readForDetectors(text).map((reading) => reading.text) : []),
     ]);
   return [...new Set(searched)].map((text) => nameText(accountId, text));
 }
