@@ -1,13 +1,16 @@
 /** A sheet that hangs from the control that opened it. Its user says what closes it. */
 
 import { Popover as Base } from "@base-ui/react/popover";
+import { useRender } from "@base-ui/react/use-render";
 import {
-  cloneElement,
   type ReactElement,
   type ReactNode,
   type RefObject,
+  useCallback,
   useDeferredValue,
   useEffect,
+  useLayoutEffect,
+  useRef,
 } from "react";
 import { portalRoot } from "./Dialog.tsx";
 import { cx } from "./helpers/cx.ts";
@@ -38,6 +41,25 @@ export function setFirstPopoversUpLater(): void {
   isDrawingFirstScreen = true;
 }
 
+interface PlainTriggerInput {
+  trigger: PopoverProps["trigger"];
+  onClick(): void;
+  /** Called when it has the focus and goes. */
+  onLeave(): void;
+}
+
+/** The button alone, until the popover is set up. */
+function PlainTrigger({ trigger, onClick, onLeave }: PlainTriggerInput) {
+  const button = useRef<HTMLElement>(null);
+  useLayoutEffect(
+    () => () => {
+      if (button.current && button.current === document.activeElement) onLeave();
+    },
+    [onLeave],
+  );
+  return useRender({ render: trigger, ref: button, props: { onClick } });
+}
+
 export function Popover({
   open,
   onOpenChange,
@@ -55,7 +77,19 @@ export function Popover({
   useEffect(() => {
     isDrawingFirstScreen = false;
   }, []);
-  if (!isSetUp && !open) return cloneElement(trigger, { onClick: () => onOpenChange(true, true) });
+  const isPlain = !isSetUp && !open;
+  const button = useRef<HTMLButtonElement>(null);
+  const isFocused = useRef(false);
+  // The next key may come at once, and it is meant for the button that was pressed.
+  useLayoutEffect(() => {
+    if (!isPlain && isFocused.current) button.current?.focus({ preventScroll: true });
+    isFocused.current = false;
+  }, [isPlain]);
+  const keepFocus = useCallback(() => {
+    isFocused.current = true;
+  }, []);
+  if (isPlain)
+    return <PlainTrigger trigger={trigger} onClick={() => onOpenChange(true, true)} onLeave={keepFocus} />;
   return (
     <Base.Root
       open={open}
@@ -66,7 +100,7 @@ export function Popover({
         else onOpenChange(next, details.reason === "trigger-press");
       }}
     >
-      <Base.Trigger render={trigger} />
+      <Base.Trigger ref={button} render={trigger} />
       <Base.Portal container={portalRoot()}>
         <Base.Positioner
           className="popover-place"

@@ -1,7 +1,9 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { type ReactNode, type SyntheticEvent, useState } from "react";
-import { expect, it, vi } from "vitest";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { expect, it, onTestFinished, vi } from "vitest";
 import {
   Button,
   type Column,
@@ -10,6 +12,8 @@ import {
   FileDrop,
   InlineConfirm,
   keepFocusNear,
+  Popover,
+  setFirstPopoversUpLater,
   useConfirmDialog,
 } from "./index.ts";
 
@@ -169,4 +173,32 @@ it("the focus goes to what takes the place of a control that vanishes", async ()
   await press("Open");
   await waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText("Words")));
   stop();
+});
+
+it("a button keeps the focus when its popover is set up after the first screen", async () => {
+  const page = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(page);
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", false);
+  onTestFinished(() => {
+    root.unmount();
+    page.remove();
+    vi.unstubAllGlobals();
+  });
+  setFirstPopoversUpLater();
+  flushSync(() =>
+    root.render(
+      <Popover
+        open={false}
+        onOpenChange={() => {}}
+        label="Limits"
+        trigger={<button type="button">Open</button>}
+      >
+        None
+      </Popover>,
+    ),
+  );
+  const plain = screen.getByRole("button", { name: "Open" });
+  plain.focus();
+  await waitFor(() => expect(plain.isConnected).toBe(false));
+  expect(document.activeElement).toBe(screen.getByRole("button", { name: "Open" }));
 });

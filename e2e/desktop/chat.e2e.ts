@@ -7,8 +7,7 @@ test("a question is answered, and the trace tells what it cost", async ({ page }
   await openWindow(page, "#/chat");
   await page.getByRole("button", { name: "Mode: Private" }).click();
   await page.keyboard.press("ArrowDown");
-  await expect(page.getByRole("menuitemradio", { name: /^Private\b/ })).toBeFocused();
-  await page.keyboard.press("Home");
+  await expect(page.getByRole("menuitemradio", { name: /^Smart\b/ })).toBeFocused();
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Show trace panel" }).click();
   await windowComposer(page).fill("Do we strengthen the floor?");

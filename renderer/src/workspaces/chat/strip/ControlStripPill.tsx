@@ -35,8 +35,7 @@ export function ControlStripPill<Id extends string>({
   /** An arrow key may come before the menu is drawn. */
   const isAwaited = useRef(false);
   function enterMenu(): void {
-    const chosen = '[aria-checked="true"]';
-    menu.current?.querySelector<HTMLElement>(`${chosen}, [role="menuitemradio"]`)?.focus();
+    menu.current?.querySelector<HTMLElement>('[role="menuitemradio"]')?.focus();
     isAwaited.current = !menu.current;
   }
   const current = options.find(({ id }) => id === value)?.label ?? "";
