@@ -73,7 +73,7 @@ const nameWithin = (added: string, path: string) => relative(dirname(added), pat
 
 export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   const index = createTextRecall();
-  /** Each file's passages, as of a state that its time and size tell. */
+  /** Each file's passages, as of a state that its size and times tell. */
   const known = new Map<string, KnownFile>();
   let characters = 0;
   function forget(path: string): void {
@@ -84,7 +84,8 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   async function follow(path: string, added: string): Promise<boolean> {
     const info = await stat(path).catch(() => undefined);
     if (!info?.isFile() || (path !== added && info.size > MAX_FILE_BYTES)) return false;
-    const state = `${info.mtimeMs} ${info.size}`;
+    // What copies a file with its date leaves only the last of them different.
+    const state = `${info.size} ${info.mtimeMs} ${info.ctimeMs}`;
     if (known.get(path)?.state === state) return true;
     const most = characters < ROOM ? LONGEST_KNOWN : BEGINNING;
     const text = await readText(path, bytesFor(most)).catch(() => undefined);

@@ -13,6 +13,7 @@ import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { RESULT_MAX } from "#node/agents/toolResult.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { diskFullError, isDiskFull } from "#node/errors.ts";
+import { createKeyedQueue } from "#node/queue.ts";
 import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { createGrantStore } from "#node/workGrants.ts";
@@ -40,7 +41,7 @@ const refuseToReplace = (reason: string) => refuseCommand("NOT_KNOWN", `Nothing 
 
 /** Throws where the agent would destroy what it hasn't seen, such as what the user wrote while it was at work. */
 function checkKnown(present: Buffer | undefined, known: Knowledge | undefined): void {
-  if (!present?.length) return;
+  if (!present || (present.length === 0 && !known)) return;
   if (!known)
     throw refuseToReplace("this file exists already, and what it holds would be lost. Read it first.");
   if (known.digest !== sha256Hex(present))
@@ -128,6 +129,7 @@ export type Repositories = ReturnType<typeof createRepositories>;
 export function createRepositories() {
   let grants = createGrantStore();
   let enabled = false;
+  const writes = createKeyedQueue();
 
   /** "project/src/a.ts" names a file in the granted folder "project". */
   async function place(given: unknown): Promise<string> {
@@ -149,14 +151,16 @@ export function createRepositories() {
   }
 
   /** Where the text may go, and in which form. */
-  async function checkWrite(path: unknown, content: unknown, known: KnownFiles) {
-    const file = await place(path);
+  async function checkWrite(file: string, content: unknown, known: KnownFiles) {
     if (typeof content !== "string")
       throw refuseCommand("NO_CONTENT", 'The whole text of the file goes into "content".');
     const present = await readPresent(file);
+    // Who still wants it can write a new one, which the user is asked for.
+    if (!present && known.delete(file))
+      throw refuseToReplace("this file was moved or deleted since you have read it.");
     checkKnown(present, known.get(file));
     const text = keepForm(content, present);
-    return { file, text, change: findChange(present?.toString("utf8") ?? "", text) };
+    return { text, change: findChange(present?.toString("utf8") ?? "", text) };
   }
 
   return {
@@ -216,13 +220,17 @@ export function createRepositories() {
       }),
     /** What `write` would change. Fails where it would, so that nobody is asked for what can't be done. */
     checkWrite: (path: unknown, content: unknown, known: KnownFiles): Promise<FileChange | undefined> =>
-      withReason(async () => (await checkWrite(path, content, known)).change),
+      withReason(async () => (await checkWrite(await place(path), content, known)).change),
     write: (path: unknown, content: unknown, known: KnownFiles): Promise<void> =>
       withReason(async () => {
-        const { file, text } = await checkWrite(path, content, known);
-        await replaceFile(file, text);
-        const { length } = text;
-        known.set(file, { digest: sha256Hex(text), upTo: length, length, difference: undefined });
+        const file = await place(path);
+        // Of two agents that change one file, the second has to see what the first has written.
+        await writes.run(file, async () => {
+          const { text } = await checkWrite(file, content, known);
+          await replaceFile(file, text);
+          const { length } = text;
+          known.set(file, { digest: sha256Hex(text), upTo: length, length, difference: undefined });
+        });
       }),
   };
 }
