@@ -12,6 +12,7 @@ import type { History } from "#node/history/history.ts";
 import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
 import type { Assistant } from "./assistant.ts";
+import { askPatiently } from "./patientAsking.ts";
 import type { SeenByRun } from "./toolHost.ts";
 
 export interface AgentRun {
@@ -115,7 +116,8 @@ export function createAgents(options: {
       signal,
       listTools: () => tools(mayLeave, seen),
       async askModel(question) {
-        const answer = await assistant.ask({ ...question, mode: "single", localOnly: !mayLeave, signal });
+        const asked = { ...question, mode: "single", localOnly: !mayLeave, signal } as const;
+        const answer = await askPatiently(() => assistant.ask(asked), signal);
         run.steps++;
         run.modelPath = `${answer.vendor}/${answer.modelId}`;
         for (const { costUsd, inputTokens, outputTokens } of answer.calls) {

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { CodedError } from "#node/errors.ts";
+import { askPatiently } from "./patientAsking.ts";
+
+/** Fails with these codes, one after the other, before it answers. */
+async function askAfter(...codes: string[]) {
+  const pauses: number[] = [];
+  const ask = async () => {
+    const code = codes.shift();
+    if (code) throw new CodedError(code, code);
+    return "Twelve.";
+  };
+  const outcome = await askPatiently(ask, new AbortController().signal, async (ms) => pauses.push(ms)).catch(
+    (failure) => failure.code,
+  );
+  return { outcome, pauses: pauses.length };
+}
+
+test("an agent outlasts a network that is away, and not a key that is refused", async () => {
+  expect(await askAfter("PROVIDER_UNAVAILABLE", "PROVIDER_BROKE_OFF")).toEqual({
+    outcome: "Twelve.",
+    pauses: 2,
+  });
+  expect(await askAfter("PROVIDER_AUTH")).toEqual({ outcome: "PROVIDER_AUTH", pauses: 0 });
+  expect(await askAfter(...Array(9).fill("PROVIDER_RATE_LIMITED"))).toEqual({
+    outcome: "PROVIDER_RATE_LIMITED",
+    pauses: 6,
+  });
+});
