@@ -190,11 +190,10 @@ export function createMembers(db: Database, now: () => number) {
           "LAST_ADMINISTRATOR",
           "The last administrator can only leave after everybody else.",
         );
+      // Before the last member takes the space along, and with it what tells of their work there.
+      void sayFarewell(spaceId, accountId);
       const isRemoved = drop.run(spaceId, accountId).changes > 0;
-      if (isRemoved) {
-        void sayFarewell(spaceId, accountId);
-        announce(spaceId, "member left");
-      }
+      if (isRemoved) announce(spaceId, "member left");
       return isRemoved;
     },
   };

@@ -73,6 +73,8 @@ export function createProjects({ db, now, use }: ServiceContext) {
     return row && isReadable ? fromRow(row) : undefined;
   }
 
+  const farewells: ((projectId: string) => unknown)[] = [];
+
   const list = (accountId: string): Project[] => selectReadable.all({ accountId }).map(fromRow);
   use(createAccountExport).add((accountId) => ({ projects: list(accountId) }));
 
@@ -118,7 +120,12 @@ export function createProjects({ db, now, use }: ServiceContext) {
     /** Fields that the change does not name stay. */
     update: (project: Project, change: ProjectFields): void =>
       void update.run(toRow({ ...project, ...change, updated_at: isoDate(now()) })),
-    remove: (project: Project): void => void remove.run(project.id),
+    /** For what somebody has under way in a project. Called while it is still there. */
+    onRemoval: (listener: (typeof farewells)[number]): void => void farewells.push(listener),
+    remove({ id }: Project): void {
+      for (const listener of farewells) void listener(id);
+      remove.run(id);
+    },
 
     findActive(accountId: string): Project | undefined {
       const active = records.find<{ id: string }>(accountId, "active-project");

@@ -37,6 +37,7 @@ const STATUS_OF_RUN: Record<AgentRunStatus, ExecutionStatus> = {
 const TEAM_AGENT: AgentSettings = { ...GENERAL_AGENT, tools: ["search_web"] };
 const STARTER_IS_OUT =
   "The run was stopped, because whoever started it may no longer work in this team's projects.";
+const PROJECT_IS_GONE = "The run was stopped, because its project was deleted.";
 const COMMENTS_SENT = 10;
 const COLUMNS = "attempt_id, item_id, execution_status, cost_usd";
 
@@ -59,6 +60,9 @@ export function createAttempts({ db, log, use }: ServiceContext) {
   const selectOfProject = select<[string]>("item_id IN (SELECT id FROM work_items WHERE project_id = ?)");
   const ACTIVE = "execution_status IN ('running', 'blocked')";
   const selectActive = select<[]>(ACTIVE);
+  const selectActiveOfProject = select<[string]>(
+    `${ACTIVE} AND item_id IN (SELECT id FROM work_items WHERE project_id = ?)`,
+  );
   const selectActiveOfTeam = select<[string]>(
     `${ACTIVE} AND item_id IN (SELECT work_items.id FROM work_items JOIN projects ON projects.id = project_id WHERE team_id = ?)`,
   );
@@ -105,16 +109,19 @@ export function createAttempts({ db, log, use }: ServiceContext) {
   runs.onChange((run) => follow(run.id, run));
   selectActive.all().forEach(refresh);
 
-  use(createAccountPeople).members.onLossOfRight(async (spaceId, accountId) => {
-    for (const { attempt_id, item_id } of selectActiveOfTeam.all(spaceId)) {
-      if (runStore.find(attempt_id)?.accountId !== accountId) continue;
+  async function stopAll(active: readonly Attempt[], why: string): Promise<void> {
+    for (const { attempt_id, item_id } of active)
       try {
-        await runs.stop(attempt_id, STARTER_IS_OUT);
+        await runs.stop(attempt_id, why);
       } catch (failure) {
         log(`The run of task ${item_id} could not be stopped: ${messageOf(failure)}`);
       }
-    }
+  }
+  use(createAccountPeople).members.onLossOfRight((spaceId, accountId) => {
+    const isTheirs = ({ attempt_id }: Attempt) => runStore.find(attempt_id)?.accountId === accountId;
+    return stopAll(selectActiveOfTeam.all(spaceId).filter(isTheirs), STARTER_IS_OUT);
   });
+  projects.onRemoval((projectId) => stopAll(selectActiveOfProject.all(projectId), PROJECT_IS_GONE));
 
   function chooseAgent(accountId: string, { assignment, project_id }: Item): AgentSettings {
     if (assignment.kind !== "agent")

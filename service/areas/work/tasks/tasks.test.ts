@@ -229,6 +229,37 @@ test("a team reads what a run found in its starter's memory only once the starte
   expect([await deleted.read(), (await deleted.listComments()).length]).toEqual(["stopped", 1]);
 });
 
+test.each(["its project", "the team with its last member"])("runs end with %s", async (what) => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  const { id: teamId } = cloud.use(createAccountPeople).teams.add(ada.id, "Farm");
+  const { id: projectId } = cloud.use(createProjects).add({ teamId }, { title: "Shared" });
+  const tools = ["write_workspace_note"];
+  const { definition } = (await ada.post("/v1/agents/definitions", { name: "A", instructions: "Go", tools }))
+    .body;
+  async function run(title: string) {
+    const { item } = (await ada.post(`${WORK}/projects/${projectId}/items`, { title })).body;
+    const { revision } = item;
+    const path = `${WORK}/items/${item.id}`;
+    await ada.patch(path, { revision, assignment: { kind: "agent", ref: definition.id } });
+    await ada.post(`${path}/execute`, start("key"));
+  }
+  const readOverview = async () => (await ada.get("/v1/agents")).body;
+  vendors.answerNext(noteCall("The geese like barley"));
+  await run("Ask first");
+  await expect.poll(async () => (await readOverview()).pendingApprovals.length).toBe(1);
+  vendors.answerNext({ text: "Never", ending: "stall" });
+  const asked = vendors.nextQuestion();
+  await run("Count the geese");
+  await asked;
+
+  await ada.delete(
+    what === "its project" ? `/v1/projects/${projectId}` : `/v1/teams/${teamId}/members/${ada.id}`,
+  );
+  expect(await (await asked).outcome).toBe("aborted");
+  const ended = { status: "cancelled", output: expect.stringContaining("was stopped") };
+  await expect.poll(readOverview).toMatchObject({ runs: [ended, ended], pendingApprovals: [] });
+});
+
 test("a team doesn't read why a run failed, which can be what its starter has spent", async () => {
   const { ada, cloud } = await startWorkScene();
   const ben = await register(cloud, "ben@example.org");
