@@ -9,6 +9,7 @@ import { holdBackTricks } from "#common/knownTricks.ts";
 import { mergeEdits } from "#common/people/edits.ts";
 import { createPseudonyms, createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { quotePassages } from "#node/recall/passages.ts";
+import { createHeldStream } from "#service/services/assistant/rules/heldStream.ts";
 import type { Row } from "../row.ts";
 import { findGrowth, type HostileText, listHostile, writeHostile } from "./hostileTexts.ts";
 
@@ -105,6 +106,11 @@ const OTHER_READERS: Readonly<Record<string, Read>> = {
       () => {},
     );
     for (let at = 0; at < text.length; at += 20) revealer.push(text.slice(at, at + 20));
+  },
+  "show an answer that rules watch": (text) => {
+    const rules = { phrases: ["secret"], needsSentences: false, findSpans: () => [], check: () => text };
+    const shown = createHeldStream(rules, () => {});
+    for (const part of [text, `${text}.`]) shown.push(part);
   },
   quotePassages: (text) => quotePassages([{ role: "user", content: text }]),
   mergeEdits: (text) => mergeEdits(text, [`${text} and`, `but ${text}`]),

@@ -6,12 +6,14 @@ import { createMatcher, phrasesOf, replaceMatches } from "./matchers.ts";
 const topic = { type: "banned_topics", topics: ["gambling"] } as const;
 const phrase = { type: "blocked_phrases", phrases: ["free money"] } as const;
 const personal = { type: "pii_block", categories: ["phone", "email"] } as const;
+const HASH = "0123456789abcdef".repeat(8);
 
 it.each([
   [topic, ["Good ", "morning", " to ", "you"], ["Good ", "morning to ", "you"]],
   [phrase, ["Take free", " range eggs"], ["Take ", "free range ", "eggs"]],
   [phrase, ["Take free ", "mon", "eybags now"], ["Take ", "free moneybags ", "now"]],
   [phrase, ["Take free ", "mon", "ey now"], ["Take ", "X ", "now"]],
+  [phrase, [`${HASH}' `, "is it"], [`${HASH}' `, "is ", "it"]],
   [personal, ["Hi. Call +41 ", "44 668 18 00. ", "Bye"], ["Hi. ", "Call X. ", "Bye"]],
 ])("for %j", (trigger, pieces, expected) => {
   const find = createMatcher(trigger) ?? (() => []);

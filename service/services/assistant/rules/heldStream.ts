@@ -15,8 +15,18 @@ export interface StreamRules {
   check(text: string): string | undefined;
 }
 
-const LAST_WORD = new RegExp(`(?:${LETTER}|[\\w\\p{M}\\-])*$`, "v");
+const IN_WORD = new RegExp(`^[${LETTER}\\w\\p{M}\\-]$`, "v");
 const LAST_SENTENCE = /^[\s\S]*(?:[.!?。！？]["')\]]*\s|[。！？\n])/;
+
+/** Where the last word begins, which the next piece may go on with. A pattern would try every letter of a long hash. */
+function findLastWord(text: string): number {
+  let start = text.length;
+  for (;;) {
+    const before = start - (/[\udc00-\udfff]/.test(text.charAt(start - 1)) ? 2 : 1);
+    if (before < 0 || !IN_WORD.test(text.slice(before, start))) return start;
+    start = before;
+  }
+}
 
 const simplify = (text: string) => foldText(comparable(text)).replace(/[\s_-]+/g, " ");
 
@@ -41,7 +51,7 @@ export function createHeldStream(
   function findShownLength(): number {
     const whole = needsSentences
       ? (LAST_SENTENCE.exec(held)?.[0].length ?? 0)
-      : Math.min(LAST_WORD.exec(held)?.index ?? held.length, findBegunPhrase());
+      : Math.min(findLastWord(held), findBegunPhrase());
     const crossing =
       whole === 0 ? [] : findSpans(held).filter(([start, end]) => start < whole && end > whole);
     return Math.min(whole, ...crossing.map(([start]) => start));
