@@ -58,10 +58,13 @@ test.beforeEach(async ({ page, signUp }) => {
   await signUp(page, { vendors: ["openai", "anthropic"] });
 });
 
-test("an attached GIF reaches the model as a picture that every vendor reads", async ({ page, vendors }) => {
+test("a GIF that is called a JPEG reaches the model as a picture that every vendor reads", async ({
+  page,
+  vendors,
+}) => {
   const buffer = Buffer.from("R0lGODlhAQABAIAAAP8AAAAAACH5BAEAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
-  await page.locator("input[type=file]").setInputFiles({ name: "geese.gif", mimeType: "image/gif", buffer });
-  await expect(button(page, "Remove geese.gif")).toBeVisible();
+  await page.locator("input[type=file]").setInputFiles({ name: "geese.jpg", mimeType: "image/jpeg", buffer });
+  await expect(button(page, "Remove geese.jpg")).toBeVisible();
   await ask(page, "What is this?", "A goose.");
   expect(vendors.questions.at(-1)?.files).toMatchObject([{ mediaType: "image/png" }]);
 });

@@ -1,4 +1,5 @@
 /** Pictures that the user has chosen, drawn anew in the browser. */
+import { PICTURE_HEAD, readPictureType } from "#common/pictureType.ts";
 
 const LONGEST_SIDE = 8_000;
 /** More than any model looks at: vendors make larger pictures smaller themselves. */
@@ -33,15 +34,18 @@ export async function fitPicture(file: File): Promise<File> {
   try {
     const image = await createImageBitmap(file);
     const { width, height } = image;
-    const isTaken = /\/(?:png|jpeg)$/.test(file.type) && file.size <= LARGE_BYTES;
-    if (isTaken && Math.max(width, height) <= LONGEST_SIDE) return file;
+    const head = new Uint8Array(await file.slice(0, PICTURE_HEAD).arrayBuffer());
+    const type = readPictureType(head) ?? file.type;
+    const isTaken = /\/(?:png|jpeg)$/.test(type) && file.size <= LARGE_BYTES;
+    if (isTaken && Math.max(width, height) <= LONGEST_SIDE)
+      return type === file.type ? file : new File([file], file.name, { type });
     const scale = Math.min(
       1,
       LONGEST_SIDE / Math.max(width, height),
       Math.sqrt(MOST_PIXELS / (width * height)),
     );
     const canvas = draw(image, scale);
-    const png = file.type !== "image/jpeg" && (await toBlob(canvas, "image/png"));
+    const png = type !== "image/jpeg" && (await toBlob(canvas, "image/png"));
     // A photograph is much larger as PNG.
     const drawn = png && png.size <= LARGE_BYTES ? png : await toBlob(canvas, "image/jpeg");
     return drawn ? new File([drawn], file.name, { type: drawn.type }) : file;

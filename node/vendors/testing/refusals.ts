@@ -3,6 +3,7 @@
  * would be answered by the real one.
  */
 import { asRecord } from "#common/normalise.ts";
+import { readPictureType } from "#common/pictureType.ts";
 import type { VendorId } from "#common/vendors.ts";
 import type { VendorProtocol } from "../vendors.ts";
 import type { LiveModels } from "./modelLists.ts";
@@ -229,8 +230,15 @@ function* listSchemas(schema: unknown): Iterable<Json> {
   for (const part of Object.values(schema)) yield* listSchemas(part);
 }
 
-const ANTHROPIC: Rules = function* ({ model, body }) {
+const ANTHROPIC: Rules = function* ({ model, body, files }) {
   const invalid = (message: string) => [message, "invalid_request_error"] as const;
+  for (const { mediaType, base64 } of files) {
+    const type = readPictureType(Buffer.from(base64.slice(0, 24), "base64"));
+    if (type && type !== mediaType)
+      yield invalid(
+        `messages.0.content.0.image.source.base64.data: The image was specified using the ${mediaType} media type, but the image appears to be a ${type} image`,
+      );
+  }
   for (const schema of listSchemas(asRecord(asRecord(body.output_config).format).schema)) {
     if (schema.type === "object" && schema.additionalProperties !== false)
       yield invalid("output_config.format.schema: For 'object' type, 'additionalProperties' must be false");

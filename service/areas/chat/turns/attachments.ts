@@ -2,6 +2,7 @@
 import type { TurnBody } from "#common/api/chat.ts";
 import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { decodeText } from "#common/decodeText.ts";
+import { PICTURE_HEAD, readPictureType } from "#common/pictureType.ts";
 import { PdfError, type PdfReader, readPdfText } from "#node/documents/pdfText.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { badRequest, Refusal } from "../../../errors.ts";
@@ -19,6 +20,11 @@ function readText(name: string, bytes: Buffer): string {
   return text;
 }
 
+/** A browser tells a picture's kind by the file's name. */
+const findMediaType = (named: string, base64: string): string =>
+  (named.startsWith("image/") && readPictureType(Buffer.from(base64.slice(0, 2 * PICTURE_HEAD), "base64"))) ||
+  named;
+
 export function readAttachments(attachments: TurnBody["attachments"]) {
   const textFiles: TextFile[] = [];
   const mediaFiles: MediaFile[] = [];
@@ -27,7 +33,7 @@ export function readAttachments(attachments: TurnBody["attachments"]) {
     const head = /^data:[^,]{0,200};base64,/.exec(dataUrl)?.[0];
     if (!head) throw badRequest(`"${name}" arrived without its content. Attach it again.`);
     const base64 = dataUrl.slice(head.length);
-    const mediaType = type.toLowerCase();
+    const mediaType = findMediaType(type.toLowerCase(), base64);
     if (MEDIA_TYPES.includes(mediaType)) {
       if (Buffer.byteLength(base64, "base64") > MAX_MEDIA_BYTES)
         throw badRequest(

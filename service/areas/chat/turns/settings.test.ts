@@ -382,6 +382,13 @@ const ROWS: Record<string, Row> = {
     turn: { attachments: [PICTURE, PDF] },
     question: { files: [{ mediaType: "image/png" }, { mediaType: "application/pdf" }] },
   },
+  "a WebP that is called a JPEG": {
+    turn: {
+      attachments: [attachment("geese.jpg", "image/jpeg", "RIFF\0\0\0\0WEBPVP8 ")],
+      endpoints: keysFor("anthropic"),
+    },
+    question: { files: [{ mediaType: "image/webp" }] },
+  },
   "a picture, which goes to the vendor that can see": {
     turn: { attachments: [PICTURE], endpoints: keysFor("deepseek", "google") },
     question: { protocol: "google" },
