@@ -184,6 +184,28 @@ test.each<[VendorId, number, object, string, string]>([
     "QUOTA",
     "Check your plan.",
   ],
+  [
+    "anthropic",
+    400,
+    { error: { message: "You have reached your specified API usage limits." } },
+    "QUOTA",
+    "usage limits",
+  ],
+  [
+    "openai",
+    429,
+    { error: { message: "Request too large for gpt-6.1-sol: Limit 30000, Requested 34000." } },
+    "REFUSED",
+    "Requested 34000",
+  ],
+  [
+    "groq",
+    429,
+    { error: { message: "Rate limit reached. Please try again in 13m32.5s." } },
+    "RATE_LIMITED",
+    "asks to wait 14 minutes before",
+  ],
+  ["google", 429, [{ error: { message: "Please retry in 43.2s." } }], "RATE_LIMITED", "wait 44 seconds"],
   ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
   [
     "azure",
@@ -208,6 +230,14 @@ test.each<[VendorId, number, object, string, string]>([
     code: `PROVIDER_${code}`,
     message: expect.stringContaining(reason),
   });
+});
+
+test("a hotel's sign-in page in a vendor's place is named", async () => {
+  const pieces = ["<html><head><title>Harbour Hotel", " WiFi</title></head></html>"];
+  vendors.answerNext({ contentType: "text/html; charset=utf-8", pieces });
+  await expect(ask("openai", "How many?")).rejects.toThrow(
+    "A web page came in its place: Harbour Hotel WiFi",
+  );
 });
 
 test("what keeps a model on this computer from answering is said in its server's words", async () => {

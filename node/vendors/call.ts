@@ -53,10 +53,28 @@ export interface VendorAnswer extends AnsweredCall {
   readonly text: string;
   readonly cut?: CutReason;
   readonly sources: readonly WebSource[];
+  /** The names of earlier questions' files that the vendor has refused, so that the answer was written without them. */
+  readonly refusedFiles?: readonly string[];
 }
 
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
 const NAMES_THE_LIMIT = /max_?(?:completion_|output_?)?tokens/i;
+
+/** As in "Could not process image" and "The PDF specified was not valid". */
+const NAMES_A_FILE = /\b(?:image|picture|pdf|document|file|media|mime)/i;
+
+/** The call without the files of earlier questions: one that a vendor can't open would end the conversation for good. */
+function withoutEarlierFiles({ messages, ...call }: VendorCall, failure: unknown) {
+  const refused = messages.flatMap(({ files = [] }) => files.filter(({ isEarlier }) => isEarlier));
+  const isAboutFile =
+    isCodedError(failure) && failure.code === "PROVIDER_REFUSED" && NAMES_A_FILE.test(failure.message);
+  if (!isAboutFile || refused.length === 0) return undefined;
+  const others = messages.map(({ files, ...message }) => ({
+    ...message,
+    ...(files && { files: files.filter((file) => !refused.includes(file)) }),
+  }));
+  return { call: { ...call, messages: others }, refusedFiles: refused.map(({ name }) => name) };
+}
 
 export const chooseFetch = (
   { vendor, endpoint }: VendorConnection,
@@ -85,9 +103,15 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
   try {
     return await request(call);
   } catch (failure) {
+    const timeoutMs = Math.max(Math.floor(deadline - performance.now()), 1);
+    const bare = withoutEarlierFiles(call, failure);
+    if (bare) {
+      const { refusedFiles } = bare;
+      return { ...(await callVendor({ ...bare.call, timeoutMs })), refusedFiles };
+    }
     const simpler = withoutRefusedSettings(call, failure);
     if (!simpler) throw failure;
-    return callVendor({ ...simpler, timeoutMs: Math.max(Math.floor(deadline - performance.now()), 1) });
+    return callVendor({ ...simpler, timeoutMs });
   }
 }
 

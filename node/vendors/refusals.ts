@@ -1,5 +1,6 @@
 /** What a vendor's refusal is about, read from its status and its body: each vendor has its own words for it. */
 import { asRecord, parseJson } from "#common/normalise.ts";
+import { DAY_MS, HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import type { VendorId } from "#common/vendors.ts";
 
 export type RefusalCode =
@@ -11,11 +12,14 @@ export type RefusalCode =
   | "PROVIDER_REFUSED";
 
 const OUT_OF_CREDIT =
-  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|spending limit|calls \/ month/i;
+  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|(?:spending|usage) limit|calls \/ month/i;
 /** Of a model that a free key can't ask at all. Waiting never helps. */
 const NEEDS_BILLING = /\blimit: 0\b/;
 
 export const needsBilling = (reason: string): boolean => NEEDS_BILLING.test(reason);
+
+/** Longer than what the account may ask within a minute. Some vendors call that a busy moment, and waiting never helps. */
+const ABOVE_LIMIT = /request too large/i;
 
 /** Not only with 404: a model that is retired or not open to this account is a plain wrong request to some. */
 const GONE_MODEL = [
@@ -38,9 +42,31 @@ export function readRefusalCode(status: number, reply: unknown): RefusalCode {
   if (status === 402 || OUT_OF_CREDIT.test(text) || (status === 429 && needsBilling(text)))
     return "PROVIDER_QUOTA";
   if (status === 401) return "PROVIDER_AUTH";
-  if (status === 429) return "PROVIDER_RATE_LIMITED";
+  if (status === 429) return ABOVE_LIMIT.test(text) ? "PROVIDER_REFUSED" : "PROVIDER_RATE_LIMITED";
   if (status >= 500) return "PROVIDER_UNAVAILABLE";
   return isModelGone(status, text) ? "PROVIDER_MODEL_GONE" : "PROVIDER_REFUSED";
+}
+
+const UNITS_MS = { d: DAY_MS, h: HOUR_MS, m: MINUTE_MS, s: 1_000, ms: 1 } as const;
+/** "Please try again in 13m32.5s." Google says it in its words alone, and others there more exactly. */
+const NAMED_PAUSE = /\b(?:retry|try again) in ((?:\d+(?:\.\d+)?(?:ms|[dhms]))+)/i;
+
+/** How long the vendor asks to wait; undefined where it doesn't say. */
+export function readPauseMs(headers: Headers, reply: string): number | undefined {
+  const ms = Number.parseFloat(headers.get("retry-after-ms") ?? "");
+  if (Number.isFinite(ms)) return ms;
+  const after = headers.get("retry-after");
+  const seconds = Number(after);
+  const pause = after && (Number.isFinite(seconds) ? seconds * 1_000 : Date.parse(after) - Date.now());
+  if (typeof pause === "number" && Number.isFinite(pause)) return pause;
+  const named = NAMED_PAUSE.exec(reply)?.[1]?.toLowerCase();
+  return named
+    ?.match(/[\d.]+[a-z]+/g)
+    ?.reduce(
+      (sum, part) =>
+        sum + Number.parseFloat(part) * UNITS_MS[part.replace(/[\d.]+/, "") as keyof typeof UNITS_MS],
+      0,
+    );
 }
 
 /** A vendor's reply without the key that some repeat in it. A model on this computer has none. */

@@ -2,18 +2,35 @@
 
 import { createParser } from "eventsource-parser";
 import { asRecord, parseJson } from "#common/normalise.ts";
+import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
+import { pluralize } from "#common/text.ts";
 import { CodedError } from "../errors.ts";
 import { createLineReader } from "../jsonLines.ts";
 import { vendorOf } from "./chatModels.ts";
 import { mergeCounts } from "./counts.ts";
 import { type Format, readPieces } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
-import { hideCredential, needsBilling, parseRefusal, readErrorReason, readRefusalCode } from "./refusals.ts";
+import {
+  hideCredential,
+  needsBilling,
+  parseRefusal,
+  readErrorReason,
+  readPauseMs,
+  readReason,
+  readRefusalCode,
+} from "./refusals.ts";
 import type { SentQuestion } from "./send.ts";
 import { dedupeSources, readSources, type WebSource } from "./sources.ts";
 import { brokeOffError, readStopReason } from "./stopReasons.ts";
 import { createThoughtFilter } from "./thoughts.ts";
 import type { VendorConnection, VendorProtocol } from "./vendors.ts";
+
+/** In front of further words; empty for a moment that is over when the user has read of it. */
+function describePause(ms = 0): string {
+  const [unitMs, unit] =
+    ms < 2 * MINUTE_MS ? [1_000, "second"] : ms < 2 * HOUR_MS ? [MINUTE_MS, "minute"] : [HOUR_MS, "hour"];
+  return ms > 5_000 ? `${pluralize(Math.ceil(ms / unitMs), unit)} ` : "";
+}
 
 const REPLY_CAP = 16 * 1024 * 1024;
 
@@ -124,11 +141,15 @@ export function createReplyReader(
       onEvent: (text: string) => void,
     ): Promise<void> {
       thoughts = createThoughtFilter();
+      const contentType = response.headers.get("content-type") ?? "";
+      // A hotel's network or a company's wants its user to sign in first.
+      if (contentType.startsWith("text/html"))
+        throw new CodedError(
+          "PROVIDER_REFUSED",
+          `${label} did not answer. A web page came in its place: ${readReason(parseRefusal(await readWhole(response)))}`,
+        );
       // Some servers between here and the vendor know no streams.
-      if (
-        !isStream ||
-        /^(?:application\/json|text\/plain)\b/.test(response.headers.get("content-type") ?? "")
-      ) {
+      if (!isStream || /^(?:application\/json|text\/plain)\b/.test(contentType)) {
         const reply = parseJson(await readWhole(response));
         if (reply === undefined) throw brokeOff();
         return onEvent(take(asRecord(reply), FORMATS[protocol]) + takeRest());
@@ -156,7 +177,8 @@ export async function readRefusal(
 ): Promise<CodedError> {
   const { label } = vendorOf(vendor);
   const { status } = response;
-  const reply = parseRefusal(await readWhole(response));
+  const text = await readWhole(response);
+  const reply = parseRefusal(text);
   const reason = readErrorReason(reply, credential);
   const code = readRefusalCode(status, reply);
   if (code === "PROVIDER_QUOTA" && reason && needsBilling(reason))
@@ -174,8 +196,10 @@ export async function readRefusal(
       "PROVIDER_AUTH",
       `${label} does not accept the stored key. Replace it in Connections.`,
     );
-  if (code === "PROVIDER_RATE_LIMITED")
-    return new CodedError(code, `${label} asks to wait before the next question.`);
+  if (code === "PROVIDER_RATE_LIMITED") {
+    const pause = describePause(readPauseMs(response.headers, text));
+    return new CodedError(code, `${label} asks to wait ${pause}before the next question.`);
+  }
   if (code === "PROVIDER_UNAVAILABLE") return new CodedError(code, `${label} cannot answer at the moment.`);
   return new CodedError(code, `${label} refused the question: ${reason ?? `status ${status}`}`);
 }

@@ -4,7 +4,7 @@ import { type Fetch, withoutHurry } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
 import type { Question } from "./formats/format.ts";
 import { type Body, prepareBody, writeJson } from "./longBody.ts";
-import { asksForNewerForm, readRefusalCode } from "./refusals.ts";
+import { asksForNewerForm, readPauseMs, readRefusalCode } from "./refusals.ts";
 import { type VendorQuestion, type VendorRequest, writeRequest } from "./request.ts";
 
 /** As often as the vendors' own packages do. */
@@ -52,24 +52,15 @@ export async function sendRequest(
 export const findUsualPause = (repeats: number): number | undefined =>
   repeats < MOST_REPEATS ? FIRST_PAUSE_MS * 2 ** repeats : undefined;
 
-function readRetryAfter(headers: Headers): number | undefined {
-  const ms = Number.parseFloat(headers.get("retry-after-ms") ?? "");
-  if (Number.isFinite(ms)) return ms;
-  const after = headers.get("retry-after");
-  if (!after) return undefined;
-  const seconds = Number(after);
-  const pause = Number.isFinite(seconds) ? seconds * 1_000 : Date.parse(after) - Date.now();
-  return Number.isFinite(pause) ? pause : undefined;
-}
-
 /** How long to wait before the question goes out again; undefined where that would not help. */
-function findPause({ status, headers }: Response, reply: unknown, repeats: number): number | undefined {
+function findPause({ status, headers }: Response, reply: string, repeats: number): number | undefined {
   const advice = headers.get("x-should-retry");
   const isBusy = [408, 409, 429].includes(status) || status >= 500;
   const usual = findUsualPause(repeats);
   if (usual === undefined || advice === "false" || !(isBusy || advice === "true")) return undefined;
-  if (readRefusalCode(status, reply) === "PROVIDER_QUOTA") return undefined;
-  const pause = readRetryAfter(headers) ?? usual;
+  const code = readRefusalCode(status, reply);
+  if (code === "PROVIDER_QUOTA" || (status === 429 && code === "PROVIDER_REFUSED")) return undefined;
+  const pause = readPauseMs(headers, reply) ?? usual;
   return pause <= LONGEST_PAUSE_MS ? Math.max(pause, 0) : undefined;
 }
 

@@ -97,7 +97,10 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     .map(modelOf)
     .find((candidate) => pinOf(candidate) === pinOf(answer));
   const again = [...(turn.textFiles ?? []), ...(turn.mediaFiles ?? [])].filter(({ isEarlier }) => isEarlier);
-  const unread = (turn.mediaFiles ?? []).filter((file) => model && !canRead(model, file));
+  const refused = answer.contributions.flatMap(({ refusedFiles = [] }) => refusedFiles);
+  const unread = (turn.mediaFiles ?? []).filter(
+    (file) => (model && !canRead(model, file)) || (file.isEarlier && refused.includes(file.name)),
+  );
   return {
     answer: answer.content,
     content: answer.content,

@@ -5,12 +5,19 @@ import type { RoutedTurn } from "../../../services/assistant/steps/generate.ts";
 import type { TurnListener, TurnResult } from "../../../services/assistant/types.ts";
 import type { EventStream } from "../../../services/events.ts";
 
-/** The codes that the clients have sentences for. Other failures send their own sentence. */
-const KNOWN_CODES = ["provider_timeout", "provider_rate_limited", "provider_unavailable", "provider_auth"];
+/**
+ * The codes that the clients have sentences for. Other failures send their own sentence, which for a limit may say how
+ * long it lasts.
+ */
+const KNOWN_CODES = ["provider_timeout", "provider_unavailable", "provider_auth"];
+/** The web chat shows none that is longer, and what a vendor refuses can take it many words to say. */
+const LONGEST_SENTENCE = 199;
 
 function errorOf(failure: unknown): string {
   if (!(failure instanceof Refusal)) return "stream_failed";
-  return KNOWN_CODES.includes(failure.code) ? failure.code : failure.message;
+  const { code, message } = failure;
+  if (KNOWN_CODES.includes(code)) return code;
+  return message.length <= LONGEST_SENTENCE ? message : `${message.slice(0, LONGEST_SENTENCE - 1)}…`;
 }
 
 const describeFailure = (failure: unknown) => ({

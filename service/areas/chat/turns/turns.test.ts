@@ -3,7 +3,7 @@ import { describe, expect, test, vi } from "vitest";
 import { CUT_NOTES } from "#node/vendors/stopReasons.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
-import { eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
+import { attachment, eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
 const scene = setUpChatScene();
 const STEPS = ["classify", "policy_pre", "retrieve", "route", "generate", "policy_post", "save"];
@@ -80,13 +80,25 @@ test.each([
   ["[[length]]", { done: true, interrupted: CUT_NOTES.length }],
   ["[[filtered]]", { done: true, interrupted: CUT_NOTES.filtered }],
   ["[[break]]", { error: "OpenAI broke off its answer." }],
-  ["[[refuse 429]]", { error: "provider_rate_limited" }],
+  ["[[refuse 429]]", { error: "OpenAI asks to wait before the next question." }],
+  ["[[refuse 503]]", { error: "provider_unavailable" }],
   ["[[refuse 401]]", { error: "provider_auth" }],
   ["[[refuse 400]]", { error: "OpenAI refused the question: The test vendor says no." }],
 ])("a stream says how it ended: %s", async (prompt, last) => {
   const user = await scene.newUser();
   expect(eventsOf(await user.ask({ prompt, stream: true })).at(-1)).toMatchObject(last);
   expect(user.listCalls()).toMatchObject([{ status: "error" in last ? "error" : "ok" }]);
+});
+
+test("a picture that the vendor can't open ends its own question, and no later one", async () => {
+  const user = await scene.newUser();
+  const broken = { status: 400, body: { error: { message: "Could not process image" } } };
+  const picture = attachment("geese.png", "image/png", "geese");
+  scene.vendors.answerNext(broken, broken);
+  expect((await user.ask({ attachments: [picture] })).status).toBe(422);
+  const { body } = await user.ask({ attachments: [{ ...picture, earlier: true }] });
+  expect(body.unread_files).toEqual(["geese.png"]);
+  expect(scene.lastQuestion().files).toEqual([]);
 });
 
 test("another vendor steps in where nobody has picked the model, and never where somebody has", async () => {
