@@ -145,6 +145,11 @@ export const KEY_VENDOR_IDS = VENDOR_IDS.filter(isKeyVendorId);
 
 export const keyVendorOf = (id: KeyVendorId): VendorWithKey => VENDORS[id];
 
+/** Nothing else fits into a request. Copying a key from a letter or a chat can bring typographic quotes along. */
+const KEY_TEXT = /^[!-~]+$/;
+export const isKeyText = (key: string): boolean => KEY_TEXT.test(key);
+export const NO_KEY_TEXT = "An API key has no spaces or special characters.";
+
 /** The one name that every screen shows. A name that is not in the table is put in words: "acme-cloud" is "Acme Cloud". */
 export const vendorLabel = (id = ""): string =>
   isVendorId(id) ? VENDORS[id].label : id.split(/[-_]/).map(capitalize).join(" ");

@@ -4,7 +4,7 @@
  */
 
 import { isRecord, parseJson } from "#common/normalise.ts";
-import { isKeyVendorId } from "#common/vendors.ts";
+import { isKeyText, isKeyVendorId, NO_KEY_TEXT } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
@@ -111,11 +111,7 @@ export function withKeyringSync(
     async set({ credential, ...rest }) {
       // Copying a key often takes a space or a line's end along.
       const input = { ...rest, credential: credential.trim() };
-      if (!/^[!-~]+$/.test(input.credential))
-        throw new CodedError(
-          "CONNECTION_CREDENTIAL_INVALID",
-          "An API key has no spaces or special characters.",
-        );
+      if (!isKeyText(input.credential)) throw new CodedError("CONNECTION_CREDENTIAL_INVALID", NO_KEY_TEXT);
       const validated = await isValidated(input);
       await keyring.set(input.vendor, input);
       return { stored: true, validated, vendor: input.vendor };

@@ -26,7 +26,8 @@ let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 beforeAll(async () => {
   vendors = await startTestVendors(({ turns }) => {
     const asked = turns[0]?.content ?? "";
-    return asked.includes("status 503") ? { status: 503 } : asked.includes("be silent") ? "  " : "Twelve.";
+    const status = /status (\d+)/.exec(asked)?.[1];
+    return status ? { status: Number(status) } : asked.includes("be silent") ? "  " : "Twelve.";
   });
   // Every vendor's host is played by a local server, Azure's under any name.
   globalThis.fetch = (input, init) => {
@@ -193,6 +194,7 @@ test("each refusal says what is missing, in order", async () => {
     code: "PROVIDER_REJECTED",
     message: "The vendor rejected the request (status 503).",
   });
+  await expect(ask("openai", "status 401")).rejects.toThrow("does not accept the stored key. Replace it");
   await expect(ask("openai", "be silent")).rejects.toMatchObject({ code: "PROVIDER_EMPTY_RESPONSE" });
   const { providers } = await provider.listProviders();
   expect(providers.filter(({ available }) => !available)).toEqual([

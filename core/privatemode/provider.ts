@@ -111,11 +111,14 @@ export function createPrivateModeProvider({
       const { response } = sent;
       if (!response.ok) {
         const reply = parseRefusal(await response.text().catch(() => ""));
+        const code = readRefusalCode(response.status, reply);
         // With a wrong key, vendors quote a part of it.
-        const reason = response.status === 401 ? undefined : readErrorReason(reply, connection.credential);
-        const isModelGone = readRefusalCode(response.status, reply) === "PROVIDER_MODEL_GONE";
+        const reason =
+          code === "PROVIDER_AUTH"
+            ? `${vendorLabel(connection.vendor)} does not accept the stored key. Replace it in Connections.`
+            : readErrorReason(reply, connection.credential);
         throw new CodedError(
-          isModelGone ? "PROVIDER_MODEL_GONE" : "PROVIDER_REJECTED",
+          code === "PROVIDER_MODEL_GONE" ? code : "PROVIDER_REJECTED",
           `The vendor rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
         );
       }

@@ -7,6 +7,7 @@ import {
   type TeamLockedFields,
   type TeamRole,
 } from "../../people/teams.ts";
+import { isKeyText, NO_KEY_TEXT } from "../../vendors.ts";
 import { type Contract, emptyReply, reply } from "../contract.ts";
 import { emailAddress, requiredText, saveBase } from "../schemas.ts";
 
@@ -127,7 +128,7 @@ export const teamsApi = {
   "POST /v1/teams/:id/keys/:vendor": {
     access: "account",
     body: z.object({
-      key: requiredText(4_096).regex(/^[!-~]*$/, "An API key has no spaces or special characters."),
+      key: requiredText(4_096).refine(isKeyText, NO_KEY_TEXT),
       label: z.string().trim().max(200).optional(),
     }),
     reply: emptyReply,

@@ -1,7 +1,7 @@
 /** The account's keys for model vendors. */
 import { setTimeout as delay } from "node:timers/promises";
 import { type StoredVendorKey, vendorKeysApi } from "#common/api/vendorKeys.ts";
-import { isVendorId } from "#common/vendors.ts";
+import { isKeyText, isVendorId, NO_KEY_TEXT } from "#common/vendors.ts";
 import { tryKey } from "#node/vendors/call.ts";
 import { badRequest } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
@@ -18,6 +18,7 @@ export default defineRoutes(vendorKeysApi, ({ config, use }) => {
   return {
     "POST /v1/byok/validate": async ({ body: { vendor, key }, signal }) => {
       if (!isVendorId(vendor)) return { valid: false };
+      if (!isKeyText(key)) return { valid: false, reason: NO_KEY_TEXT };
       const connection = { vendor, credential: key };
       await Promise.race([lists.refresh([connection]), delay(VENDOR_PATIENCE_MS, undefined, { ref: false })]);
       const options = { origins: config.vendorOrigins, signal };

@@ -17,6 +17,10 @@ test("vendor keys are only stored encrypted", async () => {
   expect((await browser.post("/v1/byok/validate", { vendor: "openai", key: "wrong" })).body.valid).toBe(
     false,
   );
+  expect((await browser.post("/v1/byok/validate", { vendor: "openai", key: `“${TEST_KEY}”` })).body).toEqual({
+    valid: false,
+    reason: expect.stringContaining("special characters"),
+  });
   const message = "Generative Language API has not been used in this project. Enable it.";
   scene.vendors.answerNext({ status: 403, body: { error: { message } } });
   expect((await browser.post("/v1/byok/validate", { vendor: "google", key: TEST_KEY })).body).toEqual({
