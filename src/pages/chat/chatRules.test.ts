@@ -101,6 +101,11 @@ test.each<[string, Partial<PinFacts>, string]>([
   ["is the account's default", { account: GROK, vendorKeys: { xai: KEY }, catalog: SHARED }, "xai:grok"],
   ["is the shared key's when that default has no key", { account: GROK, catalog: SHARED }, "mistral:small"],
   [
+    "is no model on this computer where there are keys",
+    { account: GROK, catalog: { ...CATALOG, keyless_allowed_models: ["ollama:qwen3:8b"] } },
+    "xai:grok",
+  ],
+  [
     "is the user's own choice",
     { account: GROK, prefs: { ...DEFAULT_CHAT_PREFS, modelPin: "a:b", modelPinExplicit: true } },
     "a:b",

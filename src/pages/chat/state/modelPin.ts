@@ -34,8 +34,12 @@ const steersRouting = ({ account, budgetMode, prefs, hasLockedModel }: PinFacts)
   (budgetMode ?? "normal") !== "normal" ||
   prefs.budget !== "balanced";
 
-const sharedDefault = ({ catalog }: PinFacts): ModelPin | undefined =>
-  catalog?.keyless_default_model || catalog?.keyless_allowed_models?.[0];
+/** The models on this computer answer by themselves only for who has no key. */
+function sharedDefault({ catalog, vendorKeys }: PinFacts): ModelPin | undefined {
+  const { keyless_default_model: first, keyless_allowed_models: pins = [] } = catalog ?? {};
+  const hasKey = Object.keys(vendorKeys).length > 0;
+  return [first, ...pins].find((pin) => pin && !(hasKey && vendorOfPin(pin) === "ollama")) ?? undefined;
+}
 
 const isOffered = ({ catalog }: PinFacts, pin: ModelPin): boolean =>
   catalog?.models?.some((model) => pinOf(model) === pin) ?? true;
