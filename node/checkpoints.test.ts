@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statSync, utimesSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -34,7 +34,11 @@ test("what a long read has held up is written back once it ends, though nothing 
   });
   reader.exec("BEGIN; SELECT * FROM notes");
   db.exec("INSERT INTO notes VALUES ('The gate sticks.')");
+  const log = `${db.name}-wal`;
+  utimesSync(log, 0, 0);
   await writeBack();
+  // Else it would pass for the log of an earlier database.
+  expect(statSync(log).mtimeMs).toBeGreaterThan(0);
   const isStored = () => readFileSync(db.name).includes("The gate sticks.");
   expect(isStored()).toBe(false);
   reader.exec("COMMIT");

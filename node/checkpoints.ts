@@ -2,6 +2,7 @@
  * Writes the write-ahead log into the database from a thread of its own. That waits for the disk, and so would everybody
  * whose request came after the write.
  */
+import { utimesSync } from "node:fs";
 import { createRequire } from "node:module";
 import { Worker } from "node:worker_threads";
 import { type Database, emptyLog } from "./database.ts";
@@ -31,6 +32,19 @@ const LONGEST_LOG = 4_000;
 const FEW_PAGES = 500;
 /** Should the thread fail, SQLite writes the log back by itself when it is this long: twice what the largest conversations take. */
 const LONGEST_WITHOUT_THREAD = 64_000;
+
+/**
+ * After a part of the log was written back: a log that is much older than its database passes for another one's, beside a
+ * database that was put back from a backup.
+ */
+export function keepLogYoung(databaseFile: string): void {
+  try {
+    const now = new Date();
+    utimesSync(`${databaseFile}-wal`, now, now);
+  } catch {
+    // All of it is written back, and the log has gone.
+  }
+}
 
 export function createCheckpoints(db: Database) {
   db.pragma(`wal_autocheckpoint = ${LONGEST_WITHOUT_THREAD}`);
@@ -63,6 +77,7 @@ export function createCheckpoints(db: Database) {
         else thread.postMessage("write back");
       });
     let { log, checkpointed } = await ask();
+    if (checkpointed < log) keepLogYoung(db.name);
     // Emptying the log writes what has come since: after a large write, that is large too.
     for (let rounds = 0, added = log; log > LONGEST_LOG && added > FEW_PAGES && rounds < 5; rounds++) {
       const before = log;

@@ -6,6 +6,7 @@ import { cors } from "hono/cors";
 import { TrieRouter } from "hono/router/trie-router";
 import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
 import { type Database, emptyLog } from "#node/database.ts";
+import { noteUse } from "#node/errors.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
 import { isPublicOrigin } from "./deployment.ts";
 import { describeFailure } from "./dialectErrors.ts";
@@ -62,7 +63,8 @@ export function createCloud(options: ServiceOptions) {
   // Its mails open accounts.
   const localPage = isPublicOrigin(config.webOrigin) ? undefined : use(createLocalPage);
   // Every migration has run. Until the log is written back, the files keep the clear text of what one has encrypted.
-  emptyLog(context.db);
+  // On a full disk that waits: people can go on reading.
+  noteUse(() => emptyLog(context.db));
   // Hono's default first tries a router that cannot tell these paths apart.
   const app = new Hono({ router: new TrieRouter() });
 

@@ -17,10 +17,11 @@ export type Command = (...args: string[]) => Promise<string[]>;
 
 const findFile = (folder: string) => join(folder, "control.json");
 
-/** Resolves with what ends it. */
+/** Resolves with what ends it. `spend` lets the file be written on a full disk, where a removal makes room. */
 export async function openControl(
   folder: string,
   commands: Readonly<Record<string, Command>>,
+  spend = (write: () => void) => write(),
 ): Promise<() => void> {
   const token = randomBytes(32).toString("hex");
   const isToken = (sent = "") => timingSafeEqual(Buffer.from(hashToken(sent)), Buffer.from(hashToken(token)));
@@ -43,7 +44,7 @@ export async function openControl(
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
-  writeFileSync(findFile(folder), JSON.stringify({ port, token }), { mode: 0o600 });
+  spend(() => writeFileSync(findFile(folder), JSON.stringify({ port, token }), { mode: 0o600 }));
   return () => {
     rmSync(findFile(folder), { force: true });
     server.close();

@@ -1,7 +1,7 @@
 /** The account service as a process of its own. */
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createCheckpoints } from "#node/checkpoints.ts";
+import { createCheckpoints, keepLogYoung } from "#node/checkpoints.ts";
 import type { Database } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import { findDataFolder, findLocalPageFile } from "#node/serviceDataFolder.ts";
@@ -13,7 +13,7 @@ import { type Deployment, readDeployment, UnusableSetting } from "./deployment.t
 import { listen } from "./listen.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
 import { createDeparture } from "./services/departure.ts";
-import { createDiskReserve } from "./services/diskReserve.ts";
+import { createDiskReserve, makeRoomToStart } from "./services/diskReserve.ts";
 import { createOutgoingMail } from "./services/outgoingMail.ts";
 import { findSettingFaults } from "./settingFaults.ts";
 
@@ -59,6 +59,7 @@ function run(): void {
   const deployment = readDeployment(process.env, settings.localServiceOrigin);
   const folder = findDataFolder();
   const lock = lockServiceFolder(folder);
+  makeRoomToStart(folder);
   const db = openServiceDatabase(folder);
   const checkpoints = createCheckpoints(db);
   const cloud = start(deployment, db, checkpoints.writeBack);
@@ -96,7 +97,11 @@ function run(): void {
     process.exit(1);
   });
 
-  const control = openControl(folder, { remove: cloud.use(createDeparture).remove });
+  const control = openControl(
+    folder,
+    { remove: cloud.use(createDeparture).remove },
+    cloud.use(createDiskReserve).spend,
+  );
   control.catch((failure) => log(`No command can reach this service: ${messageOf(failure)}`));
   async function end() {
     server.close();
@@ -104,6 +109,7 @@ function run(): void {
     await cloud.close();
     await checkpoints.close();
     db.close();
+    keepLogYoung(db.name);
     lock.close();
     process.exit(0);
   }

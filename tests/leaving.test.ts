@@ -1,5 +1,6 @@
 /** Holds the database to the lists of what hangs on a person, with the sample data of all areas in it. */
 import { expect, onTestFinished, test, vi } from "vitest";
+import { createAccounts } from "#service/services/accounts.ts";
 import { createMemoryStore, type MemoryRow } from "#service/services/memories/store.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { type Fate, TIES_OF_ACCOUNT, TIES_OF_MEMBERSHIP } from "#service/services/ties.ts";
@@ -105,7 +106,23 @@ test("a removed member and a deleted account leave just what the lists say", asy
   const [room] = rooms.listOfSpace(teamId);
   await ada.post(`/v1/rooms/room/${room?.id}/entries`, { kind: "decision", content: "Oak." });
   const before = listTies(TIES_OF_ACCOUNT).map(([tie, fate]) => ({ tie, fate, keys: findRows(tie, ada) }));
+  const accounts = cloud.use(createAccounts);
+  const { remove } = accounts;
+  let leftToLast: string[] = [];
+  vi.spyOn(accounts, "remove").mockImplementationOnce((id) => {
+    leftToLast = before.flatMap(({ tie, fate }) =>
+      fate === "ends" && findRows(tie, ada).length > 0 ? tie : [],
+    );
+    return remove(id);
+  });
   expect((await ada.delete("/v1/auth/me", { confirm: "DELETE" })).status).toBe(200);
+  expect(leftToLast, "one statement deletes these, whatever their size").toEqual([
+    "accounts.email",
+    "mails.recipient",
+    "space_members.account_id",
+    "whiteboard_participants.account_id",
+    "social_group_members.account_id",
+  ]);
   const kept = new Set<string>();
   for (const { tie, fate, keys } of before) {
     expect(findRows(tie, ada), `${tie} of a deleted account`).toEqual([]);

@@ -3,20 +3,17 @@
  * itself with the rest: one statement for all of them would keep everybody waiting for seconds.
  */
 import { HOUR_MS } from "#common/periods.ts";
-import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
 import { type Account, createAccounts } from "./accounts.ts";
 import { createOneTimeTokens } from "./auth/tokens.ts";
+import { createDiskReserve } from "./diskReserve.ts";
+import { createGradualDeletion, listDeletions } from "./gradualDeletion.ts";
 import { createOpenConnections } from "./openConnections.ts";
 import { createScheduler } from "./scheduler.ts";
-import { FIRST_TIES, LARGE_TIES } from "./ties.ts";
+import { FIRST_TIES, GRADUAL_TIES } from "./ties.ts";
 
 /** The job that ends an account, or goes on with it after a restart. `departure.ts` handles it. */
 export const REMOVAL_JOB = "remove-account";
-const FEWEST_ROWS = 20;
-const MOST_ROWS = 2_000;
-/** One statement holds up everybody else. How many rows it may change follows from how long the last one took. */
-const STRETCH_MS = 20;
 
 /**
  * Whom the settings name nobody for: the one with the most rights in the teams and spaces of whoever leaves, if their
@@ -29,12 +26,26 @@ const HEIR = `SELECT id FROM accounts WHERE id != $accountId
       AND space_id IN (SELECT spaces.id FROM spaces WHERE owner_id = $accountId)), 3), created_at, rowid
   LIMIT 1`;
 
+const withoutOthers = (table: string, members: string, column: string) =>
+  [
+    table,
+    `id IN (SELECT ${column} FROM ${members} WHERE account_id = $accountId)
+      AND NOT EXISTS (SELECT 1 FROM ${members} WHERE ${column} = ${table}.id AND account_id != $accountId)`,
+  ] as const;
+/** What nobody else takes part in goes with the account, and everything in it. */
+const LEFT_ALONE = [
+  withoutOthers("spaces", "space_members", "space_id"),
+  withoutOthers("whiteboards", "whiteboard_participants", "board_id"),
+  withoutOthers("social_groups", "social_group_members", "group_id"),
+];
+
 /** Takes the person out of so many rows at most, and answers how many there were. */
 type ReleaseSome = (accountId: string, rows: number) => number;
 
 export function createAccountRemoval({ db, now, use }: ServiceContext) {
   const [accounts, scheduler, tokens] = [use(createAccounts), use(createScheduler), use(createOneTimeTokens)];
-  const connections = use(createOpenConnections);
+  const [connections, repeat] = [use(createOpenConnections), use(createGradualDeletion)];
+  const reserve = use(createDiskReserve);
   const farewells: ((accountId: string) => unknown)[] = [];
   const releases: ReleaseSome[] = [];
   let isStopped = false;
@@ -52,7 +63,7 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
   }
 
   /** From here on nobody can sign in to the account or come back with its address, and nothing runs for it. */
-  const shutOut = db.transaction(({ id, email }: Pick<Account, "id" | "email">) => {
+  const markAndRevoke = db.transaction(({ id, email }: Pick<Account, "id" | "email">) => {
     if (id) accounts.markShutOut(id);
     for (const tie of FIRST_TIES) {
       const [table, column] = tie.split(".");
@@ -61,30 +72,26 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
     tokens.revokeWith("whiteboard-invite", "$.guest.email", email, () => true);
     if (id) scheduler.schedule({ kind: REMOVAL_JOB, key: id, dueAt: now() + HOUR_MS });
   });
+  /** Also on a disk that this person has filled. */
+  const shutOut = (person: Pick<Account, "id" | "email">) => reserve.spend(() => markAndRevoke(person));
 
   async function removeAccount(accountId: string): Promise<void> {
     const account = accounts.findById(accountId);
     if (!account) return;
     shutOut(account);
-    const yieldIfDue = createYielder();
-    async function repeat(changeSome: (rows: number) => number): Promise<void> {
-      for (let rows = FEWEST_ROWS; mayGoOn(); ) {
-        const started = performance.now();
-        if (changeSome(rows) === 0) return;
-        const change = Math.min(STRETCH_MS / (performance.now() - started), 2);
-        rows = Math.round(Math.min(Math.max(rows * change, FEWEST_ROWS), MOST_ROWS));
-        await yieldIfDue();
-      }
-    }
     for (const sayFarewell of farewells) if (mayGoOn()) await sayFarewell(accountId);
-    for (const releaseSome of releases) await repeat((rows) => releaseSome(accountId, rows));
-    for (const tie of LARGE_TIES) {
-      const [table, column] = tie.split(".");
-      const removeSome = db.prepare(
-        `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ?)`,
-      );
-      await repeat((rows) => removeSome.run(accountId, rows).changes);
-    }
+    for (const releaseSome of releases) await repeat((rows) => releaseSome(accountId, rows), mayGoOn);
+    const endings = [
+      ...GRADUAL_TIES.map((tie) => tie.split(".")).map(
+        ([table = "", column]) => [table, `${column} = $accountId`] as const,
+      ),
+      ...LEFT_ALONE,
+    ];
+    for (const [table, condition] of endings)
+      for (const deletion of listDeletions(db, table, condition)) {
+        const deleteSome = db.prepare<object>(deletion);
+        await repeat((rows) => deleteSome.run({ accountId, rows }).changes, mayGoOn);
+      }
     if (!mayGoOn()) return;
     passOnService(accountId);
     accounts.remove(accountId);

@@ -194,6 +194,9 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
         .pluck()
         .all(id),
 
+    /** Whoever is being removed, and has no account for anybody else. */
+    findShutOut: (email: string): Account | undefined =>
+      db.prepare<[string], Account>("SELECT * FROM accounts WHERE email = ? AND is_shut_out = 1").get(email),
     listShutOut: () => db.prepare<[], string>("SELECT id FROM accounts WHERE is_shut_out = 1").pluck().all(),
     markShutOut: (id: string) => db.prepare("UPDATE accounts SET is_shut_out = 1 WHERE id = ?").run(id),
     /** Everything that refers to the account goes with it. */

@@ -1,7 +1,7 @@
 /** Ends an account: for the user who deletes it, and for the operator, who removes somebody and is told what that did. */
 import { pluralize } from "#common/text.ts";
 import type { VendorId } from "#common/vendors.ts";
-import { messageOf } from "#node/errors.ts";
+import { isDiskFull, messageOf } from "#node/errors.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../context.ts";
 import { isPublicOrigin } from "../deployment.ts";
@@ -100,7 +100,7 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
     /** Removes whoever has this address, and says in lines what that did. */
     async remove(address: string): Promise<string[]> {
       const email = address.trim().toLowerCase();
-      const account = accounts.find(email);
+      const account = accounts.find(email) ?? accounts.findShutOut(email);
       if (!account) {
         removal.shutOut({ id: "", email });
         return [
@@ -120,7 +120,14 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
       const invited = accounts.listInvitedBy(id);
       const hadSingleSignOn = count("records WHERE account_id = ? AND kind = 'sso-config'", id);
 
-      const copiesLeft = await end(account).finished;
+      const { finished } = end(account);
+      const copiesLeft = await finished.catch((failure) => {
+        if (!isDiskFull(failure)) throw failure;
+        throw new Error(
+          `${email} can't get in any more, but the disk is full: what they have stored is not deleted yet. Make some room, and give this command again.`,
+          { cause: failure },
+        );
+      });
       return [
         `${email} is removed.`,
         ...(ended.length > 0 ? [`Ended: ${ended.join(", ")}.`] : []),

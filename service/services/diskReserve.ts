@@ -7,6 +7,7 @@ import { statSync, truncateSync } from "node:fs";
 import { statfs, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { HOUR_MS } from "#common/periods.ts";
+import { readFreeBytes } from "#node/diskRoom.ts";
 import { isDiskFull, messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../context.ts";
 
@@ -14,14 +15,25 @@ const SIZE = 16 * 1_024 * 1_024;
 /** For a session with its entries in the database's indexes and its log. */
 const PIECE = 256 * 1_024;
 
+/** Opening the database takes some room, and a computer whose disk is full may be started anew. */
+const ROOM_TO_START = 1_024 * 1_024;
+
+const fileIn = (folder: string) => join(folder, "reserve");
+const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+
+/** Before the database is opened. The rest is left for those who sign in. */
+export function makeRoomToStart(folder: string, readFree = readFreeBytes): void {
+  const [file, missing] = [fileIn(folder), ROOM_TO_START - readFree(folder)];
+  if (missing > 0 && sizeOf(file) > 0) truncateSync(file, Math.max(sizeOf(file) - missing, 0));
+}
+
 export function createDiskReserve({ db, log, onClose }: ServiceContext) {
-  const file = join(dirname(db.name), "reserve");
-  const sizeOf = () => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+  const file = fileIn(dirname(db.name));
 
   async function fill(): Promise<void> {
     const { bavail, bsize } = await statfs(dirname(file));
     // Zeros would take no room on a disk that compresses.
-    if (sizeOf() < SIZE && bavail * bsize > 4 * SIZE) await writeFile(file, randomBytes(SIZE));
+    if (sizeOf(file) < SIZE && bavail * bsize > 4 * SIZE) await writeFile(file, randomBytes(SIZE));
   }
 
   const reserve = {
@@ -36,7 +48,7 @@ export function createDiskReserve({ db, log, onClose }: ServiceContext) {
 
     /** Gives back a piece. False when none is left. */
     release(): boolean {
-      const size = sizeOf();
+      const size = sizeOf(file);
       if (size === 0) return false;
       truncateSync(file, Math.max(size - PIECE, 0));
       return true;

@@ -8,16 +8,18 @@ import { messageOf } from "#node/errors.ts";
 import { isMissing } from "#node/ownerFiles.ts";
 import type { ServiceContext } from "../context.ts";
 import { hashToken } from "./auth/tokens.ts";
+import { createDiskReserve } from "./diskReserve.ts";
 
 export const REMOVED_FILE = "removed";
 
-export function createRemovedAccounts({ db, log }: ServiceContext) {
+export function createRemovedAccounts({ db, log, use }: ServiceContext) {
+  const reserve = use(createDiskReserve);
   const file = join(dirname(db.name), REMOVED_FILE);
 
   return {
     add(accountId: string): void {
       try {
-        appendFileSync(file, `${hashToken(accountId)}\n`, { mode: 0o600 });
+        reserve.spend(() => appendFileSync(file, `${hashToken(accountId)}\n`, { mode: 0o600 }));
       } catch (failure) {
         log(`A removal is not noted in ${file}, for the case of a restored backup: ${messageOf(failure)}`);
       }

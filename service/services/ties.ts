@@ -146,14 +146,18 @@ export const FIRST_TIES = [
   "access_requests.email",
 ] as const satisfies readonly (keyof typeof TIES_OF_ACCOUNT)[];
 
-/** What an account can have many of. It ends a few rows at a time, before the account itself. */
-export const LARGE_TIES = [
-  "conversations.account_id",
-  "passage_texts.owner",
-  "conversation_turns.account_id",
-  "turn_notes.account_id",
-  "attached_texts.account_id",
-  "sources.account_id",
+/** Who takes over a space or a whiteboard goes by these, so they end with the account itself. */
+const LAST_TIES: readonly string[] = [
+  "accounts.email",
+  "space_members.account_id",
+  "whiteboard_participants.account_id",
+  "social_group_members.account_id",
+] satisfies (keyof typeof TIES_OF_ACCOUNT)[];
+
+/** What ends a few rows at a time, before the account itself. What others needed has been passed on by then. */
+export const GRADUAL_TIES: readonly string[] = [
+  ...Object.entries(TIES_OF_ACCOUNT).flatMap(([tie, fate]) =>
+    fate === "ends" && !LAST_TIES.includes(tie) ? tie : [],
+  ),
   "memories.account_id",
-  "notifications.account_id",
-] as const satisfies readonly (keyof typeof TIES_OF_ACCOUNT)[];
+];
