@@ -25,7 +25,7 @@ import { NotificationsSection } from "../../pages/settings/notifications/Notific
 import { SyncSettingsSection } from "../../pages/settings/storage/SyncSettingsSection.tsx";
 import BudgetSettings from "../../pages/usage/BudgetSettings.tsx";
 import { Connections } from "../../pages/work/setup/Connections.tsx";
-import { RequestForms } from "../../pages/work/setup/RequestForms.tsx";
+import { FormEditor } from "../../pages/work/setup/RequestForms.tsx";
 import { Workflows } from "../../pages/work/setup/Workflows.tsx";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
@@ -82,7 +82,7 @@ test.each<[place: string, Page: ComponentType, field: string]>([
   ["the deny list", DlpAdmin, "Custom deny list"],
   ["a pattern that is not added yet", DlpAdmin, "ID"],
   ["a new project", () => <CreateProjectDialog onClose={() => {}} />, "Project name"],
-  ["a request form", () => <RequestForms projectId="farm" onNotice={() => {}} />, "Form name"],
+  ["a request form", () => <FormEditor projectId="farm" onCreated={() => {}} />, "Form name"],
   ["a workflow", () => <Workflows projectId="farm" onNotice={() => {}} />, "What needs to happen"],
   ["a connection", () => <Connections projectId="farm" onNotice={() => {}} />, "Owner"],
   [

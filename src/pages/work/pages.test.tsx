@@ -1,11 +1,11 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import type { ReactElement } from "react";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { createProjects } from "#service/services/projects.ts";
-import { register } from "#service/testing/testCloud.ts";
+import { register, WEB } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";
@@ -83,7 +83,18 @@ test("who only views a team's project reads its tasks, and finds nothing to type
   }
 });
 
-test("what a member had typed when they were made a viewer, or removed, stays to be copied", async () => {
+test("an open task follows its reader's role, and what they had typed stays to be copied", async () => {
+  const streams: EventSource[] = [];
+  vi.stubGlobal(
+    "EventSource",
+    class {
+      constructor() {
+        streams.push(this as never);
+      }
+      close() {}
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
   const { account, cloud } = await startTestService();
   const ben = await register(cloud, "ben@example.org");
   const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
@@ -95,12 +106,19 @@ test("what a member had typed when they were made a viewer, or removed, stays to
   const open = () => renderPage(<WorkItemDetail />, { at: `/${id}/${item.id}`, path: ":projectId/:itemId" });
   const { unmount } = open();
   const comment = await screen.findByLabelText("Add a comment");
+  const headers = { cookie: account.cookieHeader() };
+  const events = await cloud.request(`${WEB}${WORK}/projects/${id}/stream`, { headers });
   members.changeRole(ben.id, team.id, account.id, "viewer");
   await userEvent.type(screen.getByLabelText("Description"), "The grey geese");
   await userEvent.type(comment, "Ninety-one{Enter}");
   await screen.findByText("You do not have permission to do that.");
-  await act(() => projectsStore.getState().load());
-  expect(screen.queryByRole("textbox")).toBeNull();
+  for await (const piece of events.body as ReadableStream<Uint8Array>) {
+    const [, data] = /data: (.*)/.exec(Buffer.from(piece).toString()) ?? [];
+    if (!data) continue;
+    await act(async () => streams[0]?.onmessage?.(new MessageEvent("message", { data })));
+    break;
+  }
+  await waitFor(() => expect(screen.queryByRole("textbox")).toBeNull());
   const findTyped = () => {
     for (const typed of ["The grey geese", "Ninety-one"]) {
       const kept = screen.getByText(typed).closest<HTMLElement>(".notice");

@@ -10,6 +10,7 @@ import { createAccountExport } from "../../../services/accountExport.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createContextNames } from "../../../services/ledger/contextNames.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createSavedAgents } from "../agents/savedAgents.ts";
 import { createProjectRecords } from "../projectRecords.ts";
@@ -50,6 +51,12 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       })),
     })),
   }));
+
+  // Open pages offer what each member may do.
+  use(createAccountPeople).members.onChange((spaceId) => {
+    for (const { id } of projects.listOfTeam(spaceId))
+      events.publish(workTopic(id), { members_changed: true });
+  });
 
   function requireMovable(item: Item, to: WorkStatus): void {
     if (to === "done") throw badRequest("A task becomes done only when its result is accepted.");

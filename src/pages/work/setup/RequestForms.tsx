@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { IntakeForm, IssuedLink } from "#common/api/work/setup.ts";
 import { pluralize } from "#common/text.ts";
 import { MAX_FORM_FIELDS } from "#common/work.ts";
-import { Button, Checkbox, CopyButton, Notice, TextField, useAction, useLoad } from "#ui/index.ts";
+import { Button, Checkbox, CopyButton, type Loaded, Notice, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
@@ -31,7 +31,13 @@ const ANSWER_TYPES = [
 const BLANK_QUESTION: Question = { label: "", type: "text", choices: "", required: false };
 const EMPTY_FORM = { title: "", rows: [] as readonly Keyed<Question>[] };
 
-function FormEditor({ projectId, onCreated }: { projectId: string; onCreated(issued: IssuedLink): void }) {
+export function FormEditor({
+  projectId,
+  onCreated,
+}: {
+  projectId: string;
+  onCreated(issued: IssuedLink): void;
+}) {
   const [draft, edit, removeSent] = useFormDraft(`request-form:${projectId}`, EMPTY_FORM);
   const { title, rows } = draft;
   const change = (rowId: string, fields: Partial<Question>) => edit({ rows: changeRow(rows, rowId, fields) });
@@ -98,8 +104,11 @@ function FormEditor({ projectId, onCreated }: { projectId: string; onCreated(iss
   );
 }
 
-export function RequestForms({ projectId, onNotice }: SetupSectionProps) {
-  const forms = useLoad(() => workManagementApi.listForms(projectId));
+export function RequestForms({
+  projectId,
+  forms,
+  onNotice,
+}: SetupSectionProps & { forms: Loaded<IntakeForm[]> }) {
   const [issued, setIssued] = useState<IssuedLink>();
   const action = useAction(workErrorMessage);
 
