@@ -8,7 +8,7 @@ import { isRealKey } from "./keyForms.ts";
 
 const KEY_OF =
   "api|auth|access|secret|private|signing|encryption|master|service|client|app|account|subscription|license|admin|deploy|webhook|shared";
-const NAME = String.raw`(?<name>passw(?:or)?d|passphrase|pwd|secret|token|bearer|authorization|credentials?|sess(?:ion)?(?:[_-]?id)?|\bsid|(?:${KEY_OF})[ _-]?key|[_-]KEY|[?&]key)`;
+const NAME = String.raw`(?<name>passw(?:or)?d|passphrase|pwd|secret|token|bearer|authorization|credentials?|sess(?:ion)?(?:[_-]?id)?|\bsid|\btotp|(?:${KEY_OF})[ _-]?key|[_-]KEY|[?&]key)`;
 /** SECRET_KEY_BASE, API_KEY_2. */
 const ENDING = String.raw`(?:[_-](?:base|value|key|prod(?:uction)?|staging|dev|test|live|old|new|primary|secondary|v?\d{1,2}))?`;
 /** Quotes, signs and brackets, around them a type or the kind of an authorization. */

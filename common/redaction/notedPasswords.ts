@@ -102,7 +102,17 @@ function looksLikeLogin(name: string, between: string, value: string): boolean {
   return isPair || HAS_DIGIT_INSIDE.test(value);
 }
 
+/** An address and a password, each on a line of its own, as people list their accounts. */
+const BELOW_ADDRESS =
+  /^[ \t]{0,20}[\w.+-]{1,64}@[\w.-]{3,80}[ \t]{0,20}\r?\n[ \t]{0,20}(?<value>[^\s"'<>]{6,64})[ \t]{0,20}$/dgm;
+
 export function* findLogins(text: string) {
+  for (const { groups = {}, indices } of listMatches(text, BELOW_ADDRESS)) {
+    const { value = "" } = groups;
+    const span = indices?.groups?.value;
+    const isPassword = WORD_AND_NUMBER.test(value) || HAS_DIGIT_INSIDE.test(value);
+    if (span && isPassword && !NO_PASSWORD.test(value) && !NUMBERED.test(value)) yield span;
+  }
   for (const { groups = {}, indices } of listMatches(text, LOGIN)) {
     const { name = "", between = "", value = "" } = groups;
     const [start] = indices?.groups?.value ?? [];

@@ -14,7 +14,7 @@ const KINDS_OF_KEY =
 const FOREIGN_KEYS =
   "(?:api|zugangs|zugriffs|lizenz)[ -]?(?:schlüssel|schluessel|sleutel|nyckel|nøgle|nøkkel|avain|ключ|kulcs|anahtarı)|(?:clés?|clave|llave|chiave|chave|klucz|klíč|ключ|cheie)(?: d['’e]| di| da)? ?api|apiキー|api ?키|api ?密[钥鑰]";
 const NAME = new RegExp(
-  String.raw`(?<password>passw(?:or)?d|passphrase|pwd|_pass|\bpsk)|secret|token|credentials?|_salt\b|(?:${KINDS_OF_KEY})[ _-]?keys?|[_-]key\b|${FOREIGN_KEYS}`,
+  String.raw`(?<password>passw(?:or)?d|passphrase|pwd|_pass|\bpsk)|secret|token|credentials?|_salt\b|(?:${KINDS_OF_KEY})[ _-]?keys?|[_-]key\b|(?:recovery|backup)[ _-]codes?|${FOREIGN_KEYS}`,
   "giu",
 );
 
@@ -29,6 +29,8 @@ const IS = String.raw`[ \t]{1,3}(?:is|ist|lautet|est|es|è|é|är|er|jest|je)[ \
 const WAYS = {
   /** `name: API_TOKEN` with `value: …`, also in JSON, in a tag's attributes, and as the default of a variable. */
   pair: String.raw`${REST}[\s,{]${TYPE}\b(?:value|default)\\?["']?\s{0,4}[:=]\s{0,4}\\?["'\x60]?(?<value>[^\s"'\x60<>,;]{4,400})`,
+  /** `"db_password": {"value": "…"}`, as in what Terraform remembers. */
+  member: String.raw`${REST}\s{0,4}:\s{0,4}\{\s{0,80}\\?["']value\\?["']\s{0,4}:\s{0,4}\\?["'](?<value>[^\s"']{4,400}?)\\?["']`,
   /** `<key>ApiToken</key><string>…`, `<password>…` */
   element: String.raw`${REST}(?:</\w{1,20}>\s{0,20}<\w{1,20})?>(?<value>[^\s<>]{4,400})</`,
   /** `env.API_KEY || "…"`, `fetch("API_KEY") { "…" }` */
@@ -104,26 +106,30 @@ const LONGEST_HEAD = 1_000;
 /** Arguments and fields have commas between them, too. */
 const CODE = /[{}]|=>|\w\(/;
 
-interface Head {
-  readonly sign: string;
+interface Column {
   readonly column: number;
   /** What it holds: a token or a secret that is a plain word is mostly none, and the pins of a chip have names. */
   readonly holds: "passwords" | "keys" | "pins";
   readonly hasOwner: boolean;
 }
+interface Head {
+  readonly sign: string;
+  readonly columns: readonly Column[];
+}
 
-/** The column of a table's or a list's head that holds secrets, and what parts it from the others. */
+/** The columns of a table's or a list's head that hold secrets, and what parts them from the others. */
 function readHead(line: string): Head | undefined {
   const sign = ["|", "\t", ";", ","].find((one) => line.includes(one));
   if (sign === undefined || line.length > LONGEST_HEAD) return undefined;
   if (sign === "," && CODE.test(line)) return undefined;
   const names = line.split(sign);
-  const column = names.findIndex((name) => SECRET_COLUMN.test(name));
-  const hasOwner = names.some((name, at) => at !== column && OWNER_COLUMN.test(name));
-  const { pin, other } = SECRET_COLUMN.exec(names[column] ?? "")?.groups ?? {};
-  return column < 0
-    ? undefined
-    : { sign, column, hasOwner, holds: pin ? "pins" : other ? "keys" : "passwords" };
+  const columns = names.flatMap((name, column): Column[] => {
+    const { groups: { pin, other } = {}, 0: found } = SECRET_COLUMN.exec(name) ?? {};
+    if (found === undefined) return [];
+    const hasOwner = names.some((owner, at) => at !== column && OWNER_COLUMN.test(owner));
+    return [{ column, hasOwner, holds: pin ? "pins" : other ? "keys" : "passwords" }];
+  });
+  return columns.length > 0 ? { sign, columns } : undefined;
 }
 
 /** With one of these beside it, a column lists what somebody has, and explains nothing. */
@@ -133,7 +139,7 @@ const OWNER_COLUMN =
 /** Below such a head, up to the first line without the sign. `isPlainSecret` also takes words and short numbers. */
 export function* findInColumns(text: string, isPlainSecret?: (value: string) => boolean) {
   let head: Head | undefined;
-  const isSecretIn = ({ holds, hasOwner }: Head, value: string) => {
+  const isSecretIn = ({ holds, hasOwner }: Column, value: string) => {
     if (holds === "pins") return isPlainSecret !== undefined && hasOwner && /^\d{4,8}$/.test(value);
     return isPlainSecret && hasOwner && holds === "passwords" ? isPlainSecret(value) : isHidden(value, true);
   };
@@ -141,12 +147,14 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
   for (const line of text.split("\n")) {
     const cells = head ? line.split(head.sign) : [];
     if (head && cells.length > 1) {
-      const cell = cells[head.column] ?? "";
-      const value = cell.trim().replace(/^["'`*]+|["'`*]+$/g, "");
-      const before = cells.slice(0, head.column).reduce((length, other) => length + other.length + 1, 0);
-      const at = start + before + cell.indexOf(value);
-      if (value.length >= 4 && !/\s/.test(value) && isSecretIn(head, value))
-        yield [at, at + value.length] as const;
+      for (const one of head.columns) {
+        const cell = cells[one.column] ?? "";
+        const value = cell.trim().replace(/^["'`*]+|["'`*]+$/g, "");
+        const before = cells.slice(0, one.column).reduce((length, other) => length + other.length + 1, 0);
+        const at = start + before + cell.indexOf(value);
+        if (value.length >= 4 && !/\s/.test(value) && isSecretIn(one, value))
+          yield [at, at + value.length] as const;
+      }
     } else head = readHead(line);
     start += line.length + 1;
   }

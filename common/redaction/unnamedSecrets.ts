@@ -81,6 +81,12 @@ const PASSWORDS: readonly RegExp[] = [
   /(?:\bauth ?= ?|BasicAuth|Credential|WiFi\.begin)\(\s{0,3}["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
   /(?:\.login|\.authenticate|getConnection)\(\s{0,8}(?:[^"'\n,()]{1,60},\s{0,8})?["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
   /\bbindpw (?<value>\S{4,200})/dg,
+  /\bopenssl [^\n|;]{0,200}?(?:\s-k ["']?|\bpass:)(?<value>[^\s"']{4,200})/dg,
+  /\bldap(?:search|modify|add|delete|passwd|whoami) [^\n|;]{0,300}?\s-w ["']?(?<value>[^\s"']{4,200})/dg,
+  /\b(?:smbclient|smbmap|rpcclient|net) [^\n|;]{0,200}?\s-U ["']?[^\s%"']{1,60}%(?<value>[^\s"']{4,200})/dg,
+  // "db_pw: …": so short a name counts only where a line holds nothing else.
+  /^[ \t]{0,40}(?:- )?["']?(?:[\w.-]{0,40}[_.-])?(?:pw|psk)["']?[ \t]{0,4}[:=][ \t]{0,4}["']?(?<value>(?=\S{0,64}\d)(?=\S{0,64}[a-z])[^\s"'$]{6,64})["']?,?[ \t]{0,40}$/dgim,
+  /<(?:\w{0,20}[_-])?pass(?:\s[^<>]{1,80})?>(?<value>(?=[^<]{0,200}[\d=+/!@#$%^&*])[^\s<>]{4,200})<\//dgi,
   // What a system keeps of a password can be tried against lists of words.
   /(?<![\w$])(?<value>\$(?:2[abxy]?|1|5|6|7|y|apr1|argon2(?:id?|d)|scrypt|pbkdf2[\w-]{0,10})\$[\w.,=/+$-]{20,200})/dg,
 ];

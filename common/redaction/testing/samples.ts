@@ -76,6 +76,25 @@ export const CREDENTIALS: readonly Sample[] = [
   ['SMTP_PASS="opensesame"', "opensesame"],
   ["docker run -e DB_PASS=sw0rd postgres:16", "sw0rd"],
   ["db_pass: hunter2!x", "hunter2!x"],
+  ["db_pw: hunter2x\nwifi:\n  psk: sunflower9x\n", "hunter2x", "sunflower9x"],
+  ['{ "db_password": { "value": "sunflower9x", "sensitive": true } }', "sunflower9x"],
+  [
+    '<User>ada</User><Pass encoding="base64">c3VuZmxvd2Vy</Pass> <Pass>hunter2x</Pass>',
+    "c3VuZmxvd2Vy",
+    "hunter2x",
+  ],
+  [
+    "openssl enc -aes-256-cbc -k hunter2x -in a; openssl rsa -passin pass:sunflower9x",
+    "hunter2x",
+    "sunflower9x",
+  ],
+  ["ldapsearch -x -D cn=admin -w hunter2x; smbclient //nas/x -U ada%sunflower9x", "hunter2x", "sunflower9x"],
+  ["name,login_password,login_totp\nshop,hunter2x,JBSWY3DPEHPK3PXP", "hunter2x", "JBSWY3DPEHPK3PXP"],
+  [
+    '{"totp": "JBSWY3DPEHPK3PXPJBSW", "fields": [{"name": "recovery code", "value": "kaDT4CBuAfhY0HCS"}]}',
+    "JBSWY3DPEHPK3PXPJBSW",
+    "kaDT4CBuAfhY0HCS",
+  ],
   ["# Router\n\n**Password:** Gr33nGate77", "Gr33nGate77"],
   ["| barn wifi | password | sunflower-9 |", "sunflower-9"],
   ["The password of our harbour wifi is barn-Door7.", "barn-Door7"],
@@ -237,6 +256,7 @@ const CODES_ELSEWHERE: readonly Sample[] = [
 
 /** Likely passwords, and codes that open something. A chat hides them in every mode but "as written". */
 export const ACCESS: readonly Sample[] = [
+  ["Films\nada@example.org\nhunter2\n\nMusic\nada@example.org\nx7Qq-2aa9", "hunter2", "x7Qq-2aa9"],
   ...NOTED_CODES,
   ...PLAIN_WORDS,
   ...PLAIN_WORDS_ELSEWHERE,
@@ -314,6 +334,7 @@ export const STRICT_DETAILS: readonly Sample[] = [
 
 /** These reach the vendor letter by letter, in every mode. */
 export const HARMLESS: readonly string[] = [
+  "pw: see below\npsk: none\n<Pass>Boarding</Pass> openssl x509 -in a.crt -noout; net use; ldapsearch -x -b dc=farm",
   "self.password = password\ndef verify(hash: bytes, password: bytes) -> bool:\ndef open(path, pwd=None):",
   "function derive(password: Uint8Array, secret: Secret<Bytes>): Key; PASSWORD: 0x0002000,",
   "Plan a 3-day trip to London in 2026, version 10.2.33 of the plan",

@@ -15,6 +15,21 @@ const RESULTS = {
   held: "Finished. Its result is among your conversations in Memory, and may hold what lies on this computer. Read it before others do.",
 };
 
+const FAILURES: Record<string, string> = {
+  PROVIDER_AUTH: "the vendor does not accept the stored key",
+  PROVIDER_QUOTA: "the quota at the vendor is used up",
+  PROVIDER_RATE_LIMITED: "the vendor asked to wait for too long",
+  PROVIDER_UNAVAILABLE: "the vendor could not be reached",
+  PROVIDER_TIMEOUT: "the vendor did not answer in time",
+  PROVIDER_BROKE_OFF: "the vendor kept breaking off its answers",
+  PROVIDER_REFUSED: "the vendor refused a question",
+  SPEND_LIMIT_EXCEEDED: "a spending limit is reached",
+  LOCAL_ONLY: "this computer is set to local only",
+  STEP_LIMIT: "it did not reach its goal in the steps that it has",
+  ANSWER_CUT: "the model's replies kept breaking off",
+  APPROVAL_EXPIRED: "its question was not answered for a day",
+};
+
 /** It ended with the application or the local service, and not by its user or its own work. */
 const isCutOff = ({ status, error }: AgentRun) => status === "stopped" && error === "RUNTIME_ENDED";
 
@@ -24,7 +39,7 @@ function statusText(run: AgentRun): string {
   if (status === "completed" && result) return RESULTS[result];
   if (status === "waiting_for_approval") return "Waits for your answer.";
   if (status === "running") return "Works on this computer.";
-  return ENDS[status] ?? `Could not finish${error ? ` (${error})` : ""}.`;
+  return ENDS[status] ?? `Could not finish${error ? `: ${FAILURES[error] ?? error}` : ""}.`;
 }
 
 const showValue = (name: string, value: unknown) =>
