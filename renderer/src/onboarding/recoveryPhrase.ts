@@ -11,12 +11,18 @@ export function isCompletePhrase(words: unknown): words is string[] {
   );
 }
 
+/** Accents that a keyboard or its corrections put on letters, and what a document hides between them. */
+const NO_LETTER_BETWEEN = /[\p{M}\p{Cf}]/gu;
+
 /** As the core expects it: what a numbered list, lines, commas or capitals bring along is none of the phrase. */
 export const readTypedPhrase = (typed: string): string =>
   (
     typed
       .normalize("NFKD")
       .toLowerCase()
+      .replace(NO_LETTER_BETWEEN, "")
+      // A Turkish keyboard has an i without a dot.
+      .replaceAll("ı", "i")
       .match(/\p{L}+/gu) ?? []
   ).join(" ");
 
@@ -30,4 +36,4 @@ export function pickVerifyPositions(count: number, total: number): number[] {
 }
 
 export const sameWord = (typed: string | undefined, word: string | undefined): boolean =>
-  typed?.trim().toLowerCase() === word?.toLowerCase();
+  readTypedPhrase(typed ?? "") === word?.toLowerCase();

@@ -120,7 +120,9 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       const ahead = await conversations.sealAhead(account.id, body.blob, sealedBlobOf(c));
       accounts.requireCurrentEncryption(account.id, encryption);
       if (body.conversationId) requireRevision(account.id, body.conversationId, body.revision);
-      if (body.isNew && conversations.find(account.id, body.conversationId ?? "")) throw savedAnew();
+      const stored = conversations.find(account.id, body.conversationId ?? "");
+      // Who read it before its passphrase was given up would now store it readable.
+      if (stored && (body.isNew || stored.earlier_salt)) throw savedAnew();
       return { id: conversations.save(account.id, { ...toConversation(account.id, body), ahead }) };
     },
     "POST /v1/sync/uploads": ({ account, body }) => {

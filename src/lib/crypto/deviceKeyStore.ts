@@ -14,7 +14,15 @@ const ACCOUNT = "account";
 export { isDeviceStoreAvailable as isDeviceKeyStoreAvailable };
 export const { transact, getWrapKey: getDeviceWrapKey } = createDeviceStore(DATABASE, WRAP_KEY);
 
+/** What `sealOnDevice` makes. */
+export interface SealedOnDevice {
+  /** Under the account's own key as well. */
+  encrypted: boolean;
+  sealed: EncryptedPayload;
+}
+
 const KEPT = "kept:";
+export const isKept = (key: IDBValidKey): boolean => String(key).startsWith(KEPT);
 const keptKeys = (name = "") => IDBKeyRange.bound(KEPT + name, `${KEPT}${name}\uffff`);
 
 /** What the app shows while the service can't be reached. It goes with the session. */

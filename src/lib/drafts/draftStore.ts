@@ -4,9 +4,9 @@
  */
 import { createStore } from "zustand";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
-import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
+import { isDeviceKeyStoreAvailable, type SealedOnDevice, transact } from "../crypto/deviceKeyStore.ts";
 import { authStore, onSignOutElsewhere, signedOutHere } from "../stores/auth.ts";
-import { openOnDevice, type SealedOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
+import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 import { findOpenTabs, tabId } from "./tabs.ts";
 
 interface StoredDraft extends SealedOnDevice {

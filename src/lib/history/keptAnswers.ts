@@ -9,10 +9,11 @@ import {
   listKept,
   readKept,
   removeKept,
+  type SealedOnDevice,
   writeKept,
 } from "../crypto/deviceKeyStore.ts";
 import { authStore } from "../stores/auth.ts";
-import { openOnDevice, type SealedOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
+import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 
 interface KeptAnswer extends SealedOnDevice {
   accountId: string;

@@ -6,10 +6,11 @@ import {
   isDeviceKeyStoreAvailable,
   readKeptGroup,
   removeKept,
+  type SealedOnDevice,
   writeKeptGroup,
 } from "../crypto/deviceKeyStore.ts";
 import { authStore } from "../stores/auth.ts";
-import { openOnDevice, type SealedOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
+import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 
 /** What the first name holds. Each part that follows it is sealed. */
 interface ListState {

@@ -2,9 +2,9 @@
  * Finished turns whose upload has not arrived yet. They wait on this device, encrypted, so that they outlast an ended
  * session, a closed tab and a crash.
  */
-import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
+import { isDeviceKeyStoreAvailable, type SealedOnDevice, transact } from "../crypto/deviceKeyStore.ts";
 import { authStore } from "../stores/auth.ts";
-import { openOnDevice, type SealedOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
+import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 import type { HistoryMessage } from "./record.ts";
 
 export interface UnsavedTurns {

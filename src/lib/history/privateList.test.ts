@@ -4,9 +4,8 @@ import { startTestService } from "#tests/testService.tsx";
 import { apiClient } from "../api/client.ts";
 import { connectionStore } from "../api/connection.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
-import { listKept, readKeptGroup } from "../crypto/deviceKeyStore.ts";
+import { listKept, readKeptGroup, type SealedOnDevice } from "../crypto/deviceKeyStore.ts";
 import { authStore } from "../stores/auth.ts";
-import type { SealedOnDevice } from "../vault/sealOnDevice.ts";
 import { loadPrivateList } from "./privateList.ts";
 import { uploadConversation } from "./upload.ts";
 

@@ -6,9 +6,15 @@
 import type { SessionUser } from "../api/types.ts";
 import { clearChatTraces } from "../chat/accountTraces.ts";
 import { clearEncryptionKey } from "../crypto/contentKey.ts";
-import { clearKeptOnDevice, readDeviceAccount, writeDeviceAccount } from "../crypto/deviceKeyStore.ts";
+import {
+  clearKeptOnDevice,
+  loadDeviceWrappedKey,
+  readDeviceAccount,
+  writeDeviceAccount,
+} from "../crypto/deviceKeyStore.ts";
 import { clearLocalVault } from "./localVault.ts";
 import { clearVendorKeys } from "./vendorKeys.ts";
+import { releaseWaiting } from "./waitingOnDevice.ts";
 
 export const accountOf = (user: SessionUser | null): string | undefined => user?.id ?? user?.email;
 
@@ -28,8 +34,10 @@ export async function claimDeviceFor(user: SessionUser): Promise<void> {
   try {
     const earlier = await readDeviceAccount();
     if (earlier === owner) return;
+    const isSameAccount = earlier?.split(" ")[0] === account;
+    if (isSameAccount) await releaseWaiting(await loadDeviceWrappedKey());
     if (earlier !== undefined) await clearDeviceSecrets();
-    if (earlier !== undefined && earlier.split(" ")[0] !== account) {
+    if (earlier !== undefined && !isSameAccount) {
       clearChatTraces();
       await clearKeptOnDevice();
     }

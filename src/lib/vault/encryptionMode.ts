@@ -3,13 +3,20 @@
  * salt that their tab knows; the service refuses those of a tab that is behind, which then catches up and repeats.
  */
 import { failureCode } from "../api/errors.ts";
+import { persist } from "../api/persist.ts";
 import type { SessionUser } from "../api/types.ts";
-import { restoreEncryptionKey, setEncryptionKey, whenDeviceKeyWritten } from "../crypto/contentKey.ts";
+import {
+  getEncryptionKey,
+  restoreEncryptionKey,
+  setEncryptionKey,
+  whenDeviceKeyWritten,
+} from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";
 import { openChannel } from "../openChannel.ts";
-import { fetchSessionUser } from "../session.ts";
+import { askForSession, fetchSessionUser } from "../session.ts";
 import { authStore } from "../stores/auth.ts";
 import { claimDeviceFor, clearDeviceSecrets } from "./deviceAccount.ts";
+import { releaseWaiting } from "./waitingOnDevice.ts";
 
 const NAME = "corvane:encryption-mode";
 
@@ -25,6 +32,7 @@ export const followEncryptionMode = (): Promise<void> =>
     const user = await fetchSessionUser();
     if (!user || user.id !== authStore.getState().user?.id) return;
     if ((user.encryption_salt ?? null) !== currentEncryptionSalt()) {
+      await releaseWaiting(getEncryptionKey());
       setEncryptionKey(null);
       await claimDeviceFor(user);
       await restoreEncryptionKey();
@@ -52,8 +60,9 @@ export async function withCurrentEncryption<T>(write: () => Promise<T>): Promise
 export const switchEncryptionMode = (salt: string | null, key: Bytes | null, send: () => Promise<unknown>) =>
   exclusively(async () => {
     await send().catch(async (failure: unknown) => {
-      // The service may have switched although its answer got lost.
-      const user = await fetchSessionUser();
+      // The service may have switched although its answer got lost: whoever believes that nothing has happened writes
+      // neither the passphrase down nor its recovery codes.
+      const user = await persist(() => askForSession());
       if (!user || (user.encryption_salt ?? null) !== salt) throw failure;
     });
     const user: SessionUser = {
@@ -61,6 +70,7 @@ export const switchEncryptionMode = (salt: string | null, key: Bytes | null, sen
       encryption_mode: salt ? "private" : "shared",
       encryption_salt: salt,
     };
+    await releaseWaiting(getEncryptionKey());
     await clearDeviceSecrets();
     await claimDeviceFor(user);
     setEncryptionKey(key);

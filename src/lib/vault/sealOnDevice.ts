@@ -2,15 +2,10 @@
  * Encrypts what waits on this device, such as unsent text: under the device's key, and in an account with private
  * encryption under the account's own key as well.
  */
-import { type EncryptedPayload, open, seal } from "../crypto/cipher.ts";
-import { getDeviceWrapKey } from "../crypto/deviceKeyStore.ts";
+import { open, seal } from "../crypto/cipher.ts";
+import { getDeviceWrapKey, type SealedOnDevice } from "../crypto/deviceKeyStore.ts";
 import { fromUtf8, utf8 } from "../crypto/encoding.ts";
 import { decryptIfNeeded, encryptIfNeeded } from "./useEncryption.ts";
-
-export interface SealedOnDevice {
-  encrypted: boolean;
-  sealed: EncryptedPayload;
-}
 
 /** Fails in an account with private encryption whose key is not there. */
 export async function sealOnDevice(value: unknown): Promise<SealedOnDevice> {

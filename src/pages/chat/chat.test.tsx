@@ -8,7 +8,9 @@ import { createServersModels } from "#service/services/assistant/vendorModels.ts
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
-import { clearEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import type { Bytes } from "../../lib/crypto/encoding.ts";
+import { openEarlierChats } from "../../lib/history/earlierChats.ts";
 import { listOutbox, openOutboxEntry, putInOutbox } from "../../lib/history/outbox.ts";
 import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
@@ -17,8 +19,10 @@ import { savePromptPrefs, writePromptPrefs } from "../../lib/preferences/promptP
 import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
+import { currentEncryptionSalt } from "../../lib/vault/encryptionMode.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { clearVendorKeys, getVendorKeys } from "../../lib/vault/vendorKeys.ts";
+import { enablePrivateMode } from "../settings/privacy/enablePrivateMode.ts";
 import { findHeldConversation } from "./state/conversation.ts";
 import { eventStream, startChat } from "./testing/chatPage.tsx";
 
@@ -917,6 +921,32 @@ describe("when a turn does not go well", () => {
     await waitFor(async () =>
       expect((await chat.account.get("/v1/sync/conversation/left")).body.encrypted).toBe(true),
     );
+  });
+
+  test("what is said while another device gives the account a new passphrase is saved under that one", async () => {
+    await enablePrivateMode("the first passphrase");
+    chat.addVendorKeys("openai");
+    const [earlierKey, earlierSalt] = [getEncryptionKey() as Bytes, currentEncryptionSalt() as string];
+    chat.vendors.answerNext("One.", "Two.");
+    chat.open();
+    await chat.ask("First");
+    const id = await chat.thread();
+    const saved = async () => (await loadConversation(id)).messages.map(({ content }) => content);
+    await waitFor(async () => expect(await saved()).toHaveLength(2));
+
+    await chat.account.send("POST", "/v1/user/encryption/disable");
+    await chat.ask("Second");
+    await screen.findByText(/^What you add here is not saved yet/);
+    const waiting = await Promise.all((await listOutbox()).map(openOutboxEntry));
+    expect(waiting.flatMap(({ messages }) => messages)).toMatchObject([{ content: "Second" }, {}]);
+
+    await enablePrivateMode("the second passphrase");
+    await openEarlierChats(earlierSalt, earlierKey);
+    act(() => void window.dispatchEvent(new Event("online")));
+    await waitFor(async () => expect(await saved()).toEqual(["First", "One.", "Second", "Two."]));
+    await waitFor(() => expect(screen.queryByText(/^What you add here/)).toBeNull());
+    const { encrypted } = (await chat.account.get(`/v1/sync/conversation/${id}`)).body;
+    expect(encrypted).toBe(true);
   });
 
   test("saved keys that this browser can't open are asked for, and don't hold a Shared account's turn back", async () => {

@@ -28,10 +28,14 @@ import {
 import type { SessionLogEntry } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
+import { currentEncryptionSalt, followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { type Conversation, findHeldConversation, holdConversation } from "./conversation.ts";
 import { isHistoryEncrypted, loadCopy, NOTHING_STORED, type StoredCopy, uploadTurns } from "./storedCopy.ts";
 
 const RETRY_MS = 15_000;
+
+const UNDER_EARLIER_PASSPHRASE =
+  "What you add here is not saved yet: this conversation is still encrypted under an earlier passphrase. Open it in your history to enter that one.";
 
 function toChatMessage(stored: HistoryMessage): ChatMessage {
   const role = stored.role === "user" || stored.role === "system" ? stored.role : "assistant";
@@ -222,18 +226,33 @@ const lacksPrivateKey = () => isHistoryEncrypted() && !getEncryptionKey();
 
 const canPass = (failure: unknown) =>
   lacksPrivateKey() ||
-  (failure instanceof UnreadableConversation ? failure.problem === "vault-locked" : isRetryable(failure));
+  (failure instanceof UnreadableConversation
+    ? ["vault-locked", "earlier-passphrase"].includes(failure.problem)
+    : isRetryable(failure));
+
+/** Another device may have given the account a new passphrase since this page last looked. */
+async function hasNewPassphrase(failure: unknown): Promise<boolean> {
+  if (!(failure instanceof UnreadableConversation)) return false;
+  const salt = currentEncryptionSalt();
+  await followEncryptionMode();
+  return currentEncryptionSalt() !== salt;
+}
 
 async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<void> {
   for (let attempt = 1; !signedOut.aborted; attempt++) {
     try {
       await withLock(save.conversation.id, () => upload(save, attempt > 1));
       await updateOutbox(save);
+      save.conversation.setState(({ notice }) => ({
+        notice: notice === UNDER_EARLIER_PASSPHRASE ? null : notice,
+      }));
       return save.log("info", "Saved to history");
     } catch (failure) {
-      if (isOvertaken(failure)) continue;
+      if (isOvertaken(failure) || (await hasNewPassphrase(failure))) continue;
       if (attempt === 1) save.log("warn", `Not saved to history: ${errorText(failure)}`);
       if (!canPass(failure)) return;
+      if (failure instanceof UnreadableConversation && failure.problem === "earlier-passphrase")
+        save.conversation.setState({ notice: UNDER_EARLIER_PASSPHRASE });
       await nextChance(RETRY_MS, { events: [ENCRYPTION_KEY_CHANGED], signal: signedOut });
     }
   }

@@ -46,6 +46,23 @@ test("only the passphrase's key passes the check, and the vendor keys and the pr
   expect(await readPrivateProfile()).toEqual({ interests: ["developer"] });
 });
 
+test("who is cut off after the service has switched still gets the recovery codes", async () => {
+  await startTestService();
+  const network = vi.mocked(globalThis.fetch);
+  const toService = network.getMockImplementation() as typeof fetch;
+  let isAway = false;
+  network.mockImplementation(async (input, init) => {
+    const wasAway = isAway;
+    const reply = await toService(input, init);
+    isAway ||= String(input).endsWith("/v1/user/encryption/enable");
+    if (!isAway) return reply;
+    if (wasAway) setTimeout(() => network.mockImplementation(toService));
+    throw new TypeError("Failed to fetch");
+  });
+  expect((await enablePrivateMode(PASSPHRASE)).codes).toHaveLength(8);
+  expect(authStore.getState().user?.encryption_mode).toBe("private");
+});
+
 test("of a conversation that goes on encrypted no readable word stays in the service's files", async () => {
   const { cloud } = await startTestService();
   const countFiles = () =>
@@ -95,6 +112,8 @@ test("chats that another browser has left unreadable open again with the passphr
   await followEncryptionMode();
   expect(authStore.getState().user?.encryption_mode).toBe("shared");
   await expect(read("a")).rejects.toMatchObject({ problem: "earlier-passphrase", earlierSalt: salt });
+  // A page that had read it before would now store it readable.
+  await expect(save("a", "One, and more")).rejects.toMatchObject({ code: "conversation_changed" });
 
   await enablePrivateMode("another passphrase");
   await save("c", "Three");
