@@ -141,7 +141,9 @@ export function createQuestions(
 ) {
   const { candidates, files = [], system, origins, fetch, fetchNamed, idleTimeoutMs } = turn;
   const { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch, cachedPrefix } = turn;
-  const settings = { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch };
+  const settings = { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch } satisfies {
+    [Name in keyof Required<AnswerSettings>]: unknown;
+  };
   const deadline = Date.now() + (turn.timeoutMs ?? ANSWER_TIMEOUT_MS);
   const stages: Stage[] = [];
   const calls: AnsweredCall[] = [];

@@ -119,6 +119,10 @@ test("a key is tried out", async () => {
   const { origins } = vendors;
   expect(await checkKey(connectionTo("google"), { origins })).toBe("accepted");
   expect(await checkKey({ ...connectionTo("google"), credential: "wrong" }, { origins })).toBe("refused");
+  vendors.answerNext({ text: "OK.", ending: "stall" });
+  expect(await checkKey(connectionTo("google"), { origins })).toBe("accepted");
+  vendors.answerNext({ contentType: "text/html", pieces: ["<title>Harbour Hotel WiFi</title>"] });
+  expect(await checkKey(connectionTo("google"), { origins })).toBe("unchecked");
   const nowhere = { google: "http://127.0.0.1:9" };
   expect(await checkKey(connectionTo("google"), { origins: nowhere })).toBe("unchecked");
 });

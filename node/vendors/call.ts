@@ -10,7 +10,7 @@ import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { ANSWER_TIMEOUT_MS, createPatience, type Patience } from "./patience.ts";
-import { createReplyReader, readRefusal } from "./replies.ts";
+import { createReplyReader, isWebPage, readRefusal } from "./replies.ts";
 import { findUsualPause, sendQuestion } from "./send.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
 import { spentOn } from "./spent.ts";
@@ -229,15 +229,26 @@ export async function tryKey(
   connection: VendorConnection,
   options: Pick<VendorCall, "origins" | "fetch" | "signal"> = {},
 ): Promise<KeyReport> {
+  const { fetch: send = chooseFetch(connection, options), signal } = options;
+  const taken = new AbortController();
+  // Some models think for longer than anybody waits for this. By then their vendor has looked at the key.
+  const watch: Fetch = async (...request) => {
+    const response = await send(...request);
+    if (response.ok && !isWebPage(response)) taken.abort();
+    return response;
+  };
   try {
     await callVendor({
       ...options,
+      fetch: watch,
+      signal: signal ? AbortSignal.any([signal, taken.signal]) : taken.signal,
       connection,
       messages: [{ role: "user", content: "Reply with OK." }],
       timeoutMs: 12_000,
     });
     return { check: "accepted" };
   } catch (failure) {
+    if (taken.signal.aborted) return { check: "accepted" };
     const { code, message } = isCodedError(failure) ? failure : { code: "", message: "" };
     if (KEY_WAS_TAKEN.includes(code)) return { check: "accepted" };
     const isRefused =

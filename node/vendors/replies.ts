@@ -34,6 +34,11 @@ function describePause(ms = 0): string {
 
 const REPLY_CAP = 16 * 1024 * 1024;
 
+const typeOf = ({ headers }: Response) => headers.get("content-type") ?? "";
+
+/** In the place of an answer: the network of a hotel or a company wants its user to sign in first. */
+export const isWebPage = (response: Response): boolean => typeOf(response).startsWith("text/html");
+
 async function* chunksOf(response: Response): AsyncGenerator<Buffer> {
   let size = 0;
   for await (const chunk of response.body ?? []) {
@@ -141,15 +146,13 @@ export function createReplyReader(
       onEvent: (text: string) => void,
     ): Promise<void> {
       thoughts = createThoughtFilter();
-      const contentType = response.headers.get("content-type") ?? "";
-      // A hotel's network or a company's wants its user to sign in first.
-      if (contentType.startsWith("text/html"))
+      if (isWebPage(response))
         throw new CodedError(
           "PROVIDER_REFUSED",
           `${label} did not answer. A web page came in its place: ${readReason(parseRefusal(await readWhole(response)))}`,
         );
       // Some servers between here and the vendor know no streams.
-      if (!isStream || /^(?:application\/json|text\/plain)\b/.test(contentType)) {
+      if (!isStream || /^(?:application\/json|text\/plain)\b/.test(typeOf(response))) {
         const reply = parseJson(await readWhole(response));
         if (reply === undefined) throw brokeOff();
         return onEvent(take(asRecord(reply), FORMATS[protocol]) + takeRest());

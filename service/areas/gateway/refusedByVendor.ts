@@ -17,7 +17,7 @@ import type { Form } from "./vendorRequest.ts";
 
 /** A "string too long" is a single field, such as a name. */
 const IS_TOO_LONG =
-  /context[_ ](?:length|window)|maximum context|(?<!string )too long|exceeds? the (?:maximum|model's) .{0,200}token/i;
+  /context[_ ](?:length|window)|maximum context|request too large|(?<!string )too long|exceeds? the (?:maximum|model's) .{0,200}token/i;
 
 /** These words start the program's own way out, such as making its conversation shorter. */
 const TOO_LONG_WORDS = "prompt is too long";
