@@ -182,10 +182,10 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     setName: (id: string, name: string | null) =>
       db.prepare("UPDATE accounts SET name = ? WHERE id = ?").run(name, id),
 
-    /** Who let this person in, up to somebody whom the operator has let in. Somebody who has left is alone. */
-    findHost(id: string): string {
+    /** This person, who let them in, and so on up to somebody whom the operator has let in. */
+    listInviters(id: string): string[] {
       const inviter = withRoles(byId.get(byId.get(id)?.invited_by ?? ""));
-      return inviter && !inviter.is_operator ? this.findHost(inviter.id) : id;
+      return [id, ...(inviter && !inviter.is_operator ? this.listInviters(inviter.id) : [])];
     },
     /** The addresses of those whom a member has let in. */
     listInvitedBy: (id: string): string[] =>

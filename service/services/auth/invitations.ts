@@ -30,11 +30,11 @@ export function createInvitations({ db, now, use }: ServiceContext) {
   const linkFor = (email: string): string =>
     `/register?invitation=${tokens.issue("registration", { address: hashToken(email) }, { minutes: LINK_MINUTES })}`;
 
-  /** The member who has invited somebody to a space or a whiteboard, and may still do so. */
-  const findInviter = (email: string): string | undefined =>
+  const isLetIn = (email: string) => invited.get(email) !== undefined;
+  const findInvitingMember = (email: string): string | undefined =>
     [...people.invitations.pendingFor(email), ...boardInvitations.listFor(email)][0]?.inviterId;
 
-  const isInvited = (email: string) => invited.get(email) !== undefined || findInviter(email) !== undefined;
+  const isInvited = (email: string) => isLetIn(email) || findInvitingMember(email) !== undefined;
 
   /** Lasts, whatever becomes of others' invitations. */
   const letRegister = (email: string) =>
@@ -61,7 +61,8 @@ export function createInvitations({ db, now, use }: ServiceContext) {
     sendLink,
 
     isInvited,
-    findInviter,
+    /** The member who lets somebody in by an invitation to a space or a whiteboard. No guest comes before the operator's yes. */
+    findInviter: (email: string) => (isLetIn(email) ? undefined : findInvitingMember(email)),
     linkFor,
 
     /** Whether the token stands in a mail that has invited this address, to the service, a space or a whiteboard. */

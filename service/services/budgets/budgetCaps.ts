@@ -5,6 +5,12 @@ import type { BudgetPeriod } from "#common/usage.ts";
 import type { CallScope } from "../ledger/callReports.ts";
 import type { Notice } from "../notifications/notificationRules.ts";
 
+/** Everybody whom the host has let in, or only one of them with their own guests. */
+export interface Party {
+  readonly hostId: string;
+  readonly guestId?: string | undefined;
+}
+
 export interface Cap {
   readonly id: string;
   readonly limit: "per_day" | "per_month" | "rule" | "envelope";
@@ -12,8 +18,8 @@ export interface Cap {
   /** Completes "… has reached its limit". */
   readonly name: string;
   readonly owner: Pick<CallScope, "accountId" | "teamId" | "projectId" | "keySource"> & {
-    /** For all whom this account has let in, and itself. */
-    readonly hostId?: string;
+    /** For people who were let in by others. */
+    readonly party?: Party;
   };
   readonly period: BudgetPeriod;
   readonly metric: "cost_usd" | "tokens";

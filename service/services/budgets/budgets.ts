@@ -95,10 +95,10 @@ export function createBudgets({ now, use }: ServiceContext) {
     ...(payer.keySource === "shared" ? operatorsKeys.capsOf(payer.accountId) : []),
   ];
 
-  function sumUsed({ owner: { hostId, ...owner }, period, metric }: Cap): number {
+  function sumUsed({ owner: { party, ...owner }, period, metric }: Cap): number {
     const since = startOfBudgetPeriod(period, now());
-    return hostId
-      ? operatorsKeys.sumOfParty(hostId, since)
+    return party
+      ? operatorsKeys.sumOfParty(party, since)
       : reports.sum({ ...owner, since }, [metric])[metric];
   }
 
@@ -115,11 +115,11 @@ export function createBudgets({ now, use }: ServiceContext) {
     alerts.raise(accountId, cap, level, used);
   }
 
-  function sumExpected({ owner: { hostId, ...owner }, metric }: Cap, expenses: Iterable<Expense>): number {
+  function sumExpected({ owner: { party, ...owner }, metric }: Cap, expenses: Iterable<Expense>): number {
     const fields = Object.keys(owner) as (keyof typeof owner)[];
     return [...expenses]
       .filter((expense) => fields.every((field) => expense[field] === owner[field]))
-      .filter(({ accountId }) => !hostId || operatorsKeys.isOfParty(hostId, accountId))
+      .filter(({ accountId }) => !party || operatorsKeys.isOfParty(party, accountId))
       .reduce((sum, held) => sum + (metric === "tokens" ? (held.expectedTokens ?? 0) : held.expectedUsd), 0);
   }
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
+import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { KEYS_BUDGET } from "../../../services/budgets/operatorsKeys.ts";
@@ -37,26 +38,46 @@ test("what an account costs the operator is limited by itself, until an administ
   expect((await operator.ask({ endpoints: {} })).status).toBe(200);
 });
 
-test("whoever invites made-up people gets no more for it, also once those are gone", async () => {
-  const [, host, ...guests] = await Promise.all(Array.from({ length: 8 }, () => scene.newUser()));
+test("whoever invites made-up people gets no more for it, and uses up nothing of their colleagues'", async () => {
+  const { newUser } = scene;
+  const [, host, colleague] = [await newUser(), await newUser(), await newUser()];
+  const [guest, first, last] = [await newUser(), await newUser(), await newUser()];
   const invite = scene.cloud.db.prepare("UPDATE accounts SET invited_by = ? WHERE id = ?");
-  let inviter = host;
-  for (const guest of guests) {
-    invite.run(inviter?.id, guest.id);
-    inviter = guest;
+  for (const { id } of [colleague, guest]) invite.run(host.id, id);
+  for (const { id } of [first, last]) {
+    invite.run(guest.id, id);
+    bookCall(scene.cloud, id, { costUsd: 45, keySource: "shared" });
   }
-  const [first, ...others] = guests;
-  const last = others.pop();
-  for (const { id } of others) bookCall(scene.cloud, id, { costUsd: 45, keySource: "shared" });
-  expect((await last?.ask({ endpoints: {} }))?.status).toBe(200);
-  bookCall(scene.cloud, first?.id ?? "", { costUsd: 80, keySource: "shared" });
-  const refused = { status: 402, text: expect.stringContaining("all who were invited with you") };
-  expect(await last?.ask({ endpoints: {} })).toMatchObject(refused);
-  // The removed host's last question is still on its way.
-  const expense = { accountId: host?.id ?? "", keySource: "shared", expectedUsd: 1 } as const;
+  const ask = async (user: typeof host) => {
+    const { status, text } = await user.ask({ endpoints: {} });
+    return status === 402 ? /budget (of all|that you share)/.exec(text)?.[1] : status;
+  };
+  const askAll = () => Promise.all([host, colleague, last].map(ask));
+  expect(await askAll()).toEqual([200, 200, "that you share"]);
+  // The removed guest's last question is still on its way.
+  const expense = { accountId: guest.id, keySource: "shared", expectedUsd: 1 } as const;
   scene.cloud.use(createBudgets).reserve([expense]);
-  for (const gone of [others.at(-1), host]) await scene.cloud.use(createDeparture).remove(gone?.email ?? "");
-  expect(await last?.ask({ endpoints: {} })).toMatchObject(refused);
+  for (const { email } of [guest, first]) await scene.cloud.use(createDeparture).remove(email);
+  expect(await askAll()).toEqual([200, 200, "that you share"]);
+
+  for (const { id } of [await newUser(), await newUser(), await newUser(), await newUser()]) {
+    invite.run(host.id, id);
+    bookCall(scene.cloud, id, { costUsd: 50, keySource: "shared" });
+  }
+  expect(await askAll()).toEqual([200, "of all", "that you share"]);
+  await scene.cloud.use(createDeparture).remove(host.email);
+  expect(await ask(last)).toBe("that you share");
+});
+
+test("nobody who has the operator's yes falls into the budget of a guest who invites them, too", async () => {
+  const { cloud, newUser } = scene;
+  const [guest, email] = [await newUser(), "newcomer@example.org"];
+  const { team } = (await guest.post("/v1/teams", { name: "Geese" })).body;
+  await guest.post(`/v1/teams/${team.id}/invites`, { email, role: "member" });
+  const { findInviter, letRegister } = cloud.use(createInvitations);
+  expect(findInviter(email)).toBe(guest.id);
+  letRegister(email);
+  expect(findInviter(email)).toBeUndefined();
 });
 
 test("a removal that was interrupted and goes on counts once what its account had spent", async () => {
