@@ -25,6 +25,7 @@ import {
 } from "./budgetCaps.ts";
 import { createBudgetRules, createEnvelopes } from "./budgetRules.ts";
 import { createOperatorsKeys } from "./operatorsKeys.ts";
+import { createTeamGuests } from "./teamGuests.ts";
 
 interface Payer {
   readonly accountId: string;
@@ -80,7 +81,7 @@ const lowestOf = (amounts: readonly (number | null)[]) =>
 export function createBudgets({ now, use }: ServiceContext) {
   const [calls, reports, records] = [use(createCalls), use(createCallReports), use(createRecords)];
   const [rules, envelopes, alerts] = [use(createBudgetRules), use(createEnvelopes), use(createBudgetAlerts)];
-  const operatorsKeys = use(createOperatorsKeys);
+  const [operatorsKeys, capTeamGuest] = [use(createOperatorsKeys), use(createTeamGuests)];
   /** Calls that are on their way and not booked yet. Without them, requests that come at once would all pass. */
   const reservations = new Set<Expense>();
   const releaseListeners: (() => void)[] = [];
@@ -93,6 +94,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     ...rules.list(payer.accountId).flatMap((rule) => capsOfRule(payer.accountId, rule)),
     ...envelopes.listFor(payer).map((envelope) => capOfEnvelope(envelope)),
     ...(payer.keySource === "shared" ? operatorsKeys.capsOf(payer.accountId) : []),
+    ...(payer.keySource === "team" && payer.teamId ? capTeamGuest(payer.accountId, payer.teamId) : []),
   ];
 
   function sumUsed({ owner: { party, ...owner }, period, metric }: Cap): number {
@@ -136,7 +138,13 @@ export function createBudgets({ now, use }: ServiceContext) {
   }
 
   const placeOf = ({ owner }: Cap) =>
-    owner.keySource ? "operators-keys" : owner.teamId ? "team" : owner.projectId ? "project" : undefined;
+    owner.keySource === "shared"
+      ? "operators-keys"
+      : owner.teamId
+        ? "team"
+        : owner.projectId
+          ? "project"
+          : undefined;
 
   function checkCap(cap: Cap, expenses: readonly Expense[], accountId: string): Breach | undefined {
     const excess = findExcess(cap, expenses);

@@ -1,11 +1,14 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
+import { createAccounts } from "../../../services/accounts.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { KEYS_BUDGET } from "../../../services/budgets/operatorsKeys.ts";
 import { createDeparture } from "../../../services/departure.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+import { startTestCloud } from "../../../testing/testCloud.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { bookCall } from "../testing/calls.ts";
 
@@ -93,4 +96,24 @@ test("a removal that was interrupted and goes on counts once what its account ha
   isInterrupted = false;
   await removal.removeAccount(guest.id);
   expect((await host.ask({ endpoints: {} })).status).toBe(200);
+});
+
+test("where strangers are let in, somebody who only reads in a team costs its keys no more than a guest may", async () => {
+  const cloud = startTestCloud({ webOrigin: "https://corvane.example.org" });
+  onTestFinished(() => cloud.close());
+  const accounts = cloud.use(createAccounts);
+  const [lead, member, external] = ["lead", "member", "external"].map(
+    (name) => accounts.create({ email: `${name}@example.org` }).id,
+  ) as [string, string, string];
+  const { members, teams } = cloud.use(createAccountPeople);
+  const { id: teamId } = teams.add(lead, "Farm");
+  members.add(teamId, member, "member");
+  members.add(teamId, external, "guest");
+  const mayAsk = [member, external].map((accountId) => {
+    bookCall(cloud, accountId, { costUsd: 10, keySource: "team", teamId });
+    return (
+      cloud.use(createBudgets).check({ accountId, teamId, keySource: "team", expectedUsd: 0.1 }) === undefined
+    );
+  });
+  expect(mayAsk).toEqual([true, false]);
 });
