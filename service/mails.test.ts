@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createMailbox } from "./services/mailbox.ts";
+import { createNotifications } from "./services/notifications/notifications.ts";
 import { plainWords } from "./services/plainWords.ts";
 import { createScheduler } from "./services/scheduler.ts";
 import type { AccessFixture, CreateAccessFixture } from "./testing/areaFixtures.ts";
@@ -84,6 +85,20 @@ test("a day's mails end for one account, and for all with a notice to the operat
   expect(invited).toMatchObject({ status: 429, text: expect.stringContaining("Try again tomorrow") });
   cloud.clock.now += DAY_MS;
   expect(send(guest.id)).toBe(true);
+});
+
+test("an account has only so many mails a day sent to itself, and its notices come all the same", async () => {
+  const { cloud, operator, guest, sentTo } = await startMails();
+  cloud.use(createAccounts).setVerified(guest.id);
+  const { notify } = cloud.use(createNotifications);
+  for (let at = 1; at <= 110; at++)
+    notify(guest.id, { kind: "run_result", title: `Run ${at}`, body: "", channels: ["email"] });
+  expect((await sentTo(guest.email)).join()).not.toContain("Run 101");
+  expect((await guest.get("/v1/notifications")).text).toContain("Run 110");
+  notify(guest.id, { kind: "sign_in_alert", title: "Somebody else is in", body: "" });
+  notify(operator.id, { kind: "run_result", title: "Brief", body: "", channels: ["email"] });
+  expect((await sentTo(guest.email)).join()).toContain("Somebody else is in");
+  expect((await sentTo(operator.email)).join()).toContain("Brief");
 });
 
 test.each([

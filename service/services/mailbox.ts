@@ -28,6 +28,8 @@ const DAY_MINUTES = 24 * 60;
 /** Mails a day that accounts may cause to others: all together, and one of them. */
 const CAUSED_BY_ALL = 500;
 const CAUSED_BY_ONE = 50;
+/** What an account may have sent to itself: a mail server that has done enough for the day takes nobody's mails. */
+const TO_ITSELF = 100;
 
 export function createMailbox({ db, now, log, use, config: { webOrigin } }: ServiceContext) {
   const [encryption, outgoing] = [use(createEncryption), use(createOutgoingMail)];
@@ -100,8 +102,16 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
     mayWriteTo,
     cleanWords,
 
-    /** In the service's own words, or an account's words to itself. */
+    /** In the service's own words, to whoever needs it to get in or to be safe. The caller limits how often. */
     send: (mail: Mail): void => deliver(mail, null),
+
+    /** What an account has sent to itself, with a routine or by its notices. Answers whether it was sent. */
+    sendToOwner(accountId: string, mail: Omit<Mail, "to">): boolean {
+      if (outgoing.isOn && limits.count(`mails to ${accountId}`, TO_ITSELF, DAY_MINUTES) !== undefined)
+        return false;
+      deliver({ ...mail, to: accounts.get(accountId).email }, null);
+      return true;
+    },
 
     /**
      * The one way for a mail that an account causes to somebody else: its names lose their addresses, and it goes with

@@ -8,7 +8,7 @@ import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createAccounts } from "../accounts.ts";
 import { createEncryption } from "../encryption.ts";
-import { createMailbox, type Mail } from "../mailbox.ts";
+import { createMailbox } from "../mailbox.ts";
 import { createScheduler } from "../scheduler.ts";
 import { createNotificationRules, type Notice, tierOf } from "./notificationRules.ts";
 import { createTelegram } from "./telegram.ts";
@@ -71,9 +71,12 @@ export function createNotificationDelivery(
       .map(({ notice }) => open(accountId, notice));
 
   /** Answers whether it was sent. */
-  function sendMail(accountId: string, mail: Mail, senderId: string | undefined): boolean {
-    if (senderId !== undefined && senderId !== accountId) return mailbox.sendFor(senderId, mail);
-    mailbox.send(mail);
+  function sendMail(accountId: string, { kind, title, body, path, senderId }: Notice): boolean {
+    const mail = { subject: title, text: body, ...(path && { path }) };
+    const to = accounts.get(accountId).email;
+    if (senderId !== undefined && senderId !== accountId) return mailbox.sendFor(senderId, { to, ...mail });
+    if (tierOf(kind) !== "safety") return mailbox.sendToOwner(accountId, mail);
+    mailbox.send({ to, ...mail });
     return true;
   }
 
@@ -102,9 +105,8 @@ export function createNotificationDelivery(
     }
     if (notice.isMailed) return;
     const mayMail = tier === "safety" || mailbox.mayWriteTo(accountId);
-    const mail = { to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) };
     const isWanted = channels.includes("email") && mayMail;
-    const isMailed = isWanted && sendMail(accountId, mail, senderId);
+    const isMailed = isWanted && sendMail(accountId, notice);
     // What is not mailed, to an unconfirmed address or at the end of the day's mails, must not swallow an invitation.
     const isLost = !isMailed && !channels.includes("in_app") && !isInTelegram;
     if (isLost && (isWanted || (!mayMail && tier !== "digest"))) showInApp(accountId, notice);

@@ -20,9 +20,11 @@ import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
 
 const VERSION = "v1.1";
+const ACCEPTED_AN_HOUR = 10;
 const DOCUMENT = "/tester-supplement-v1.1.html";
 
 export default defineRoutes(testerApi, ({ db, now, config, use }) => {
@@ -51,7 +53,7 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
     tester_application: JSON.parse(selectApplication.get(accounts.get(accountId).email) ?? "null"),
   }));
   const countAskedMail = use(createAskedMails);
-  const tokens = use(createOneTimeTokens);
+  const [tokens, limits] = [use(createOneTimeTokens), use(createRateLimits)];
   const [mailbox, records, verification] = [use(createMailbox), use(createRecords), use(createVerification)];
   const supplement = () => readFile(join(config.webFolder, DOCUMENT), "utf8");
 
@@ -63,6 +65,7 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
     }),
 
     "POST /api/tester/accept": async ({ account: { id: accountId, email }, body }) => {
+      limits.take(`agreement ${accountId}`, ACCEPTED_AN_HOUR, 60);
       const current = createHash("sha256")
         .update(await supplement())
         .digest("hex");

@@ -40,8 +40,7 @@ export default defineRoutes(reportsApi, ({ config, now, use }) => {
       if (isFromOtherSite(c, config.desktopOrigins)) throw forbidden("This page may not use the service.");
       rateLimits.take(`usage report ${account.id}`, 5, 60);
       const subject = `Your Corvane usage in ${monthKey(now())}`;
-      mailbox.send({
-        to: account.email,
+      mailbox.sendToOwner(account.id, {
         subject,
         text: describeMonth(account.id),
         path: "/app/usage?tab=reports",

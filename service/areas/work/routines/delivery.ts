@@ -5,7 +5,6 @@ import type { RoutineDocument } from "#node/routines/document.ts";
 import { postToWebhook, requireWebhookUrl } from "#node/routines/webhook.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
-import { createAccounts } from "../../../services/accounts.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
@@ -19,6 +18,7 @@ const PATIENCE_MS = HOUR_MS;
 const CHANNELS = ["email", "notification", "webhook"];
 const QUIET_HOURS = /^([01]?\d|2[0-3]):([0-5]\d) ?- ?([01]?\d|2[0-3]):([0-5]\d)$/;
 const NOTICE_LENGTH = 2_000;
+const MAILED_ENOUGH = "This was not sent by mail: you have had as many mails today as an account can get.";
 const UNCONFIRMED = "This was not sent by mail, because your email address is not confirmed yet.";
 
 export function requireDeliverable({ deliveries, quietHours, webhookUrl = "" }: RoutineDocument): void {
@@ -51,7 +51,7 @@ const describeHeld = ({ webhookUrl = "" }: RoutineDocument) =>
   `It draws on what your account knows, so ${new URL(webhookUrl).host} gets it only once you have read it and send it.`;
 
 export function createRoutineDelivery({ now, log, use }: ServiceContext) {
-  const [store, scheduler, accounts] = [use(createRoutineStore), use(createScheduler), use(createAccounts)];
+  const [store, scheduler] = [use(createRoutineStore), use(createScheduler)];
   const [notifications, mailbox] = [use(createNotifications), use(createMailbox)];
 
   /** Another server gets to read it. */
@@ -79,8 +79,14 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
     const isHeld = isPosted && readsOwnData(routine);
     if (isHeld) store.setHeld(accountId, runId, true);
     const wantsMail = isSuccess && routine.deliveries.includes("email");
-    const isMailed = wantsMail && mailbox.mayWriteTo(accountId);
-    const notes = [isHeld && describeHeld(routine), wantsMail && !isMailed && UNCONFIRMED];
+    const mayMail = wantsMail && mailbox.mayWriteTo(accountId);
+    // Never to an address that the document names: an imported routine could mail the account's memory to anybody.
+    const isMailed =
+      mayMail && mailbox.sendToOwner(accountId, { subject: routine.subject ?? title, text: run.text, path });
+    const notes = [
+      isHeld && describeHeld(routine),
+      wantsMail && !isMailed && (mayMail ? MAILED_ENOUGH : UNCONFIRMED),
+    ];
     notifications.notify(accountId, {
       kind: "run_result",
       title,
@@ -88,14 +94,6 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
       path,
       isMailed,
     });
-    // Never to an address that the document names: an imported routine could mail the account's memory to anybody.
-    if (isMailed)
-      mailbox.send({
-        to: accounts.get(accountId).email,
-        subject: routine.subject ?? title,
-        text: run.text,
-        path,
-      });
     if (isPosted && !isHeld) post(routine, run);
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
