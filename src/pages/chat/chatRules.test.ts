@@ -8,7 +8,7 @@ import { groupModelsByVendor } from "./models/groupModels.ts";
 import { expectMode, type PinFacts, settleModelPin } from "./state/modelPin.ts";
 import { commandModelRequest, formatCommandResult, parseAiCommand } from "./turn/aiCommand.ts";
 import { cleanFailureText, toCapViolation } from "./turn/failures.ts";
-import { fallbackReason } from "./turn/replyTexts.ts";
+import { fallbackReason, findNotice } from "./turn/replyTexts.ts";
 import { applyStageReport, formatStageLog, PENDING_STAGE } from "./turn/stages.ts";
 import { createStreamTextBuffer } from "./turn/streamTextBuffer.ts";
 import { detectVendorAuthFailure } from "./turn/vendorFailure.ts";
@@ -189,6 +189,13 @@ test("who answered in another's place, and why, is said in words", () => {
     "OpenAI -> Anthropic (it gave no answer)",
   ]);
   expect(cleanFailureText(new TypeError("Failed to fetch"))).toMatch(/^Corvane can't be reached/);
+});
+
+test("that another model stands in for a retired one is told once in a conversation", () => {
+  const reply = { model_switched: { previous_vendor: "openai:gpt-4o", new_vendor: "openai:gpt-6-luna" } };
+  expect(findNotice(reply, null)).toMatch(/^Switched from gpt-4o /);
+  expect(findNotice(reply, "openai:gpt-4o")).toMatch(/^Switched from gpt-4o /);
+  expect(findNotice(reply, "openai:gpt-6-luna")).toBeUndefined();
 });
 
 test("only /ai at the start is a command, and the resolver can't choose how its model is asked", () => {

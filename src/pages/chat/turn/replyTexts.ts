@@ -89,6 +89,12 @@ export function replyNotices(reply: OrchestrateResult): Line[] {
   ]);
 }
 
+/** The notice above the thread. That another model stands in for the chosen one is told once, not with each answer. */
+export function findNotice(reply: OrchestrateResult, lastModel: string | null): string | undefined {
+  const isTold = lastModel !== null && reply.model_switched?.new_vendor === lastModel;
+  return replyNotices(isTold ? { ...reply, model_switched: undefined } : reply).at(-1)?.[1];
+}
+
 function driftLine({ model_calls: calls }: OrchestrateResult): string {
   const times = ["Draft", "Critique", "Refined"].map((step, at) => {
     const latency = Array.isArray(calls) && calls[at]?.latency_ms;

@@ -1,7 +1,7 @@
 /** The road of one turn: keys, the local step, preparation, the request, and what comes back. */
 import type { ConfirmationRequired, OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
 import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
-import { modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
+import { lastServedModel, modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
 import { postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
 import { removeMessage } from "../state/conversation.ts";
 import { priceOf } from "../state/modelPin.ts";
@@ -18,7 +18,7 @@ import {
 } from "./localStep.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { putBack } from "./putBack.ts";
-import { ignoredParamsNotice, replyNotices } from "./replyTexts.ts";
+import { findNotice, ignoredParamsNotice, replyNotices } from "./replyTexts.ts";
 import { buildRequest, keepsWording } from "./request.ts";
 import { loadSavedKeys } from "./savedKeys.ts";
 import { openTraceStream, PENDING_STAGE } from "./stages.ts";
@@ -100,9 +100,9 @@ async function takeReply(
   headers: Headers,
 ) {
   if (isEmptyReply(reply)) return;
-  const notices = replyNotices(reply);
-  for (const [type, text] of notices) turn.log(type, text);
-  const notice = notices.at(-1)?.[1] ?? ignoredParamsNotice(headers);
+  for (const [type, text] of replyNotices(reply)) turn.log(type, text);
+  const lastModel = lastServedModel(turn.earlierMessages());
+  const notice = findNotice(reply, lastModel) ?? ignoredParamsNotice(headers);
   if (notice) turn.conversation.setState({ notice });
 
   const failed = detectFailureInReply(reply);
