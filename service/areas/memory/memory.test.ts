@@ -208,6 +208,19 @@ test.each([
   expect(await used("How do I boil an egg?")).toEqual([]);
 });
 
+test.each([
+  ["Antworte immer kurz und auf Deutsch.", "Antworte auf die Mail von Frau Kunz."],
+  ["Wolę krótkie odpowiedzi.", "Odpowiedź lekarza jest w szufladzie."],
+  ["Réponds toujours en français.", "Réponds à la lettre de la banque."],
+  ["Responde siempre en español.", "Responde al correo de Ana."],
+  ["Отвечай кратко.", "Ответ врача лежит в столе."],
+  ["Her zaman Türkçe cevap ver.", "Cevabı yarın gelir."],
+  ["いつも日本語で答えてください。", "回答は明日届きます。"],
+])("%s fits every question, and %s does not", async (wish, other) => {
+  for (const text of [wish, other]) await remember(ada, text, { sensitive_consent: true });
+  expect(await used("How do I boil an egg?")).toEqual([wish]);
+});
+
 test("memories, sources and conversations of a project stay in it; the open conversation is not quoted", async () => {
   const [here, elsewhere] = [await newProject(), await newProject()];
   await remember(ada, "The timber floor is listed.", {
@@ -267,7 +280,15 @@ test("a topic set to never is not stored, and what was stored before is no longe
   await remember(ada, "Project Falcon ships in May.");
   await ada.put(`${MEMORY}/preferences/Falcon`, { policy: "never" });
   await ada.put(`${MEMORY}/preferences/health`, { policy: "never" });
-  for (const text of ["Falcon is late.", "I have diabetes."])
+  const ofHealth = [
+    "I have diabetes.",
+    "Mam cukrzycę.",
+    "Ich habe Brustkrebs.",
+    "J'ai de l'asthme.",
+    "У меня диабет.",
+    "糖尿病です。",
+  ];
+  for (const text of ["Falcon is late.", ...ofHealth])
     expect((await assertMemory(ada, text, { sensitive_consent: true })).status, text).toBe(409);
   expect(await listed("")).toHaveLength(1);
   expect(await used("When does Falcon ship?")).toEqual([]);
@@ -305,6 +326,18 @@ describe("a sensitive text without consent", () => {
     expect((await used("Peanuts?"))?.sort()).toEqual(after.toSorted());
     expect((await decide()).status).toBe(409);
     if (decision === "reject") expect((await ada.get("/v1/auth/export")).text).not.toContain(CANDIDATE);
+  });
+
+  test("waits in other languages too, whether or not it belongs to a topic", async () => {
+    for (const text of [
+      "Ich habe Brustkrebs.",
+      "Mam cukrzycę.",
+      "Mon mari me frappe.",
+      "Borcum var.",
+      "離婚します。",
+    ])
+      expect((await assertMemory(ada, text)).body.action, text).toBe("review");
+    expect((await assertMemory(ada, "Moja córka gra na skrzypcach.")).body.action).toBe("created");
   });
 
   test("is stored at once when its topic has consent, and asked about when the topic says so", async () => {

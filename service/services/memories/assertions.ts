@@ -11,6 +11,7 @@ import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
 import { mergeSaved } from "../mergeSaved.ts";
+import { isSaidOfOneself } from "./answerWishes.ts";
 import { createMemories } from "./memories.ts";
 import { type MemoryState, NO_WORDS } from "./memoryState.ts";
 import { mayBeOrder } from "./orders.ts";
@@ -117,7 +118,7 @@ export function createAssertions({ db, now, use }: ServiceContext) {
     // A wish about answers steers every one of them. What led to it may have been a page or a file: a program reads them,
     // and an order in a chat can be pasted.
     const isWish = wording.topics.includes(ANSWER_STYLE);
-    const isOrder = origin === "conversation" && !/\bI\b/.test(memoryBodyText(wording.body));
+    const isOrder = origin === "conversation" && !isSaidOfOneself(memoryBodyText(wording.body));
     const isForeign = origin === "program" || assertion.isFromFile;
     const isForeignOrder = isForeign && (isWish || mayBeOrder(memoryBodyText(wording.body)));
     const foreignReason = assertion.isFromFile ? "wish_from_file" : "wish_from_program";

@@ -3,7 +3,7 @@ import type { TopicPreference } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { createRecords } from "../records.ts";
-import { isSensitiveTopic, topicsOf } from "./topics.ts";
+import { isSensitiveText, isSensitiveTopic, topicsOf } from "./topics.ts";
 
 const KIND = "memory-topic";
 const MAX_TOPICS = 200;
@@ -18,7 +18,7 @@ export interface Assessment {
 interface Circumstances {
   readonly declaredSensitive?: boolean | undefined;
   readonly consent?: boolean | undefined;
-  /** Topics that are known besides those of the words. */
+  /** What a model that has read the text calls its topics. Without one, the words alone tell whether it is sensitive. */
   readonly known?: readonly string[] | undefined;
 }
 
@@ -41,10 +41,10 @@ export function createTopicPolicies({ use }: ServiceContext) {
     assess(
       accountId: string,
       text: string,
-      { declaredSensitive = false, consent = false, known = [] }: Circumstances = {},
+      { declaredSensitive = false, consent = false, known }: Circumstances = {},
     ): Assessment {
       const preferences = list(accountId);
-      const topics = [...new Set([...known, ...topicsOf(text, preferences)])];
+      const topics = [...new Set([...(known ?? []), ...topicsOf(text, preferences)])];
       const applying = preferences.filter(({ topic }) => topics.includes(topic));
       const never = applying.find(({ policy }) => policy === "never");
       if (never)
@@ -53,11 +53,14 @@ export function createTopicPolicies({ use }: ServiceContext) {
       const sensitiveTopics = topics.filter(isSensitiveTopic);
       const isAllowed = (topic: string) =>
         applying.some((one) => one.topic === topic && one.sensitiveConsent);
-      const lacksConsent = !consent && (declaredSensitive || !sensitiveTopics.every(isAllowed));
+      // "My husband hits me" belongs to no topic to which its user could have consented.
+      const isOfNoTopic = known === undefined && sensitiveTopics.length === 0 && isSensitiveText(text);
+      const lacksConsent =
+        !consent && (declaredSensitive || isOfNoTopic || !sensitiveTopics.every(isAllowed));
       const asks = applying.some(({ policy }) => policy === "ask");
       return {
         topics,
-        sensitive: declaredSensitive || sensitiveTopics.length > 0,
+        sensitive: declaredSensitive || isOfNoTopic || sensitiveTopics.length > 0,
         reviewReason: asks ? "topic_asks_first" : lacksConsent ? "sensitive_without_consent" : undefined,
       };
     },

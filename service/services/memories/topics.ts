@@ -1,7 +1,12 @@
 /** The topics of a text, told by its words, and whether it is sensitive. */
 import type { TopicPreference } from "#common/memory.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
+import { type FactKind, listFactKinds } from "#node/recall/factKinds.ts";
+import { sensitivityOf } from "#node/recall/sensitiveMatters.ts";
+import { isEnglish } from "#node/recall/words.ts";
 import { splitWords, stem } from "../search/words.ts";
+import { wishesOfAnswers } from "./answerWishes.ts";
+import { findTopicsElsewhere } from "./topicWords.ts";
 
 const TOPIC_WORDS = {
   health:
@@ -25,30 +30,37 @@ const SENSITIVE_TOPICS = ["health", "finance", "religion", "politics", "sexualit
 
 /** A wish about the answers themselves. It fits every question, whatever words the two share. */
 export const ANSWER_STYLE = "answer-style";
-const WISH =
-  /^(?:i(?:'d| would)?(?: \w+)? (?:prefer|like|love|want|need)|please|always|never|only|do not|don't|keep|make|give|use|write|answer|reply|respond|explain)\b/i;
-/** Not one answer, and nobody else's: "I want a response from the clinic" is no style. */
-const ANSWERS =
-  /(?<!\b(?:an?|the|my|his|her|their) )\b(?:answers?|repl(?:y|ies)|respond|responses?|explanations?|explain)\b(?! (?:from|of|by|about|to my|the|my|calls?)\b)/i;
-const WISH_LENGTH = 500;
 
 /** What is sensitive never goes along with every question. */
 export const isAnswerWish = (text: string): boolean =>
-  text.length < WISH_LENGTH &&
-  text
-    .split(/(?<![.!?;])[.!?;]+\s+|\n+/)
-    .some((sentence) => WISH.test(sentence.trim()) && ANSWERS.test(sentence)) &&
-  !subjectsOf(text).some(isSensitiveTopic);
+  wishesOfAnswers(text) && !subjectsOf(text).some(isSensitiveTopic);
 
 export const isSensitiveTopic = (topic: string): boolean => SENSITIVE_TOPICS.includes(topic);
 
-/** The built-in topics that a text touches. */
+/** The kinds of fact that belong to a topic, in all languages. */
+const TOPICS_OF_KINDS: Partial<Record<FactKind, string>> = {
+  ...{ child: "family", partner: "family", sibling: "family", food: "food", diet: "food" },
+  ...{ holiday: "travel", job: "work", boss: "work" },
+};
+
+/** The built-in topics that a text touches, in whatever language it is. */
 export function subjectsOf(text: string): string[] {
   const stems = new Set(splitWords(text).map(stem));
-  return BUILT_IN_TOPICS.filter((known) => known.stems.some((word) => stems.has(word))).map(
-    ({ topic }) => topic,
-  );
+  const inEnglish = BUILT_IN_TOPICS.filter((known) => known.stems.some((word) => stems.has(word)));
+  const kinds = isEnglish(text) ? [] : [...listFactKinds(text)];
+  return [
+    ...new Set([
+      ...inEnglish.map(({ topic }) => topic),
+      ...findTopicsElsewhere(text),
+      ...kinds.flatMap((kind) => TOPICS_OF_KINDS[kind] ?? []),
+    ]),
+  ];
 }
+
+/** From this on a text is sensitive, also where no topic's word stands in it. */
+const SENSITIVE = 0.5;
+export const isSensitiveText = (text: string): boolean =>
+  subjectsOf(text).some(isSensitiveTopic) || sensitivityOf(text) >= SENSITIVE;
 
 /** The built-in topics, and those of the user's own list that the text names. */
 export function topicsOf(text: string, preferences: readonly TopicPreference[]): string[] {

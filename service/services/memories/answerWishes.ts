@@ -1,0 +1,59 @@
+/** Tells a wish about the answers themselves, which holds for every question, from all else that somebody may remember. */
+import { foldText } from "#common/foldText.ts";
+
+const WISH =
+  /^(?:i(?:'d| would)?(?: \w+)? (?:prefer|like|love|want|need)|please|always|never|only|do not|don't|keep|make|give|use|write|answer|reply|respond|explain)\b/i;
+/** Not one answer, and nobody else's: "I want a response from the clinic" is no style. */
+const ANSWERS =
+  /(?<!\b(?:an?|the|my|his|her|their) )\b(?:answers?|repl(?:y|ies)|respond|responses?|explanations?|explain)\b(?! (?:from|of|by|about|to my|the|my|calls?)\b)/i;
+
+/** What is asked of whoever answers, as other languages begin it, in folded letters. "Antworte auf die Mail" asks for one answer. */
+const ORDER_ELSEWHERE = new RegExp(
+  `^(?:(?:${[
+    "bitte|immer|stets|ab jetzt|von jetzt an|s['’]il (?:te|vous) plait|toujours|por favor|siempre|sempre|per favore|graag|altijd",
+    "prosze|zawsze|prosim|vzdy|alltid|altid|пожалуйста|всегда|будь ласка|завжди|lutfen|selalu|tolong",
+  ].join("|")}),? )*(?:${[
+    "antworten? (?!auf (?:die|den|das|meine|seine|ihre))|antwortet |halte? deine antworten|erklare?n? (?:mir |sie )?(?:alles|immer|es|dinge)",
+    "repond(?:s|ez)(?:-moi)? (?!a(?:ux?)? )|respond[ea](?:me)? (?!al? )|contest[ae](?:me)? (?!al? )|rispond[ia](?:mi)? (?!al|a )|antwoord (?!op )",
+    "odpowiadaj|wyjasniaj|odpovidej|svara? (?!pa )|отвечаи|объясняи|відповідаи|jawab(?:lah)? ",
+  ].join("|")})`,
+  "u",
+);
+/** Where the verb stands last, or no blank divides the words. */
+const ORDER_AT_END =
+  /(?:cevap|yanit)(?:lar\p{L}*)? (?:ver|yaz)(?:in|iniz)?$|(?:cevapla|yanitla)(?:yin)?$|(?:答え|回答し|返答し|返信し)て(?:ください|下さい|ほしい|欲しい)?$|^(?:请|請)?(?:总是|總是|始终|始終|一直|永远|永遠|都)?用.{1,12}(?:回答|回复|回覆)|^(?:回答|答案)(?:要|请|請)|(?:답|대답|답변)(?:해|하)\s?(?:줘|주세요|세요)?$|(?:जवाब|उत्तर) (?:दो|दें|दीजिए|देना)$|^(?:اجب|اجيبي?|رد) (?:دايما|علي|ب)/u;
+/** "Wolę krótkie odpowiedzi". */
+const PREFERENCE_ELSEWHERE = new RegExp(
+  [
+    "^ich (?:mag|bevorzuge|will|mochte|wunsche mir) (?:\\p{L}+ ){0,3}(?:antworten|erklarungen)",
+    "^(?:je (?:prefere|veux|voudrais)|j['’]aime) (?:\\p{L}+ ){0,3}(?:reponses|explications)",
+    "^(?:prefiero|quiero|me gustan) (?:\\p{L}+ ){0,3}(?:respuestas|explicaciones)",
+    "^(?:preferisco|voglio|mi piacciono) (?:\\p{L}+ ){0,3}(?:risposte|spiegazioni)",
+    "^(?:prefiro|quero|gosto de) (?:\\p{L}+ ){0,3}(?:respostas|explicacoes)",
+    "^ik (?:wil|verkies|hou van|heb liever) (?:\\p{L}+ ){0,3}(?:antwoorden|uitleg)",
+    "^(?:wole|lubie|chce) (?:\\p{L}+ ){0,3}(?:odpowiedzi|wyjasnienia)",
+    "^(?:preferuji|chci|mam rada?) (?:\\p{L}+ ){0,3}(?:odpovedi|vysvetleni)",
+    "^(?:jag|jeg) (?:foredrar|foretrekker|foretraekker|vill ha|vil ha(?:ve)?|gillar|liker) (?:\\p{L}+ ){0,3}svar",
+    "^я (?:предпочитаю|хочу|люблю) (?:\\p{L}+ ){0,3}(?:ответы|объяснения)",
+    "^(?:\\p{L}+ ){0,3}(?:cevaplar|yanitlar)i? (?:tercih ederim|istiyorum|severim)",
+  ].join("|"),
+  "u",
+);
+const LONGEST = 500;
+
+const listSentences = (text: string): string[] =>
+  text
+    .split(/(?<![.!?;])[.!?;]+\s+|\n+|(?<=[。！？])/)
+    .map((sentence) => sentence.trim().replace(/[.!?。！？।]+$/u, ""));
+
+export const wishesOfAnswers = (text: string): boolean =>
+  text.length < LONGEST &&
+  listSentences(text).some((sentence) => {
+    if (WISH.test(sentence) && ANSWERS.test(sentence)) return true;
+    const folded = foldText(sentence);
+    return [ORDER_ELSEWHERE, ORDER_AT_END, PREFERENCE_ELSEWHERE].some((pattern) => pattern.test(folded));
+  });
+
+/** "I prefer short answers" is said of oneself; an order can be pasted. */
+export const isSaidOfOneself = (text: string): boolean =>
+  /\bI\b/.test(text) || listSentences(text).some((sentence) => PREFERENCE_ELSEWHERE.test(foldText(sentence)));
