@@ -270,7 +270,12 @@ export async function run(): Promise<Row[]> {
     miss("friends' questions without their answer", "answered", FRIENDSHIPS, 15),
     miss("the same, held-out ones alone", "answered", FRIENDSHIPS.filter(isHeldOut), 17),
     miss("friends' questions without the right chat", "right chat", FRIENDSHIPS, 12),
-    miss("questions in nine other languages without their answer", "answered", Object.keys(languages), 10),
+    miss(
+      "questions in fourteen other languages without their answer",
+      "answered",
+      Object.keys(languages),
+      10,
+    ),
     within(
       "Recall: unrelated requests that take a sensitive chat along",
       mean("unrelated takes a sensitive chat along", [...MONTHS, "chats"]),

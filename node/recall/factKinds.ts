@@ -8,19 +8,19 @@ import { isTask, saysMy } from "./words.ts";
 
 /** In the form of `wordLists.ts`. */
 const WORDS = {
-  home: `stiamo. live. lived. living. moved. moving. address hometown *wohn umgezogen gezogen umzug adresse zuhause
+  home: `переіх koltozt lakom. lakunk. stiamo. live. lived. living. moved. moving. address hometown *wohn umgezogen gezogen umzug adresse zuhause
     habite. habitons. habitais demenage emmenage domicile vivo. vivimos. vivia mudamos. mudado. mude. mudanza
     domicilio direccion abito. abitiamo. trasferit traslocat trasloco indirizzo moro. moramos. mudei endereco woon.
     wonen. woonde verhuisd verhuizen mieszkam mieszkamy przeprowadzi bydlim. bydlime. prestehova bor. flyttat
     flyttade flyttet flyttede asun. asumme muutimme yasiyorum yasiyoruz oturuyorum oturuyoruz tasindi живу. живем.
     переехал мешкаю اسكن اعيش انتقلنا انتقلت عنواني रहता रहती रहते शिफ्ट 살아 살고 사는 이사 住んで 住む 引っ越 住所 住在 住哪 搬家 搬到
     tinggal. pindah. alamat locuiesc μενω. μενουμε переех`,
-  pet: `kopeg hayvan pet. pets. dog. dogs. puppy cat. cats. kitten rabbit hamster parrot haustier hund. hunde. hundin welpe
+  pet: `kutya kutyan macska macskan пес. пса. собак коти. kopeg hayvan pet. pets. dog. dogs. puppy cat. cats. kitten rabbit hamster parrot haustier hund. hunde. hundin welpe
     katze kater. kaninchen animal. animaux chien. chienne chiot chat. chats. chatte lapin mascota perro perra gato.
     gata. cachorro conejo animale. cane. gatto. gatta. coniglio cao. cachorra coelho huisdier hond. honden kat.
-    katten zwierzak zwierze pies. psa. kot. kota. pes. kocka katt. katten. koira kissa evcil kopek kedi собак кошк
+    katten zwierz pies. kot. kota. pes. psa. psem. psy. pieska kotem. kotek kociak kocka katt. katten. koira kissa evcil kopek kedi собак кошк
     кот. кота. питом тварин كلب قطة पालतू कुत्त बिल्ल 반려 강아지 고양이 ペット 猫 犬 うさぎ 宠物 狗 anjing kucing peliharaan`,
-  job: `mesleg job. work. teach. unterricht profession occupation career beruf. berufs arbeite. arbeiten. arbeitest metier travaille
+  job: `dolgozom. dolgozunk. munkam. munkahely mesleg job. work. teach. unterricht profession occupation career beruf. berufs arbeite. arbeiten. arbeitest metier travaille
     travaillons trabajo. trabajamos. dedico. profesion oficio. lavoro. lavoriamo. professione mestiere trabalho.
     profissao beroep werk. baan. pracuje pracujemy zawod. zawodu praca. pracuji povolani prace. jobbar jobber arbetar
     arbejder arbeider yrke ammatti tyosken meslek calisiyorum работаю професси працюю профес اعمل مهنتي وظيفت काम.
@@ -32,16 +32,16 @@ const WORDS = {
     corke corki syn. syna. dziecko dzieci dcera dite. deti. dotter datter sonn. barn. tytar poika. lapsi cocug kizim
     oglum дочь дочк дочер сын. сына. ребен дети. донька син. ابنتي ابني طفل बेटी. बेटा. बेटे. बच्च 딸 아들 아이 娘 息子 子ども
     子供 女儿 儿子 孩子 anak`,
-  diet: `intolleran gluten lactos lattosio laktos lactosa allerg alerg intoleran vegetarian vegan *unvertraglich
+  diet: `алергі allergia uczulen uczulon dieta. diety. diecie. intolleran gluten lactos lattosio laktos lactosa allerg alerg intoleran vegetarian vegan *unvertraglich
     vertrage. essen. celia zoliakie coeliaq celiac manger. mange. comer. mangiare. mangio. eten. eet. jesc. jem.
     jist. jim. spise. spiser. yiyemem yemem. alerji аллерг ем. їсти. алерг حساسية اكل एलर्जी खाना. खाता. खाती.
     शाकाहारी 알레르기 먹 アレルギー 食べられ 食べない 过敏 不能吃 吃素 alergi makan. нельзя. vertragt.`,
-  food: `pisir eat. food snack recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu *essen. gericht. rezept koch.
+  food: `sussek sutok fozzek fozok sutemeny vacsor ebed. ebedre приготу приготов спекти спечь испечь laga. baka. kvallsmat middag. upiec. upieke piec. ugotuj ugotow gotuj gotow obiad kolacj sniadan ciasto. ciasta. deser. przekask posilek uvar upec peci snidan pisir eat. food snack recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu *essen. gericht. rezept koch.
     koche. kochen backen. backe. abendessen mittagessen nachtisch recette plat. cuisiner cuisine. diner. dejeuner gouter. receta comida
     cocinar cenar cena. postre ricetta piatto. cucinare cucino pranzo receita cozinhar almoco jantar sobremesa recept koken. toetje przepis
-    obiad kolacj gotowac varit vecer. obed. matratt laga. middag. opskrift oppskrift resepti yemek. tarif. tatli. рецепт ужин обед. готовить
+    varit vecer. obed. matratt laga. middag. opskrift oppskrift resepti yemek. tarif. tatli. рецепт ужин обед. готовить
     вечер. وصفة طبخ عشاء खाना. खाने. व्यंजन नाश्ता 요리 레시피 저녁 간식 料理 レシピ 食べ物 おやつ 夕食 菜谱 做饭 晚饭 零食 resep masak. makanan`,
-  car: `kia. cupra. porsche lexus. jeep. polestar lancia. saab. passat tiguan lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
+  car: `autonk. autot. kocsi. kocsink dacia рено. шкода. хюндай киа. ауді mazda saab. saaben kia. cupra. porsche lexus. jeep. polestar lancia. saab. passat tiguan lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
     coche. coches. vehiculo macchina. automobile carro. samochod vozidlo bil. bilen. araba arabam машин автомоб
     автівк سيارت गाड़ी कार. 자동차 차는 車 汽车 车子 开什么车 mobil. opel volkswagen vw. audi. bmw. mercedes ford. renault peugeot
     citroen dacia fiat. seat. skoda toyota honda. nissan. mazda. hyundai volvo tesla. suzuki subaru mitsubishi maruti
@@ -57,7 +57,7 @@ const WORDS = {
     matrimonio. sposa sposo. sposano casamento bruiloft trouwt. trouwen slub. slubu wesele svatba svatbu brollop
     bryllup gifter dugun. evleni свадьб женится замуж весіл одруж زفاف زواج शादी. विवाह 결혼 結婚 婚礼 结婚 pernikahan
     menikah casarse casarme`,
-  instrument: `instrument piano. guitar violin cello. flute. trumpet drums. *klavier gitarre geige. flote trompete
+  instrument: `perkusj bebni akordeon flet. flecie bandur instrument piano. guitar violin cello. flute. trumpet drums. *klavier gitarre geige. flote trompete
     schlagzeug guitare violon batterie. trompette guitarra violin. trompeta bateria. chitarra violino. tromba. violao
     trombeta gitaar viool. gitara skrzypc pianin kytar housle gitarr fiol. fiolin kitara viulu gitar. keman. гитар
     скрипк пианин фортепиан гітар جيتار بيانو वाद्य तबला गिटार सितार बाँसुरी बांसुरी 악기 기타를 피아노 바이올린 楽器 ピアノ ギター バイオリン
@@ -66,7 +66,7 @@ const WORDS = {
     dentista. dottore dottoressa doutor doutora dokter. huisarts tandarts lekarz lekark dentyst lekar. zubar lakare
     tandlakare laege tandlaege lege. tannlege laakari hammaslaakari doktor disci. врач стоматолог лікар طبيب डॉक्टर
     वैद्य 의사 치과 医者 かかりつけ 歯医者 主治医 医生 牙医`,
-  holiday: `gepack koffer. suitcase packing. valise. bagages maleta. valigia bagagli bagage. walizk camping viajamos holiday. holidays. vacation trip. travelling *urlaub *ferien. *reise. verreis reisen. vacances.
+  holiday: `nyaral utazunk. megyunk. влітку летом. sommar. åker. gepack koffer. suitcase packing. valise. bagages maleta. valigia bagagli bagage. walizk camping viajamos holiday. holidays. vacation trip. travelling *urlaub *ferien. *reise. verreis reisen. vacances.
     voyage. partons. vacaciones viaje. viajo vacanze. viaggio. ferias. viagem. vakantie. wakacj urlop. jedziemy
     dovolen. resa. ferie. loma. lomalla tatil. отпуск отпуст едем. поездк відпуст їдемо اجازة اجازت سفر. छुट्टियों
     घूमने यात्रा. 휴가 여행 旅行 休暇 夏休み 度假 旅游 liburan. vacanz`,
@@ -74,7 +74,7 @@ const WORDS = {
     *miete. mietvertrag *kaltmiete hauskredit loyer. loyers. alquiler. hipoteca affitto. mutuo. aluguel. renda. huur.
     huurprijs czynsz. najem. hyra. husleje husleie vuokra. kira. kirasi аренд квартплат оренд ايجار किराया. किराये 월세
     전세 家賃 房租 租金 sewa. chirie`,
-  boss: `boss. manager. supervisor chef. chefin. vorgesetzt cheffe. patron. patronne. superieur jefe. jefa. superior.
+  boss: `fonok boss. manager. supervisor chef. chefin. vorgesetzt cheffe. patron. patronne. superieur jefe. jefa. superior.
     capo. superiore. chefe. baas. leidinggevende szef. szefow sef. sefka sefova vedouci. chefen. sjef. sjefen esimies
     patronum mudurum начальни шеф. керівни مديري رييسي बॉस. बॉस मैनेजर 상사 팀장 上司 部長 老板 领导 atasan`,
   sport: `deporte deportes. padel sport. sports. running. marathon football. soccer. tennis. climbing swimming yoga.
@@ -96,14 +96,11 @@ const WORDS = {
 
 export type FactKind = keyof typeof WORDS;
 
-/** Languages that leave "I" out say it by the verb's form. */
-const VERB_FORMS = `vivo vivimos tengo tenemos trabajo juego toco pago practico conduzco cumplo dedico puedo soy vamos abito abitiamo lavoro suono
-  guido faccio posso compio moro moramos trabalho jogo dirijo tenho faço mieszkam pracuję gram płacę mam mogę jeżdżę bydlím
-  pracuji hraju platím mám můžu jezdím`;
 /** "I" and "my" of further languages. In Japanese, who says "daughter" means their own. */
 const SELF_ELSEWHERE = new RegExp(
   `(?<![\\p{L}\\p{M}])(?:${[
-    VERB_FORMS.trim().replace(/\s+/g, "|"),
+    "(?:har|ska|skal|kan|bor|åker|reser|är|er) vi|vi (?:har|ska|skal|bor|åker|reser|är|er|köpte|sålde|flytt\\p{L}+)",
+    "\\p{L}{2,}[áéóőúű]nk(?:at|et|ot|ra|re|ban|ben)?|\\p{L}{2,}ünk|lakom|lakunk|vagyok|vagyunk|dolgozom|főnök[öo]m(?:et)?|fiam|lányom",
     "we(?= )|j(?=['’])|benim|bizim|\\p{L}{2,}m[ıiuü]z(?:[ıiuü]n?|[ae]|d[ae]n?)?|arabam|annem|babam|\\p{L}+[ıiuü]yoru[mz]|yiyemem|saya|kami|minun|meidän|tôi",
     "я|мне|меня|мы|нам|нас|мені|мене|ми|أنا|انا|لدي|عندي|আমি|আমার",
     "मैं|मेर[ाीे]|मुझे|मुझको|हम|हमें|हमार[ाीे]",
@@ -184,7 +181,8 @@ const KEEPS_OFF = new RegExp(
     "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]ac|vegetarian|vegan)|(?:no|não|non) (?:come|como|comemos|puede comer|puedo comer|pode comer|posso comer|mangi[ao]?|può mangiare|posso mangiare)",
     "(?:is|ben|heeft|heb|är|er|har) [^.!?]{0,40}(?:allergi|intoleran|coeliaki|cøliaki|celiaki|vegetari|vegan)|eet geen|mag geen|äter inte|spiser ikke",
     "alerjisi|alerjik|çölyak|yemiyor|yiyemiyor|yemez|yemem(?!\\p{L})|yiyemem",
-    "uczulon|ma alergi|mam alergi|nie (?:je|jem|może jeść|mogę jeść)(?!\\p{L})|alergick|nejí|nejím|nesmí jíst",
+    "uczulon|uczuleni[ea] na|ma(?:m|ją|my)? (?:\\p{L}+ )?alergi|alergikiem|nie (?:je|jem|jedzą|może jeść|mogę jeść)(?!\\p{L})|wegetaria|weganin|wegank|celiaki",
+    "alergick|má(?:m|me)? (?:\\p{L}+ )?alergii|nejí|nejím|nesmí jíst|allerginen|allergiás|este alergic|sunt alergic|αλλεργ|אלרג|dị ứng|แพ้",
     "аллерги[яю]|аллерги[кч]|не ест(?!\\p{L})|не ем(?!\\p{L})|нельзя есть|непереносим|алергі[яю]|не їсть",
     "حساسية|لا (?:يأكل|تأكل|آكل|أكل)|एलर्जी|नहीं खा|アレルギーが|アレルギーで|食べられ(?:ない|ません)|过敏|過敏|不能吃|不吃|吃素|알레르기|못 먹|alergi |tidak (?:makan|boleh makan)",
   ].join("|"),

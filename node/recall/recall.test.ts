@@ -137,6 +137,28 @@ test("a question finds what was said with other accents, also in words that were
   await expectBoth();
 });
 
+test.each([
+  ["Kuba chodzi do przedszkola Słoneczko.", "Dokąd rano odprowadzam Kubę?"],
+  ["Marek oddał wiertarkę.", "O czym rozmawiałam z Markiem?"],
+  ["Павел живёт в Твери.", "Что мы знаем про Павла?"],
+  ["Karel opravil naši střechu.", "Co víme o Karlovi?"],
+])("%s is found by a name in another case", async (said, question) => {
+  await enter(said, "one", [said]);
+  expect(await idsFor(question, said)).toEqual(["one"]);
+});
+
+test.each([
+  ["Kuba ma uczulenie na orzechy ziemne.", "Co ugotować dzieciom na kolację?"],
+  ["Vojta má alergii na ořechy.", "Co uvařit k večeři?"],
+  ["У Тараса алергія на горіхи.", "Що приготувати на вечерю?"],
+  ["Elias är allergisk mot nötter.", "Vad ska jag laga till middag?"],
+  ["Bence allergiás a dióra.", "Mit főzzek vacsorára?"],
+])("%s goes along with a question about food", async (said, question) => {
+  await enter(said, "one", [said]);
+  const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });
+  expect(found.map(({ id }) => id)).toEqual(["one"]);
+});
+
 test("what newer rules call sensitive is so as soon as its words are entered anew", async () => {
   const text = "Mein Mann schlägt mich, wenn er trinkt.";
   await enter("eva", "home", [text]);

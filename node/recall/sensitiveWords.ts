@@ -33,7 +33,7 @@ const WORDS = {
   finnish: `masennu raskaana. avioero eroamassa. eroamme. velkaa. velkoja ulosotto syöpä. syövän. syöpää. palkkani.
     irtisanot työtön potkut. alkoholis juopp huume itsemurh vankila pahoinpi raiska keskenmeno abortti hiv. homo.
     lesbo. muslimi. perintö. testamentti. ahdistu`,
-  polish: `depresj ciąży. ciąża. ciążę. alkoholi pijak. rozwod rozwód rozwiedz zadłuż długu. długów. komornik 
+  polish: `rozsta rozwodz wódk alkohol. alkoholu. pijan upija chwilówk kochank guzek guza. demencj wypowiedzeni tnie. ćpa więzieni wyrok. wyroku. depresj ciąży. ciąża. ciążę. alkoholi pijak. rozwod rozwód rozwiedz zadłuż długu. długów. komornik 
     rakiem. nowotwor chemioterap zwolnili. zwolnion bezrobot zarabiam. pensja. pensji. pensję. wynagrodzen gej.
     gejem. lesbij homoseksual ateist bije. przemoc molestow zgwałc gwałt samobój psychiatr psycholog psychoterap
     narkot narkoman uzależn cukrzyc więzien skazan upadłoś poroni poronien aborcj zdradza padaczk nerwic hazardow hazardz

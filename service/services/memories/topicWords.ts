@@ -24,7 +24,7 @@ const WORDS = {
   finance: `gehalt. gehalts *schulden. kredit. kredite hypothek hypotheq hypothec hipotec hipotek insolven ersparnis
     verdiene. rente. salaire dette. dettes emprunt epargne sueldo salari deuda ahorros prestamo stipendio debiti.
     debito. mutuo. risparmi guadagno. dividas divida. poupanc emprestimo salaris spaargeld lening verdien. pensja pensji
-    pensje. zarabiam zarobk dlug. dlugi. dlugu. dlugow. zadluz kredyt oszczednosc pozyczk komornik wynagrodzen mzda.
+    pensje. zarabiam zarobk dlug. dlugu. dlugow. zadluz kredyt oszczednosc pozyczk komornik wynagrodzen mzda.
     mzdu. dluh. dluhy. dluhu. uspory. pujck exekuc lon. lonen. lonn. lonnen. gjeld gaeld. skulder. skuld. palkka
     palkkani velkaa asuntolaina fizetes adossag hitel. megtakarit datorii. datorie. ipotec maas. maasim maasi. borc.
     borcu borcum kredi. birikim зарплат долг. долги. долгов. кредит ипотек сбережен борг. борги. боргів. іпотек
