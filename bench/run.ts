@@ -9,10 +9,17 @@ const names = readdirSync(import.meta.dirname)
   .filter((name) => wanted.length === 0 || wanted.includes(name));
 
 const rows: Row[] = [];
+const failed: string[] = [];
 for (const name of names) {
   const { run } = (await import(`./${name}.ts`)) as { run: () => Promise<Row[]> };
   const started = performance.now();
-  rows.push(...(await run()));
+  try {
+    rows.push(...(await run()));
+  } catch (failure) {
+    // The others take half an hour, and their figures count all the same.
+    failed.push(name);
+    console.error(failure);
+  }
   console.log(`${name}: measured in ${((performance.now() - started) / 1_000).toFixed(0)} s`);
 }
 
@@ -27,4 +34,5 @@ console.table(
     good: ratio <= limit ? "yes" : "NO",
   })),
 );
-process.exit(rows.every((row) => row.ratio <= row.limit) ? 0 : 1);
+if (failed.length > 0) console.log(`Not measured, see above: ${failed.join(", ")}`);
+process.exit(failed.length === 0 && rows.every((row) => row.ratio <= row.limit) ? 0 : 1);

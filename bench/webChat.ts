@@ -26,6 +26,8 @@ async function openLongThread(page: Page): Promise<void> {
   };
   await page.request.post("/api/v1/sync/upload", { data });
   await page.goto("/app/chat?thread=long");
+  // The page begins with the newest hundred.
+  await page.getByRole("button", { name: "Show earlier messages" }).click();
   await page
     .locator("article")
     .nth(MESSAGES - 1)
