@@ -18,14 +18,16 @@ const markOf = (text: string, at: number) =>
   (text.charCodeAt(at) * 961 + text.charCodeAt(at + 1) * 31 + text.charCodeAt(at + 2)) & 0xffff;
 
 export interface KnownValues {
-  add(found: Pseudonym): void;
+  /** `replacement` is the placeholder when left out. */
+  add(found: Pseudonym, replacement?: string): void;
   /** Hides every value that was added and stands alone in the text. */
   hide(text: string): string;
 }
 
 /** Looks for all of them at once: a list of customers holds tens of thousands. */
 export function createKnownValues(): KnownValues {
-  const byValue = new Map<string, Pseudonym>();
+  /** What takes the place of each value. */
+  const byValue = new Map<string, string>();
   const tokens = new Set<string>();
   /** The lengths of the values that begin alike, the longest first. */
   const lengths = new Map<string, number[]>();
@@ -38,19 +40,17 @@ export function createKnownValues(): KnownValues {
       if (!possible || joins(text[start - 1], text[start])) continue;
       for (const length of possible) {
         const end = start + length;
-        const known = byValue.get(text.slice(start, end));
-        if (known && end <= text.length && !joins(text[end - 1], text[end]))
-          yield { start, end, token: known.token };
+        const token = byValue.get(text.slice(start, end));
+        if (token && end <= text.length && !joins(text[end - 1], text[end])) yield { start, end, token };
       }
     }
   }
 
   return {
-    add(found) {
-      tokens.add(found.token);
-      const { value } = found;
+    add({ token, value }, replacement = token) {
+      tokens.add(token);
       if (!isTelling(value) || byValue.has(value)) return;
-      byValue.set(value, found);
+      byValue.set(value, replacement);
       marks[markOf(value, 0)] = 1;
       const beginning = value.slice(0, MIN_LENGTH);
       const known = lengths.get(beginning) ?? [];

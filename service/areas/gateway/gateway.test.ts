@@ -46,8 +46,9 @@ const MODELS = { openai: "gpt-5.4", anthropic: "claude-sonnet-5-5", google: "gem
 const readLastCall = () => cloud.db.prepare("SELECT * FROM calls ORDER BY key DESC LIMIT 1").get();
 const PIXEL =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
-/** Inside JSON the backslash needs an escape. */
+/** Inside JSON the backslash needs an escape, so it stands between two placeholders. */
 const SECRET = "hunter\\23";
+const HIDDEN = String.raw`\[PASSWORD_2\]\\+\[PASSWORD_3\]`;
 const SCHEMA = { type: "object", properties: { text: { type: "string" } } };
 const CALL = { id: "call_1", name: "write_file" };
 
@@ -275,8 +276,8 @@ describe.each(PAIRS)("a program for %s, answered by %s", (program, vendor) => {
       expect(answered.call).toEqual({ name: "write_file", text: { [SECRET]: `login ${SECRET} now` } });
       expect(await answered.proceed?.(`written, password: ${SECRET}`)).toBe("Done");
       for (const { raw } of vendors.questions) expect(raw).not.toContain("hunter2");
-      expect(vendors.questions[1]?.raw).toContain("login [PASSWORD_1] now");
-      expect(vendors.questions[1]?.raw).toContain("written, password: [PASSWORD_1]");
+      expect(vendors.questions[1]?.raw).toMatch(new RegExp(`login ${HIDDEN} now`));
+      expect(vendors.questions[1]?.raw).toMatch(new RegExp(`written, password: ${HIDDEN}`));
     }
   });
 
@@ -355,7 +356,7 @@ test("packages get their vendors' embeddings, and no secret is embedded", async 
   expect(embeddings?.map(({ values }) => values)).toHaveLength(2);
   expect(readLastCall()).toMatchObject({ vendor: "google", model: "gemini-embedding-001", status: "ok" });
   expect(vendors.questions).toHaveLength(2);
-  for (const { raw } of vendors.questions) expect(raw).toMatch(/^(?!.*hunter).*\[PASSWORD_1\]/s);
+  for (const { raw } of vendors.questions) expect(raw).toMatch(new RegExp(`^(?!.*hunter).*${HIDDEN}`, "s"));
 
   // "Two geese", as packages write it that count tokens themselves.
   const tokens = [11874, 3980, 2423];
@@ -629,7 +630,7 @@ test("an editor that sends the newer form to chat completions is answered by eve
     stream_options: { include_usage: true },
     messages: [
       { role: "system", content: "Be brief" },
-      { role: "user", content: [{ type: "text", text: 'password: "[PASSWORD_1]"' }] },
+      { role: "user", content: [{ type: "text", text: String.raw`password: "[PASSWORD_2]\[PASSWORD_3]"` }] },
       { role: "assistant", content: [{ type: "text", text: "Looking" }], tool_calls: [call("1"), call("2")] },
       { role: "tool", tool_call_id: "1", content: "one" },
       { role: "tool", tool_call_id: "2", content: [{ type: "text", text: "two" }] },

@@ -1,5 +1,5 @@
 /** A program reads a file, changes one line and writes it back: whatever hides parts of it on the way, the rest stays as it is. */
-import { randomUUID } from "node:crypto";
+import { generateKeyPairSync, randomUUID } from "node:crypto";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
@@ -7,6 +7,8 @@ import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { asRecord } from "#common/normalise.ts";
 import { at } from "#node/vendors/fields.ts";
 import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import { hideRequest } from "../../services/assistant/screening/requestTexts.ts";
+import { createTextScreen } from "../../services/assistant/screening/screen.ts";
 import { createDlp, DEFAULT_DLP_PROFILE } from "../../services/dlp.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
 
@@ -26,6 +28,11 @@ afterAll(async () => {
 });
 beforeEach(() => vendors.reset());
 
+const KEY = generateKeyPairSync("rsa", { modulusLength: 1_024 }).privateKey.export({
+  type: "pkcs8",
+  format: "pem",
+});
+
 const FILE = String.raw`{
   "name": "tides", "author": "Ada Lovelace <ada@example.org>",
   "token": "sk-ant-api03-Zx81kQ_0aPq7LmN3bV5cX9dF2gH4jK6",  "password": "hun\\ter\"23",
@@ -33,7 +40,7 @@ const FILE = String.raw`{
   "order": 123456789012, "card": "4111 1111 1111 1111", "phone": "+1 212-555-0187", "ssn": "123-45-6789",
   "note": "Ask [PERSON_1] or [REDACTED_1]; PASSWORD_1 is no secret.	Grüße, 東京 🦆",
   "again": ["ada@example.org", "Ada", "192.168.17.44"]
-}`.replace("]\n}", "]\r\n}\r\n\r\n");
+}`.replace("]\n}", "]\r\n}\r\n\r\nkind: Secret\ndata:\n  password: czNjcjN0LVBhc3N3MHJk\n");
 const CHANGED = FILE.replace("8080", "9090");
 
 const OWN_RULE = generateRuleYaml(
@@ -99,7 +106,7 @@ const FORMS = {
   },
 };
 
-/** The longest text of a question is the file as the model sees it. */
+/** The longest text of a question or an answer is the file. */
 const findLongest = (value: unknown): string =>
   typeof value === "string"
     ? value
@@ -113,14 +120,14 @@ test.each(Object.keys(HIDERS))("a file comes back whole with %s", async (name) =
   await HIDERS[name]?.(user);
   for (const [path, form] of Object.entries(FORMS))
     for (const model of ["claude-sonnet-5-5", "gpt-5.4"]) {
-      const ask = async () => {
+      const ask = async (stream = true) => {
         const reply = await cloud.request(`http://127.0.0.1:4000${path}`, {
           method: "POST",
           headers: { authorization: `Bearer ${key}` },
           body: JSON.stringify({
             model,
             ...(path === "/v1/messages" && { max_tokens: 9_000 }),
-            stream: true,
+            stream,
             tools: form.tools,
             messages: form.writeTurns(FILE),
           }),
@@ -140,5 +147,57 @@ test.each(Object.keys(HIDERS))("a file comes back whole with %s", async (name) =
         .flatMap((line) => (line.startsWith("data: {") ? [JSON.parse(line.slice(6))] : []));
       const input = events.map((event) => form.readInput(event) ?? "").join("");
       expect(JSON.parse(input).content).toBe(CHANGED);
+      // Some tools read their changes from the answer's own words.
+      vendors.answerNext(seen);
+      expect(findLongest(JSON.parse(await ask(false)))).toBe(FILE);
     }
+});
+
+const WITH_KEY = `PASSWORD='it"s\\back7' API_KEY=ab/cd+efGh12Ij34Kl56==\nkey: |\n${KEY}  ${KEY.toString().replaceAll("\n", "\\n")}\n`;
+
+const eachLine = (text: string, change: (line: string, at: number) => string) =>
+  text.split("\n").map(change).join("\n");
+
+/** How a tool shows a file, and how a model reads it. */
+test.each<[string, (file: string) => string, (shown: string) => string]>([
+  [
+    "with line numbers",
+    (file) => eachLine(file, (line, at) => `${String(at + 1).padStart(6)}\t${line}`),
+    (shown) => eachLine(shown, (line) => line.replace(/^ *\d+\t/, "")),
+  ],
+  [
+    "with the places that a search has found",
+    (file) => eachLine(file, (line, at) => `src/a.env:${at + 1}:${line}`),
+    (shown) => eachLine(shown, (line) => line.replace(/^src\/a\.env:\d+:/, "")),
+  ],
+  [
+    "as a patch",
+    (file) => eachLine(file, (line) => `+${line}`),
+    (shown) => eachLine(shown, (line) => line.slice(1)),
+  ],
+  [
+    "inside JSON",
+    (file) => JSON.stringify({ content: file }).replaceAll("/", "\\/"),
+    (shown) => JSON.parse(shown).content,
+  ],
+  [
+    "inside JSON that stands in JSON",
+    (file) => JSON.stringify([{ text: JSON.stringify({ file }) }]),
+    (shown) => JSON.parse(JSON.parse(shown)[0].text).file,
+  ],
+])("keys come back whole from a file shown %s", (_, show, read) => {
+  const screen = createTextScreen(
+    {
+      ...{ mode: "balanced", profile: undefined, names: new Map(), packs: [], rules: [] },
+      ...{ readsStandIns: false, leadsBack: true },
+    },
+    { takeTime: (search) => search(), act: () => {} },
+  );
+  const messages = [{ role: "tool", content: show(WITH_KEY) }];
+  const conversation = { field: "messages", answerRole: "assistant" };
+  const { json } = hideRequest(JSON.stringify({ messages }), conversation, screen);
+  const seen = JSON.parse(json).messages[0].content;
+  for (const secret of ["back7", "efGh12", ...KEY.toString().split("\n").slice(1, -2)])
+    expect(seen).not.toContain(secret);
+  expect(screen.pseudonyms.reveal(read(seen))).toBe(WITH_KEY);
 });

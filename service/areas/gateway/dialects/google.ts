@@ -158,7 +158,12 @@ export const google: Dialect = {
   // A call comes whole, and a tool may have an argument of that name.
   continues: (_event, [list, , , parts, , name, ...deeper]) =>
     list === "candidates" && parts === "parts" && name === "text" && deeper.length === 0 ? "text" : undefined,
-  endsTexts: (event) => records(event.candidates).some(({ finishReason }) => finishReason),
+  // What was said before a call must not come after it.
+  endsTexts: (event) =>
+    records(event.candidates).some(
+      ({ finishReason, content }) =>
+        finishReason || records(asRecord(content).parts).some(({ functionCall }) => functionCall),
+    ),
 
   /** A call is written once its arguments are whole. */
   createWriter(_request, model) {

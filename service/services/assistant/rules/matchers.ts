@@ -163,6 +163,8 @@ export interface Replacement {
   readonly start: number;
   readonly end: number;
   readonly by: string;
+  /** The whole text is kept back, so nothing may show how it is made. */
+  readonly isWhole?: boolean;
 }
 
 /** Matches that overlap are replaced as one. */

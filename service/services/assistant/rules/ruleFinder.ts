@@ -35,8 +35,11 @@ function findRest(spans: readonly Span[], replaced: readonly Replacement[]): rea
     });
 }
 
-/** Whether a span begins or ends amid one of the placeholders, which stand in the text's order. */
-function cutsAny([start, end]: Span, placeholders: readonly Span[]): boolean {
+/**
+ * Whether a span lies in one of the placeholders, which stand in the text's order, or cuts one. A detail that was found
+ * around one is what the placeholder stands for: `password: "[PASSWORD_1]"`.
+ */
+function isHidden([start, end]: Span, placeholders: readonly Span[], isDetail: boolean): boolean {
   const isAmid = (at: number, from = 0, to = 0) => from < at && at < to;
   /** The last one that begins before a place. */
   function findBefore(at: number): Span | undefined {
@@ -48,7 +51,12 @@ function cutsAny([start, end]: Span, placeholders: readonly Span[]): boolean {
     }
     return placeholders[low - 1];
   }
-  return isAmid(start, ...(findBefore(start) ?? [])) || isAmid(end, ...(findBefore(end) ?? []));
+  const [from = 0, to = 0] = findBefore(end) ?? [];
+  return (
+    isAmid(start, ...(findBefore(start) ?? [])) ||
+    isAmid(end, from, to) ||
+    (to > start && (isDetail || (from <= start && end <= to)))
+  );
 }
 
 export interface FinderOptions {
@@ -86,7 +94,8 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
       ...(readsStandIns && findAction(rule, "block") ? findStandIns(rule.trigger, text) : []),
     ];
     const hidden = spans.length > 0 ? findHidden(text) : [];
-    return hidden.length > 0 ? spans.filter((span) => !cutsAny(span, hidden)) : spans;
+    const isDetail = rule.trigger.type === "secret_block" || rule.trigger.type === "pii_block";
+    return hidden.length > 0 ? spans.filter((span) => !isHidden(span, hidden, isDetail)) : spans;
   }
 
   /** What the rules replace in the text. Calls `onMatch` for each that matches, until it answers "stop". */
@@ -149,7 +158,7 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
         const masked = applyRules(rules, text, (rule) => {
           isBlocked ||= findAction(rule, "block") !== undefined;
         });
-        return isBlocked ? [{ start: 0, end: text.length, by: REMOVED }] : masked;
+        return isBlocked ? [{ start: 0, end: text.length, by: REMOVED, isWhole: true }] : masked;
       },
     }),
   };

@@ -23,6 +23,7 @@ import { createPackDetectors } from "../../privacyPacks/detectors.ts";
 import type { Span } from "../../userPatterns.ts";
 import { type Replacement, replaceMatches } from "../rules/matchers.ts";
 import { createRuleFinder, type FinderOptions } from "../rules/ruleFinder.ts";
+import { replaceRuns } from "./unescapedRuns.ts";
 
 /** All that decides what may leave, as plain data. */
 export interface ScreenPlan<Given extends Rule = Rule> {
@@ -47,6 +48,7 @@ export interface ScreenHooks<Given extends Rule = Rule> {
 export interface ScreenState {
   readonly pseudonyms: PseudonymState;
   readonly namedByRules: ReadonlySet<string>;
+  readonly parts: ReadonlySet<string>;
 }
 
 /** So far into a message an answer stands: "It's Sunflower77!" */
@@ -72,13 +74,25 @@ export function createTextScreen<Given extends Rule>(
     pseudonyms.reveal(token) === value;
   const nameBack = (found: Pseudonym): Pseudonym =>
     leadsBack(found) ? found : { ...found, token: pseudonyms.nameFor(found.label, found.value) };
+  /** The placeholders of what belongs to a longer value. */
+  const parts = new Set<string>();
+  /** What takes the place of a value: its placeholder, or several between what the model may have to write differently. */
+  const writeBack = ({ label, value, token }: Pseudonym): string =>
+    replaceRuns(value, (run) => {
+      if (run === value) return token;
+      const part = pseudonyms.nameFor(label, run);
+      parts.add(part);
+      return part;
+    });
 
   const known = createKnownValues();
   let countKnown = 0;
   function screenKnown(text: string): string {
     for (; countKnown < pseudonyms.found.length; countKnown++) {
       const found = pseudonyms.found[countKnown];
-      if (found) known.add(mustLeadBack ? nameBack(found) : found);
+      if (!found) continue;
+      const named = mustLeadBack ? nameBack(found) : found;
+      known.add(named, mustLeadBack ? writeBack(named) : named.token);
     }
     return known.hide(text);
   }
@@ -86,12 +100,13 @@ export function createTextScreen<Given extends Rule>(
   function hideAll(text: string, replacements: readonly Replacement[]): string {
     const found = pseudonyms.spans(text).map(({ rule, ...span }) => ({ ...span, label: rule.label }));
     const ruled = replacements.map(({ by, ...span }) => ({ ...span, token: by, label: by }));
+    const whole = replacements.find(({ isWhole }) => isWhole);
     const joined = joinSpans([...found, ...ruled], (first, { end }) => ({ ...first, end }));
     const spans = joined.map(({ start, end, token, label }) => {
       const value = text.slice(start, end);
       const named = nameBack({ label, token, value });
       if (named.token !== token) namedByRules.add(named.token);
-      return { start, end, token: named.token };
+      return { start, end, token: whole ? named.token : writeBack(named) };
     });
     return replaceSpans(text, spans);
   }
@@ -104,6 +119,7 @@ export function createTextScreen<Given extends Rule>(
     pseudonyms,
     finder,
     namedByRules,
+    parts,
     leadsBack,
     checkInput: input.checkInput,
     /** For what the user sends in this turn. It may refuse the turn. */
@@ -126,12 +142,13 @@ export function createTextScreen<Given extends Rule>(
     /** Keeps the placeholders that the user has written apart from the turn's own. */
     reserve: pseudonyms.reserve,
 
-    save: (): ScreenState => ({ pseudonyms: pseudonyms.save(), namedByRules }),
+    save: (): ScreenState => ({ pseudonyms: pseudonyms.save(), namedByRules, parts }),
     /** Goes on from what another one has found. */
     load(state: ScreenState): void {
       pseudonyms.load(state.pseudonyms);
       countKnown = 0;
       for (const token of state.namedByRules) namedByRules.add(token);
+      for (const token of state.parts) parts.add(token);
     },
   };
 }

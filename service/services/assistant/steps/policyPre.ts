@@ -145,7 +145,7 @@ export function createPolicyPre({ use }: ServiceContext) {
     };
     const screen = createTextScreen(plan, { takeTime, act: (rule) => policies.actBeforeAnswer(rule) });
     const policies = accountPolicies.open(turn, rules, screen.finder);
-    const { pseudonyms, namedByRules, leadsBack } = screen;
+    const { pseudonyms, namedByRules, parts, leadsBack } = screen;
     /** With the question in which they were hidden. */
     const counted = new Set<string>();
 
@@ -197,7 +197,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       countRedactions() {
         const counts = new Map<string, number>();
         for (const { label, token } of pseudonyms.found) {
-          if (counted.has(token)) continue;
+          if (counted.has(token) || parts.has(token)) continue;
           // The books must hold no word that a user has written into a rule.
           const kind = namedByRules.has(token) ? RULE_KIND : label;
           counts.set(kind, (counts.get(kind) ?? 0) + 1);

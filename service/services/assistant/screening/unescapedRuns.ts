@@ -1,0 +1,32 @@
+/**
+ * What stands between the characters that programs write differently from place to place. A tool shows a file with line
+ * numbers, as a patch or inside JSON, and the model writes it back without: a placeholder for a whole key would bring the
+ * numbers, signs and escapes of its lines into the file.
+ */
+import { listMatches } from "#common/listMatches.ts";
+
+const LINE_END = String.raw`(?:\r?\n|(?:\\+r)?\\+n)`;
+/** A line's number, also behind the name of its file, the sign of a patch or a comment, and its indentation. */
+const LINE_START = String.raw`(?:(?:\t|\\+t| ){0,200}(?:(?:[\w./-]{1,200}[:-])?\d{1,7}(?:[→|:-]|\t|\\+t)|[+<>|#*;-]|//)?(?:\t|\\+t| ){0,200})`;
+const ESCAPE = String.raw`\\+(?:u[0-9a-fA-F]{4}|x[0-9a-fA-F]{2}|["'/bfnrt]|[^\w\\])?|&(?:[a-z]{2,4}|#\w{2,6});?`;
+const KEY_MARKER = "-----(?:BEGIN|END) [A-Z ]{1,40}-----";
+const BETWEEN = new RegExp(`${LINE_END}${LINE_START}|${ESCAPE}|${KEY_MARKER}|["'\`&<>\\t\\r]`, "g");
+
+const HAS_CONTENT = /[\p{L}\p{N}]/u;
+
+/** The value with each such run replaced. */
+export function replaceRuns(value: string, replace: (run: string) => string): string {
+  let replaced = "";
+  let done = 0;
+  const add = (run: string) => {
+    const content = run.trim();
+    replaced += HAS_CONTENT.test(content) ? run.replace(content, () => replace(content)) : run;
+  };
+  for (const { 0: between, index } of listMatches(value, BETWEEN)) {
+    add(value.slice(done, index));
+    replaced += between;
+    done = index + between.length;
+  }
+  add(value.slice(done));
+  return replaced;
+}
