@@ -3,12 +3,13 @@
  * may answer there. The service keeps to its limits and counts the cost, and saves nothing of the question.
  */
 import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
+import type { CutReason } from "#common/chat/cutNotes.ts";
 import { asRecord, asText, cutText } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { type ModelRef, priceTokens, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
-import { type CutReason, checkEnding } from "#node/vendors/stopReasons.ts";
+import { checkEnding } from "#node/vendors/stopReasons.ts";
 import { withoutHurry } from "#node/wayOut.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
-import { CUT_NOTES, withCutNote } from "../vendors/stopReasons.ts";
+import { withCutNote } from "../vendors/stopReasons.ts";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../vendors/testing/testVendors.ts";
 import type { Candidate } from "./askModels.ts";
 import { conductTurn, type RunMode } from "./chatModes.ts";

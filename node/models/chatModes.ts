@@ -2,11 +2,13 @@
  * One turn of a conversation, answered in the way its mode says: by one model, by several side by side, or by
  * several that advise, argue, criticise or check each other.
  */
+
+import type { CutReason } from "#common/chat/cutNotes.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { VendorAnswer } from "../vendors/call.ts";
 import { keepReadable } from "../vendors/readableMessages.ts";
 import type { WebSource } from "../vendors/sources.ts";
-import { type CutReason, withCutNote } from "../vendors/stopReasons.ts";
+import { withCutNote } from "../vendors/stopReasons.ts";
 import {
   type AnsweredCall,
   type Candidate,

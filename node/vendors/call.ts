@@ -1,6 +1,7 @@
 /** One question to one vendor. */
 import { setTimeout as delay } from "node:timers/promises";
 
+import type { CutReason } from "#common/chat/cutNotes.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
 import { type Fetch, fetchKnown, fetchPublic } from "../wayOut.ts";
@@ -14,7 +15,7 @@ import { createReplyReader, isWebPage, readRefusal } from "./replies.ts";
 import { findUsualPause, sendQuestion } from "./send.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
 import { spentOn } from "./spent.ts";
-import { type CutReason, checkEnding } from "./stopReasons.ts";
+import { checkEnding } from "./stopReasons.ts";
 import type { VendorConnection } from "./vendors.ts";
 
 export type { VendorConnection };

@@ -1,12 +1,7 @@
 /** Why a vendor stopped writing. A cut or broken answer must never pass for a whole one. */
 
+import { type CutReason, writeCutLine } from "#common/chat/cutNotes.ts";
 import { CodedError } from "../errors.ts";
-
-/**
- * "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. "stopped": the user did.
- * "broken": it ended early, after somebody had read its beginning.
- */
-export type CutReason = "length" | "filtered" | "stopped" | "broken";
 
 /** "calls": the model waits for what a tool answers. */
 export type StopReason = "complete" | "calls" | "length" | "filtered";
@@ -38,13 +33,6 @@ const STOP_REASONS = new Map<string, StopReason>([
 
 /** Undefined for a reason that is an error, or that nobody knows. */
 export const readStopReason = (name: string): StopReason | undefined => STOP_REASONS.get(name.toLowerCase());
-
-export const CUT_NOTES: Record<CutReason, string> = {
-  length: "It reached the length limit.",
-  filtered: "The vendor's content filter stopped it.",
-  stopped: "You stopped it.",
-  broken: "The vendor broke it off.",
-};
 
 const MAX_ANSWER = 200_000;
 
@@ -86,7 +74,7 @@ export function checkEnding(
 export function withCutNote({ text, cut }: { text: string; cut?: CutReason | undefined }): string {
   if (!cut) return text;
   const isInCodeBlock = (text.match(/^```/gm)?.length ?? 0) % 2 === 1;
-  return `${text}${isInCodeBlock ? "\n```" : ""}\n\n*This answer is cut off. ${CUT_NOTES[cut]}*`;
+  return `${text}${isInCodeBlock ? "\n```" : ""}\n\n${writeCutLine(cut)}`;
 }
 
 /** Room for the line that `withCutNote` adds. */

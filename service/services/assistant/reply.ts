@@ -1,10 +1,12 @@
 /** A finished turn as the chat reads it. Every figure comes from the calls that were booked. */
+
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { isGone, modelOf } from "#node/models/askModels.ts";
 import type { TurnAnswer } from "#node/models/chatModes.ts";
 import { canRead } from "#node/models/readableFiles.ts";
 import { verificationReply } from "#node/models/verify.ts";
-import { CUT_NOTES, withCutNote } from "#node/vendors/stopReasons.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { roleOf, sumUp } from "./ledger.ts";
 import { pinOf } from "./models.ts";
 import type { RoutedTurn } from "./steps/generate.ts";

@@ -1,6 +1,7 @@
 /** What a caller asks of the assistant, and what the steps of a turn hand to each other. */
 import type { Persona } from "#common/api/personas.ts";
 import type { Project } from "#common/api/projects.ts";
+import type { CutReason } from "#common/chat/cutNotes.ts";
 import type { OrchestrateResult, TraceStage } from "#common/chat/wire.ts";
 import type { HeldPassage } from "#common/knownTricks.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
@@ -8,7 +9,6 @@ import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { AnsweredCall, VendorConnection } from "#node/vendors/call.ts";
 import type { AnswerSettings } from "#node/vendors/capabilities.ts";
 import type { MediaFile, Message } from "#node/vendors/messages.ts";
-import type { CutReason } from "#node/vendors/stopReasons.ts";
 
 export interface Instruction {
   /** The line of the composer's token meter that counts it. */

@@ -1,4 +1,5 @@
 /** What of a conversation may leave the device. Every request that carries a message's text asks here. */
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import type { PrivacyMode } from "../api/privacyMode.ts";
 import type { ChatMessage } from "./messages.ts";
 import { lastServedModel, vendorOfPin } from "./models.ts";
@@ -16,6 +17,17 @@ export function isUnanswered(messages: readonly ChatMessage[], index: number): b
   const answer = messages.slice(index + 1).find(({ role }) => role === "assistant");
   return !answer || answer.picked_model !== undefined;
 }
+
+/** The vendor's content filter has ended this answer. */
+export const wasFiltered = (message: ChatMessage | undefined): boolean =>
+  message?.interrupted === CUT_NOTES.filtered;
+
+/** A vendor that has stopped an answer stops every later one too, as long as the question goes along. */
+export const withoutFiltered = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  messages.filter(
+    (message, index) =>
+      !wasFiltered(message) && !(message.role === "user" && wasFiltered(messages[index + 1])),
+  );
 
 /**
  * The text of a message for a request made in the given mode. A private turn only ever leaves again as it was

@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { ApiError } from "../../lib/api/errors.ts";
 import type { ChatMessage } from "../../lib/chat/messages.ts";
-import { asTakenAlong, withoutRepeated } from "../../lib/chat/outbound.ts";
+import { asTakenAlong, withoutFiltered, withoutRepeated } from "../../lib/chat/outbound.ts";
 import { DEFAULT_CHAT_PREFS } from "../../lib/chat/preferences.ts";
 import { pickComposerBanner } from "./banners/pickComposerBanner.ts";
 import { groupModelsByVendor } from "./models/groupModels.ts";
@@ -33,6 +34,17 @@ test("of a question that was asked again for another model, only the newer answe
     "c",
     "to c",
   ]);
+});
+
+test("what the vendor's filter has stopped goes along no more, with its question", () => {
+  const messages: ChatMessage[] = [
+    { role: "user", content: "a" },
+    { role: "assistant", content: "to a", interrupted: CUT_NOTES.length },
+    { role: "user", content: "b" },
+    { role: "assistant", content: "to", interrupted: CUT_NOTES.filtered },
+    { role: "user", content: "c" },
+  ];
+  expect(withoutFiltered(messages).map(({ content }) => content)).toEqual(["a", "to a", "c"]);
 });
 
 test("an answer goes along as it was read last", () => {

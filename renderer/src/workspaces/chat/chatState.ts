@@ -1,4 +1,5 @@
 /** What the chat workbench knows, and what follows from it. */
+import { writeCutLine } from "#common/chat/cutNotes.ts";
 import type { AccountStatus, Payload, Project, Result } from "../../lib/bridge/index.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -134,7 +135,8 @@ const LONGEST_MESSAGE = 100_000;
 
 /**
  * As much of the thread as one turn can carry: the newest messages, and of each its beginning. What was said in
- * private or for the session only goes nowhere else, and a command and what became of it are no conversation.
+ * private or for the session only goes nowhere else, and a command and what became of it are no conversation. A vendor
+ * that has stopped an answer stops every later one too, as long as the question goes along.
  */
 export function earlierMessages(
   thread: readonly ThreadEntry[],
@@ -142,10 +144,15 @@ export function earlierMessages(
 ): Payload<"chat.send">["messages"] {
   const isCommand = (entry: ThreadEntry | undefined) =>
     entry?.role === "user" && parseAiSlashCommand(entry.content) !== null;
+  const wasFiltered = (entry: ThreadEntry | undefined) =>
+    entry?.role === "assistant" && entry.content.includes(writeCutLine("filtered"));
   return thread
     .flatMap((entry, at) => {
       const { role, content, plane = "cloud" } = entry;
-      const wasAsked = role !== "divider" && !isCommand(role === "user" ? entry : thread[at - 1]);
+      const wasAsked =
+        role !== "divider" &&
+        !isCommand(role === "user" ? entry : thread[at - 1]) &&
+        !wasFiltered(role === "user" ? thread[at + 1] : entry);
       return !wasAsked || !content || (plane !== "cloud" && plane !== towards)
         ? []
         : { role, content: content.slice(0, LONGEST_MESSAGE) };

@@ -1,6 +1,8 @@
 /** The chat's tables and figures. */
 import { expect, test, vi } from "vitest";
+import { writeCutLine } from "#common/chat/cutNotes.ts";
 import { vendorLabel } from "#common/vendors.ts";
+import { earlierMessages } from "./chatState.ts";
 import { filterModelCatalog, modelTexts } from "./models/catalog.ts";
 import { loadChatPrefs } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
@@ -9,6 +11,18 @@ import { createEstimateRequester, localCostEstimate } from "./spending/estimate.
 import { decideSendGate, saveSpendLimits } from "./spending/limits.ts";
 import { chatCostTotals, estimateShortParts, estimateText, turnCostText, usdText } from "./spending/texts.ts";
 import { contextText, costText, latencyText, tokensText } from "./thread/texts.ts";
+
+test("what the vendor's filter has stopped goes along no more, with its question", () => {
+  const entry = (role: "user" | "assistant", content: string) => ({ id: content, role, content });
+  const thread = [
+    ...[entry("user", "a"), entry("assistant", `to ${writeCutLine("length")}`)],
+    ...[entry("user", "b"), entry("assistant", `to ${writeCutLine("filtered")}`)],
+  ];
+  expect(earlierMessages(thread, "cloud").map(({ content }) => content)).toEqual([
+    "a",
+    expect.stringMatching(/length limit/),
+  ]);
+});
 
 test("a limit that can't be checked blocks only when the user wants it so", () => {
   const limits = { per_message_usd: null, per_day_usd: 5, per_month_usd: null };

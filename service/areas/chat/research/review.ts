@@ -1,8 +1,8 @@
 /** Three reviewers read one diff or document at the same time, each with its own focus. */
 
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import type { Candidate, PanelAnswer, Questions } from "#node/models/askModels.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
-import { CUT_NOTES } from "#node/vendors/stopReasons.ts";
 
 export const REVIEW_FOCUSES = [
   "correctness: bugs, wrong statements, missed cases",

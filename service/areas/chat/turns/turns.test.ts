@@ -1,6 +1,6 @@
 /** A turn from its request to its last event: modes, keys, failures, Stop and limits. */
 import { describe, expect, test, vi } from "vitest";
-import { CUT_NOTES } from "#node/vendors/stopReasons.ts";
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { attachment, eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";

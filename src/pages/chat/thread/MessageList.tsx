@@ -4,7 +4,7 @@ import { flushSync } from "react-dom";
 import { Button, muteLog } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
 import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
-import { isUnanswered } from "../../../lib/chat/outbound.ts";
+import { isUnanswered, wasFiltered } from "../../../lib/chat/outbound.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
@@ -62,6 +62,7 @@ function asideText(messages: readonly ChatMessage[], index: number, isIdle: bool
   if (canceled) return "Stopped before the answer was finished.";
   if (index === messages.length - 1 && !isIdle) return null;
   if (_unsent) return "Not sent to a model.";
+  if (wasFiltered(messages[index])) return "Later questions go without this one and its answer.";
   return isUnanswered(messages, index) ? "Not answered." : null;
 }
 

@@ -3,7 +3,12 @@ import type { Usage } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
-import { isPartOfConversation, nameConversation, withoutRepeated } from "../../../lib/chat/outbound.ts";
+import {
+  isPartOfConversation,
+  nameConversation,
+  withoutFiltered,
+  withoutRepeated,
+} from "../../../lib/chat/outbound.ts";
 import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
@@ -93,7 +98,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
      * The conversation as it was before this turn's question. One that is repeated for another model means what it meant the
      * first time: "Make it shorter" is not about the answer that it got.
      */
-    earlierMessages: (): ChatMessage[] => withoutRepeated(listBefore(plan.repeats ?? plan.id)),
+    earlierMessages: (): ChatMessage[] =>
+      withoutFiltered(withoutRepeated(listBefore(plan.repeats ?? plan.id))),
     /** How many messages stand before this turn's question. */
     countEarlier: (): number => listBefore(plan.id).length,
   };

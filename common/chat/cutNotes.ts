@@ -1,0 +1,17 @@
+/** What is said of an answer that is not whole. */
+
+/**
+ * "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. "stopped": the user did.
+ * "broken": it ended early, after somebody had read its beginning.
+ */
+export type CutReason = "length" | "filtered" | "stopped" | "broken";
+
+export const CUT_NOTES: Record<CutReason, string> = {
+  length: "It reached the length limit.",
+  filtered: "The vendor's content filter stopped it.",
+  stopped: "You stopped it.",
+  broken: "The vendor broke it off.",
+};
+
+/** The last line of an answer for readers that see nothing but its text. */
+export const writeCutLine = (cut: CutReason): string => `*This answer is cut off. ${CUT_NOTES[cut]}*`;
