@@ -152,6 +152,21 @@ test.each([
     expect(rows.map((row) => row.split(": ")[1])).toEqual([questions]);
 });
 
+test("a chat whose upload got no answer, and which was deleted on the web since then, does not come back", async () => {
+  const { browser, ask, sync, readAll, status } = await start();
+  const id = randomUUID();
+  interceptUpload(async (send) => {
+    await send();
+    await browser.delete(`/v1/threads/${id}`);
+    throw new TypeError("fetch failed");
+  });
+  await ask("Geese", id);
+  await sync();
+  await sync();
+  expect([await readAll(), await readAccount(browser)]).toEqual([[], []]);
+  expect(await status()).toMatchObject({ pendingCount: 0 });
+});
+
 test("what is rewritten or deleted on the web leaves the disk, but a turn that the account never had stays", async () => {
   const computer = await start();
   const { browser, ask, sync, readAll, history } = computer;

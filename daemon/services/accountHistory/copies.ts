@@ -32,6 +32,17 @@ export function createCopies(history: History, outbox: Outbox) {
     return turns.filter((turn) => !arrived.includes(turn));
   }
 
+  /**
+   * The account can have had a conversation that waits here as a whole from this computer alone, although the upload's
+   * answer was lost, or the computer was set back to an earlier state of its disk. Then its beginning was deleted with it.
+   */
+  function dropDeletedTurns(id: string): void {
+    const turns = outbox.listTurns(id);
+    if (turns.length === 0) return;
+    const isWhole = history.get(copyIdOf(id))?.messages.length === turns.flatMap(({ turn }) => turn).length;
+    if (isWhole) outbox.dropTurns(turns.filter(({ sentAt }, at) => at === 0 || sentAt !== null));
+  }
+
   return {
     settleTurns,
 
@@ -62,6 +73,7 @@ export function createCopies(history: History, outbox: Outbox) {
 
     /** A turn that the account never had was not deleted there, and begins the conversation anew. */
     remove(ids: readonly string[]): void {
+      ids.forEach(dropDeletedTurns);
       history.removeEach(ids.map(copyIdOf));
       for (const id of ids) appendTurns(copyIdOf(id), outbox.listTurns(id));
     },

@@ -51,6 +51,7 @@ export function createUpload(outbox: Outbox, copies: Copies) {
           blob: JSON.stringify({ ...created, ...record, updated_at, messages, removed }),
           teskProjectId: last.projectId,
           revision: stored?.revision,
+          isNew: !stored,
         },
       });
       outbox.dropTurns(unsent);

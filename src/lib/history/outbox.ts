@@ -14,6 +14,8 @@ export interface UnsavedTurns {
   /** Messages that are to leave the history. */
   removed?: HistoryMessage[];
   projectId: string | undefined;
+  /** They follow the deletion of what stood before them. */
+  isAnew?: boolean;
 }
 
 export interface OutboxEntry extends SealedOnDevice {

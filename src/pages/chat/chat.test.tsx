@@ -923,6 +923,19 @@ describe("when a turn does not go well", () => {
     );
   });
 
+  test("a chat whose upload got no answer stays deleted, and what was said after a deletion is saved", async () => {
+    const messages = [{ role: "user", content: "Left behind" }];
+    for (const id of ["deleted", "anew"]) {
+      await saveChatConversation({ conversationId: id, messages });
+      await chat.account.delete(`/v1/threads/${id}`);
+      await putInOutbox(id, id, { from: 0, messages, projectId: undefined, isAnew: id === "anew" });
+    }
+    chat.open();
+    await waitFor(async () => expect(await listOutbox()).toEqual([]));
+    const read = async (id: string) => (await chat.account.get(`/v1/sync/conversation/${id}`)).status;
+    expect([await read("deleted"), await read("anew")]).toEqual([404, 200]);
+  });
+
   test("what is said while another device gives the account a new passphrase is saved under that one", async () => {
     await enablePrivateMode("the first passphrase");
     chat.addVendorKeys("openai");

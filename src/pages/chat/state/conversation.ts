@@ -56,6 +56,8 @@ export interface Conversation extends StoreApi<ConversationState> {
   asked: string | null;
   /** The ids of the messages that history had when this tab last read or wrote it. */
   storedIds: ReadonlySet<string | undefined>;
+  /** History's copy was deleted elsewhere, and what is said since then begins it anew. */
+  isAnew?: boolean;
   /** Messages that this tab has taken out, which history may still have. */
   removed: readonly ChatMessage[];
   /** The stored conversation whose messages this new one begins with. */

@@ -85,6 +85,7 @@ function removeDeletedTurns(conversation: Conversation): void {
       "This conversation was deleted on another device or in another tab. What you write now begins it anew.",
   }));
   conversation.storedIds = new Set();
+  conversation.isAnew = true;
 }
 
 /** An answer is checked, and one of several chosen, after it was first stored. Another tab or device may have done so. */
@@ -189,8 +190,9 @@ function updateOutbox({ conversation, projectId }: Omit<Save, "log">): Promise<v
   outboxes.set(conversation, outbox);
   outbox.changed = outbox.changed.then(() => {
     const unsaved = unsavedTurns(conversation);
+    const { isAnew } = conversation;
     return unsaved
-      ? putInOutbox(outbox.id, conversation.id, { ...unsaved, projectId })
+      ? putInOutbox(outbox.id, conversation.id, { ...unsaved, projectId, ...(isAnew && { isAnew }) })
       : removeFromOutbox(outbox.id);
   });
   return outbox.changed;
@@ -202,11 +204,16 @@ export function keepQuestion(conversation: Conversation, id: string, projectId: 
   void updateOutbox({ conversation, projectId });
 }
 
-/** Also where another device has deleted the conversation meanwhile: it had not seen these turns. */
+/**
+ * Also where another device has deleted the conversation meanwhile: it had not seen these turns. Only where they begin it,
+ * history had them from here, although the upload's answer was lost, and they were deleted with it.
+ */
 async function sendEntry(entry: OutboxEntry): Promise<void> {
   if (entry.encrypted) await restoreEncryptionKey();
-  const turns = await openOutboxEntry(entry);
-  await uploadTurns(entry.conversationId, await loadCopy(entry.conversationId), turns);
+  const { isAnew, ...turns } = await openOutboxEntry(entry);
+  const copy = await loadCopy(entry.conversationId);
+  const isDeleted = copy.isDeleted && turns.from === 0 && !isAnew;
+  if (!isDeleted) await uploadTurns(entry.conversationId, copy, turns);
   await removeFromOutbox(entry.id);
 }
 
