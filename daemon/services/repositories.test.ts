@@ -7,6 +7,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -143,7 +144,10 @@ test.each([
   expect(await repositories.checkWrite("repo/plan.txt", after, known)).toEqual(change);
 });
 
-test("what is missing or too much for one list is told", async () => {
+test("what is missing or too much is told", async () => {
+  writeFileSync(inRepo("server.log"), "");
+  truncateSync(inRepo("server.log"), 3 * 2 ** 30);
+  await expect(repositories.read("repo/server.log", 0, new Map())).rejects.toThrow("larger than 32 MB");
   await expect(repositories.read("repo/gone.txt", 0, new Map())).rejects.toThrow("no such file");
   await expect(repositories.list("repo/gone")).rejects.toThrow("no such file or folder");
   mkdirSync(inRepo("many"));

@@ -90,8 +90,19 @@ async function withReason<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
+/** An agent has not the steps for more, and whoever else asks the daemon would wait for it. */
+const LARGEST = 32 * 1024 * 1024;
+
+async function readWhole(file: string): Promise<Buffer> {
+  const info = await stat(file);
+  if (!info.isFile()) throw refuseCommand("NOT_A_FILE", "That is no file.");
+  if (info.size > LARGEST)
+    throw refuseCommand("TOO_LARGE", "That file is larger than 32 MB, which is too much for an agent.");
+  return readFile(file);
+}
+
 const readPresent = (file: string) =>
-  readFile(file).catch((failure) => {
+  readWhole(file).catch((failure) => {
     if (failure.code === "ENOENT") return undefined;
     throw failure;
   });
@@ -193,8 +204,7 @@ export function createRepositories() {
     read: (path: unknown, offset: unknown, known: KnownFiles) =>
       withReason(async () => {
         const file = await place(path);
-        if (!(await stat(file)).isFile()) throw refuseCommand("NOT_A_FILE", "That is no file.");
-        const content = await readFile(file);
+        const content = await readWhole(file);
         if (content.includes(0)) throw refuseCommand("NOT_A_TEXT", "That file holds no text.");
         const text = content.toString("utf8");
         const start = Math.floor(looseNumber(offset, 0, text.length));
