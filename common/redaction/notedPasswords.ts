@@ -105,13 +105,14 @@ function looksLikeLogin(name: string, between: string, value: string): boolean {
 /** An address and a password, each on a line of its own, as people list their accounts. */
 const BELOW_ADDRESS =
   /^[ \t]{0,20}[\w.+-]{1,64}@[\w.-]{3,80}[ \t]{0,20}\r?\n[ \t]{0,20}(?<value>[^\s"'<>]{6,64})[ \t]{0,20}$/dgm;
+const DATE_OR_SITE = /^\d{4}-\d\d-\d\d|\.\p{L}{2,10}$/u;
 
 export function* findLogins(text: string) {
   for (const { groups = {}, indices } of listMatches(text, BELOW_ADDRESS)) {
     const { value = "" } = groups;
     const span = indices?.groups?.value;
-    const isPassword = WORD_AND_NUMBER.test(value) || HAS_DIGIT_INSIDE.test(value);
-    if (span && isPassword && !NO_PASSWORD.test(value) && !NUMBERED.test(value)) yield span;
+    const isOther = NO_PASSWORD.test(value) || NUMBERED.test(value) || DATE_OR_SITE.test(value);
+    if (span && DIGIT_AND_LETTER.test(value) && !isOther) yield span;
   }
   for (const { groups = {}, indices } of listMatches(text, LOGIN)) {
     const { name = "", between = "", value = "" } = groups;

@@ -256,7 +256,7 @@ const CODES_ELSEWHERE: readonly Sample[] = [
 
 /** Likely passwords, and codes that open something. A chat hides them in every mode but "as written". */
 export const ACCESS: readonly Sample[] = [
-  ["Films\nada@example.org\nhunter2\n\nMusic\nada@example.org\nx7Qq-2aa9", "hunter2", "x7Qq-2aa9"],
+  ["Films\nada@example.org\nhunter2\n\nMusic\nada@example.org\nx7qq-2aa9", "hunter2", "x7qq-2aa9"],
   ...NOTED_CODES,
   ...PLAIN_WORDS,
   ...PLAIN_WORDS_ELSEWHERE,
