@@ -3,7 +3,7 @@ import "#ui/styles.css";
 import "#ui/styles/themes.css";
 import "./styles/web.css";
 import { createRoot } from "react-dom/client";
-import { keepFocusNear, speakNews } from "#ui/index.ts";
+import { keepFocusNear, speakNews, tellCutPastes } from "#ui/index.ts";
 import { AppRoutes } from "./app/AppRoutes.tsx";
 import { GuardedRouter } from "./app/GuardedRouter.tsx";
 import { RootErrorBoundary } from "./app/RootErrorBoundary.tsx";
@@ -17,6 +17,7 @@ import { ThemeProvider } from "./theme/ThemeProvider.tsx";
 
 keepFocusNear();
 speakNews();
+tellCutPastes();
 
 // Pages hear of the key when it has arrived; the first one does not wait for it.
 void restoreEncryptionKey();

@@ -22,7 +22,7 @@
  *             isComposingKey (for whatever answers to Enter in a text field),
  *             muteLog (for earlier messages that a conversation shows),
  *             showQuestion (scrolls a chat to a question and its answer),
- *             keepFocusNear, speakNews (both clients call them once, when they start)
+ *             keepFocusNear, speakNews, tellCutPastes (both clients call them once, when they start)
  *
  * Imported by path, because each brings a library along:
  *   ui/markdown     Markdown (text), inside class "prose"
@@ -66,6 +66,7 @@ export * from "./helpers/muteLog.ts";
 export * from "./helpers/showQuestion.ts";
 export * from "./helpers/speakNews.ts";
 export * from "./helpers/storage.ts";
+export * from "./helpers/tellCutPastes.ts";
 export * from "./helpers/textDirection.ts";
 export * from "./hooks/useAction.ts";
 export * from "./hooks/useDismissOnOutsideClick.ts";

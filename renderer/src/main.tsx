@@ -2,7 +2,7 @@
 import "#ui/styles.css";
 import "./styles/index.css";
 import { createRoot } from "react-dom/client";
-import { keepFocusNear, setFirstPopoversUpLater, speakNews } from "#ui/index.ts";
+import { keepFocusNear, setFirstPopoversUpLater, speakNews, tellCutPastes } from "#ui/index.ts";
 import { App } from "./app/App.tsx";
 import { RendererErrorBoundary } from "./app/BootScreens.tsx";
 import { restCaretWhenIdle } from "./app/restingCaret.ts";
@@ -16,6 +16,7 @@ applyAppearance(readStoredAppearance());
 restCaretWhenIdle();
 keepFocusNear();
 speakNews();
+tellCutPastes();
 const firstScreen = fetchFirstScreen(readRoute(window.location.hash));
 
 setFirstPopoversUpLater();

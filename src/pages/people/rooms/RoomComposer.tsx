@@ -1,9 +1,10 @@
 /** Posts to a room, or asks a model about it. The text lives here, so typing never draws the stream. */
-import { type KeyboardEvent, useRef } from "react";
+import { useRef } from "react";
 import type { Room, RoomEntry } from "#common/api/people/rooms.ts";
-import { type Action, Button, isComposingKey, useAction } from "#ui/index.ts";
+import { type Action, Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
+import { sendOnEnter } from "../../../lib/sendOnEnter.ts";
 import { askRoom, postEntry } from "./api.ts";
 import { ROOM_MODE_LOOKS } from "./tables.ts";
 
@@ -21,11 +22,6 @@ export function RoomComposer({ room, onEntry }: { room: Room; onEntry(entry: Roo
     removeSent(text);
     field.current?.focus();
   }
-  function sendOnEnter(event: KeyboardEvent) {
-    if (event.key !== "Enter" || event.shiftKey || isComposingKey(event)) return;
-    event.preventDefault();
-    void submit(posting, postEntry);
-  }
 
   return (
     <div className="people-form room__composer">
@@ -37,7 +33,7 @@ export function RoomComposer({ room, onEntry }: { room: Room; onEntry(entry: Roo
         placeholder={`Message this room... (${ROOM_MODE_LOOKS[room.mode].label} mode)`}
         value={text}
         onChange={({ target }) => setText(target.value)}
-        onKeyDown={sendOnEnter}
+        onKeyDown={sendOnEnter(() => submit(posting, postEntry))}
       />
       <Button
         title="Ask your AI about this room"

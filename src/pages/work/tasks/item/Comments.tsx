@@ -1,9 +1,10 @@
 /** A task's comments, among them what its attempts have answered. */
 
 import type { WorkComment, WorkExecution } from "#common/api/work/tasks.ts";
-import { Button, type Loaded, TextField, useAction } from "#ui/index.ts";
+import { Button, type Loaded, TextAreaField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
+import { sendOnEnter } from "../../../../lib/sendOnEnter.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, formatDateTime, Section } from "../../parts.tsx";
 import { WritersOnly } from "../../WritersOnly.tsx";
@@ -21,7 +22,9 @@ export function Comments({
 }) {
   const [text, setText, removeSent] = useOutgoingText(`task-comment:${itemId}`);
   const posting = useAction(workErrorMessage);
+  const isBlank = text.trim() === "";
   const post = () =>
+    !isBlank &&
     posting.run(async () => {
       await workManagementApi.addComment(itemId, text.trim());
       removeSent(text);
@@ -50,13 +53,16 @@ export function Comments({
       </ul>
       <WritersOnly draft={`task-comment:${itemId}`}>
         <Form label="Post a comment" className="work-fields work-form" onSend={post}>
-          <TextField
+          <TextAreaField
             label="Add a comment"
+            fieldClassName="work-fields__wide"
+            rows={2}
             maxLength={5_000}
             value={text}
             onChange={(event) => setText(event.target.value)}
+            onKeyDown={sendOnEnter(post)}
           />
-          <Button type="submit" disabled={text.trim() === ""}>
+          <Button type="submit" disabled={isBlank}>
             Post
           </Button>
           <ActionError text={posting.error} />
