@@ -96,8 +96,9 @@ export const textBefore = (texts: readonly string[], at: number): string => {
 /** Hides what leaves together, in the order in which it was said. What one of the texts gives away is hidden in all of them. */
 export function hideTogether(
   texts: readonly string[],
-  pseudonyms: Pick<Pseudonyms, "hideBehind" | "found">,
+  pseudonyms: Pick<Pseudonyms, "hideBehind" | "found" | "reserve">,
 ): string[] {
+  texts.forEach(pseudonyms.reserve);
   const hidden = texts.map((text, at) => pseudonyms.hideBehind(textBefore(texts, at), text));
   const known = createKnownValues();
   for (const one of pseudonyms.found) known.add(one);

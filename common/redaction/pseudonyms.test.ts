@@ -125,6 +125,14 @@ test.each(modes)("%s hides what it names, and nothing else", (mode, hidden, left
   for (const text of [...left.map(([text]) => text), ...HARMLESS]) expect(hide(text)).toBe(text);
 });
 
+test("a text that holds a placeholder itself comes back as it was", () => {
+  const pseudonyms = createPseudonyms("balanced");
+  const said = ["Write [EMAIL_ADDRESS_1] there.", "Mine is ada@example.org."];
+  const hidden = hideTogether(said, pseudonyms);
+  expect(hidden.join()).not.toContain("ada@");
+  expect(hidden.map(pseudonyms.reveal)).toEqual(said);
+});
+
 test("texts that leave together hide what only one of them gives away", () => {
   const [key, password] = ["9f8e7d6c5b4a39281706f5e4d3c2b1a0", "Sun4shine!x"];
   const said = [`DB_PASSWORD=${password}`, `Put ${password} there. And your API key?`, key, "Thanks."];

@@ -41,6 +41,7 @@ function hideText(screen: TextScreen, { text, as }: ScreenedText): string {
 
 export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResult {
   if ("texts" in task) {
+    for (const { text } of task.texts) screen.reserve(text);
     const hidden = task.texts.map((one) => hideText(screen, one));
     const ofKind = (kind: ScreenedText["as"]) =>
       task.texts.flatMap(({ text, as }) => (as === kind ? text : []));
