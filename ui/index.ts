@@ -16,7 +16,7 @@
  *   overlays  Dialog (size, placement, foot), Popover, PopoverHead, Menu, MenuItem, portalRoot
  *   confirm   ConfirmDialog, useConfirmDialog (answers a promise), InlineConfirm (two steps in place)
  *   hooks     useLoad, useAction, useSave, useLatest, usePoll, useFlash, useFileDrop, useKeptFocus, useFocusTrap,
- *             useDragResize, useDismissOnOutsideClick, useWidth
+ *             useSettledValue, useFoundNews (reads out what a search has found), useDragResize, useDismissOnOutsideClick, useWidth
  *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64,
  *             announce (news that no element shows),
  *             isComposingKey (for whatever answers to Enter in a text field),
@@ -75,11 +75,13 @@ export * from "./hooks/useEmptyNews.ts";
 export * from "./hooks/useFileDrop.ts";
 export * from "./hooks/useFlash.ts";
 export * from "./hooks/useFocusTrap.ts";
+export * from "./hooks/useFoundNews.ts";
 export * from "./hooks/useKeptFocus.ts";
 export * from "./hooks/useLatest.ts";
 export * from "./hooks/useLoad.ts";
 export * from "./hooks/usePoll.ts";
 export * from "./hooks/useSave.ts";
+export * from "./hooks/useSettledValue.ts";
 export * from "./hooks/useWidth.ts";
 export * from "./IconButton.tsx";
 export * from "./InlineConfirm.tsx";

@@ -187,6 +187,12 @@ describe("the palette", () => {
     await screen.findByText(/No activity yet this session/);
   });
 
+  it("leads to the tabs of pages too", async () => {
+    open("/app/projects");
+    await search("memory lib{Enter}");
+    await expectAt("/app/library?tab=memory-library");
+  });
+
   it("keeps the open conversation when it opens the inspector", async () => {
     open("/app/chat?thread=t1");
     await search("open insp{Enter}");

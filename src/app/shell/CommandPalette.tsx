@@ -21,6 +21,7 @@ import {
   historySearchEntry,
   matchesSubsequence,
   type PaletteSources,
+  tabEntries,
   tellChat,
 } from "./paletteEntries.ts";
 import { useNewChat } from "./useNewChat.ts";
@@ -111,7 +112,7 @@ function PaletteSearch({
       ({ label, words = [] }) =>
         matchesSubsequence(label, query) || words.some((word) => word.startsWith(foldText(wanted))),
     )
-    .concat(wanted ? historySearchEntry(wanted, goTo) : [])
+    .concat(wanted ? [...tabEntries(wanted, goTo), historySearchEntry(wanted, goTo)] : [])
     .map(({ id, label, icon, category, breadcrumb, run }) => ({
       id,
       run,

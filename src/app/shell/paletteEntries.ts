@@ -26,7 +26,18 @@ import { foldForSearch } from "#common/foldText.ts";
 import { pathSegment } from "#common/pathSegment.ts";
 import { pinOf } from "../../lib/chat/models.ts";
 import type { RailView } from "../../lib/inspector/RightRailProvider.tsx";
-import { SETTINGS_GROUPS, settingsAddress } from "../../lib/navigation/homes.ts";
+import {
+  ADVANCED_TABS,
+  advancedAddress,
+  LIBRARY_MEMORY_SECTIONS,
+  LIBRARY_TABS,
+  libraryAddress,
+  SETTINGS_GROUP_SECTIONS,
+  SETTINGS_GROUPS,
+  settingsAddress,
+  USAGE_TABS,
+  usageAddress,
+} from "../../lib/navigation/homes.ts";
 import { navIcon } from "../../lib/navigation/icons.ts";
 import { SIDEBAR_NAV, visibleMoreNav } from "../../lib/navigation/sections.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
@@ -82,6 +93,26 @@ const STRATEGY_COMMANDS = [
   { id: "str-standard", label: "Standard strategy", value: "standard" },
   { id: "str-multi", label: "Multi-perspective strategy", value: "multi-perspective" },
   { id: "str-adv", label: "Adversarial strategy", value: "adversarial" },
+];
+
+/** The tabs of pages, which nobody lists before they are searched for. */
+const TABS = [
+  ...[...LIBRARY_TABS, ...LIBRARY_MEMORY_SECTIONS].map(({ id, label }) => ({
+    ...{ label, to: libraryAddress(id), home: "Library", path: "/app/library" },
+  })),
+  ...SETTINGS_GROUPS.flatMap((group) =>
+    SETTINGS_GROUP_SECTIONS[group.id]
+      .filter(({ label }) => label !== group.label)
+      .map(({ id, label }) => ({
+        ...{ label, to: settingsAddress(group.id, id), home: "Settings", path: settingsAddress(group.id) },
+      })),
+  ),
+  ...USAGE_TABS.map(({ id, label }) => ({
+    ...{ label, to: usageAddress(id), home: "Usage", path: "/app/usage" },
+  })),
+  ...ADVANCED_TABS.map(({ id, label }) => ({
+    ...{ label, to: advancedAddress(id), home: "Advanced", path: "/app/advanced" },
+  })),
 ];
 
 const iconOf = (path: string) => FURTHER_ICONS[path] ?? navIcon(path);
@@ -224,6 +255,17 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
       })),
     ),
   ];
+}
+
+/** The tabs that have a word beginning with the query, which leads past the pages that only hold its letters. */
+export function tabEntries(query: string, goTo: PaletteSources["goTo"]): PaletteEntry[] {
+  const wanted = foldForSearch(query);
+  return TABS.filter(({ label }) => ` ${foldForSearch(label)}`.includes(` ${wanted}`)).map(
+    ({ label, to, home, path }) => ({
+      ...{ id: `tab-${to}`, label, icon: iconOf(path), category: "Pages", breadcrumb: home },
+      run: () => goTo(to),
+    }),
+  );
 }
 
 /** The palette knows the newest conversations. This leads on to all of them, with the same words. */

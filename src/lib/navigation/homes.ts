@@ -67,6 +67,14 @@ export const ADVANCED_TABS = [
   { id: "api-keys", label: "API keys" },
 ] as const satisfies readonly Labelled[];
 
+/** What the Library has besides memory. */
+export const LIBRARY_TABS = [
+  { id: "prompts", label: "Prompts" },
+  { id: "playbooks", label: "Playbooks" },
+  { id: "personas", label: "Personas" },
+  { id: "saved", label: "Artifacts" },
+] as const satisfies readonly Labelled[];
+
 export const LIBRARY_MEMORY_SECTIONS = [
   { id: "memory-library", label: "Memory library" },
   { id: "memory-reviews", label: "Reviews and imports" },

@@ -5,7 +5,7 @@ import { useNavigate, useSearchParams } from "react-router";
 import type { MarketplaceItem } from "#common/api/marketplace.ts";
 import { formatDecimal } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
-import { Badge, Chip, LoadingState, SearchField, Segments, useLoad } from "#ui/index.ts";
+import { Badge, Chip, LoadingState, SearchField, Segments, useFoundNews, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../components/QueryError.tsx";
 import { listFeatured, listPublicItems, listTags } from "./explore/api.ts";
 import { PublicFrame } from "./explore/PublicFrame.tsx";
@@ -60,6 +60,7 @@ export default function Explore() {
   const filters = { q: search.trim(), kind, tag };
   const list = useLoad(() => listPublicItems(filters), { key: filters });
   const featured = useLoad(listFeatured).data ?? [];
+  useFoundNews(search, list.data?.length, "result");
   const commonTags = useLoad(listTags).data?.slice(0, SHOWN_TAGS) ?? [];
   // A rare tag from the address gets a chip too, or it could not be cleared.
   const tags = tag === "" || commonTags.includes(tag) ? commonTags : [...commonTags, tag];

@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import { Link, Navigate, useNavigate, useParams, useSearchParams } from "react-router";
 import type { TemplateItem } from "#common/api/marketplace.ts";
 import { PRIVACY_PACK_KIND } from "#common/catalogue/kinds.ts";
-import { Button, Chip, LoadingState, SearchField, Segments, useLoad } from "#ui/index.ts";
+import { Button, Chip, LoadingState, SearchField, Segments, useFoundNews, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
@@ -70,6 +70,7 @@ export default function Marketplace() {
   const { kind, source, sort, featured, category } = filters;
   const [revision, setRevision] = useState(0);
   const list = useLoad(() => loadCatalogue(filters), { key: filters, revision });
+  useFoundNews(search, list.data?.length, "template");
   const installed = useLoad(listInstalled, { revision }).data ?? [];
   const [selected, setSelected] = useState<TemplateItem>();
   const [dialog, setDialog] = useState<"submit" | "compose">();

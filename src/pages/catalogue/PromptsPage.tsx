@@ -9,6 +9,7 @@ import {
   Notice,
   SearchField,
   Segments,
+  useFoundNews,
   useLoad,
 } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
@@ -45,6 +46,7 @@ export default function PromptsPage() {
   const { page } = paging;
   const turnTo = (next: number) => setPaging({ filtersKey, page: next });
   const list = useLoad(() => listPrompts({ ...filters, page }), { key: paging });
+  useFoundNews(search, list.data?.items.length, "prompt");
 
   function setParameter(name: string, value: string): void {
     const next = new URLSearchParams(parameters);

@@ -4,11 +4,20 @@ import { History, SearchX } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import { pluralize } from "#common/text.ts";
-import { AlertLine, Button, Checkbox, errorText, LinkButton, LoadMore, Meter, Skeleton } from "#ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  Checkbox,
+  errorText,
+  LinkButton,
+  LoadMore,
+  Meter,
+  Skeleton,
+  useFoundNews,
+} from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";
-import { useFoundNews } from "../../lib/useFoundNews.ts";
 import { DEFAULT_FILTERS, filterLoaded, hasActiveFilter } from "./list/filters.ts";
 import { HistoryFilterBar } from "./list/HistoryFilterBar.tsx";
 import { HistoryRow } from "./list/HistoryRow.tsx";

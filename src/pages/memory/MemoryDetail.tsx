@@ -1,7 +1,16 @@
 /** One memory with its evidence and revisions, and every way to change it. */
 import { useEffect, useRef } from "react";
 import { Link, useParams, useSearchParams } from "react-router";
-import { AlertLine, Button, Notice, Skeleton, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
+import {
+  AlertLine,
+  announce,
+  Button,
+  Notice,
+  Skeleton,
+  useAction,
+  useConfirmDialog,
+  useLoad,
+} from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { isMemoryOpen } from "../../lib/memory/gate.ts";
 import { getMemoryWithRevisions, mutationsOf } from "./api.ts";
@@ -33,7 +42,7 @@ function RecordPage({ id }: { id: string }) {
         "Its words are erased for good from your account and all its computers, also from earlier revisions and evidence. When and why it was changed stays listed.",
       confirmLabel: "Delete record",
     });
-    if (confirmed) change(mutations.delete);
+    if (confirmed && (await run(() => mutations.delete().then(reload)))) announce("The memory is deleted");
   }
   function retry() {
     clearError();

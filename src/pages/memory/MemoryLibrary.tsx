@@ -1,14 +1,12 @@
 /** Every memory that the user may see, with filters and a quick way to add one. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { AlertLine, LoadMore, Skeleton } from "#ui/index.ts";
+import { AlertLine, LoadMore, Skeleton, useFoundNews, useSettledValue } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { MemoryCard } from "../../components/MemoryCard.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";
-import { useFoundNews } from "../../lib/useFoundNews.ts";
 import { usePagedList } from "../../lib/usePagedList.ts";
-import { useSettledValue } from "../../lib/useSettledValue.ts";
 import { IN_FORCE, listMemories, type MemoryListQuery } from "./api.ts";
 import { MemoryFilters } from "./library/MemoryFilters.tsx";
 import { QuickCapture } from "./library/QuickCapture.tsx";

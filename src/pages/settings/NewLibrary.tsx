@@ -1,24 +1,20 @@
 /** The home of everything that a user saved to reuse, as tabs. */
 import { lazyPage } from "../../lib/lazyPage.ts";
-import { LIBRARY_MEMORY_SECTIONS } from "../../lib/navigation/homes.ts";
+import { LIBRARY_MEMORY_SECTIONS, LIBRARY_TABS } from "../../lib/navigation/homes.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { SectionTabs } from "./frame/SectionTabs.tsx";
 import { type Section, toSection } from "./frame/settingsSections.tsx";
 
+const COMPONENTS = {
+  prompts: lazyPage(() => import("../catalogue/PromptsPage.tsx")),
+  playbooks: lazyPage(() => import("../catalogue/Playbooks.tsx")),
+  personas: lazyPage(() => import("../catalogue/PersonasSettings.tsx")),
+  saved: lazyPage(() => import("../catalogue/ArtifactEditor.tsx")),
+};
+
 /** A `pro` tab shows only while Advanced features are on. */
 export const LIBRARY_SECTIONS: readonly (Section & { pro?: boolean })[] = [
-  { id: "prompts", label: "Prompts", Component: lazyPage(() => import("../catalogue/PromptsPage.tsx")) },
-  { id: "playbooks", label: "Playbooks", Component: lazyPage(() => import("../catalogue/Playbooks.tsx")) },
-  {
-    id: "personas",
-    label: "Personas",
-    Component: lazyPage(() => import("../catalogue/PersonasSettings.tsx")),
-  },
-  {
-    id: "saved",
-    label: "Artifacts",
-    Component: lazyPage(() => import("../catalogue/ArtifactEditor.tsx")),
-  },
+  ...LIBRARY_TABS.map((tab) => ({ ...tab, Component: COMPONENTS[tab.id] })),
   ...LIBRARY_MEMORY_SECTIONS.map(toSection),
   {
     id: "rules",

@@ -2,7 +2,18 @@
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { pluralize } from "#common/text.ts";
-import { AlertLine, Button, Mark, PickRow, SearchField, Select, Skeleton, SvgIcon, Tabs } from "#ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  Mark,
+  PickRow,
+  SearchField,
+  Select,
+  Skeleton,
+  SvgIcon,
+  Tabs,
+  useFoundNews,
+} from "#ui/index.ts";
 import type { BesideChatInput } from "../../app/workspaceInputs.ts";
 import { writeChatDraft } from "../../lib/chatDraft.ts";
 import ArtifactDialog, { type ArtifactDialogInput } from "./ArtifactDialog.tsx";
@@ -20,6 +31,8 @@ const TABS = [
 export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
   const library = useLibrary({ showRoutines: () => onNavigate("routines") });
   const { tab, error, detail } = library;
+  const found = tab === "library" ? library.artifacts.length : library.items.length;
+  useFoundNews(library.query, found, "artifact");
   const [form, setForm] = useState<Pick<ArtifactDialogInput, "initial" | "mode" | "revision"> | null>(null);
 
   const use = (content: string) => {
@@ -65,9 +78,7 @@ export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
           onPick={library.setKind}
         />
         {(tab === "marketplace" || library.total !== undefined) && (
-          <span className="note">
-            {tab === "library" ? library.artifacts.length : library.items.length} shown
-          </span>
+          <span className="note">{found} shown</span>
         )}
         {error && <AlertLine onRetry={() => void library.load()}>{error}</AlertLine>}
       </div>

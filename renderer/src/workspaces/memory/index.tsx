@@ -19,6 +19,7 @@ import {
   Select,
   StatusLine,
   SvgIcon,
+  useFoundNews,
 } from "#ui/index.ts";
 import type { BesideChatInput } from "../../app/workspaceInputs.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
@@ -56,6 +57,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
   const { rows, total, listState, detail, detailState, select, reload } = history;
   const isPaired = useSyncStatus().deviceCount > 1;
   const hasAccountCopies = rows.some(({ id }) => isAccountCopy(id));
+  useFoundNews(filters.query, listState === "ready" ? total : undefined, "conversation");
   const filter = (changes: Partial<HistoryFilters>) => setFilters((before) => ({ ...before, ...changes }));
 
   // In a narrow window the conversation stands below the list.
@@ -184,7 +186,10 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
             </p>
           )}
           {listState === "ready" && rows.length === 0 && (
-            <div className="memory-list__line">
+            <div
+              className="memory-list__line"
+              role={Object.values(filters).some(Boolean) ? "status" : undefined}
+            >
               <strong>No conversations found</strong>
               <p className="note">
                 {filters.query
@@ -223,7 +228,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
               onRemove={() => void remove(detail)}
             />
           )}
-          {detailState === "idle" && (
+          {detailState === "idle" && rows.length > 0 && (
             <PaneEmptyState icon={<SvgIcon of={Circle} />} text="Select a conversation." />
           )}
           {detailState === "loading" && <PaneEmptyState text="Opening conversation…" />}

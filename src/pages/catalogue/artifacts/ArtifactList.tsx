@@ -3,8 +3,17 @@ import { Monitor } from "lucide-react";
 import { useState } from "react";
 import type { Artifact, ListedArtifact } from "#common/api/artifacts.ts";
 import { isArtifactKind, KIND_PLURALS, KINDS, TEXT_KIND } from "#common/dwp/artifactForm.ts";
-import { AlertLine, Button, type Loaded, LoadingState, PickRow, SearchField, useLoad } from "#ui/index.ts";
-import { useSettledValue } from "../../../lib/useSettledValue.ts";
+import {
+  AlertLine,
+  Button,
+  type Loaded,
+  LoadingState,
+  PickRow,
+  SearchField,
+  useFoundNews,
+  useLoad,
+  useSettledValue,
+} from "#ui/index.ts";
 import { IconLabel } from "../IconLabel.tsx";
 import { KIND_ICONS } from "../marketplace/tables.ts";
 import { findArtifacts } from "./api.ts";
@@ -36,6 +45,7 @@ export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactLi
   const [wanted = ""] = useSettledValue(search.trim(), PAUSE_MS);
   const found = useLoad(() => findArtifacts(wanted), { key: wanted, enabled: wanted !== "" });
   const isShown = (id: string) => wanted === "" || found.data?.includes(id);
+  useFoundNews(wanted, found.data && own.filter(({ id }) => isShown(id)).length, "artifact");
   return (
     <aside className="artifact-list stack" aria-label="My artifacts" data-folded={isFolded || undefined}>
       <div className="row artifact-spread">

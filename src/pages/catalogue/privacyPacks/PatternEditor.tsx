@@ -5,8 +5,7 @@ import {
   type PseudonymizerPattern,
   RESERVED_PREFIXES,
 } from "#common/catalogue/manifest.ts";
-import { Button, Card, CardHeader, Checkbox, Field, Select, TextField } from "#ui/index.ts";
-import { useSettledValue } from "../../../lib/useSettledValue.ts";
+import { Button, Card, CardHeader, Checkbox, Field, Select, TextField, useSettledValue } from "#ui/index.ts";
 import { toggleInList } from "../marketplace/formParts.tsx";
 
 const CHECK_DELAY_MS = 200;

@@ -1,14 +1,13 @@
 /** Loads the history in one of three ways: the service's list, its search by meaning, or the search of contents here. */
 import { useRef, useState } from "react";
 import type { HistoryListItem } from "#common/api/history.ts";
-import { useLatest, useLoad } from "#ui/index.ts";
+import { useLatest, useLoad, useSettledValue } from "#ui/index.ts";
 import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
 import { loadOrRecall, RECENT, recallAnswer } from "../../../lib/history/keptAnswers.ts";
 import { hasPrivateList, loadNewestPrivate, opensPrivateList } from "../../../lib/history/privateList.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
-import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { getHistoryChoices, searchByMeaning, searchHistory } from "../api.ts";
 import { type SearchProgress, searchContent } from "./contentSearch.ts";

@@ -1,8 +1,7 @@
 /** Finds people by handle or name, and offers one action for each. */
 import { useState } from "react";
 import type { SocialUser } from "#common/api/people/social.ts";
-import { SearchField, useLoad } from "#ui/index.ts";
-import { useSettledValue } from "../../../lib/useSettledValue.ts";
+import { SearchField, useFoundNews, useLoad, useSettledValue } from "#ui/index.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { searchUsers } from "./api.ts";
@@ -27,6 +26,7 @@ export function PeopleSearch({
   const [text, setText] = useState("");
   const [query = ""] = useSettledValue(text.trim(), 300);
   const results = useLoad(() => searchUsers(query), { key: query, enabled: query !== "" });
+  useFoundNews(query, results.data?.length, "person", "people");
 
   async function act(user: SocialUser) {
     await action(user);

@@ -13,6 +13,7 @@ import {
   SearchField,
   Skeleton,
   StatusDot,
+  useFoundNews,
 } from "#ui/index.ts";
 import { filterModelCatalog, modelKey, modelTexts, vendorsOf } from "./catalog.ts";
 import { FallbackChain } from "./FallbackChain.tsx";
@@ -67,6 +68,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
       catalog ? filterModelCatalog(catalog.models, { query, vendor, favorites: catalog.favorites }) : [],
     [catalog, query, vendor],
   );
+  useFoundNews(query, shown.length, "model");
   const vendors = useMemo(() => vendorsOf(catalog?.models ?? []), [catalog]);
   const filters = [
     ["all", "All"],

@@ -1,7 +1,7 @@
 /** Reads out what a search has found once the typing rests. That it found nothing, a page says by itself. */
 import { useEffect } from "react";
 import { pluralize } from "#common/text.ts";
-import { announce } from "#ui/index.ts";
+import { announce } from "../helpers/speakNews.ts";
 import { useSettledValue } from "./useSettledValue.ts";
 
 const TYPING_MS = 900;
