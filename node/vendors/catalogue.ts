@@ -153,6 +153,9 @@ export const estimateTokens = (characters: number): number => Math.ceil(characte
 const readKind = (modelId: string, common: (word: string) => boolean) =>
   (modelId.toLowerCase().match(/[a-z]{3,}/g) ?? []).filter((word) => word !== "latest" && !common(word));
 
+/** These write programs, and answer other questions less well. */
+const isForCode = (modelId: string): boolean => /code|codex|codestral|devstral/i.test(modelId);
+
 /** One of the retired model's own kind may cost so many times as much as another, or as little. */
 const KIND_COUNTS = Math.log(2);
 
@@ -179,5 +182,6 @@ export function findSuccessor(
     const far = level === undefined ? Number.MAX_SAFE_INTEGER : Math.abs(level - (wanted ?? level));
     return far + (strange.length / Math.max(kind.length, 1)) * KIND_COUNTS;
   };
-  return offered.sort((a, b) => distance(a) - distance(b))[0];
+  const alike = offered.filter((id) => isForCode(id) === isForCode(modelId));
+  return (alike.length > 0 ? alike : offered).sort((a, b) => distance(a) - distance(b))[0];
 }

@@ -55,6 +55,8 @@ test("a retired name leads to the vendor's next one by price and kind, also wher
   expect(findSuccessor(connection, "gpt-4o-mini")).toBe("gpt-6-luna");
   expect(findSuccessor({ vendor: "anthropic" }, "claude-sonnet-4-5")).toBe("claude-sonnet-5-5");
   expect(findSuccessor({ vendor: "mistral" }, "mistral-small-2407")).toBe("mistral-small-latest");
+  expect(findSuccessor({ vendor: "mistral" }, "open-mixtral-8x22b")).toMatch(/^mistral-/);
+  expect(findSuccessor({ vendor: "mistral" }, "devstral-small-2505")).toBe("codestral-latest");
   expect(smallModelOf(connection)).toBe("gpt-6-luna");
   // Of a list that names mostly dead ones, the likest to the default is tried first, whatever it costs.
   const retiredModels = listOffered({ vendor: "together" });

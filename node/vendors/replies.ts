@@ -160,7 +160,8 @@ export function createReplyReader(
       let isDone = false;
       for await (const data of readEventData(chunksOf(response), protocol)) {
         isDone ||= data === "[DONE]";
-        if (isDone) continue;
+        // Some servers between here and the vendor send empty events to keep the line open.
+        if (isDone || data.trim() === "") continue;
         const event = parseJson(data);
         if (event === undefined) throw brokeOff();
         onEvent(take(asRecord(event), FORMATS[protocol]));

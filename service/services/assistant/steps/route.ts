@@ -285,9 +285,9 @@ function chooseCandidates(
   [first, ...others]: readonly [RankedCandidate, ...RankedCandidate[]],
 ) {
   const { count = USUAL_PARTICIPANTS, vendors = [] } = preferences.mode_config?.[mode] ?? {};
-  const allowed = others.filter(
-    ({ connection }) => vendors.length === 0 || vendors.includes(connection.vendor),
-  );
+  const named = others.filter(({ connection }) => vendors.includes(connection.vendor));
+  // Where those vendors have lost their keys, the first model would be the only one.
+  const allowed = named.length > 0 ? named : others;
   // Several opinions are worth more from several vendors, unless the user has wished for a model.
   const isSecond = ({ connection, isWished }: RankedCandidate) =>
     !isWished && connection.vendor === first.connection.vendor;
