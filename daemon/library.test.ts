@@ -143,6 +143,37 @@ test.each([
   await expect(createRoutineProvider(daemon.client).import({ yaml })).rejects.toThrow(reason);
 });
 
+test("a routine's run ends when it is stopped or deleted, and leaves a record when the daemon ends", async () => {
+  const routines = createRoutineProvider(daemon.client);
+  await daemon.connect();
+  daemon.answerWith(() => ({ text: "Never", ending: "stall" }));
+  const { id } = (await routines.import({ yaml: ROUTINE })).routine;
+  const isRunning = async () => (await routines.get({ id })).routine.running;
+  const begin = async () => routines.runNow({ id });
+  const stopped = { status: "error", output: "The run was stopped." };
+  const first = begin();
+  await expect.poll(isRunning).toBe(true);
+  await routines.stop({ id });
+  expect(await first).toMatchObject(stopped);
+
+  const second = begin().catch(() => {});
+  await expect.poll(isRunning).toBe(true);
+  await daemon.restart();
+  await second;
+  const { runs } = await routines.history({ id, limit: 10 });
+  expect(runs.map(({ errorMessage }) => errorMessage)).toEqual([
+    "The run was stopped before it ended.",
+    "The run was stopped.",
+  ]);
+  expect((await routines.get({ id })).routine).toMatchObject({ lastStatus: "error" });
+  expect(await isRunning()).not.toBe(true);
+
+  const third = begin();
+  await expect.poll(isRunning).toBe(true);
+  await routines.delete({ id });
+  expect(await third).toMatchObject(stopped);
+});
+
 test("a routine keeps to its budget, and reads no page of the user's own network", async () => {
   await daemon.connect();
   const routines = createRoutineProvider(daemon.client);

@@ -282,6 +282,7 @@ interface RoutineCommands {
   GET_ROUTINE: As<"routines.get">;
   SET_ROUTINE_ENABLED: As<"routines.setEnabled">;
   RUN_ROUTINE_NOW: As<"routines.runNow">;
+  STOP_ROUTINE: As<"routines.stop">;
   GET_ROUTINE_HISTORY: As<"routines.history">;
   IMPORT_ROUTINE: As<"routines.import">;
   EXPORT_ROUTINE: As<"routines.export">;

@@ -72,6 +72,11 @@ export function createRoutineProvider(
       });
     },
 
+    async stop({ id }) {
+      const reply = await client.request("STOP_ROUTINE", { id: idOf(id) });
+      return readTrimmedReply("routines.stop", reply, { id: idOf });
+    },
+
     async history({ id, limit }) {
       const wanted = { id: idOf(id), limit: Math.trunc(looseNumber(limit, 1, 100, 10)) };
       const reply = await client.request("GET_ROUTINE_HISTORY", wanted);

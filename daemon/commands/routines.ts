@@ -17,7 +17,7 @@ import { createAccountRunner } from "../routines/accountRunner.ts";
 const LISTED = 100;
 
 /** What a list shows of it, and nothing of its document. */
-function shown(routine: Routine) {
+function describe(routine: Routine) {
   const { id, dwpId, name, description, enabled, schedule, timezone, budgetCentsPerRun } = routine;
   const { nextRunAt, lastRunAt, lastStatus, updatedAt } = routine;
   return {
@@ -42,6 +42,12 @@ export const routines = ((services) => {
   const accountRunner = createAccountRunner(services, account, createHost);
 
   const reachesAccount = async () => !privacy.isLocalOnly() && (await session.status()).authenticated;
+  const shown = (routine: Routine) => ({ ...describe(routine), running: ownRunner.isRunning(routine.id) });
+  type AccountRoutine = ReturnType<typeof account.list>[number];
+  const shownOfAccount = (routine: AccountRoutine) => ({
+    ...routine,
+    running: routine.running || accountRunner.isRunning(routine.id),
+  });
   const isAccounts = (id: string) => account.find(id) !== undefined;
 
   return {
@@ -54,9 +60,16 @@ export const routines = ((services) => {
         if (await reachesAccount()) await account.tryRefresh();
         // The account's give way: the web app lists them all, and this computer's stand nowhere else.
         const here = own.list().slice(0, LISTED).map(shown);
-        return { routines: takeWithinBytes([...account.list().slice(0, LISTED - here.length), ...here]) };
+        const ofAccount = account
+          .list()
+          .slice(0, LISTED - here.length)
+          .map(shownOfAccount);
+        return { routines: takeWithinBytes([...ofAccount, ...here]) };
       },
-      GET_ROUTINE: (args) => ({ routine: account.find(idIn(args)) ?? shown(own.get(idIn(args))) }),
+      GET_ROUTINE(args) {
+        const ofAccount = account.find(idIn(args));
+        return { routine: ofAccount ? shownOfAccount(ofAccount) : shown(own.get(idIn(args))) };
+      },
       async SET_ROUTINE_ENABLED(args) {
         const id = idIn(args);
         const { enabled } = await (isAccounts(id) ? account : ownRunner).setEnabled(
@@ -71,6 +84,13 @@ export const routines = ((services) => {
         const runner = isAccounts(id) ? accountRunner : ownRunner;
         const { output, errorMessage, costCents, status, toolChain } = await runner.runNow(id, signal);
         return { id, output: output || errorMessage, costCents, status, toolChain };
+      },
+      async STOP_ROUTINE(args) {
+        const id = idIn(args);
+        if (!isAccounts(id)) ownRunner.stop(own.get(id).id);
+        else if (accountRunner.isRunning(id)) accountRunner.stop(id);
+        else await account.stop(id);
+        return { id };
       },
       async GET_ROUTINE_HISTORY(args) {
         const [id, limit] = [idIn(args), Math.trunc(clampNumber(args.limit, 1, LISTED))];
@@ -91,8 +111,12 @@ export const routines = ((services) => {
       },
       async DELETE_ROUTINE(args) {
         const id = idIn(args);
-        if (!isAccounts(id)) return { id, deleted: own.remove(id) };
+        if (!isAccounts(id)) {
+          ownRunner.stop(id);
+          return { id, deleted: own.remove(id) };
+        }
         await account.remove(id);
+        accountRunner.stop(id);
         return { id, deleted: true };
       },
     }),

@@ -41,6 +41,7 @@ function readRoutine(value: unknown, ownRunnerId: string) {
     lastStatus: oneOf(routine.last_status, ["success", "error"], undefined),
     runner: routine.runner ? computer : "service",
     runnerName: cutText(runner.name, 80),
+    running: routine.is_running === true,
     sendsTo: cutText(routine.sends_to, 255),
   } as const;
 }
@@ -110,6 +111,8 @@ export function createAccountRoutines({
           ? ask("PATCH /v1/routines/:id/enable", { params: { id } })
           : ask("PATCH /v1/routines/:id/disable", { params: { id } }),
       ),
+    /** A run of the service, or one that another device has begun there. */
+    stop: (id: string) => ask("POST /v1/routines/:id/stop", { params: { id } }).then(tryRefresh),
     remove: (id: string) => thenRefresh(ask("DELETE /v1/routines/:id", { params: { id } })),
     fetchSource: async (id: string) =>
       readSource(await ask("GET /v1/routines/:id/source", { params: { id } })),

@@ -10,7 +10,14 @@ import { isoDate } from "#node/commands.ts";
 import { isCodedError, messageOf } from "#node/errors.ts";
 import { parseRoutine } from "#node/routines/document.ts";
 import type { RoutineHost } from "#node/routines/execute.ts";
-import { type Answer, alreadyRunning, LONGEST_SLEEP_MS, runOnComputer } from "#node/routines/runner.ts";
+import {
+  type Answer,
+  alreadyRunning,
+  CUT_OFF,
+  endWithout,
+  LONGEST_SLEEP_MS,
+  runOnComputer,
+} from "#node/routines/runner.ts";
 import type { RoutineRun } from "#node/routines/store.ts";
 import type { Ask } from "../services/accountApi.ts";
 import { refusalStatus } from "../services/accountService.ts";
@@ -20,15 +27,6 @@ import type { AccountRun } from "./accountRunStore.ts";
 
 const KEPT_PRIVATE =
   "The result stays on the computer that ran it, because of its privacy settings or because it draws on conversations that lie only there.";
-
-/** Stands for a run from its start, so that one which is cut off leaves a record too. */
-const CUT_OFF = {
-  status: "error",
-  costCents: 0,
-  output: "",
-  errorMessage: "The run was stopped before it ended.",
-  toolChain: [],
-} as const;
 
 const toPosted = (run: AccountRun): ComputerRun => ({
   id: run.id,
@@ -58,12 +56,12 @@ export function createAccountRunner(
   createHost: (instructions: string) => RoutineHost<Answer>,
 ) {
   const { runs } = routines;
-  /** The id of the run under way, by routine. */
-  const running = new Map<string, string>();
+  /** The run under way, by routine. */
+  const running = new Map<string, { id: string; stop: AbortController }>();
   let account = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
-  const isFinished = ({ id, routineId }: AccountRun) => running.get(routineId) !== id;
+  const isFinished = ({ id, routineId }: AccountRun) => running.get(routineId)?.id !== id;
   const isPrivate = () => privacy.isLocalOnly() || privacy.settings().cloudMode === "private";
   const listOwn = () => routines.list().filter(({ runner }) => runner === "this-computer");
 
@@ -99,17 +97,30 @@ export function createAccountRunner(
       isPrivate: isPrivate(),
     };
     signal.throwIfAborted();
-    runs.put({ ...begun, ...CUT_OFF });
-    running.set(routineId, begun.id);
+    // From its start, so that one which is cut off leaves a record too.
+    runs.put({ ...begun, ...endWithout(CUT_OFF) });
+    const stop = new AbortController();
+    running.set(routineId, { id: begun.id, stop });
     try {
       const host = watchMemory(createHost(source.instructions), () => {
         begun.isPrivate = true;
       });
-      const done = await runOnComputer(document, { host, startedAt: begun.startedAt, signal });
+      const done = await runOnComputer(document, {
+        host,
+        startedAt: begun.startedAt,
+        signal,
+        stop: stop.signal,
+      });
       signal.throwIfAborted();
       // The routine may have been deleted meanwhile.
       if (routines.find(routineId))
-        runs.put({ ...begun, ...done, isPrivate: begun.isPrivate || isPrivate() });
+        runs.put({
+          ...begun,
+          ...done,
+          isPrivate: begun.isPrivate || isPrivate(),
+          // Whoever has stopped it knows, and needs no notice.
+          isScheduled: isScheduled && !stop.signal.aborted,
+        });
       return done;
     } finally {
       running.delete(routineId);
@@ -180,6 +191,9 @@ export function createAccountRunner(
   return {
     close,
     wakeAtNextRun,
+
+    isRunning: (id: string): boolean => running.has(id),
+    stop: (id: string): void => running.get(id)?.stop.abort(),
 
     async runNow(id: string, caller: AbortSignal): Promise<RoutineRun> {
       const { signal } = account;

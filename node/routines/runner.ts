@@ -28,15 +28,32 @@ const chainOf = ({ calls }: Answer): ToolChainStep[] =>
     summary: `${modelId} answered.`,
   }));
 
+/** A run without a result. */
+export const endWithout = (errorMessage: string) =>
+  ({ status: "error", costCents: 0, output: "", errorMessage, toolChain: [] }) as const;
+
+export const CUT_OFF = "The run was stopped before it ended.";
+
 export const alreadyRunning = () => refuseCommand("ROUTINE_RUNNING", "This routine is running already.");
+
+interface ComputerRun {
+  readonly host: RoutineHost<Answer>;
+  readonly startedAt: string;
+  readonly signal: AbortSignal;
+  /** The user's own word, after which the run has failed. */
+  readonly stop: AbortSignal;
+}
 
 /** One run with this computer's models. Throws only when the signal has ended it. */
 export async function runOnComputer(
   routine: RoutineDocument,
-  { host, startedAt, signal }: { host: RoutineHost<Answer>; startedAt: string; signal: AbortSignal },
+  { host, startedAt, signal, stop }: ComputerRun,
 ): Promise<RoutineRun> {
-  const outcome = await executeRoutine(routine, host, signal);
-  if (outcome.status === "error") return { ...outcome, startedAt, costCents: 0, output: "", toolChain: [] };
+  const outcome = await executeRoutine(routine, host, AbortSignal.any([signal, stop])).catch((failure) => {
+    if (signal.aborted) throw failure;
+    return { status: "error", errorMessage: "The run was stopped." } as const;
+  });
+  if (outcome.status === "error") return { startedAt, ...endWithout(outcome.errorMessage) };
   const { status, output, answer } = outcome;
   return {
     startedAt,
@@ -54,27 +71,37 @@ export function createRoutineRunner(options: {
   now: () => number;
 }) {
   const { store, host, now } = options;
-  const running = new Set<string>();
+  const running = new Map<string, AbortController>();
   const closing = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
   /** The routine is looked up anew: the user may have edited or deleted the routine while it ran. */
   function record(id: string, run: RoutineRun): void {
-    const routine = store.find(id);
-    if (!routine) return;
+    const found = store.find(id);
+    if (!found) return;
+    const { runningSince: _, ...routine } = found;
     store.addRun(id, run);
     store.put({ ...routine, lastRunAt: run.startedAt, lastStatus: run.status });
   }
+  for (const { id, runningSince } of store.list())
+    if (runningSince) record(id, { startedAt: runningSince, ...endWithout(CUT_OFF) });
 
   async function run(id: string, signal: AbortSignal): Promise<RoutineRun> {
     if (running.has(id)) throw alreadyRunning();
-    running.add(id);
+    const [routine, startedAt, stop] = [store.get(id), isoDate(now()), new AbortController()];
+    // The next start finds a run that is cut off now.
+    store.put({ ...routine, runningSince: startedAt });
+    running.set(id, stop);
     try {
-      return await runOnComputer(store.get(id), {
+      return await runOnComputer(routine, {
         host,
-        startedAt: isoDate(now()),
+        startedAt,
         signal: AbortSignal.any([signal, closing.signal]),
+        stop: stop.signal,
       });
+    } catch (failure) {
+      if (!closing.signal.aborted) record(id, { startedAt, ...endWithout(CUT_OFF) });
+      throw failure;
     } finally {
       running.delete(id);
     }
@@ -124,6 +151,8 @@ export function createRoutineRunner(options: {
       record(id, done);
       return done;
     },
+    isRunning: (id: string): boolean => running.has(id),
+    stop: (id: string): void => running.get(id)?.abort(),
     setEnabled(id: string, enabled: boolean): Routine {
       const changed = schedule({ ...store.get(id), enabled, updatedAt: isoDate(now()) });
       wake();

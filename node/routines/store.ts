@@ -11,6 +11,8 @@ export interface Routine extends RoutineDocument {
   readonly nextRunAt?: string;
   readonly lastRunAt?: string;
   readonly lastStatus?: "success" | "error";
+  /** Since when its run is under way. */
+  readonly runningSince?: string;
   readonly updatedAt: string;
   /** As it was written. */
   readonly yaml: string;

@@ -83,6 +83,7 @@ export function routineAnswers(): Answers {
       runs = [{ ...run, outputPreview: output }, ...runs];
       return { id, output, costCents: 5, status: "success", toolChain };
     },
+    "routines.stop": ({ id }) => ({ id }),
     "routines.import": ({ yaml }) => {
       const name = /^name: *(.+)$/m.exec(yaml)?.[1] ?? "Imported routine";
       const imported = { ...routine("price-watch"), id: `routine-${Date.now()}`, name };

@@ -189,6 +189,7 @@ test("the library, routines, people and agents", async () => {
   const { id } = (await ask("routines.import", { yaml })).routine;
   await ask("routines.setEnabled", { id, enabled: true });
   await ask("routines.runNow", { id });
+  await ask("routines.stop", { id });
   await ask("routines.get", { id });
   await ask("routines.list");
   await ask("routines.history", { id, limit: 10 });

@@ -16,6 +16,7 @@ const routine = object({
   lastRunAt: optional(text(0, 64)),
   lastStatus: optional(runOutcome),
   updatedAt: optional(text(0, 64)),
+  running: optional(boolean()),
   /** Who keeps the schedule of an account's routine. One that lies on this computer alone has none. */
   runner: optional(literal("this-computer", "other-computer", "service")),
   runnerName: optional(text(0, 80)),
@@ -47,6 +48,11 @@ export const routines = {
         status: runOutcome,
         toolChain: optional(array(toolChainStep, { maxLength: 50 })),
       }),
+    },
+    stop: {
+      summary: "Ends a routine's run, wherever it was started.",
+      params: object({ id: text(1, 160) }),
+      result: object({ id: text(1, 160) }),
     },
     history: {
       summary: "The latest runs of a routine.",

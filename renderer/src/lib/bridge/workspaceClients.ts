@@ -242,6 +242,7 @@ export const routinesBridge = {
   get: (id: string) => routines("routines.get", { id }),
   setEnabled: (id: string, enabled: boolean) => routines("routines.setEnabled", { id, enabled }),
   runNow: (id: string) => routines("routines.runNow", { id }),
+  stop: (id: string) => routines("routines.stop", { id }),
   history: (id: string, limit = 10) => routines("routines.history", { id, limit }),
   import: (yaml: string) => routines("routines.import", { yaml }),
   export: (id: string) => routines("routines.export", { id }),

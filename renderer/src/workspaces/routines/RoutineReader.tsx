@@ -7,6 +7,7 @@ import type { Preview, Routine, Routines, Run } from "./useRoutines.ts";
 
 export function RoutineReader({ routines, routine }: { routines: Routines; routine: Routine }) {
   const { running, preview, runs } = routines;
+  const isRunning = routine.running || running.includes(`run ${routine.id}`);
   return (
     <>
       <header className="record-head">
@@ -28,13 +29,14 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
       </header>
       <p className="routine-page__description">{routine.description || "No description provided."}</p>
       <div className="row">
-        <Button
-          variant="send"
-          busy={running.includes("run") && "Running…"}
-          onClick={() => routines.runNow(routine)}
-        >
+        <Button variant="send" busy={isRunning && "Running…"} onClick={() => routines.runNow(routine)}>
           Run preview now
         </Button>
+        {isRunning && (
+          <Button busy={running.includes("stop") && "Stopping…"} onClick={() => routines.stop(routine)}>
+            Stop
+          </Button>
+        )}
         <Button busy={running.includes("toggle") && "Saving…"} onClick={() => routines.toggle(routine)}>
           {routine.enabled ? "Pause schedule" : "Enable schedule"}
         </Button>
@@ -53,7 +55,7 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
           Delete
         </Button>
       </div>
-      {preview && <LatestPreview preview={preview} />}
+      {preview?.id === routine.id && <LatestPreview preview={preview} />}
       <History runs={runs} />
     </>
   );

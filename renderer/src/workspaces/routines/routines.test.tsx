@@ -53,6 +53,8 @@ test("a run can't be started again because another action has ended meanwhile", 
   expect(screen.getByRole("button", { name: "Running…" })).toBeTruthy();
   await user.click(screen.getByRole("button", { name: "Running…" }));
   expect(sent("routines.runNow")).toHaveLength(1);
+  await user.click(screen.getByRole("button", { name: "Stop" }));
+  expect(sent("routines.stop")).toEqual([{ id: "site-diary" }]);
 });
 
 test("the runs of one routine never stand under another, however late they come", async () => {

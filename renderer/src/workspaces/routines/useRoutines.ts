@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useState } from "react";
 import { downloadText } from "#ui/helpers/download.ts";
-import { announce, errorText, useLatest } from "#ui/index.ts";
+import { announce, errorText, useLatest, usePoll } from "#ui/index.ts";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { useActions } from "../../lib/useActions.ts";
@@ -15,6 +15,8 @@ export type BrelAction = Result<"tesk.listActions">["actions"][number];
 export type ActionResult = Result<"tesk.executeAction">;
 export type Routines = ReturnType<typeof useRoutines>;
 
+/** Schedules and other devices start runs too. */
+const REFRESH_EVERY_MS = 10_000;
 const CHANGING = ["file_write", "process", "database_write"];
 
 export function useRoutines() {
@@ -31,22 +33,32 @@ export function useRoutines() {
   const beginList = useLatest();
   const beginRoutine = useLatest();
 
+  const show = useCallback((routines: Routine[]) => {
+    setList(routines);
+    setSelected((before) => routines.find(({ id }) => id === before?.id) ?? routines[0]);
+  }, []);
   const load = useCallback(async () => {
     const isNewest = beginList();
     setError("");
     try {
       const { routines } = await routinesBridge.list();
       if (!isNewest()) return;
-      setList(routines);
-      setSelected((before) => routines.find(({ id }) => id === before?.id) ?? routines[0]);
+      show(routines);
     } catch (failure) {
       if (isNewest()) setError(errorText(failure));
     }
     if (isNewest()) setLoading(false);
     const found = await teskBridge.listActions().catch(() => undefined);
     if (isNewest()) setActions(found?.actions ?? []);
-  }, [beginList]);
+  }, [beginList, show]);
   useEffect(() => void load(), [load]);
+  /** Says nothing when it fails, and leaves what an action has said. */
+  async function refresh(): Promise<void> {
+    const isNewest = beginList();
+    const found = await routinesBridge.list().catch(() => undefined);
+    if (found && isNewest()) show(found.routines);
+  }
+  usePoll(async () => void (list && (await refresh())), REFRESH_EVERY_MS);
 
   const selectedId = selected?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a finished run is the newest entry of the history
@@ -90,11 +102,17 @@ export function useRoutines() {
         ? `Run ${name} now? This may use up to ${budget} of your account budget.`
         : `Run ${name} now? This may cost up to ${budget} at your model vendor.`;
       if (!(await confirmed(question, "Run now", "send"))) return;
-      void run("run", async () => {
+      void run(`run ${id}`, async () => {
         setPreview(await routinesBridge.runNow(id));
         setFinishedRuns((count) => count + 1);
       });
     },
+
+    stop: ({ id }: Routine) =>
+      void run("stop", async () => {
+        await routinesBridge.stop(id);
+        await refresh();
+      }),
 
     export: ({ id }: Routine) =>
       void run("export", async () => {
