@@ -109,6 +109,28 @@ test("a due run is handed out once, and only for the runner's key", async () => 
   ]);
 });
 
+test("the window stops a run wherever it goes on, and nobody is told of what they have stopped", async () => {
+  const { desk, browser, vendors, id, waitForRuns, listRuns, listNotices, passMinute } = await startScene();
+  const isRunning = async () => (await desk.routines.get({ id })).routine.running === true;
+  const held = { text: "Never", ending: "stall" } as const;
+  desk.daemon.answerWith(() => held);
+  await passMinute();
+  await desk.daemon.syncAccount();
+  await expect.poll(isRunning).toBe(true);
+  await desk.routines.stop({ id });
+  await waitForRuns(1);
+  expect(await isRunning()).toBe(false);
+
+  vendors.answerNext(held);
+  const ofService = browser.post(`/v1/routines/${id}/run-now`);
+  await expect.poll(async () => (await desk.routines.list()).routines[0]?.running).toBe(true);
+  await desk.routines.stop({ id });
+  await ofService;
+  const stopped = { status: "error", error_message: "The run was stopped." };
+  expect(await listRuns()).toMatchObject([stopped, stopped]);
+  expect(await listNotices()).toEqual([]);
+});
+
 test("'Run now' runs where it is pressed, joins the one history, and delivers nothing", async () => {
   const { cloud, vendors, desk, browser, id, addComputer, listRuns, listNotices } = await startScene();
   const laptop = await addComputer(browser);
