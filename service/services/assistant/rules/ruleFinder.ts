@@ -78,7 +78,11 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
     return matchers.get(rule);
   }
 
+  const foundAhead = new Map<Rule, ReadonlyMap<string, readonly Span[]>>();
+
   function search(rule: Rule, text: string): readonly Span[] {
+    const found = foundAhead.get(rule)?.get(text);
+    if (found) return found;
     const find = () => [...(matcherOf(rule)?.(text) ?? [])];
     const known = lookUp(find);
     if (known) return known.result;
@@ -122,6 +126,22 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
   }
 
   return {
+    /**
+     * Searches all texts under one watch. One for each would take longer than the searches: a program describes hundreds of
+     * its tools' arguments in each request.
+     */
+    searchAhead(given: readonly Rule[], listTexts: () => readonly string[]): void {
+      const patterns = given.filter(({ trigger }) => trigger.type === "pattern");
+      if (patterns.length === 0) return;
+      const texts = [...new Set(listTexts())];
+      for (const rule of patterns) {
+        const searchAll = () => new Map(texts.map((text) => [text, [...(matcherOf(rule)?.(text) ?? [])]]));
+        foundAhead.set(
+          rule,
+          takeTime(() => withinLimit(searchAll)),
+        );
+      }
+    },
     findMatches,
     looksAtTexts: (rule: Rule) => matcherOf(rule) !== undefined,
     runRules: <Given extends Rule>(

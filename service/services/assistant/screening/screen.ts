@@ -121,6 +121,8 @@ export function createTextScreen<Given extends Rule>(
     namedByRules,
     parts,
     leadsBack,
+    /** For all texts that will be screened. */
+    searchAhead: (listTexts: () => readonly string[]) => finder.searchAhead(rules, listTexts),
     checkInput: input.checkInput,
     /** For what the user sends in this turn. It may refuse the turn. */
     screenInput: (text: string) => hide(text, input.checkInput(text)),

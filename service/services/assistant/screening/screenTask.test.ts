@@ -104,3 +104,23 @@ test("a rule that stops the turn is the last that matches, and nothing is answer
     matched: [0, 1, 2],
   });
 });
+
+test("a pattern watches over all texts at once: one watch for each of a program's many tools took seconds", () => {
+  const tools = Array.from({ length: 300 }, (_, at) => ({ description: `Reads page ${at} of HB-${at}.` }));
+  const task = {
+    request: JSON.stringify({ tools, messages: [] }),
+    conversation: { field: "messages", answerRole: "assistant" },
+  };
+  const tickets: Rule = {
+    trigger: { type: "pattern", regex: "HB-\\d+" },
+    actions: [{ type: "redact", value: "" }],
+  };
+  let watches = 0;
+  const takeTime = <Result>(search: () => Result) => {
+    watches++;
+    return search();
+  };
+  const screen = createTextScreen({ ...plan, packs: [], rules: [tickets] }, { act: () => {}, takeTime });
+  expect(runScreenTask(screen, task).texts[0]).not.toMatch(/HB-\d/);
+  expect(watches).toBe(1);
+});

@@ -39,7 +39,11 @@ function hideText(screen: TextScreen, { text, as }: ScreenedText): string {
   }
 }
 
+const listScreened = (task: ScreenTask): string[] =>
+  "texts" in task ? task.texts.map(({ text }) => text) : listTexts(task.request);
+
 export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResult {
+  screen.searchAhead(() => listScreened(task));
   if ("texts" in task) {
     for (const { text } of task.texts) screen.reserve(text);
     const hidden = task.texts.map((one) => hideText(screen, one));
@@ -64,8 +68,7 @@ export function nameSearched(
   { rules, packs }: Pick<ScreenPlan, "rules" | "packs">,
   task: ScreenTask,
 ): string[] {
-  const texts = "texts" in task ? task.texts.map(({ text }) => text) : listTexts(task.request);
-  const searched = texts
+  const searched = listScreened(task)
     .filter(({ length }) => length >= REMEMBERED_LENGTH)
     .flatMap((text) => [
       text,

@@ -63,6 +63,7 @@ const RULE_KIND = "Rule";
 
 /** Longer texts would hold up everybody else while they are searched. */
 const LONG = 100_000;
+const LONG_FOR_PATTERNS = 20_000;
 
 const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
 
@@ -150,7 +151,8 @@ export function createPolicyPre({ use }: ServiceContext) {
     const counted = new Set<string>();
 
     async function run(task: ScreenTask, length: number): Promise<ScreenResult> {
-      if (length < LONG || !heavyWork.hasThreads)
+      const hasPatterns = plan.rules.some(({ trigger }) => trigger.type === "pattern");
+      if (length < (hasPatterns ? LONG_FOR_PATTERNS : LONG) || !heavyWork.hasThreads)
         return heavyWork.runSearches(accountId, () => runScreenTask(screen, task));
       const { result, matched, state } = await heavyWork.screen(accountId, {
         plan: { ...plan, rules: plan.rules.map(({ trigger, actions }) => ({ trigger, actions })) },
