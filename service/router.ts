@@ -20,6 +20,7 @@ import { replyInTime } from "./lateReply.ts";
 import { createLoopTurns } from "./loopTurns.ts";
 import { parseInput } from "./requests.ts";
 import type { Route } from "./routes.ts";
+import { strangerOf } from "./sender.ts";
 import { createAccessLog } from "./services/accessLog.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { serveProgram } from "./services/auth/callingProgram.ts";
@@ -33,6 +34,7 @@ import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
 import { createOpenConnections } from "./services/openConnections.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
 import { createRepeatedRequests } from "./services/repeatedRequests.ts";
+import { createReplyWriter } from "./writeReply.ts";
 
 export interface MountedEndpoint {
   readonly method: string;
@@ -81,7 +83,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const [heavyWork, bodies, byteRoom] = [use(createHeavyWork), use(createBodies), use(createByteRoom)];
   const [connections, diskShares] = [use(createOpenConnections), use(createDiskShares)];
-  const takeTurn = createLoopTurns();
+  const [turns, writeReply] = [use(createLoopTurns), use(createReplyWriter)];
   const answerOnce = use(createRepeatedRequests);
   const app = new Hono<{ Bindings: Partial<HttpBindings> }>();
   const endpoints: MountedEndpoint[] = [];
@@ -119,16 +121,20 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const accountId = caller.account?.id ?? "";
     const parseBody = endpoint.body && (await bodies.receive(c, accountId, endpoint));
-    await takeTurn(accountId);
-    const request = {
+    const user = accountId || strangerOf(c);
+    await turns.take(user);
+    const request = turns.count(user, () => ({
       ...caller,
       params: c.req.param(),
       query: endpoint.query && parseInput(endpoint.query, c.req.query()),
       body: endpoint.body && parseInput(endpoint.body, parseBody?.()),
       signal: c.req.raw.signal,
       c,
-    };
-    if (endpoint.isHeavy) await heavyWork.readAhead(accountId, request.body);
+    }));
+    if (endpoint.isHeavy) {
+      await heavyWork.readAhead(accountId, request.body);
+      await turns.take(user);
+    }
     const program = caller.session && programs.nameOf(caller.session);
     if (caller.account && program) accessLog.addProgram(caller.account.id, program);
     const noteAccess = () =>
@@ -140,10 +146,12 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       answerOnce(accountId, repeatKey && `${c.req.path} ${repeatKey.slice(0, 64)}`, () =>
         serveProgram(program, () => handle(request)),
       );
-    const result = await (endpoint.isHeavy ? limits.takeTime(accountId, answer) : answer());
+    const result = await turns.count(user, () =>
+      endpoint.isHeavy ? limits.takeTime(accountId, answer) : answer(),
+    );
     if (c.req.method !== "GET") noteAccess();
     if (endpoint.erases || c.req.method === "DELETE") await erasure.eraseDeleted();
-    return result instanceof Response ? result : c.json(result);
+    return result instanceof Response ? result : writeReply(c, accountId, result as object);
   }
 
   const blockOtherSites = csrfGuard(config.desktopOrigins);

@@ -20,7 +20,7 @@ const CALLS_A_MINUTE = 120;
 export default defineRoutes(mcpApi, ({ use }) => {
   const [programs, apiKeys, limits] = [use(createPrograms), use(createApiKeys), use(createRateLimits)];
   const { tools, call } = use(createMemoryTools);
-  const takeTurn = createLoopTurns();
+  const turns = use(createLoopTurns);
   const served = Object.fromEntries(
     Object.entries(tools).map(([name, tool]) => [
       name,
@@ -56,8 +56,8 @@ export default defineRoutes(mcpApi, ({ use }) => {
         if (tool) requireRight(c, program, tool.right);
       }
       const server = createToolServer(served, async (name, input) => {
-        await takeTurn(caller.accountId);
-        return call(name, caller, input);
+        await turns.take(caller.accountId);
+        return turns.count(caller.accountId, () => call(name, caller, input));
       });
       const transport = new WebStandardStreamableHTTPServerTransport({ enableJsonResponse: true });
       await server.connect(transport);

@@ -5,6 +5,7 @@ import { TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { forbidden, notFound, refuse } from "../../errors.ts";
+import { createInTurns } from "../../loopTurns.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createListLimit } from "../wholeLists.ts";
@@ -46,7 +47,7 @@ export type NewArtifact = Omit<ArtifactFields, "artifact_id"> & {
 
 export function createArtifacts({ db, now, use }: ServiceContext) {
   // The content is encrypted: a policy's phrases are often the very secrets that it guards.
-  const encryption = use(createEncryption);
+  const [encryption, mapInTurns] = [use(createEncryption), use(createInTurns)];
   migrate(db, "artifacts", STEPS);
   const select = <Params extends unknown[]>(clauses: string) =>
     db.prepare<Params, Row>(
@@ -63,6 +64,9 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     up: select<[string, string, number]>("AND kind = ? AND position < ? ORDER BY position DESC"),
     down: select<[string, string, number]>("AND kind = ? AND position > ? ORDER BY position"),
   };
+  const selectIds = db
+    .prepare<[string, string], string>("SELECT artifact_id FROM artifacts WHERE account_id = ? AND kind = ?")
+    .pluck();
   const count = db.prepare<[string], number>("SELECT count(*) FROM artifacts WHERE account_id = ?").pluck();
   const upsert = db.prepare<Record<string, unknown>, Row>(
     `INSERT INTO artifacts (id, account_id, kind, artifact_id, slug, position, enabled, updated_at, content)
@@ -171,8 +175,6 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     admit,
     findReplaced,
     save,
-    /** The account's own of all kinds, the last changed first. */
-    listLatest,
     /** Changes with every save, switch and removal, and costs no decryption. */
     readRevision: (accountId: string): string =>
       createHash("sha256")
@@ -180,6 +182,13 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
         .update(selectStamps.all(accountId).join())
         .digest("base64url"),
     list: (accountId: string, kind: string): Artifact[] => selectOfKind.all(accountId, kind).map(fromRow),
+    /** `list` for a page, which anybody can ask for in a loop. */
+    readAll: (accountId: string, kind: string): Promise<Artifact[]> =>
+      mapInTurns(accountId, selectOfKind.all(accountId, kind), fromRow),
+    /** The account's own of all kinds, the last changed first. */
+    readLatest: (accountId: string, limit: number): Promise<Artifact[]> =>
+      mapInTurns(accountId, selectLatest.all(accountId, limit), fromRow),
+    listIds: (accountId: string, kind: string): string[] => selectIds.all(accountId, kind),
     listEnabled: (accountId: string, kind: string): Artifact[] =>
       selectEnabled.all(accountId, kind).map(fromRow),
 

@@ -233,7 +233,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     });
   }
 
-  const takeTurn = createLoopTurns();
+  const turns = use(createLoopTurns);
   /**
    * Encrypts a large blob before it is saved, if its body's reader has not done so. Of many that are ready together, each
    * is then stored in a turn of its own.
@@ -247,7 +247,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     const ahead =
       done ?? (await heavyWork.run(accountId, "sealConversation", blob, encryption.keyOf(accountId)));
     await bodies.stage(Buffer.from(ahead.sealed));
-    await takeTurn(accountId);
+    await turns.take(accountId);
     return ahead;
   }
 

@@ -10,6 +10,7 @@ import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { mapYielding } from "#node/yielder.ts";
 import { notFound, Refusal } from "../../../errors.ts";
 import { fileReply } from "../../../files.ts";
+import { createInTurns } from "../../../loopTurns.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
@@ -43,7 +44,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
   const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
   const [guidelines, limits] = [use(createGuidelines), use(createRateLimits)];
   const [items, feedback, heavyWork] = [use(createItems), use(createFeedback), use(createHeavyWork)];
-  const openBatch = use(createConvertedSaving);
+  const [openBatch, mapInTurns] = [use(createConvertedSaving), use(createInTurns)];
   const [editing, personas] = [use(createArtifactEditing), use(createPersonas)];
 
   const toListed = (accountId: string, artifact: Artifact) => ({
@@ -75,7 +76,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     artifact.kind === "policy" ? 0 : estimateTokens(texts.describe(accountId, artifact).length);
 
   return {
-    "GET /v1/artifacts": ({ account, query: { limit, known, heads, q = "" } }) => {
+    "GET /v1/artifacts": async ({ account, query: { limit, known, heads, q = "" } }) => {
       const revision = artifacts.readRevision(account.id);
       if (known === revision) return { artifacts: [], revision };
       const builtIn = BUILT_IN_ARTIFACTS.filter(({ id }) => !artifacts.findOwn(account.id, id));
@@ -87,10 +88,12 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
             : "";
         return words.every((word) => text.includes(word));
       };
-      const listed = [...artifacts.listLatest(account.id, limit), ...builtIn].filter(isFound).slice(0, limit);
+      const all = [...(await artifacts.readLatest(account.id, limit)), ...builtIn];
+      const areFound = await mapInTurns(account.id, all, isFound);
+      const listed = all.filter((_, at) => areFound[at]).slice(0, limit);
       const present = (artifact: Artifact) =>
         heads && !artifact.builtin ? toHead(artifact) : toListed(account.id, artifact);
-      return { artifacts: listed.map(present), revision };
+      return { artifacts: await mapInTurns(account.id, listed, present), revision };
     },
     "GET /v1/artifacts/:id": ({ account, params }) => ({
       artifact: toListed(account.id, artifacts.admit(account.id, params.id, undefined, "read")),
@@ -120,8 +123,8 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       const artifact = editing.saveOver(account.id, fields, { base, replaces });
       return { artifact: isRule ? artifact : switchOn(artifact) };
     },
-    "GET /themes": ({ account }) => {
-      const themes = artifacts.list(account.id, "theme");
+    "GET /themes": async ({ account }) => {
+      const themes = await artifacts.readAll(account.id, "theme");
       return { themes, items: themes };
     },
 

@@ -4,6 +4,7 @@ import type { Playbook, PlaybookFields } from "#common/api/rules.ts";
 import { slugify } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, findFreeId, TESK_VERSION } from "#common/dwp/document.ts";
 import type { ServiceContext } from "../../../context.ts";
+import { createInTurns } from "../../../loopTurns.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
 import { readPlaybook } from "../../../services/artifacts/playbook.ts";
@@ -22,20 +23,22 @@ export function toPlaybook(artifact: Artifact): Playbook {
 }
 
 export function createPlaybooks({ use }: ServiceContext) {
-  const artifacts = use(createArtifacts);
+  const [artifacts, mapInTurns] = [use(createArtifacts), use(createInTurns)];
   return {
     /** The account's own, then the built-in ones that none of those stands in for. */
-    list(accountId: string): Playbook[] {
-      const own = artifacts.list(accountId, "playbook");
+    async list(accountId: string): Promise<Playbook[]> {
+      const own = await artifacts.readAll(accountId, "playbook");
       const builtIn = BUILT_IN_ARTIFACTS.filter(
         ({ kind, slug }) => kind === "playbook" && !own.some((playbook) => playbook.slug === slug),
       );
-      return [...own, ...builtIn].map(toPlaybook);
+      return mapInTurns(accountId, [...own, ...builtIn], toPlaybook);
     },
 
     add(accountId: string, { name, description, steps }: PlaybookFields): Artifact {
-      const takenIds = artifacts.list(accountId, "playbook").map(({ artifact_id }) => artifact_id);
-      const id = findFreeId(`@me/${slugify(name) || "my-playbook"}`, takenIds);
+      const id = findFreeId(
+        `@me/${slugify(name) || "my-playbook"}`,
+        artifacts.listIds(accountId, "playbook"),
+      );
       const meta = { tesk: TESK_VERSION, kind: "playbook", id, version: FIRST_VERSION, name, description };
       return artifacts.importYaml(accountId, writeYaml({ meta, steps }));
     },

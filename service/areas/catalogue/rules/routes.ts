@@ -1,5 +1,6 @@
 /** The rules library: its lists with their switches, playbooks and what their steps can name, and packs. */
 import { rulesApi } from "#common/api/rules.ts";
+import { createInTurns } from "../../../loopTurns.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
@@ -25,7 +26,7 @@ export default defineRoutes(rulesApi, ({ use }) => {
     use(createPlaybooks),
   ];
   const [packs, personas, secrets] = [use(createRulePacks), use(createPersonas), use(createBrowserSecrets)];
-  const accounts = use(createAccounts);
+  const [accounts, mapInTurns] = [use(createAccounts), use(createInTurns)];
   const { listBlockedPhrases } = use(createPolicies);
 
   const toggle =
@@ -47,10 +48,13 @@ export default defineRoutes(rulesApi, ({ use }) => {
       texts.toStepSource(account.id, artifacts.admit(account.id, params.id, kind, "read"));
 
   return {
-    "GET /policies": ({ account }) => listedTwice("policies", artifacts.list(account.id, "policy")),
-    "GET /guidelines": ({ account }) => listedTwice("guidelines", artifacts.list(account.id, "guideline")),
-    "GET /playbooks": ({ account }) => listedTwice("playbooks", playbooks.list(account.id)),
-    "GET /strategies": ({ account }) => listedTwice("strategies", artifacts.list(account.id, "strategy")),
+    "GET /policies": async ({ account }) =>
+      listedTwice("policies", await artifacts.readAll(account.id, "policy")),
+    "GET /guidelines": async ({ account }) =>
+      listedTwice("guidelines", await artifacts.readAll(account.id, "guideline")),
+    "GET /playbooks": async ({ account }) => listedTwice("playbooks", await playbooks.list(account.id)),
+    "GET /strategies": async ({ account }) =>
+      listedTwice("strategies", await artifacts.readAll(account.id, "strategy")),
     "PATCH /v1/policies/:id/toggle": toggle("policy"),
     "PATCH /v1/guidelines/:id/toggle": toggle("guideline"),
     "PATCH /v1/playbooks/:id/toggle": toggle("playbook"),
@@ -74,8 +78,8 @@ export default defineRoutes(rulesApi, ({ use }) => {
     }),
     "GET /v1/policies/templates/:id": readStepSource("policy"),
     "GET /v1/rooms/users/me/guidelines/:id": readStepSource("guideline"),
-    "GET /v1/skills": ({ account }) => ({
-      skills: playbooks.list(account.id).map((playbook) => {
+    "GET /v1/skills": async ({ account }) => ({
+      skills: await mapInTurns(account.id, await playbooks.list(account.id), (playbook) => {
         const { id, name, description, builtin } = playbook;
         return { id, name, description, builtin, prompt_text: texts.describe(account.id, playbook) };
       }),
