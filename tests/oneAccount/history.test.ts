@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
 import { shapeQuestion } from "#core/primary-stage/shapePrompt.ts";
 import { recallChats } from "#core/privatemode/projectContext.ts";
 import { createVectorStore } from "#core/retrieval/vectorStore.ts";
@@ -495,4 +496,23 @@ test("what the web chat said in private is marked, so that the window's chat tak
   await sync();
   const { conversation } = await history.get({ id: "account:c" });
   expect(conversation.messages.map(({ isPrivate }) => isPrivate)).toEqual([true, undefined]);
+});
+
+test("an answer of the web chat that is not whole says so in the window too", async () => {
+  const { browser, sync, history } = await start();
+  const messages = [
+    { role: "user", content: "Geese?" },
+    { role: "assistant", content: "They", interrupted: CUT_NOTES.filtered },
+    { role: "user", content: "Ducks?" },
+    { role: "assistant", content: "They", canceled: true },
+  ];
+  await uploadConversation(browser, { id: "c", record: { messages } });
+  await sync();
+  const { conversation } = await history.get({ id: "account:c" });
+  expect(conversation.messages.map(({ content }) => content)).toEqual([
+    "Geese?",
+    `They\n\n${writeCutLine("filtered")}`,
+    "Ducks?",
+    `They\n\n${writeCutLine("stopped")}`,
+  ]);
 });

@@ -1,7 +1,9 @@
 /** A conversation as the account stores it: the web app's JSON document, which an upload replaces as a whole. */
+import { CUT_NOTES, type CutReason } from "#common/chat/cutNotes.ts";
 import { pairMessages, readRemovedIds, storedIdOf } from "#common/chat/mergeMessages.ts";
 import { asRecord, cutText, isRecord, parseJson } from "#common/normalise.ts";
 import type { ConversationMessage } from "#node/history/history.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
 
 /** Fields that only the web app knows pass through an upload untouched. */
 export interface StoredMessage extends ConversationMessage {
@@ -16,14 +18,24 @@ export function parseRecord(blob: unknown) {
   return { ...record, messages: messages as StoredMessage[], removed: readRemovedIds(record) };
 }
 
+const REASONS = Object.keys(CUT_NOTES) as CutReason[];
+
+/** The web app keeps beside an answer that it is not whole. Here the text itself says so. */
+function readContent({ content, interrupted, canceled }: Record<string, unknown>): string {
+  const text = typeof content === "string" ? content : "";
+  if (!text || !(interrupted || canceled)) return text;
+  const cut = REASONS.find((reason) => CUT_NOTES[reason] === interrupted);
+  return withCutNote({ text, cut: cut ?? (canceled ? "stopped" : "broken") });
+}
+
 /** Any client may have written the message. What the web chat said in private is recalled for no later question. */
 export function toLocalMessage(stored: StoredMessage): ConversationMessage {
-  const { role, content, timestamp, _privacy } = asRecord(stored);
+  const { role, timestamp, _privacy } = asRecord(stored);
   const id = storedIdOf(stored);
   return {
     ...(id && { id }),
     role: cutText(role, 30) || "assistant",
-    content: typeof content === "string" ? content : "",
+    content: readContent(asRecord(stored)),
     ...(typeof timestamp === "string" && { timestamp }),
     ...(_privacy === "private" && { searchable: false }),
   };

@@ -1,5 +1,5 @@
 /** What of a conversation may leave the device. Every request that carries a message's text asks here. */
-import { CUT_NOTES } from "#common/chat/cutNotes.ts";
+import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
 import type { PrivacyMode } from "../api/privacyMode.ts";
 import type { ChatMessage } from "./messages.ts";
 import { lastServedModel, vendorOfPin } from "./models.ts";
@@ -18,9 +18,10 @@ export function isUnanswered(messages: readonly ChatMessage[], index: number): b
   return !answer || answer.picked_model !== undefined;
 }
 
-/** The vendor's content filter has ended this answer. */
+/** The vendor's content filter has ended this answer. Those of the window say so in their text. */
 export const wasFiltered = (message: ChatMessage | undefined): boolean =>
-  message?.interrupted === CUT_NOTES.filtered;
+  message?.role === "assistant" &&
+  (message.interrupted === CUT_NOTES.filtered || message.content.includes(writeCutLine("filtered")));
 
 /** A vendor that has stopped an answer stops every later one too, as long as the question goes along. */
 export const withoutFiltered = (messages: readonly ChatMessage[]): ChatMessage[] =>
