@@ -26,6 +26,7 @@ import {
 } from "./types.ts";
 
 const KNOWN_RUNS = 1_000;
+const SHOWN_RUNS = 50;
 
 export interface BrowserHostOptions {
   /** The partition in which all pages live. */
@@ -219,6 +220,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       url: tabs.active()?.view.getURL() ?? "",
       tabs: tabs.list(),
       activity: activity.latest(),
+      runIds: [...seen].slice(-SHOWN_RUNS).reverse(),
     }),
 
     dispose(): void {

@@ -316,7 +316,14 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
       agentRuns = agentRuns.map((run) => (run.runId === runId ? { ...run, status: "running" } : run));
       return { runId, status: "approved" };
     },
-    "browser.getState": () => ({ paneVisible: false, userControl: false, url: "", tabs: [], activity: [] }),
+    "browser.getState": () => ({
+      paneVisible: false,
+      userControl: false,
+      url: "",
+      tabs: [],
+      activity: [],
+      runIds: [],
+    }),
     "browser.listAllowedSites": () => ({ sites: [{ agentId: "researcher", host: "heritage.example" }] }),
     "browser.removeAllowedSite": () => ({ removed: true }),
     "browser.clearData": () => ({ cleared: true }),

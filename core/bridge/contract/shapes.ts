@@ -22,6 +22,8 @@ export const BROWSER_STATE = object({
     }),
     { maxLength: 50 },
   ),
+  /** The runs that have used it, the latest first. */
+  runIds: array(text(0, 128), { maxLength: 50 }),
   /** The approval that waits for the user; there is never more than one. */
   prompt: optional(
     object({

@@ -6,6 +6,7 @@ import { readDesktopRequest } from "#common/desktopFrame.ts";
 import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../dev/answers.ts";
 import { createFakeBridge } from "../../dev/fakeBridge.ts";
+import { AgentBrowserPane } from "../browserPane/AgentBrowserPane.tsx";
 import { AgentRuns } from "./AgentRuns.tsx";
 import { noteRun, runTask } from "./useAgentRuns.ts";
 
@@ -52,6 +53,29 @@ test("of many agents that have finished, the newest two show, and those with a r
   expect(screen.getAllByRole("button", { name: "Close" })).toHaveLength(3);
   await userEvent.click(screen.getAllByRole("button", { name: "Close" })[0] as HTMLElement);
   expect(screen.getAllByRole("button", { name: "Close" })).toHaveLength(2);
+});
+
+test("the browser's pane tells of the agent that browses, and not of another one that works meanwhile", async () => {
+  const runs = ["writes", "browsed"].map((runId) => ({ runId, agentId: "a", status: "running" }));
+  const state = {
+    userControl: false,
+    url: "",
+    tabs: [],
+    activity: [],
+    paneVisible: true,
+    runIds: ["browsed"],
+  };
+  const answers = { ...sampleAnswers(), "browser.getState": () => state };
+  const show = (shown: typeof runs) => {
+    const { bridge } = createFakeBridge({ ...answers, "agents.deviceRuns": () => ({ runs: shown }) });
+    Object.assign(globalThis, { corvaneDesktop: bridge });
+    return render(<AgentBrowserPane />);
+  };
+  const { unmount } = show(runs);
+  await screen.findByText("The agent is browsing");
+  unmount();
+  show(runs.map((run) => (run.runId === "browsed" ? { ...run, finishedAt: "2999-01-02" } : run)));
+  await screen.findByText("Finished");
 });
 
 test("a question shows what changes in a file, and signs that would turn its name round", async () => {

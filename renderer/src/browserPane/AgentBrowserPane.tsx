@@ -30,11 +30,11 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
   const { userControl, prompt } = state;
   const activity = state.activity.toReversed();
   // The prompt's run comes first: it is the one that the user sees waiting.
-  const isOver = (id: string | undefined) => runs.some(({ runId, finishedAt }) => runId === id && finishedAt);
-  const last = activity[0]?.runId;
-  const running = runs.find(({ finishedAt }) => !finishedAt)?.runId;
-  const runId = prompt?.runId || (last && isOver(last) ? running : last) || running || last;
-  const isFinished = isOver(runId);
+  const find = (id: string | undefined) => runs.find((one) => one.runId === id);
+  // One that has just begun is not among the runs yet, and an old one no longer.
+  const browsing = state.runIds.find((id, at) => (find(id) ? !find(id)?.finishedAt : at === 0));
+  const runId = prompt?.runId || browsing || state.runIds[0];
+  const isFinished = find(runId)?.finishedAt !== undefined;
 
   return (
     <aside className="browser-pane" aria-label="Agent browser">
