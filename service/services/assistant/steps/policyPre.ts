@@ -62,7 +62,7 @@ export interface Screened extends StepResult, Screen {
 const RULE_KIND = "Rule";
 
 /** Longer texts would hold up everybody else while they are searched. */
-const LONG = 100_000;
+const LONG = 50_000;
 const LONG_FOR_PATTERNS = 20_000;
 
 const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
