@@ -30,8 +30,8 @@ export const projectsApi = {
   "GET /v1/projects": {
     access: "account",
     reply: reply<{
-      /** Who only views a team's projects may not write in them. */
-      projects: (Project & { is_active: boolean; may_write: boolean })[];
+      /** Who only views a team's projects may not write in them, and its administrators alone delete them. */
+      projects: (Project & { is_active: boolean; may_write: boolean; may_delete: boolean })[];
     }>(),
   },
   "POST /v1/projects": {

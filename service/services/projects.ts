@@ -92,9 +92,11 @@ export function createProjects({ db, now, use }: ServiceContext) {
       return project;
     },
 
-    mayWrite(accountId: string, { team_id }: Project): boolean {
+    /** What the account may do with a project that it reads. */
+    describeRights(accountId: string, { team_id }: Project) {
       const team = team_id && members.find(accountId, team_id);
-      return !team || RIGHT_OF_ROLE[team.role] !== "read";
+      const right = team ? RIGHT_OF_ROLE[team.role] : "manage";
+      return { may_write: right !== "read", may_delete: right === "manage" };
     },
 
     /** For a team's project the caller has checked the right in the team. */

@@ -14,6 +14,8 @@ export interface Project {
   is_active?: boolean | number;
   /** False for who only views it, as a member of its team. */
   may_write?: boolean;
+  /** False for all but the administrators of its team. */
+  may_delete?: boolean;
 }
 
 export interface ProjectsState {

@@ -8,7 +8,9 @@ import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
 import { authStore } from "../../lib/stores/auth.ts";
-import { deleteGroup, loadGroup, removeGroupMember } from "./social/api.ts";
+import { useCatchUp } from "../../lib/useCatchUp.ts";
+import { useEventStream } from "../../lib/useEventStream.ts";
+import { deleteGroup, groupStreamUrl, loadGroup, removeGroupMember } from "./social/api.ts";
 import { GroupMembersTab } from "./social/GroupMembersTab.tsx";
 import { GroupThreadsTab } from "./social/GroupThreadsTab.tsx";
 
@@ -24,6 +26,8 @@ export default function GroupDetail() {
     error,
     reload,
   } = useLoad(() => loadGroup(groupId), { key: groupId, revision: tab === "Members" });
+  // It ends for whoever is removed, also by the group's end.
+  useEventStream(groupStreamUrl(groupId), useCatchUp(reload));
   const leaving = useAction();
   const navigate = useNavigate();
   const panelId = useId();

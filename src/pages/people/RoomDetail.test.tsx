@@ -1,8 +1,9 @@
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
+import { collectEventStreams } from "#tests/eventStreams.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import RoomDetail from "./RoomDetail.tsx";
 import { RoomStream } from "./rooms/RoomStream.tsx";
@@ -26,17 +27,7 @@ test("what others wrote just before the own message is there too, in its place",
 });
 
 test("whoever is removed from a space learns it in the open room", async () => {
-  const streams: EventSource[] = [];
-  vi.stubGlobal(
-    "EventSource",
-    class {
-      constructor() {
-        streams.push(this as never);
-      }
-      close() {}
-    },
-  );
-  onTestFinished(() => void vi.unstubAllGlobals());
+  const streams = collectEventStreams();
   const { account, cloud, signInAs } = await startTestService();
   const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
   const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;

@@ -15,7 +15,7 @@ import { RoutineImportForm } from "./routines/RoutineImportForm.tsx";
 import { type PanelKind, RoutineRow } from "./routines/RoutineRow.tsx";
 
 const CACHE_KEY = "routines";
-const POLL_MS = 5_000;
+const REFRESH_EVERY_MS = 10_000;
 
 export default function Routines() {
   const {
@@ -25,9 +25,10 @@ export default function Routines() {
     refetch,
     setData,
   } = useCachedQuery(CACHE_KEY, routineRequests.list);
+  // Schedules and other devices start runs too.
   usePoll(async () => {
-    if (routines.some(({ is_running }) => is_running)) await refetch();
-  }, POLL_MS);
+    if (!loading) await refetch();
+  }, REFRESH_EVERY_MS);
   const [open, setOpen] = useState<{ id: string; panel: PanelKind | undefined }>();
   /** A notice leads to its run, so that is in the address. */
   const [search, setSearch] = useSearchParams();

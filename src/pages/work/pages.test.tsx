@@ -1,11 +1,12 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import type { ReactElement } from "react";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { createProjects } from "#service/services/projects.ts";
 import { register, WEB } from "#service/testing/testCloud.ts";
+import { collectEventStreams } from "#tests/eventStreams.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";
@@ -84,17 +85,7 @@ test("who only views a team's project reads its tasks, and finds nothing to type
 });
 
 test("an open task follows its reader's role, and what they had typed stays to be copied", async () => {
-  const streams: EventSource[] = [];
-  vi.stubGlobal(
-    "EventSource",
-    class {
-      constructor() {
-        streams.push(this as never);
-      }
-      close() {}
-    },
-  );
-  onTestFinished(() => void vi.unstubAllGlobals());
+  const streams = collectEventStreams();
   const { account, cloud } = await startTestService();
   const ben = await register(cloud, "ben@example.org");
   const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;

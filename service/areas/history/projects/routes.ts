@@ -14,7 +14,7 @@ export default defineRoutes(projectsApi, ({ use }) => {
         projects: projects.list(account.id).map((project) => ({
           ...project,
           is_active: project.id === activeId,
-          may_write: projects.mayWrite(account.id, project),
+          ...projects.describeRights(account.id, project),
         })),
       };
     },

@@ -20,6 +20,9 @@ export default defineRoutes(socialApi, ({ use }) => {
   const [feed, notifications] = [use(createFeed), use(createNotifications)];
   const [events, sessions] = [use(createEvents), use(createSessions)];
 
+  /** Open pages show the members, and close for whoever is none any more. */
+  const announceMembers = (groupId: string) => events.publish(groupTopic(groupId), { members_changed: true });
+
   return {
     "GET /v1/social/users/search": ({ account, query }) => ({ users: directory.search(account.id, query.q) }),
 
@@ -58,11 +61,13 @@ export default defineRoutes(socialApi, ({ use }) => {
     },
     "DELETE /v1/social/groups/:groupId": ({ account, params }) => {
       groups.remove(groups.admit(account.id, params.groupId, "owner"));
+      announceMembers(params.groupId);
       return {};
     },
     "POST /v1/social/groups/:groupId/members": ({ account, params, body }) => {
       const group = groups.admit(account.id, params.groupId, "owner");
       groups.addMember(group, directory.require(body.userId).id);
+      announceMembers(group.id);
       feed.record(body.userId, "joined_group", { groupId: group.id, title: group.name });
       return {};
     },
@@ -71,6 +76,7 @@ export default defineRoutes(socialApi, ({ use }) => {
         groups.admit(account.id, groupId, userId === account.id ? "member" : "owner"),
         userId,
       );
+      announceMembers(groupId);
       return {};
     },
     "GET /v1/social/groups/:groupId/threads": ({ account, params }) => ({

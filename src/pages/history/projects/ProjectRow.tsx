@@ -114,13 +114,13 @@ export function ProjectRow({
             onClick={() => setRenaming(true)}
           />
         )}
-        {deletable && mayWrite && (
+        {deletable && project.may_delete !== false && (
           <InlineConfirm
             className="button--icon"
             aria-label="Delete"
             title="Delete"
             aria-description={project.title}
-            question="It goes from all your computers, with its memory, sources and tasks."
+            question={`It goes ${project.team_id ? "for everybody in its team" : "from all your computers"}, with its memory, sources and tasks.`}
             confirmLabel="Delete"
             busyLabel="…"
             onConfirm={() => deletion.run(() => remove(project.id), "Delete failed")}

@@ -9,13 +9,13 @@ import { useCatchUp } from "../../../lib/useCatchUp.ts";
 import { useEventStream } from "../../../lib/useEventStream.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { formatRelativeTime } from "../parts/texts.ts";
-import { listThreads, postThread, threadsStreamUrl } from "./api.ts";
+import { groupStreamUrl, listThreads, postThread } from "./api.ts";
 
 const EMPTY_THREAD = { title: "", content: "" };
 
 export function GroupThreadsTab({ groupId }: { groupId: string }) {
   const threads = useLoad(() => listThreads(groupId), { key: groupId });
-  useEventStream(threadsStreamUrl(groupId), useCatchUp(threads.reload));
+  useEventStream(groupStreamUrl(groupId), useCatchUp(threads.reload));
   const draftName = `group-thread:${groupId}`;
   const [{ title, content }, setThread] = useFormDraft(draftName, EMPTY_THREAD);
   const [isWriting, setWriting] = useState(title !== "" || content !== "");

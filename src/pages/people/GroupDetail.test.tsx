@@ -1,0 +1,29 @@
+import { act, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { register } from "#service/testing/testCloud.ts";
+import { collectEventStreams } from "#tests/eventStreams.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
+import GroupDetail from "./GroupDetail.tsx";
+
+test("an open group closes for who is removed, and what they had typed stays to be copied", async () => {
+  const streams = collectEventStreams();
+  const { account, cloud, signInAs } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { group } = (await account.post("/v1/social/groups", { name: "Readers", description: "" })).body;
+  const members = `/v1/social/groups/${group.id}/members`;
+  await account.post(members, { userId: ben.id });
+  await account.post(`/v1/social/groups/${group.id}/threads`, { title: "Autumn list", content: "The sea?" });
+  await signInAs(ben);
+  renderPage(<GroupDetail />, { at: `/${group.id}`, path: ":groupId" });
+  await screen.findByText("The sea?");
+  await press("New thread");
+  await userEvent.type(screen.getByLabelText("Title"), "Half a title");
+
+  await account.delete(`${members}/${ben.id}`);
+  await act(async () => streams[0]?.onopen?.(new Event("open")));
+  await screen.findByText("Group not found");
+  screen.getByText("Half a title");
+  expect(screen.queryByText("The sea?")).toBeNull();
+});
