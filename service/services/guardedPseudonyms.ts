@@ -93,18 +93,25 @@ function createNameDetectors(words: ReadonlyMap<string, string>): Detector[] {
   }));
 }
 
-function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms {
-  if (!profile.tiers.includes("custom")) return pseudonyms;
+export interface GuardedPseudonyms extends Pseudonyms {
+  /** Under one watch: one for each message of a long conversation takes longer than the searches. */
+  searchAhead(texts: readonly string[]): void;
+}
+
+function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): GuardedPseudonyms {
+  if (!profile.tiers.includes("custom")) return { ...pseudonyms, searchAhead: () => {} };
   // Compiled anew for each turn: an interrupted search may leave a pattern's caches half written.
   const rules = compileRules(profile);
   const withinLimit = createTimeLimit(TIME_LIMIT_MS, tooSlow);
 
-  function spans(text: string): PseudonymSpan[] {
-    const masks = withinLimit(() =>
-      rules.flatMap(({ rule, find }) =>
-        [...find(text)].map(([start, end]) => ({ rule, start, end, token: MASK })),
-      ),
+  const search = (text: string): PseudonymSpan[] =>
+    rules.flatMap(({ rule, find }) =>
+      [...find(text)].map(([start, end]) => ({ rule, start, end, token: MASK })),
     );
+  const foundAhead = new Map<string, PseudonymSpan[]>();
+
+  function spans(text: string): PseudonymSpan[] {
+    const masks = foundAhead.get(text) ?? withinLimit(() => search(text));
     const merged = mergeSpans([...pseudonyms.spans(text), ...masks]);
     for (const { start, end, token } of merged) {
       if (token === MASK)
@@ -113,7 +120,16 @@ function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms
     return merged;
   }
 
-  return { ...pseudonyms, spans, hide: (text) => replaceSpans(text, spans(text)) };
+  return {
+    ...pseudonyms,
+    spans,
+    hide: (text) => replaceSpans(text, spans(text)),
+    searchAhead(texts) {
+      withinLimit(() => {
+        for (const text of new Set(texts)) foundAhead.set(text, search(text));
+      });
+    },
+  };
 }
 
 export interface GuardOptions {
@@ -127,9 +143,9 @@ export interface GuardOptions {
 }
 
 /** Takes the place of `createPseudonyms`, and adds the profile's findings to what the account itself hides. */
-export function createGuardedPseudonyms(options: GuardOptions): Pseudonyms {
+export function createGuardedPseudonyms(options: GuardOptions): GuardedPseudonyms {
   const { mode, profile, names, extraDetectors, search } = options;
-  if (!profile) return createPseudonyms(mode, extraDetectors, search);
+  if (!profile) return { ...createPseudonyms(mode, extraDetectors, search), searchAhead: () => {} };
   const detectors = [...BUILT_IN, ...extraDetectors, ...createNameDetectors(names)];
   return addCustomRules(createPseudonyms(mode, detectors, search), profile);
 }

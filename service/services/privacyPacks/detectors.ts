@@ -2,7 +2,7 @@
 import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
 import type { Detector } from "#common/redaction/detectors.ts";
 import { detectorsOf, type PseudonymMode } from "#common/redaction/pseudonyms.ts";
-import { detect } from "#common/redaction/redaction.ts";
+import { detect, readForDetectors } from "#common/redaction/redaction.ts";
 import { refuse } from "../../errors.ts";
 import { compilePattern, createTimeLimit, lookUp } from "../userPatterns.ts";
 import { VALIDATORS } from "./validators.ts";
@@ -39,35 +39,53 @@ export function createPackDetectors(
   packs: readonly PseudonymizerPackManifest[],
   mode: PseudonymMode,
   countTime = <Result>(search: () => Result): Result => search(),
-): Detector[] {
+): { detectors: Detector[]; searchAhead(texts: readonly string[]): void } {
   const patterns = packs.flatMap(({ slug, patterns }) => patterns.map((pattern) => ({ ...pattern, slug })));
   const withinLimit = createTimeLimit(TIME_LIMIT_MS, () =>
     refuse(422, "pack_timeout", "A privacy pack took too long on this text, so it was not sent."),
   );
   const finders = patterns.map(compilePackPattern);
   let last: { text: string; spans: Span[][] } | undefined;
+  const foundAhead = new Map<string, Span[][]>();
+  const search = (text: string): Span[][] =>
+    patterns.map(({ validate }, at) =>
+      [...(finders[at]?.(text) ?? [])].filter(
+        (span) => !validate || VALIDATORS[validate](text.slice(...span)),
+      ),
+    );
 
   function findAll(text: string): Span[][] {
-    const search = () =>
-      patterns.map(({ validate }, at) =>
-        [...(finders[at]?.(text) ?? [])].filter(
-          (span) => !validate || VALIDATORS[validate](text.slice(...span)),
-        ),
-      );
-    const matches = lookUp(search)?.result ?? countTime(() => withinLimit(search));
+    const matches =
+      foundAhead.get(text) ??
+      lookUp(() => search(text))?.result ??
+      countTime(() => withinLimit(() => search(text)));
     if (matches.every((spans) => spans.length === 0)) return matches;
     const claimed = new Uint8Array(text.length);
     for (const { start, end } of detect(text, detectorsOf(mode))) claimed.fill(1, start, end);
     return matches.map((spans) => spans.flatMap((span) => claimRest(claimed, span)));
   }
 
-  return patterns.map(({ slug, id, prefix }, at) => ({
-    id: `pack:${slug}:${id}`,
-    // The pseudonymiser makes the placeholder from the label.
-    label: prefix,
-    find(text) {
-      if (last?.text !== text) last = { text, spans: findAll(text) };
-      return last.spans[at] ?? [];
+  const detectors = patterns.map(
+    ({ slug, id, prefix }, at): Detector => ({
+      id: `pack:${slug}:${id}`,
+      // The pseudonymiser makes the placeholder from the label.
+      label: prefix,
+      find(text) {
+        if (last?.text !== text) last = { text, spans: findAll(text) };
+        return last.spans[at] ?? [];
+      },
+    }),
+  );
+  return {
+    detectors,
+    /** Under one watch: one for each message of a long conversation takes longer than the searches. */
+    searchAhead(texts) {
+      if (patterns.length === 0) return;
+      const searchAll = () => {
+        for (const { text } of texts.flatMap((one) => readForDetectors(one)))
+          if (!foundAhead.has(text)) foundAhead.set(text, search(text));
+      };
+      countTime(() => withinLimit(searchAll));
     },
-  }));
+  };
 }

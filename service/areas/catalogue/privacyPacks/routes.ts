@@ -36,7 +36,7 @@ export default defineRoutes(privacyPacksApi, ({ use }) => {
       const manifest = items.get({ ...params, kind: PRIVACY_PACK_KIND }).body as PseudonymizerPackManifest;
       limits.take(`pack check ${account.id}`, CHECKS_PER_MINUTE);
       const started = performance.now();
-      const pseudonyms = createPseudonyms("off", createPackDetectors([manifest], "off"));
+      const pseudonyms = createPseudonyms("off", createPackDetectors([manifest], "off").detectors);
       const spans = await heavyWork.runSearches(account.id, () => pseudonyms.spans(text));
       return {
         spans_redacted: spans.length,

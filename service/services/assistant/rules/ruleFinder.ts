@@ -130,11 +130,8 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
      * Searches all texts under one watch. One for each would take longer than the searches: a program describes hundreds of
      * its tools' arguments in each request.
      */
-    searchAhead(given: readonly Rule[], listTexts: () => readonly string[]): void {
-      const patterns = given.filter(({ trigger }) => trigger.type === "pattern");
-      if (patterns.length === 0) return;
-      const texts = [...new Set(listTexts())];
-      for (const rule of patterns) {
+    searchAhead(given: readonly Rule[], texts: readonly string[]): void {
+      for (const rule of given.filter(({ trigger }) => trigger.type === "pattern")) {
         const searchAll = () => new Map(texts.map((text) => [text, [...(matcherOf(rule)?.(text) ?? [])]]));
         foundAhead.set(
           rule,

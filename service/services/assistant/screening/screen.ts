@@ -60,8 +60,8 @@ export function createTextScreen<Given extends Rule>(
   { rules, readsStandIns, leadsBack: mustLeadBack, packs, ...plan }: ScreenPlan<Given>,
   { takeTime, act, search }: ScreenHooks<Given>,
 ) {
-  const extraDetectors = createPackDetectors(packs, plan.mode, takeTime);
-  const pseudonyms = createGuardedPseudonyms({ ...plan, extraDetectors, search });
+  const ofPacks = createPackDetectors(packs, plan.mode, takeTime);
+  const pseudonyms = createGuardedPseudonyms({ ...plan, extraDetectors: ofPacks.detectors, search });
   const findHidden = (text: string): Span[] =>
     Array.from(listMatches(text, PLACEHOLDER), ({ 0: token, index }) =>
       pseudonyms.reveal(token) === token ? [] : [[index, index + token.length] as const],
@@ -122,7 +122,10 @@ export function createTextScreen<Given extends Rule>(
     parts,
     leadsBack,
     /** For all texts that will be screened. */
-    searchAhead: (listTexts: () => readonly string[]) => finder.searchAhead(rules, listTexts),
+    searchAhead(texts: readonly string[]): void {
+      for (const search of [ofPacks.searchAhead, pseudonyms.searchAhead]) search(texts);
+      finder.searchAhead(rules, texts);
+    },
     checkInput: input.checkInput,
     /** For what the user sends in this turn. It may refuse the turn. */
     screenInput: (text: string) => hide(text, input.checkInput(text)),

@@ -105,7 +105,7 @@ test("a rule that stops the turn is the last that matches, and nothing is answer
   });
 });
 
-test("a pattern watches over all texts at once: one watch for each of a program's many tools took seconds", () => {
+test("patterns search all texts under one watch: one for each of a program's many tools took seconds", () => {
   const tools = Array.from({ length: 300 }, (_, at) => ({ description: `Reads page ${at} of HB-${at}.` }));
   const task = {
     request: JSON.stringify({ tools, messages: [] }),
@@ -120,7 +120,8 @@ test("a pattern watches over all texts at once: one watch for each of a program'
     watches++;
     return search();
   };
-  const screen = createTextScreen({ ...plan, packs: [], rules: [tickets] }, { act: () => {}, takeTime });
+  const screen = createTextScreen({ ...plan, rules: [tickets] }, { act: () => {}, takeTime });
   expect(runScreenTask(screen, task).texts[0]).not.toMatch(/HB-\d/);
-  expect(watches).toBe(1);
+  // One for the rule, and one for the pack.
+  expect(watches).toBe(2);
 });

@@ -43,7 +43,7 @@ const listScreened = (task: ScreenTask): string[] =>
   "texts" in task ? task.texts.map(({ text }) => text) : listTexts(task.request);
 
 export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResult {
-  screen.searchAhead(() => listScreened(task));
+  screen.searchAhead([...new Set(listScreened(task))]);
   if ("texts" in task) {
     for (const { text } of task.texts) screen.reserve(text);
     const hidden = task.texts.map((one) => hideText(screen, one));

@@ -120,7 +120,7 @@ export function createPolicyPre({ use }: ServiceContext) {
     texts: readonly string[],
   ): Promise<Pseudonyms & Pick<TurnProfile, "learnNames">> {
     const [{ mode, packs, takeTime }, profile] = [readGuard(turn), dlp.openTurn()];
-    const extraDetectors = createPackDetectors(packs, mode, takeTime);
+    const extraDetectors = createPackDetectors(packs, mode, takeTime).detectors;
     const search = await heavyWork.searchDetails(turn.accountId, mode, texts);
     return {
       ...createGuardedPseudonyms({ ...profile, mode, extraDetectors, search }),
