@@ -297,25 +297,32 @@ test("a model that takes no system's turn reads the instructions in the question
   await expect(ask("openrouter", "How many?")).rejects.toThrow("Developer instruction is not enabled");
 });
 
-test("an answer that breaks off costs no more for what the vendor had cached", async () => {
-  const usage = { input_tokens: 10, cache_read_input_tokens: 100_000, output_tokens: 2 };
-  const events = [
-    { type: "message_start", message: { model: "claude-sonnet-5-5", usage } },
-    { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "Geese. ".repeat(100) } },
-    { type: "error", error: { type: "api_error", message: "Internal server error" } },
-  ];
-  vendors.answerNext({
-    contentType: "text/event-stream",
-    pieces: events.map((event) => `data: ${JSON.stringify(event)}\n\n`),
-  });
-  const failed: FailedCall[] = [];
-  const onFailedCall = (call: FailedCall) => void failed.push(call);
-  await expect(ask("anthropic", "How many?", { onFailedCall })).rejects.toThrow("broke off");
-  // Uncached it would be $0.20.
-  expect(failed).toMatchObject([
-    { inputTokens: 100_010, outputTokens: 175, costUsd: expect.closeTo(0.0118, 4) },
-  ]);
-});
+test.each([
+  ["claude-sonnet-5-5", 0.01177],
+  // Its words cost five times as much after so long a question.
+  ["claude-haiku-5-5", 0.00544],
+])(
+  "an answer of %s that breaks off costs no more for what the vendor had cached",
+  async (modelId, costUsd) => {
+    const usage = { input_tokens: 10, cache_read_input_tokens: 100_000, output_tokens: 2 };
+    const events = [
+      { type: "message_start", message: { model: modelId, usage } },
+      { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "Geese. ".repeat(100) } },
+      { type: "error", error: { type: "api_error", message: "Internal server error" } },
+    ];
+    vendors.answerNext({
+      contentType: "text/event-stream",
+      pieces: events.map((event) => `data: ${JSON.stringify(event)}\n\n`),
+    });
+    const failed: FailedCall[] = [];
+    const onFailedCall = (call: FailedCall) => void failed.push(call);
+    await expect(ask("anthropic", "How many?", { modelId, onFailedCall })).rejects.toThrow("broke off");
+    // Uncached, Sonnet's would be $0.20.
+    expect(failed).toMatchObject([
+      { inputTokens: 100_010, outputTokens: 175, costUsd: expect.closeTo(costUsd, 5) },
+    ]);
+  },
+);
 
 test("a router's refusal of this question does not retire the model", async () => {
   const message = "No endpoints found that support image input for this model";

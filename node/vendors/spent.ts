@@ -23,7 +23,9 @@ export function spentOn(
     const inputTokens = estimateTokens(sentLength);
     return { inputTokens, outputTokens, ...priceTokens(model, inputTokens, outputTokens) };
   }
-  // What was read from the vendor's cache costs a tenth, and the vendor has said how much that is.
-  const uncounted = priceTokens(model, 0, outputTokens - counted.outputTokens);
-  return { ...counted, ...uncounted, outputTokens, costUsd: counted.costUsd + uncounted.costUsd };
+  // What was read from the vendor's cache costs a tenth, and the vendor has said how much that is. After a long question
+  // some models' words cost more, too.
+  const whole = priceTokens(model, counted.inputTokens, outputTokens);
+  const told = priceTokens(model, counted.inputTokens, counted.outputTokens);
+  return { ...counted, ...whole, outputTokens, costUsd: counted.costUsd + whole.costUsd - told.costUsd };
 }
