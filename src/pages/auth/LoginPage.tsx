@@ -46,7 +46,7 @@ export function LoginPage() {
 
   const goOn = useCallback(() => {
     rememberNextPath("");
-    void navigate(next);
+    void navigate(next, { replace: true });
   }, [navigate, next]);
 
   // Another tab may have signed in, and this browser has the key: then there is nothing to ask for.

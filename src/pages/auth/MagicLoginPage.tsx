@@ -30,7 +30,7 @@ export function MagicLoginPage() {
         await claimDeviceFor(answer.user);
         authStore.getState().login(answer.user);
         setState("done");
-        setTimeout(() => navigate("/app"), SUCCESS_SHOWN_MS);
+        setTimeout(() => navigate("/app", { replace: true }), SUCCESS_SHOWN_MS);
       } catch (failure) {
         setState({ failure: failureText(failure, NOT_VALID) });
       }

@@ -37,7 +37,7 @@ export function OAuthCallbackPage() {
     await enterSession(user);
     const destination = isNewUser ? "/welcome" : target;
     if (await needsVaultSetup(user)) setVaultNeededFor(destination);
-    else void navigate(destination);
+    else void navigate(destination, { replace: true });
   };
 
   const exchange = async () => {
