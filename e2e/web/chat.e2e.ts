@@ -111,8 +111,6 @@ test("a conversation outlasts a reload, also in the middle of an answer, and goe
   await page.reload();
   expect(await vendors.questions.at(-1)?.outcome).toBe("aborted");
   await expect(thread(page).getByText("One.", { exact: true })).toBeVisible();
-  await expect(thread(page).getByText("Half of it")).toBeHidden();
-  await expect(thread(page).getByText("Not answered.")).toBeVisible();
   vendors.answerNext("Two.");
   await button(page, "Retry").click();
   await expect(thread(page).getByText("Two.", { exact: true })).toBeVisible();

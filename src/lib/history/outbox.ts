@@ -7,6 +7,13 @@ import { authStore } from "../stores/auth.ts";
 import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 import type { HistoryMessage } from "./record.ts";
 
+/** An answer that was still being written when it was kept. */
+export interface AnswerSoFar {
+  id: string;
+  /** The service's id of its turn. */
+  turnId: string | undefined;
+}
+
 export interface UnsavedTurns {
   /** How many stored messages stand before them. */
   from: number;
@@ -16,6 +23,7 @@ export interface UnsavedTurns {
   projectId: string | undefined;
   /** They follow the deletion of what stood before them. */
   isAnew?: boolean;
+  answering?: AnswerSoFar;
 }
 
 export interface OutboxEntry extends SealedOnDevice {

@@ -11,7 +11,7 @@ import { installEntityModel } from "#tests/entityWorker.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import type { Bytes } from "../../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../../lib/history/earlierChats.ts";
-import { listOutbox, openOutboxEntry, putInOutbox } from "../../lib/history/outbox.ts";
+import { listOutbox, openOutboxEntry, putInOutbox, type UnsavedTurns } from "../../lib/history/outbox.ts";
 import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
@@ -46,6 +46,21 @@ const contextOfLastTurn = () =>
 async function choosePrivacy(mode: string): Promise<void> {
   await press(/^Privacy mode/);
   await press(new RegExp(`^${mode}`), "menuitemradio");
+}
+
+/** As browsers have them for all tabs. */
+function installLocks(): void {
+  const held = new Set<string>();
+  const locks = {
+    query: async () => ({ held: Array.from(held, (name) => ({ name })) }),
+    async request(name: string, ...given: unknown[]) {
+      held.add(name);
+      await (given.at(-1) as () => unknown)();
+      held.delete(name);
+    },
+  };
+  Object.defineProperty(navigator, "locks", { configurable: true, value: locks });
+  onTestFinished(() => void Reflect.deleteProperty(navigator, "locks"));
 }
 
 function showAllControls(): void {
@@ -878,6 +893,38 @@ describe("when a turn does not go well", () => {
     await screen.findByText("Fails");
     expect(screen.queryByText("First")).toBeNull();
     expect(await chat.stored()).toEqual(["Fails"]);
+  });
+
+  test("what has come of an answer outlasts its tab, with its cost; while it comes, other tabs leave it alone", async () => {
+    installLocks();
+    chat.vendors.answerNext({ text: "Half of it", ending: "stall" });
+    chat.open();
+    await chat.type("Question");
+    await chat.user.keyboard("{Enter}");
+    const kept = await waitFor(
+      async () => {
+        const [turns] = await Promise.all((await listOutbox()).map(openOutboxEntry));
+        expect(turns?.messages).toMatchObject([{ content: "Question" }, { content: "Half of it" }]);
+        return turns as UnsavedTurns;
+      },
+      { timeout: 5_000 },
+    );
+    const id = await chat.thread();
+    cleanup();
+    await putInOutbox("left", "left", kept);
+    chat.open("?thread=left");
+    await screen.findByText("Not answered.");
+    cleanup();
+
+    findHeldConversation(id)?.abort?.abort();
+    await waitFor(() => expect(findHeldConversation(id)).toBeUndefined());
+    chat.open("?thread=left");
+    await screen.findByText("Half of it");
+    screen.getByText(/^This reply was cut off/);
+    screen.getByText(/^<?\$0\.\d+$/);
+    chat.vendors.answerNext("All of it");
+    await press("Retry");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "All of it"]));
   });
 
   test("Retry runs the same turn in the error's place, and the error is no part of the conversation", async () => {

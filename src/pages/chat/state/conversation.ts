@@ -19,6 +19,7 @@ import {
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import type { ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
+import type { AnswerSoFar } from "../../../lib/history/outbox.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
 /** What the chat asks its user before it goes on. */
@@ -54,6 +55,8 @@ export interface Conversation extends StoreApi<ConversationState> {
   abort: AbortController | null;
   /** The id of the question that has no answer yet, while this device keeps it. */
   asked: string | null;
+  /** The answer that this device keeps while it is written. */
+  answering: (AnswerSoFar & { release: () => void }) | null;
   /** The ids of the messages that history had when this tab last read or wrote it. */
   storedIds: ReadonlySet<string | undefined>;
   /** History's copy was deleted elsewhere, and what is said since then begins it anew. */
@@ -88,6 +91,7 @@ export function createConversation(
     redactedTexts: new WeakMap(),
     abort: null,
     asked: null,
+    answering: null,
     storedIds: new Set(),
     removed: [],
     continues,

@@ -12,6 +12,7 @@ import {
 } from "../../../lib/crypto/contentKey.ts";
 import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import {
+  type AnswerSoFar,
   listOutbox,
   type OutboxEntry,
   openOutboxEntry,
@@ -29,6 +30,14 @@ import type { SessionLogEntry } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 import { currentEncryptionSalt, followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
+import {
+  asBrokenOff,
+  canKeepAnswers,
+  holdAnswer,
+  isStillComing,
+  withCost,
+  withoutAnswer,
+} from "./answerSoFar.ts";
 import { type Conversation, findHeldConversation, holdConversation } from "./conversation.ts";
 import { isHistoryEncrypted, loadCopy, NOTHING_STORED, type StoredCopy, uploadTurns } from "./storedCopy.ts";
 
@@ -42,12 +51,17 @@ function toChatMessage(stored: HistoryMessage): ChatMessage {
   return { ...toHistoryMessage(stored), role, id: storedIdOf(stored) ?? nameUnstored(randomId()) };
 }
 
+async function readWaitingTurns(entry: OutboxEntry): Promise<UnsavedTurns> {
+  const turns = await openOutboxEntry(entry);
+  return (await isStillComing(turns)) ? withoutAnswer(turns) : turns;
+}
+
 /** The turns that still wait for their upload, as without a connection, stand in the conversation already. */
 async function addWaitingTurns(conversationId: string, load: () => Promise<StoredCopy>): Promise<StoredCopy> {
   const entries = (await listOutbox().catch(() => [])).filter(
     (entry) => entry.conversationId === conversationId,
   );
-  const opened = await Promise.all(entries.map((entry) => openOutboxEntry(entry).catch(() => undefined)));
+  const opened = await Promise.all(entries.map((entry) => readWaitingTurns(entry).catch(() => undefined)));
   const waiting = opened.filter((turns) => turns !== undefined);
   const isNew = waiting.some(({ from }) => from === 0);
   const copy = await load().catch((failure) => (isNew ? NOTHING_STORED : Promise.reject(failure)));
@@ -158,13 +172,14 @@ const withLock = (conversationId: string, work: () => Promise<void>) =>
 /** One entry for each conversation of this page, with its changes in their order. Every other tab has another one. */
 const outboxes = new WeakMap<Conversation, { id: string; changed: Promise<void> }>();
 
-/** With the question that waits for its answer, although it may not have left yet. */
+/** With the question that waits for its answer, although it may not have left yet, and what has come of the answer. */
 function turnsToKeep(conversation: Conversation): ChatMessage[] {
-  const { asked } = conversation;
+  const { asked, answering } = conversation;
   if (asked === null) return finishedTurns(conversation);
-  const messages = conversation
-    .getState()
-    .messages.map((message) => (message.id === asked ? { ...message, _unsent: false } : message));
+  const messages = conversation.getState().messages.map((message) => {
+    if (message.id === asked) return { ...message, _unsent: false };
+    return message._streaming && message.id === answering?.id ? asBrokenOff(conversation, message) : message;
+  });
   return storableMessages(messages, isHistoryEncrypted());
 }
 
@@ -182,7 +197,13 @@ function unsavedTurns(conversation: Conversation): Omit<UnsavedTurns, "projectId
           0,
           messages.findLastIndex(({ role }, at) => at <= first && role === "user"),
         );
-  return { from, messages: messages.slice(from).map(toHistoryMessage), removed: taken.map(toHistoryMessage) };
+  const { answering } = conversation;
+  return {
+    from,
+    messages: messages.slice(from).map(toHistoryMessage),
+    removed: taken.map(toHistoryMessage),
+    ...(answering && { answering: { id: answering.id, turnId: answering.turnId } }),
+  };
 }
 
 function updateOutbox({ conversation, projectId }: Omit<Save, "log">): Promise<void> {
@@ -198,9 +219,36 @@ function updateOutbox({ conversation, projectId }: Omit<Save, "log">): Promise<v
   return outbox.changed;
 }
 
+/** The answer has ended, whichever way: what is kept from now on is as the page shows it. */
+function endAnswer(conversation: Conversation, asked: string | null): (() => void) | undefined {
+  const { answering } = conversation;
+  conversation.asked = asked;
+  conversation.answering = null;
+  return answering?.release;
+}
+
+/** An earlier answer may be saved again meanwhile, with what its check has found. */
+function isStillAsked({ asked, getState }: Conversation): boolean {
+  const { messages } = getState();
+  const question = messages.find(({ id }) => id === asked);
+  const answer = question && messages[messages.indexOf(question) + 1];
+  return question !== undefined && (!answer || answer._streaming === true);
+}
+
 /** From now on the question outlasts a reload, and a tab that the phone drops. The answer's save takes its place. */
 export function keepQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
-  conversation.asked = id;
+  const release = endAnswer(conversation, id);
+  void updateOutbox({ conversation, projectId }).then(release);
+}
+
+/** The same for what has come of its answer. */
+export function keepAnswer(
+  conversation: Conversation,
+  answer: AnswerSoFar,
+  projectId: string | undefined,
+): void {
+  if (conversation.asked === null || !canKeepAnswers()) return;
+  conversation.answering ??= { ...answer, release: holdAnswer(answer) };
   void updateOutbox({ conversation, projectId });
 }
 
@@ -210,7 +258,9 @@ export function keepQuestion(conversation: Conversation, id: string, projectId: 
  */
 async function sendEntry(entry: OutboxEntry): Promise<void> {
   if (entry.encrypted) await restoreEncryptionKey();
-  const { isAnew, ...turns } = await openOutboxEntry(entry);
+  const kept = await openOutboxEntry(entry);
+  if (await isStillComing(kept)) return;
+  const { isAnew, answering: _, ...turns } = await withCost(kept);
   const copy = await loadCopy(entry.conversationId);
   const isDeleted = copy.isDeleted && turns.from === 0 && !isAnew;
   if (!isDeleted) await uploadTurns(entry.conversationId, copy, turns);
@@ -278,9 +328,10 @@ onSignOut(() => {
 export function saveToHistory(save: Save): void {
   const { conversation } = save;
   const { signal } = session;
-  conversation.asked = null;
+  const endedAnswer = isStillAsked(conversation) ? undefined : endAnswer(conversation, null);
   const [release, releaseTab] = [holdConversation(conversation), holdTab()];
-  const saving: Promise<void> = Promise.all([saves.get(conversation), updateOutbox(save)])
+  const kept = updateOutbox(save).then(endedAnswer);
+  const saving: Promise<void> = Promise.all([saves.get(conversation), kept])
     .then(() => uploadUntilSaved(save, signal))
     .finally(() => {
       release();
@@ -297,8 +348,10 @@ export function saveChange(conversation: Conversation, id: string, projectId: st
 
 /** For a question that has gone back into the message box. History has it where a reload came between. */
 export function forgetQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
-  conversation.asked = null;
   if (conversation.storedIds.has(id) && finishedTurns(conversation).length > 0)
     saveToHistory({ conversation, projectId, log: () => {} });
-  else void updateOutbox({ conversation, projectId });
+  else {
+    const release = endAnswer(conversation, null);
+    void updateOutbox({ conversation, projectId }).then(release);
+  }
 }

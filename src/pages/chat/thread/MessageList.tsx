@@ -2,7 +2,7 @@
 import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { Button, muteLog } from "#ui/index.ts";
-import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
+import { type ChatMessage, getMessageRenderKey, type TurnPlan } from "../../../lib/chat/messages.ts";
 import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
 import { isUnanswered, wasFiltered } from "../../../lib/chat/outbound.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
@@ -64,6 +64,12 @@ function asideText(messages: readonly ChatMessage[], index: number, isIdle: bool
   if (_unsent) return "Not sent to a model.";
   if (wasFiltered(messages[index])) return "Later questions go without this one and its answer.";
   return isUnanswered(messages, index) ? "Not answered." : null;
+}
+
+/** After a reload, an answer that broke off has no plan any more. */
+function retryOf(page: ChatPage, plan: TurnPlan | undefined, question: ChatMessage | undefined) {
+  if (plan) return () => void retryTurn(page, plan);
+  return question && (() => void askAgain(page, question));
 }
 
 /** A chat of a year has thousands of messages. Drawing all of them would stop the page for many seconds. */
@@ -161,7 +167,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           }}
           onHintAction={({ result }) => takeHintDraft(page, result)}
           onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}
-          onRetry={plan && canRetry ? () => void retryTurn(page, plan) : undefined}
+          onRetry={canRetry ? retryOf(page, plan, prompt) : undefined}
           onAskOther={plan && other && canRetry ? () => void askOther(page, plan, other) : undefined}
           onContinue={isLast && isIdle && message.can_continue ? () => void continueAnswer(page) : undefined}
           onContinueWith={(pin) => {

@@ -6,6 +6,7 @@ import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/priv
 import { addUsage } from "../../../lib/chat/usage.ts";
 import { formatStart } from "../../../lib/format.ts";
 import { changeSettings } from "../state/conversation.ts";
+import { keepQuestion } from "../state/history.ts";
 import { changePrefs } from "../state/page.ts";
 import { findOther } from "./fallback.ts";
 import { fetchFigures, saveTurn } from "./finish.ts";
@@ -148,5 +149,7 @@ export function showFailure(turn: Turn, failure: unknown): void {
   const hasAnswer = conversation.getState().messages.some(({ id }) => id === turn.answerId);
   const isBack = !retryable && !hasAnswer && putBack(page, conversation, plan);
   if (!isBack) turn.putAnswer({ content, error: true, retryable, plan, other });
+  // The error has taken the place of what had come.
+  if (conversation.answering) keepQuestion(conversation, plan.id, turn.projectId);
   conversation.setState({ notice: isBack ? content : null });
 }

@@ -1,5 +1,7 @@
 /** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
 import type { OrchestrateResult, Redaction, TraceStage } from "#common/chat/wire.ts";
+import { nextChance } from "../../../lib/api/connection.ts";
+import { isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
@@ -20,6 +22,9 @@ export const replyText = (reply: OrchestrateResult): string => reply.answer ?? r
 
 /** After an ended session the client gives a reply without any field. */
 export const isEmptyReply = (reply: object): boolean => Object.keys(reply).length === 0;
+
+/** The service keeps the figures of its latest turns only. */
+const LONGEST_WAIT_MS = 600_000;
 
 const KEY_SOURCE_LABELS = {
   own: "Your key (Bring your own key)",
@@ -117,11 +122,19 @@ function keepUsualModel({ conversation, plan }: Turn, { vendor, model }: Orchest
     changeSettings(conversation, { usualModel: pin });
 }
 
-/** An answer whose stream ended without its figures gets them from the service, which has ended the turn by then. */
+/**
+ * An answer whose stream ended without its figures gets them from the service, which has ended the turn by then. Where the
+ * connection was lost, that is once it is back.
+ */
 export async function fetchFigures(turn: Turn): Promise<void> {
   const { serviceId, privacy, conversation, answerId } = turn;
   if (!serviceId) return;
-  const usage = await getTurnUsage(serviceId, { privacyMode: privacy }).catch(() => undefined);
+  const ask = () => getTurnUsage(serviceId, { privacyMode: privacy });
+  const askOnceBack = (failure: unknown) =>
+    isRetryable(failure) ? nextChance(LONGEST_WAIT_MS).then(ask) : undefined;
+  const usage = await ask()
+    .catch(askOnceBack)
+    .catch(() => undefined);
   if (!usage) return;
   addCost(conversation, answerId, usage);
   saveTurn(turn);

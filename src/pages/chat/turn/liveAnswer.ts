@@ -7,12 +7,16 @@ import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { findModeEntry } from "../../../lib/chat/modes.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { patchMessage } from "../state/conversation.ts";
+import { keepAnswer } from "../state/history.ts";
+import { isStored } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { applyStageReport, formatStageLog, routedModel } from "./stages.ts";
 import { createStreamTextBuffer, onNextFrame } from "./streamTextBuffer.ts";
 import type { Turn } from "./turn.ts";
 
 const CHARACTERS_PER_TOKEN = 5;
+/** How much of an answer a closed tab may lose. */
+const KEPT_EVERY_MS = 1_000;
 
 interface StreamPayload {
   text?: unknown;
@@ -35,10 +39,20 @@ export function createLiveAnswer(turn: Turn) {
   let isRetracted = false;
   let hasOwnStages = false;
   let costNotice = "";
+  let keeping: ReturnType<typeof setTimeout> | undefined;
+
+  function keepSoon(): void {
+    if (!isStored(turn)) return;
+    keeping ??= setTimeout(() => {
+      keeping = undefined;
+      keepAnswer(conversation, { id: turn.answerId, turnId: turn.serviceId }, turn.projectId);
+    }, KEPT_EVERY_MS);
+  }
 
   function show(content: string): void {
     shown = content;
     patchMessage(conversation, turn.answerId, { content });
+    keepSoon();
     conversation.setState(({ liveUsage }) => ({
       liveUsage: liveUsage && { ...liveUsage, output_tokens: estimateTokens(content.length) },
     }));
@@ -55,6 +69,7 @@ export function createLiveAnswer(turn: Turn) {
     const model = routedModel(conversation.getState().liveStages);
     turn.putAnswer({ content: text, model, _streaming: true, _receivedAt: new Date().toISOString() });
     conversation.setState({ phase: "streaming" });
+    keepSoon();
     onNextFrame(() => markChatPerf("render"));
   }
 
@@ -112,6 +127,7 @@ export function createLiveAnswer(turn: Turn) {
     finish(): { text: string; isRetracted: boolean } {
       buffer.flush();
       buffer.clear();
+      clearTimeout(keeping);
       // From here on the answer says what it has cost.
       conversation.setState(({ notice }) => ({ notice: notice === costNotice ? null : notice }));
       return { text: shown, isRetracted };

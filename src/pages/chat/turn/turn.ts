@@ -64,7 +64,14 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     /** Shows the question, once, as not yet sent. A retry takes the place of the earlier answer. */
     showPrompt(): void {
       const { prompt, classified, attachments, lostFiles = [] } = plan;
-      removeMessages(conversation, (message) => message.plan?.id === plan.id);
+      const { messages } = conversation.getState();
+      const question = messages.find(({ id }) => id === plan.id);
+      const answer = question && messages[messages.indexOf(question) + 1];
+      // After a reload, an answer that broke off knows its question by its place alone.
+      removeMessages(
+        conversation,
+        (message) => message.plan?.id === plan.id || (message === answer && Boolean(message.interrupted)),
+      );
       putMessage(conversation, {
         id: plan.id,
         role: "user",
