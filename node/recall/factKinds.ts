@@ -41,7 +41,7 @@ const WORDS = {
     cocinar cenar cena. postre ricetta piatto. cucinare cucino pranzo receita cozinhar almoco jantar sobremesa recept koken. toetje przepis
     varit vecer. obed. matratt laga. middag. opskrift oppskrift resepti yemek. tarif. tatli. рецепт ужин обед. готовить
     вечер. وصفة طبخ عشاء खाना. खाने. व्यंजन नाश्ता 요리 레시피 저녁 간식 料理 レシピ 食べ物 おやつ 夕食 菜谱 做饭 晚饭 零食 resep masak. makanan`,
-  car: `autonk. autot. kocsi. kocsink dacia рено. шкода. хюндай киа. ауді mazda saab. saaben kia. cupra. porsche lexus. jeep. polestar lancia. saab. passat tiguan lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
+  car: `autem. auta. aut. autonk. autot. kocsi. kocsink dacia рено. шкода. хюндай киа. ауді mazda saab. saaben kia. cupra. porsche lexus. jeep. polestar lancia. saab. passat tiguan lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
     coche. coches. vehiculo macchina. automobile carro. samochod vozidlo bil. bilen. araba arabam машин автомоб
     автівк سيارت गाड़ी कार. 자동차 차는 車 汽车 车子 开什么车 mobil. opel volkswagen vw. audi. bmw. mercedes ford. renault peugeot
     citroen dacia fiat. seat. skoda toyota honda. nissan. mazda. hyundai volvo tesla. suzuki subaru mitsubishi maruti
@@ -153,12 +153,24 @@ const MOST_WORDS = 9;
 const STATED = /[.!。！।]\s*$/u;
 const CLAUSE_ENDS = /[.!?:;,。！？、，；،؛।]\s*(?=\S)/u;
 
+/** "What is on in my town?" asks for a home without telling of one. */
+const findPlaces = createWordLists({
+  home: `town. city. neighbourhood stadt. gegend. ville. quartier. ciudad. barrio. citta. quartiere. cidade. bairro. stad. buurt. miasto.
+    miescie. miasta. okolic dzielnic mesto. meste. mesta. okoli. varos. varosban varosunk stan. byn. byen. kaupunki kaupungissa sehrim
+    город. городе. районе. місто. місті. πολη. مدينتي مدينتنا शहर. 街 町 市内 城市 城里 附近 동네 도시 kota.`,
+});
+
+/** Of these each has one at a time, so what was said later holds. */
+const CHANGING: readonly FactKind[] = ["home", "job", "car", "boss", "doctor", "rent", "partner"];
+export const listChangingKinds = (text: string): FactKind[] =>
+  speaksOfSelf(text) ? [...listFactKinds(text)].filter((kind) => CHANGING.includes(kind)) : [];
+
 /** The kinds for which a short question about its user's own life asks. */
 export function listAskedKinds(question: string): FactKind[] {
   const clause = question.slice(-LONGEST_QUESTION).split(CLAUSE_ENDS).at(-1) ?? "";
   const isShort = (clause.match(WORD)?.length ?? 0) <= MOST_WORDS;
   return isShort && !STATED.test(clause) && !isTask(question) && speaksOfSelf(clause)
-    ? [...listFactKinds(clause)]
+    ? [...new Set([...listFactKinds(clause), ...findPlaces(clause)])]
     : [];
 }
 

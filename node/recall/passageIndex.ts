@@ -17,7 +17,15 @@ import {
   type Passage,
   type TextName,
 } from "./choosePassages.ts";
-import { DIET_TERM, isAboutFood, kindTermsOf, listAskedKinds, ownTermOf, termOf } from "./factKinds.ts";
+import {
+  DIET_TERM,
+  type FactKind,
+  isAboutFood,
+  kindTermsOf,
+  listAskedKinds,
+  ownTermOf,
+  termOf,
+} from "./factKinds.ts";
 import { MOST_PASSAGES } from "./passages.ts";
 import { createPassageTraits } from "./passageTraits.ts";
 import { sensitivityOf } from "./sensitiveMatters.ts";
@@ -177,6 +185,8 @@ const ALWAYS_LIKELY = 4;
 const MOST_TOLD_DIETS = 6;
 /** Of those who have told a lot, the latest counts. */
 const MOST_OF_KIND = 2_000;
+/** Of those that tell of one matter. */
+const MOST_NEWEST = 20;
 /** What a name tells at least; "Sunday" tells less. */
 const NAME = 0.7;
 /** Of a passage whose own figure is still to come. */
@@ -277,6 +287,8 @@ export function createPassageIndex({
       `SELECT rowid FROM passage_terms WHERE passage_terms MATCH ? ORDER BY rowid DESC LIMIT ${MOST_OF_KIND}`,
     )
     .pluck();
+
+  const idWithKey = db.prepare<[number], string>("SELECT id FROM passage_texts WHERE key = ?").pluck();
 
   /** The vectors of the groups that were asked last, in the clear. */
   const libraries = new Map<string, { table: Promise<TextTable>; timer: NodeJS.Timeout }>();
@@ -831,6 +843,14 @@ export function createPassageIndex({
         }
       }
       return found.sort((one, other) => other.alike - one.alike);
+    },
+    /** The texts of the groups that tell such facts of their user, the latest entered first. */
+    listOfKinds: (groups: readonly string[], kinds: readonly FactKind[]): string[] => {
+      const rows = groups.flatMap((group) =>
+        kinds.flatMap((kind) => newestWith.all(hashTerm(secret, group, ownTermOf(kind)))),
+      );
+      const keys = new Set(rows.sort((a, b) => b - a).map((row) => Math.floor(row / MOST_PASSAGES)));
+      return [...keys].slice(0, MOST_NEWEST).flatMap((key) => idWithKey.get(key) ?? []);
     },
     /** The newest text that lacks its words, or its vectors. */
     nextWaiting: (stage: Stage) => nextWaiting.get(stage),

@@ -7,7 +7,7 @@ import { hash } from "node:crypto";
 import type { FactTrace, RetiredFact } from "#common/memory.ts";
 import { asRecord, capList, cutText, textList } from "#common/normalise.ts";
 import { type QuotedMessage, quotePassages } from "./passages.ts";
-import { indexTermsOf, tellingTermsOf } from "./words.ts";
+import { indexTermsOf, ownerTermsOf, tellingTermsOf } from "./words.ts";
 
 /** A question with its answer, or any other text as a question alone. */
 export interface SaidTurn {
@@ -47,10 +47,16 @@ export const readRetiredFacts = (list: unknown): RetiredFact[] =>
 
 const hashTerm = (key: string, term: string) => hash("sha256", `${key} ${term}`).slice(0, 16);
 
+/** "My boyfriend" is "mojego chłopaka" or "moim chłopakiem". */
+function traceTermsOf(wording: string): Map<string, number> {
+  const owners = ownerTermsOf(wording);
+  return new Map([...tellingTermsOf(wording)].filter(([term]) => !owners.has(term)));
+}
+
 /** Without the words that still hold. */
 export function traceFact(wording: string, present = "", key?: string): FactTrace {
   const current = new Set(indexTermsOf(present));
-  const telling = tellingTermsOf(wording);
+  const telling = traceTermsOf(wording);
   const dropped = [...telling].filter(([term]) => !current.has(term));
   const most = Math.max(0, ...dropped.map(([, value]) => value));
   const seal = (term: string) => (key ? hashTerm(key, term) : term);
@@ -63,9 +69,9 @@ export function traceFact(wording: string, present = "", key?: string): FactTrac
 /** Whether the wording is the one that left this trace: it has the same telling words, and no other. */
 export function isTraceOf({ terms }: FactTrace, wording: string, key: string): boolean {
   const said = new Set(indexTermsOf(wording).map((term) => hashTerm(key, term)));
-  return (
-    terms.length > 0 && terms.length === tellingTermsOf(wording).size && terms.every((term) => said.has(term))
-  );
+  // Earlier traces have the owners too.
+  const sizes = [traceTermsOf(wording).size, tellingTermsOf(wording).size];
+  return terms.length > 0 && sizes.includes(terms.length) && terms.every((term) => said.has(term));
 }
 
 /** What `detectStatement` compares. Made once for each turn, however many facts there are. */

@@ -253,6 +253,28 @@ test("memories, sources and conversations of a project stay in it; the open conv
   expect(await kinds({ strategy: "minimal" })).toEqual([]);
 });
 
+test.each([
+  ["Jeżdżę skodą fabią.", "Kupiłam toyotę yaris.", "Jakim autem jeżdżę?"],
+  ["Ich fahre einen alten Passat.", "Wir haben einen Kia Niro gekauft.", "Was verbraucht mein alter Passat?"],
+  ["Мы живём в Твери.", "Мы переехали в Казань.", "Что посмотреть рядом с Тверью, где мы живём?"],
+])("%s never goes along without the newer %s", async (older, newer, question) => {
+  await remember(ada, older);
+  cloud.clock.now += 1_000;
+  await remember(ada, newer);
+  expect(await used(question)).toEqual([newer, older]);
+});
+
+test("a deleted fact does not come back with its name in another case", async () => {
+  const id = await remember(ada, "Adam jest moim chłopakiem.");
+  await uploadConversation(ada, { id: "note", question: "Napisz liścik dla Adama, mojego chłopaka." });
+  await uploadConversation(ada, { id: "film", question: "Byłam z Adamem w kinie na Diunie." });
+  const asked = async () =>
+    (await retrieve("Co wiesz o Adamie?")).meta.sources?.map((source) => source.id).sort();
+  expect(await asked()).toEqual([id, "film", "note"].sort());
+  await ada.delete(`${MEMORY}/${id}`);
+  expect(await asked()).toEqual(["film"]);
+});
+
 test("a copy in a team reaches its members, who change it only with the right to write", async () => {
   const ben = await register(cloud, "ben@example.org");
   const people = cloud.use(createAccountPeople);

@@ -9,10 +9,10 @@
  * What a model on this computer has answered goes along only with questions that stay here too.
  * New texts come in by themselves (`textIndex.ts`).
  */
-import { isAboutFood } from "#node/recall/factKinds.ts";
+import { isAboutFood, listChangingKinds } from "#node/recall/factKinds.ts";
 import type { Passage } from "#node/recall/passageIndex.ts";
 import { joinPassages, quotePassages, splitPassages } from "#node/recall/passages.ts";
-import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
+import { indexTermsOf, isEnglish, questionTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createLocalConversations } from "../conversations/localConversations.ts";
@@ -293,11 +293,11 @@ export function createRecall({ db, now, use }: ServiceContext) {
       const newer = new Map<string, Recalled>();
       for (const row of memorySearch.findByIds(readable, memoryIds.slice(0, MOST_COMPARED))) {
         const { saidAt } = memories.stateOf(row);
-        const alike = await index.listAlike(
-          groups,
-          { group: groupOf("memory", row.scope_id), id: row.id },
-          SAME_MATTER,
-        );
+        const words = textOfMemory(memories.stateOf(row));
+        // Only English texts can be compared by their meaning.
+        const alike = isEnglish(words)
+          ? await index.listAlike(groups, { group: groupOf("memory", row.scope_id), id: row.id }, SAME_MATTER)
+          : index.listOfKinds(groups, listChangingKinds(words)).map((id) => ({ id, alike: SAME_MATTER }));
         let added = 0;
         for (const { id, alike: score } of alike.slice(0, MOST_COMPARED)) {
           if (added === MOST_NEWER) break;
