@@ -105,6 +105,13 @@ const uploaded = z.object({
 });
 export type Uploaded = z.infer<typeof uploaded>;
 
+/** Another form of a stored conversation. */
+const storedForm = z.object({
+  blob: z.string().min(1),
+  encrypted: z.boolean(),
+  sealedHead: sealedHead.optional(),
+});
+
 export const historyApi = {
   "POST /v1/sync/upload": {
     access: "account",
@@ -227,9 +234,7 @@ export const historyApi = {
     maxBodyBytes: BLOB_BYTES,
     sealsBlob: true,
     /** With the `revision` of the list, a conversation that was saved anew since then is left alone. */
-    body: z.object({
-      blob: z.string().min(1),
-      encrypted: z.boolean(),
+    body: storedForm.extend({
       revision: z.string().optional(),
       encryption_salt: knownEncryptionSalt,
     }),
@@ -240,7 +245,7 @@ export const historyApi = {
     access: "account",
     body: z.object({
       changes: z
-        .array(z.object({ id, blob: z.string().min(1), encrypted: z.boolean(), revision: z.string() }))
+        .array(storedForm.extend({ id, revision: z.string() }))
         .min(1)
         .max(SAVED_TOGETHER),
       encryption_salt: knownEncryptionSalt,

@@ -1,6 +1,6 @@
 /** Opens the conversations and vendor keys that stayed encrypted when their owner gave a passphrase up. */
 import { useState } from "react";
-import { Button, Dialog, errorText, useAction } from "#ui/index.ts";
+import { Button, Dialog, errorText, Meter, useAction } from "#ui/index.ts";
 import { deriveSignInKeys } from "../lib/crypto/accountKeys.ts";
 import { type Bytes, fromBase64 } from "../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../lib/history/earlierChats.ts";
@@ -27,13 +27,14 @@ export function EarlierPassphraseDialog({
   const [ensureContentKey, vaultDialogs] = useContentKey();
   /** Opened already, perhaps by a recovery code that is spent now. */
   const [earlierKey, setEarlierKey] = useState<Bytes>();
+  const [progress, setProgress] = useState<{ done: number; total: number }>();
   const { busy, error, run } = useAction();
 
   const open = async (key: Bytes) => {
     // The vendor keys move along, to a content key that this browser may lack. Nothing asks for the passphrase later.
     const hasVendorKeys = await hasVendorKeysUnder(key);
     if (hasVendorKeys && !(await ensureContentKey())) return setEarlierKey(key);
-    if ((await openEarlierChats(salt, key)) === 0 && !hasVendorKeys)
+    if ((await openEarlierChats(salt, key, setProgress)) === 0 && !hasVendorKeys)
       throw new Error("That is not the earlier passphrase.");
     onOpened();
   };
@@ -46,6 +47,15 @@ export function EarlierPassphraseDialog({
         description={`They are encrypted under a passphrase that you have given up since. Once open, they are saved like your other ${wanted.split(" ").at(-1)}.`}
         onOpenChange={onCancel}
       >
+        {progress && (
+          <Meter
+            label="Opening conversations"
+            start="Opening conversations"
+            end={`${progress.done} / ${progress.total}`}
+            value={progress.done}
+            max={progress.total}
+          />
+        )}
         {earlierKey ? (
           <div className="stack">
             <p>

@@ -61,7 +61,7 @@ export interface ConversationRow {
   readonly earlier_salt: string | null;
 }
 
-type Change = Pick<NewConversation, "blob" | "ahead" | "encrypted">;
+type Change = Pick<NewConversation, "blob" | "ahead" | "encrypted" | "sealedHead">;
 
 interface Replacement {
   readonly id: string;

@@ -5,32 +5,60 @@
 import type { historyApi } from "#common/api/history.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { failureCode } from "../api/errors.ts";
+import { persist } from "../api/persist.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
 import type { Bytes } from "../crypto/encoding.ts";
+import { followEncryptionMode } from "../vault/encryptionMode.ts";
 import { adoptVendorKeys } from "../vault/vendorKeySync.ts";
 import { announceConversationsChanged } from "./changes.ts";
 import { readInGroups } from "./stored.ts";
-import { replaceStored } from "./upload.ts";
+import { type Replacement, replaceSmall, replaceStored, SAVED_TOGETHER } from "./upload.ts";
 
 const call = clientFor<typeof historyApi>();
 
-/** How many are open now. The vendor keys under the same passphrase come along, also when it has no conversation. */
-export async function openEarlierChats(earlier_salt: string, earlierKey: Bytes): Promise<number> {
-  const query = { encrypted: "true", earlier_salt } as const;
-  const { conversations } = await call("GET /v1/sync/conversations", { query });
-  let opened = 0;
-  for await (const { id, blob, revision } of readInGroups(conversations.map(({ id }) => id))) {
-    const record = await decryptBlob(earlierKey, blob)
-      .catch(() => decryptLegacyBlob(earlierKey, blob))
-      .catch(() => undefined);
-    if (record === undefined) continue;
-    await replaceStored({ id, revision }, record).catch((failure: unknown) => {
+/** A key that opens none of so many is not theirs, and the others need not be fetched. */
+const ENOUGH_TO_TELL = 50;
+
+async function store(group: readonly Replacement[]): Promise<void> {
+  for (const one of await persist(() => replaceSmall(group)))
+    await persist(() => replaceStored(one, one.record)).catch((failure: unknown) => {
       // Deleted or opened elsewhere meanwhile.
       if (!["not_found", "conversation_changed"].includes(failureCode(failure) ?? "")) throw failure;
     });
-    opened += 1;
-  }
+}
+
+/**
+ * How many are open now. The vendor keys under the same passphrase come along, also when it has no conversation. They
+ * come first: without them no other device can ask anything meanwhile.
+ */
+export async function openEarlierChats(
+  earlier_salt: string,
+  earlierKey: Bytes,
+  report: (progress: { done: number; total: number }) => void = () => {},
+): Promise<number> {
+  await followEncryptionMode();
   await adoptVendorKeys(earlierKey);
+  const query = { encrypted: "true", earlier_salt } as const;
+  const { conversations } = await call("GET /v1/sync/conversations", { query });
+  let [opened, failed] = [0, 0];
+  const group: Replacement[] = [];
+  const storeGroup = async () => {
+    await store(group);
+    opened += group.splice(0).length;
+    if (opened > 0) report({ done: opened + failed, total: conversations.length });
+  };
+  for await (const { id, blob, revision } of readInGroups(
+    conversations.map(({ id }) => id),
+    persist,
+  )) {
+    const record = await decryptBlob(earlierKey, blob)
+      .catch(() => decryptLegacyBlob(earlierKey, blob))
+      .catch(() => undefined);
+    if (record !== undefined) group.push({ id, revision, record });
+    else if (++failed >= ENOUGH_TO_TELL && opened + group.length === 0) break;
+    if (group.length === SAVED_TOGETHER) await storeGroup();
+  }
+  if (group.length > 0) await storeGroup();
   if (opened > 0) announceConversationsChanged();
   return opened;
 }

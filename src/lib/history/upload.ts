@@ -2,6 +2,7 @@
 
 import type { historyApi } from "#common/api/history.ts";
 import { PRIVATE_TITLE } from "#common/chat/privateTitle.ts";
+import { asRecord } from "#common/normalise.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { authStore } from "../stores/auth.ts";
 import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptionMode.ts";
@@ -88,13 +89,36 @@ export async function uploadSmall(group: ReadonlyMap<string, Arrival>): Promise<
   });
 }
 
+async function writeForm(record: unknown) {
+  const { body: blob, encrypted } = await encryptIfNeeded(record);
+  return { blob, encrypted, ...(encrypted && { sealedHead: await sealHead(asRecord(record)) }) };
+}
+
 /** Puts another form of a stored conversation in its place. Its title and project stay. */
 export const replaceStored = ({ id, revision }: { id: string; revision: string }, record: unknown) =>
   withCurrentEncryption(async () => {
     const encryption_salt = currentEncryptionSalt();
-    const { body, encrypted } = await encryptIfNeeded(record);
-    const change = { blob: body, encrypted, revision, encryption_salt };
+    const change = { ...(await writeForm(record)), revision, encryption_salt };
     return call("PATCH /v1/sync/conversation/:id", { params: { id }, body: change });
+  });
+
+export interface Replacement {
+  id: string;
+  revision: string;
+  record: unknown;
+}
+
+/** The same for the small ones of a group, in one request. Answers which of them are left. */
+export const replaceSmall = (group: readonly Replacement[]): Promise<Replacement[]> =>
+  withCurrentEncryption(async () => {
+    const encryption_salt = currentEncryptionSalt();
+    const written = await Promise.all(
+      group.map(async ({ id, revision, record }) => ({ id, revision, ...(await writeForm(record)) })),
+    );
+    const changes = written.filter(({ blob }) => blob.length <= SMALL_CONVERSATION);
+    if (changes.length > 0)
+      await call("PATCH /v1/sync/conversations", { body: { changes, encryption_salt } });
+    return group.filter(({ id }) => !changes.some((change) => change.id === id));
   });
 
 export interface ChatSave {

@@ -1,7 +1,7 @@
 /** The way to a new passphrase on which the service reads no conversation. */
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
@@ -18,7 +18,7 @@ const PARTED = "mật khẩu của tôi".normalize("NFD");
 const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 
 test("a new passphrase takes the conversations over without ever making them readable, whatever keyboard writes it", async () => {
-  const { cloud, requests } = await startTestService();
+  const { cloud } = await startTestService();
   await enablePrivateMode(PARTED.normalize("NFC"));
   await saveChatConversation({ conversationId: "a", messages: [{ role: "user", content: "Geese" }] });
   renderPage(<EncryptionModeSelector />);
@@ -45,5 +45,8 @@ test("a new passphrase takes the conversations over without ever making them rea
   expect(countReadable()).toBe(0);
   const salt = fromBase64(authStore.getState().user?.encryption_salt ?? "");
   expect((await deriveSignInKeys(PARTED.normalize("NFC"), salt)).encKey).toEqual(getEncryptionKey());
-  expect(requests).not.toContain("PATCH /v1/sync/conversations");
+  const sent = vi.mocked(globalThis.fetch).mock.calls.map(([, init]) => String(init?.body));
+  expect(sent.filter((body) => body.includes("Geese"))).toEqual([]);
+  // Its title opens without the conversation.
+  expect(cloud.db.prepare("SELECT sealed_head NOT NULL FROM conversations").pluck().get()).toBe(1);
 });
