@@ -231,6 +231,11 @@ test("a vendor's key is checked, listed without itself, and forgotten", async ()
   await expect(connections.set(mistyped)).rejects.toThrow("OpenAI refused this key, so it was not stored.");
   expect(await connections.set(key)).toEqual({ stored: true, validated: true, vendor: "openai" });
   await expect(connections.set(mistyped)).rejects.toThrow("The key that you had stays.");
+  daemon.answerNext({ status: 403, body: { error: { message: "Country not supported" } } });
+  expect(await connections.set(key)).toMatchObject({
+    validated: false,
+    reason: expect.stringContaining("Country not supported"),
+  });
   expect(await daemon.secrets.getSecret("vendor:openai")).toBe(TEST_KEY);
   const listed = (await connections.list()).connections;
   expect(listed).toHaveLength(14);

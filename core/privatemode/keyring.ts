@@ -6,7 +6,7 @@
 import { isRecord, parseJson } from "#common/normalise.ts";
 import { isKeyText, isKeyVendorId, NO_KEY_TEXT } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
-import type { Payload } from "../bridge/contract.ts";
+import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import type { Keystore } from "../identity/types.ts";
 import { PROVIDER_VENDORS } from "./providers.ts";
@@ -85,12 +85,15 @@ export function withKeyringSync(
   daemon: Provider<"connections">,
   keyring: ProviderKeyring,
 ): Provider<"connections"> {
-  async function isValidated(input: Payload<"connections.set">): Promise<boolean> {
+  async function validate(
+    input: Payload<"connections.set">,
+  ): Promise<Pick<Result<"connections.set">, "validated" | "reason">> {
     try {
-      return (await daemon.set(input)).validated === true;
+      const { validated, reason } = await daemon.set(input);
+      return { validated, ...(reason && { reason }) };
     } catch (failure) {
       if (isCodedError(failure) && WRONG_INPUT.includes(failure.code)) throw failure;
-      return false;
+      return { validated: false };
     }
   }
 
@@ -112,9 +115,9 @@ export function withKeyringSync(
       // Copying a key often takes a space or a line's end along.
       const input = { ...rest, credential: credential.trim() };
       if (!isKeyText(input.credential)) throw new CodedError("CONNECTION_CREDENTIAL_INVALID", NO_KEY_TEXT);
-      const validated = await isValidated(input);
+      const checked = await validate(input);
       await keyring.set(input.vendor, input);
-      return { stored: true, validated, vendor: input.vendor };
+      return { stored: true, ...checked, vendor: input.vendor };
     },
 
     async remove({ vendor }) {

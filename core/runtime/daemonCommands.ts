@@ -181,7 +181,7 @@ interface ConnectionCommands {
   >;
   SET_VENDOR_CONNECTION: Command<
     Payload<"connections.set">,
-    Pick<Result<"connections.set">, "stored" | "validated">
+    Pick<Result<"connections.set">, "stored" | "validated" | "reason">
   >;
   REMOVE_VENDOR_CONNECTION: Command<
     Payload<"connections.remove">,

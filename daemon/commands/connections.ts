@@ -27,8 +27,8 @@ export const connections = (({ connections, history, now }) => ({
       };
       const connection = { vendor, credential, ...azure };
       const label = args.label ? requiredText(args, "label", 200) : undefined;
-      const checked = await connections.check(connection, signal);
-      if (checked === "refused") {
+      const { check, reason } = await connections.check(connection, signal);
+      if (check === "refused") {
         const isReplacement = connections.list().some((known) => known.vendor === vendor);
         throw refuseCommand(
           "KEY_REFUSED",
@@ -36,7 +36,7 @@ export const connections = (({ connections, history, now }) => ({
         );
       }
       await connections.set(connection, label);
-      return { stored: true, validated: checked === "accepted" };
+      return { stored: true, validated: check === "accepted", ...(reason && { reason }) };
     },
 
     async REMOVE_VENDOR_CONNECTION(args) {

@@ -3,7 +3,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { KEY_VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import type { Keystore } from "#node/keystore.ts";
-import { checkKey, type VendorConnection } from "#node/vendors/call.ts";
+import { tryKey, type VendorConnection } from "#node/vendors/call.ts";
 import { createLocalModels } from "#node/vendors/localModels.ts";
 import { createModelLists } from "#node/vendors/modelLists.ts";
 import type { Documents } from "./documents.ts";
@@ -96,7 +96,7 @@ export function createVendorConnections(options: {
 
     async check(connection: VendorConnection, signal?: AbortSignal) {
       await lists.refresh([connection]);
-      return checkKey(lists.describe(connection), {
+      return tryKey(lists.describe(connection), {
         origins,
         ...(send && { fetch: send }),
         ...(signal && { signal }),

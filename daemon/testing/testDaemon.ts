@@ -49,6 +49,7 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     localModels: vendors.localModels,
     /** What each vendor has today. */
     liveModels: vendors.liveModels,
+    answerNext: vendors.answerNext,
     answerWith(next: Answer) {
       respond = next;
     },

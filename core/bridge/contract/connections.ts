@@ -32,7 +32,13 @@ export const connections = {
         deployment: optional(text(0, 200)),
         apiVersion: optional(text(0, 80)),
       }),
-      result: object({ stored: boolean(), validated: boolean(), vendor: text(1, 40) }),
+      result: object({
+        stored: boolean(),
+        validated: boolean(),
+        /** Why the vendor did not answer although the key may be right, as far as it said so. */
+        reason: optional(text(1, 500)),
+        vendor: text(1, 40),
+      }),
     },
     remove: {
       summary: "Forgets a vendor's credential.",

@@ -25,13 +25,20 @@ afterEach(() => {
 
 test("a key that could not be checked is not called validated, and a refused one is forgotten", async () => {
   const user = userEvent.setup();
-  const fake = bridge({ "connections.set": ({ vendor }) => ({ stored: true, validated: false, vendor }) });
+  const fake = bridge({
+    "connections.set": ({ vendor }) => ({
+      ...{ stored: true, validated: false, vendor },
+      reason: "Groq refused the question: Not in your country.",
+    }),
+  });
   render(<ConnectionsWorkspace />);
   await user.click(await screen.findByRole("button", { name: /^Groq/ }));
   const dialog = within(await screen.findByRole("dialog"));
   await user.type(dialog.getByLabelText(/^API key/), "secret");
   await user.click(dialog.getByRole("button", { name: "Validate and connect" }));
-  expect((await dialog.findByRole("status")).textContent).toContain("could not be checked");
+  expect((await dialog.findByRole("status")).textContent).toMatch(
+    /could not be checked.*Not in your country/,
+  );
 
   fake.answer({
     "connections.set": () => {

@@ -32,12 +32,12 @@ export function ConnectionsWorkspace() {
     setNotice("");
     setDoing("save");
     return action.run(async () => {
-      const { validated } = await connectionsBridge.set(fields);
+      const { validated, reason } = await connectionsBridge.set(fields);
       const name = vendorLabel(fields.vendor);
       setNotice(
         validated
           ? `${name} was validated and connected.`
-          : `${name}'s key was saved, but could not be checked with the vendor.`,
+          : `${name}'s key was saved, but could not be checked with the vendor. ${reason ?? ""}`.trim(),
       );
       await list.reload();
       // Another one may be open by now.
