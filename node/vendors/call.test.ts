@@ -210,6 +210,20 @@ test.each<[VendorId, number, object, string, string]>([
     "asks to wait 14 minutes before",
   ],
   ["google", 429, [{ error: { message: "Please retry in 43.2s." } }], "RATE_LIMITED", "wait 44 seconds"],
+  [
+    "openai",
+    403,
+    { error: { message: "Your organization must be verified to use the model `gpt-6.1-sol`." } },
+    "MODEL_GONE",
+    "must be verified",
+  ],
+  [
+    "groq",
+    403,
+    { error: { message: "Blocked at the project level.", code: "model_permission_blocked_project" } },
+    "MODEL_GONE",
+    "project level",
+  ],
   ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
   [
     "azure",

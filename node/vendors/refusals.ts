@@ -24,6 +24,8 @@ const ABOVE_LIMIT = /request too large/i;
 /** Not only with 404: a model that is retired or not open to this account is a plain wrong request to some. */
 const GONE_MODEL = [
   /"(?:model_not_found|model_decommissioned|model_not_available|invalid_model)"/,
+  // Whoever owns the account has to do something for this model alone.
+  /"model_(?:permission_blocked|terms_required)|must be verified to use/i,
   /(?:invalid|unknown) model|model not (?:exist|found)|not a valid model|no endpoints found/i,
   /\bmodel (?:\S+ )?(?:is|was|has been) (?:no longer|not (?:available|supported)|retired|deprecated|decommissioned|removed|shut down)/i,
 ];
