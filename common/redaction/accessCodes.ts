@@ -10,6 +10,7 @@ const PINS = anyOf(
   `pin-code|pin code|pincode|pinkod|pin-kod|pin kod|pin-koodi|pinkoodi|tunnusluku|sim pin|geheimzahl|code secret|codice segreto|código secreto|code pin|codice pin|código pin
    kart şifre|kartımın şifre|código de seguridad|código de segurança|codice di sicurezza|code de sécurité|cryptogramme|prüfziffer|kartenprüfnummer|security code
    one-time code|one-time password|verification code|confirmation code|login code|2fa code|passcode|bestätigungscode|einmalcode|code de vérification|código de verificación|codice di verifica|código de verificação
+   kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
    код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|驗證碼
    핀번호|인증번호|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
   String.raw`${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,

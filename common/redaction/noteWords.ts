@@ -20,4 +20,4 @@ export const PREPOSITIONS =
   "for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|per|do|da|van|voor|till?|för|ke?|na|pro|untuk|cho";
 /** What stands between a name and its value there. */
 export const IS_WORDS =
-  "is|are|was|were|ist|sind|war|waren|lautet|lauten|est|sont|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to";
+  "is|are|was|were|ist|sind|war|waren|lautet|lauten|luidt|lyder|brzmi|zní|est|sont|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to";

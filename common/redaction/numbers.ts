@@ -111,8 +111,14 @@ const REST = new Map(
   ]),
 );
 
+/** Poland writes the same number without the country's letters. */
+const POLISH_ACCOUNT = /(?<![\w.-]|\d )\d\d(?:[ -]?\d{4}){6}(?![\w-]| \d)/g;
+
 /** With or without blanks or hyphens between its groups. */
 export function* findIbans(text: string) {
+  for (const { 0: written, index } of listMatches(text, POLISH_ACCOUNT))
+    if (passesIbanCheck(`PL${written}`, 0, written.length + 2))
+      yield [index, index + written.length] as const;
   for (const { 0: opening, index } of listMatches(text, IBAN_START)) {
     const rest = REST.get(IBAN_LENGTHS.get(opening.slice(0, 2).toUpperCase()) ?? 0);
     if (!rest) continue;

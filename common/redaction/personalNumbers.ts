@@ -60,21 +60,21 @@ const ID_WORDS = [
   "NHS|national insurance|NINO|SIN|social insurance|TFN|tax file|medicare|PPS|tax (?:ID|number)|national (?:ID|identity)(?: card)?|(?:ID|identity) card",
   "BSN|burgerservicenummer|rijksregisternummer|registre national|num[ée]ro de s[ée]curit[ée] sociale|NIR",
   "codice fiscale|DNI|NIE|NIF|n[úu]mero de contribuinte|CPF|CNPJ|CUIT|CUIL|RUT|CURP|CLABE",
-  "PESEL|rodn[ée] [čc][íi]slo|CNP|OIB|AMKA|TCKN|T\\.?C\\.? kimlik",
+  "PESEL|NIP|REGON|rodn[ée] [čc][íi]slo|CNP|OIB|AMKA|TCKN|T\\.?C\\.? kimlik",
   "personnummer|f[øo]dselsnummer|CPR(?:-nummer)?|henkil[öo]tunnus|hetu",
   "aadhaar|身份证(?:号码?)?|マイナンバー|주민등록번호",
 ].join("|");
 
 const OTHER_ID_WORDS = anyOf(
   `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d'identité|documento de identidad|cédula|carta d'identità
-   dowód osobist|dowodu osobist|občansk|αφμ|αμκα|ταυτότητα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
+   dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|αφμ|αμκα|ταυτότητα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
    الرقم القومي|رقم قومي|رقم الهوية|رقم هوية|الهوية الوطنية|رقم الاقامة|کد ملی|شماره ملی|आधार|पैन|জাতীয় পরিচয়পত্র
    マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|บัตรประชาชน|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
   String.raw`t\.c\.|${BEGINS}(?:tc(?=:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|(?:nik|инн|іпн)(?!\p{L}))`,
 );
 
 /** Digits with the usual signs between them, and at most a few letters at either end. */
-const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,2}[ -]?)?\d(?:[ ./-]?\d|[A-Z]){5,17}(?:[ -]?[A-Z])?)`;
+const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,3}[ -]?)?\d(?:[ ./-]?\d|[A-Z]){5,17}(?:[ -]?[A-Z])?)`;
 
 /** Their separators alone tell these from other numbers: Brazil's, Switzerland's and Italy's. */
 const MARKED_ID =
@@ -83,7 +83,7 @@ const MARKED_ID =
 /** Some countries dial without a zero in front, and some write no blanks: there a word such as "telephone" tells. */
 const PHONE = /(?<![\w+])(?!\d{4}-\d\d-\d\d)\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
 const PHONE_WORDS = [
-  String.raw`(?<![\p{L}\d])(?:tel(?:ephone|efon[aeoi]?|éfono|efoon|éphone)?|phone|mobile?|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor)`,
+  String.raw`(?<![\p{L}\d])(?:tel(?:ephone|efon(?:[aeoiu]|szám\p{L}{0,6}|n[íi] [čc][íi]slo|nummer)?|éfono|efoon|éphone)?|phone|mobile?|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor)`,
   "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร",
 ].join("|");
 const AFTER_PHONE = new RegExp(

@@ -38,6 +38,7 @@ const NOTED_PASSWORDS: readonly Sample[] = [
   ["La password del wifi è Girasole77!", "Girasole77"],
   ["A senha do wifi é girassol77", "girassol77"],
   ["Moje hasło to slonecznik77", "slonecznik77"],
+  ["Hasło do poczty brzmi kotek2019", "kotek2019"],
   ["Lösenordet till wifi är solros77", "solros77"],
   ["Adgangskoden er solsikke77, passordet er solsikke78", "solsikke77", "solsikke78"],
   ["Salasanani on auringonkukka77", "auringonkukka77"],
@@ -126,6 +127,10 @@ export const CREDENTIALS: readonly Sample[] = [
 
 /** As people note their numbers in their own languages, each word with its endings and in its own order. */
 const NOTED_NUMBERS: readonly Sample[] = [
+  ["Mój numer telefonu to 601 234 567, telefonní číslo je 601 234 568", "601 234 567", "601 234 568"],
+  ["61 1090 1014 0000 0712 1981 2874 to moje konto", "61 1090", "2874"],
+  ["NIP 526-104-08-28, nr dowodu: ABS 123456", "526-104", "123456"],
+  ["Kod z SMS-a to 482913", "482913"],
   ["Passwort: 739204, mon mot de passe est 739205", "739204", "739205"],
   ["пароль: рыбамеч", "рыбамеч"],
   ["パスワードは739204です", "739204"],
