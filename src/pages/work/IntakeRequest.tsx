@@ -3,7 +3,7 @@ import { type ChangeEvent, useState } from "react";
 import { useParams, useSearchParams } from "react-router";
 import type { IntakeField, IntakeForm } from "#common/api/work/setup.ts";
 import { MAX_ANSWER_LENGTHS } from "#common/work.ts";
-import { Button, Card, Field, LoadingState, useAction, useLoad } from "#ui/index.ts";
+import { Button, Card, Field, LoadingState, UnsentNotice, useAction, useLoad } from "#ui/index.ts";
 import { ProblemList } from "../../components/ProblemList.tsx";
 import { useUnsavedChanges } from "../../lib/drafts/unsaved.ts";
 import { loadIntakeForm, sendIntakeRequest } from "./api.ts";
@@ -79,7 +79,23 @@ function RequestForm({ form, token }: { form: IntakeForm; token: string }) {
     });
 
   if (answer?.status === 201) return <Message title="Thank you">Your request was received.</Message>;
-  if (answer?.status === 404) return UNAVAILABLE;
+  if (answer?.status === 404) {
+    const written = form.fields.flatMap(({ key, label }) =>
+      values.get(key)?.trim() ? `${label}: ${values.get(key)}` : [],
+    );
+    return (
+      <div className="flow">
+        {UNAVAILABLE}
+        {written.length > 0 && (
+          <UnsentNotice
+            reason="Your request was not sent."
+            text={written.join("\n\n")}
+            onDiscard={() => setValues(new Map())}
+          />
+        )}
+      </div>
+    );
+  }
   function listProblems(): string[] {
     if (!answer) return sending.error ? [sending.error] : [];
     if (answer.status === 429) return [TOO_MANY];

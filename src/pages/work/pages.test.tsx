@@ -10,6 +10,7 @@ import { collectEventStreams } from "#tests/eventStreams.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";
+import IntakeRequest from "./IntakeRequest.tsx";
 import Routines from "./Routines.tsx";
 import WorkBoard from "./WorkBoard.tsx";
 import WorkInsights from "./WorkInsights.tsx";
@@ -163,6 +164,20 @@ test.each([
     await expect.poll(async () => (await read()).description).toBe("Mine");
   },
 );
+
+test("a stranger whose form was turned off meanwhile keeps what they had written", async () => {
+  const { account } = await startTestService();
+  const { project } = (await account.post("/v1/projects", { title: "Farm" })).body;
+  const fields = [{ key: "title", type: "text", label: "Summary", required: true }];
+  const forms = `${WORK}/projects/${project.id}/intake-forms`;
+  const { form, token } = (await account.post(forms, { title: "Requests", fields })).body;
+  renderPage(<IntakeRequest />, { at: `/${form.id}?token=${token}`, path: ":formId" });
+  await userEvent.type(await screen.findByLabelText(/^Summary/), "Mend the gate");
+  await account.delete(`${WORK}/intake-forms/${form.id}`);
+  await press("Send request");
+  await screen.findByText("This form is not available");
+  screen.getByText("Summary: Mend the gate");
+});
 
 test("an attempt's question is answered on its task's page", async () => {
   const { vendors, read, openTask } = await startWithTask();
