@@ -1,8 +1,11 @@
 /** Cron schedules of routines and saved agents, as jobs of the service's scheduler. */
+import { HOUR_MS } from "#common/periods.ts";
+import { pluralize } from "#common/text.ts";
 import { isoDate } from "#node/commands.ts";
 import { nextRun } from "#node/routines/document.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
+import { createNotifications } from "../../services/notifications/notifications.ts";
 import { createScheduler } from "../../services/scheduler.ts";
 
 export interface Schedule {
@@ -32,9 +35,35 @@ export function requireValidSchedule(schedule: Schedule): void {
   }
 }
 
+/** Nobody waits for each result of what runs more often. */
+const AWAITED_MS = 12 * HOUR_MS;
+const MOST_COUNTED = 99;
+
+/** The times that have passed since a job fell due. */
+function countPassed(schedule: Schedule, dueAt: number, now: number): number {
+  let next = findNextTime(schedule, dueAt);
+  if (next && next - dueAt < AWAITED_MS) return 0;
+  let count = 0;
+  for (; next && next <= now && count < MOST_COUNTED; next = findNextTime(schedule, next)) count++;
+  return count;
+}
+
 export function createCronJobs({ now, use }: ServiceContext, kind: string) {
-  const scheduler = use(createScheduler);
+  const [scheduler, notifications] = [use(createScheduler), use(createNotifications)];
   return {
+    /** One notice for all that a service that was off has left out. The last of them is made up for. */
+    tellMissed(accountId: string, dueAt: number, schedule: Schedule, about: { name: string; path: string }) {
+      const count = countPassed(schedule, dueAt, now());
+      if (count === 0) return;
+      const missed =
+        count === 1 ? `A run of ${about.name} was` : `${pluralize(count, "run")} of ${about.name} were`;
+      notifications.notify(accountId, {
+        kind: "run_result",
+        title: `${missed} left out`,
+        body: "The service was off then. The latest one runs now.",
+        path: about.path,
+      });
+    },
     /** The next time counts from now, so that whatever was missed runs once. Without a schedule the job ends. */
     plan(accountId: string, key: string, schedule: Schedule | undefined): void {
       const dueAt = schedule && pickNextStart(schedule, now());
@@ -46,7 +75,7 @@ export function createCronJobs({ now, use }: ServiceContext, kind: string) {
       return dueAt === undefined ? null : isoDate(dueAt);
     },
     /** The handler calls `plan` before its first `await`. */
-    handle: (handler: (accountId: string, key: string) => unknown) =>
-      scheduler.handle(kind, ({ accountId, key }) => handler(accountId ?? "", key)),
+    handle: (handler: (accountId: string, key: string, dueAt: number) => unknown) =>
+      scheduler.handle(kind, ({ accountId, key, dueAt }) => handler(accountId ?? "", key, dueAt)),
   };
 }

@@ -131,14 +131,16 @@ export function createSavedAgents(context: ServiceContext) {
     notifications.notify(accountId, { ...notice, path: "/app/agents", onceKey: `held up by ${id}` });
   }
 
-  jobs.handle(async (accountId, id) => {
+  jobs.handle(async (accountId, id, dueAt) => {
     const agent = find(accountId, id);
     if (!agent) return;
     plan(accountId, agent);
     // An hourly agent must not pile up approvals overnight.
     const earlier = runStore.listOpen(accountId).find((open) => open.agent.id === id && isScheduled(open));
-    if (earlier) tellOfHoldUp(earlier);
-    else if (!isKnownToBeStopped(accountId, id)) await run(accountId, agent, "schedule");
+    if (earlier) return tellOfHoldUp(earlier);
+    const schedule = scheduleOf(agent);
+    if (schedule) jobs.tellMissed(accountId, dueAt, schedule, { name: agent.name, path: "/app/agents" });
+    if (!isKnownToBeStopped(accountId, id)) await run(accountId, agent, "schedule");
   });
 
   return {

@@ -33,7 +33,7 @@ test.each([
   expect(vendors.questions).toHaveLength(1);
 });
 
-test("after a kill the cut-off run has failed with a notice, and three missed days make one run", async () => {
+test("after a kill the cut-off run has failed with a notice, and three missed days make one run and a notice", async () => {
   const { ada, id, history, vendors, restartAfterKill } = await startWithRoutine(
     "2031-05-05T10:00Z",
     'schedule: {cron: "0 9 * * *"}',
@@ -51,6 +51,7 @@ test("after a kill the cut-off run has failed with a notice, and three missed da
   expect((await after.get("/v1/routines")).body.routines[0].next_run_at).toBe("2031-05-09T09:00:00.000Z");
   expect((await after.get("/v1/notifications")).body.notifications).toMatchObject([
     { title: "Brief" },
+    { title: "2 runs of Brief were left out" },
     { title: "Brief failed", body: "The service was stopped during this run." },
   ]);
 });

@@ -226,13 +226,15 @@ export function createRoutines(context: ServiceContext) {
     await run?.done.catch(() => {});
   }
 
-  jobs.handle(async (accountId, id) => {
+  jobs.handle(async (accountId, id, dueAt) => {
     const routine = store.find(accountId, id);
     if (!routine) return;
     plan(routine);
     const earlier = running.get(id);
     if (earlier) tellLeftOut(routine, earlier.runId);
     else {
+      const { name } = routine;
+      jobs.tellMissed(accountId, dueAt, scheduleOf(routine), { name, path: `/app/routines?routine=${id}` });
       const { id: runId, text } = await run(routine);
       // Whoever has stopped it knows.
       if (text !== STOPPED) deliver(routine, runId);
