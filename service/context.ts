@@ -32,6 +32,11 @@ export interface ServiceConfig {
 export interface ServiceContext {
   readonly db: Database;
   readonly now: () => number;
+  /**
+   * For what lasts a while in memory, such as a limit: no correction of the computer's clock makes that end late. Says
+   * nothing of the day.
+   */
+  readonly steadyNow: () => number;
   readonly log: (line: string) => void;
   readonly config: ServiceConfig;
   /** Makes a service once and returns it. */
@@ -45,7 +50,7 @@ export type ServiceOptions = Pick<ServiceContext, "db"> &
   Pick<ServiceConfig, "webOrigin" | "webFolder"> &
   Partial<ServiceConfig>;
 
-export function createContext({ db, now = Date.now, log = () => {}, ...config }: ServiceOptions) {
+export function createContext({ db, now, log = () => {}, ...config }: ServiceOptions) {
   const services = new Map<unknown, unknown>();
   const underway = new Set<unknown>();
   const closeListeners: (() => unknown)[] = [];
@@ -61,7 +66,8 @@ export function createContext({ db, now = Date.now, log = () => {}, ...config }:
 
   const context: ServiceContext = {
     db,
-    now,
+    now: now ?? Date.now,
+    steadyNow: now ?? (() => performance.timeOrigin + performance.now()),
     log,
     config: { desktopOrigins: [], vendorOrigins: {}, env: {}, ...config },
     use,

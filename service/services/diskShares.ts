@@ -20,7 +20,7 @@ const LEFT_MS = 1_000;
 
 type StoredBytes = ReadonlyMap<string, number>;
 
-export function createDiskShares({ db, config, now, use }: ServiceContext) {
+export function createDiskShares({ db, config, steadyNow: now, use }: ServiceContext) {
   const [accounts, heavyWork, logRarely] = [use(createAccounts), use(createHeavyWork), use(createRareLog)];
   const isShared = isPublicOrigin(config.webOrigin);
   const readFree = config.readFreeBytes ?? readFreeBytes;

@@ -2,7 +2,7 @@
 import { HOUR_MS } from "#common/periods.ts";
 import type { ServiceContext } from "../context.ts";
 
-export function createRareLog({ log, now }: ServiceContext) {
+export function createRareLog({ log, steadyNow: now }: ServiceContext) {
   const writtenAt = new Map<string, number>();
   return (line: string): void => {
     if (now() - (writtenAt.get(line) ?? 0) < HOUR_MS) return;

@@ -11,7 +11,7 @@ const HEAVY_MS_A_MINUTE = 5_000;
 /** A thread for a PDF takes a second to start, and somebody may add a dozen papers in a row. */
 const USUAL_PDF_MS = 3_000;
 
-export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
+export function createRateLimits({ steadyNow: now }: Pick<ServiceContext, "steadyNow">) {
   /** When each try stops counting. Keys are hashed, so that long made-up ones weigh no more than others. */
   const expiries = new Map<string, number[]>();
   /** The time that each account has used, in the minute that ends at `until`. */

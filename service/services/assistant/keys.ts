@@ -47,7 +47,7 @@ export const VENDOR_PATIENCE_MS = 2_000;
 /** The operator's setting. */
 export const nameSharedKey = (vendor: string): string => `CORVANE_VENDOR_KEY_${vendor.toUpperCase()}`;
 
-export function createKeys({ now, config, use, onClose }: ServiceContext) {
+export function createKeys({ steadyNow: now, config, use, onClose }: ServiceContext) {
   const [accounts, records] = [use(createAccounts), use(createRecords)];
   const [teamSettings, keptKeys] = [use(createTeamSettings), use(createKeptKeys)];
   const [lists, localModels] = [use(createVendorLists), use(createServersModels)];

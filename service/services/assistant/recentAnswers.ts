@@ -13,7 +13,7 @@ interface RecentAnswer {
   readonly text: string;
 }
 
-export function createRecentAnswers({ now, use }: ServiceContext) {
+export function createRecentAnswers({ steadyNow: now, use }: ServiceContext) {
   /** The oldest first. */
   const answers = new Map<string, RecentAnswer & { until: number }>();
 

@@ -30,7 +30,7 @@ export interface Guesser {
   readonly isKnown: boolean;
 }
 
-export function createGuesses({ now, log, use }: ServiceContext) {
+export function createGuesses({ now, steadyNow, log, use }: ServiceContext) {
   const [accessLog, notifications, limits] = [
     use(createAccessLog),
     use(createNotifications),
@@ -39,7 +39,7 @@ export function createGuesses({ now, log, use }: ServiceContext) {
   const running = new Map<string, Rounds>();
 
   function dropOld(): void {
-    for (const [key, { until }] of running) if (until + DAY_MS < now()) running.delete(key);
+    for (const [key, { until }] of running) if (until + DAY_MS < steadyNow()) running.delete(key);
   }
 
   function report({ id, email }: Account, sender: string): void {
@@ -65,15 +65,15 @@ export function createGuesses({ now, log, use }: ServiceContext) {
         return;
       }
       const rounds = running.get(name) ?? { tries: 0, ended: 0, until: 0 };
-      if (rounds.until > now()) throw limits.refuseUntil(rounds.until);
+      if (rounds.until > steadyNow()) throw limits.refuseUntil(rounds.until);
       if (!isKnown) limits.take(`logins ${account.id}`, TRIES_AN_HOUR, 60);
       if (!running.has(name)) dropOld();
       running.set(name, rounds);
       rounds.tries++;
-      rounds.until = now();
+      rounds.until = steadyNow();
       if (rounds.tries < TRIES_A_ROUND) return;
       const pause = PAUSES_MS[Math.min(rounds.ended, PAUSES_MS.length - 1)] ?? 0;
-      Object.assign(rounds, { tries: 0, ended: rounds.ended + 1, until: now() + pause });
+      Object.assign(rounds, { tries: 0, ended: rounds.ended + 1, until: steadyNow() + pause });
       report(account, sender);
     },
     /** After the right password. */

@@ -30,7 +30,7 @@ const isPublicName = (vendor: string, model: string) =>
   !model.includes(":") &&
   listKnownNames(vendor).some((known) => countStrangeWords(known, model) === 0);
 
-export function createLeaderboard({ now, use }: ServiceContext) {
+export function createLeaderboard({ steadyNow: now, use }: ServiceContext) {
   const reports = use(createCallReports);
   let kept = { until: 0, board: {} as Record<string, LeaderboardEntry[]> };
 
