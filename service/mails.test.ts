@@ -75,10 +75,15 @@ test("a day's mails end for one account, and for all with a notice to the operat
   const notices = async () => (await operator.get("/v1/notifications")).text;
   expect(await notices()).not.toContain("No more invitations are mailed today");
 
-  const others = Array.from({ length: 9 }, (_, at) =>
+  const [madeUp, ...friends] = Array.from({ length: 4 }, (_, at) =>
+    accounts.create({ email: `made-up-${at}@example.org`, provider: "google", invitedBy: guest.id }),
+  );
+  expect([madeUp, ...friends].map((one) => sendAll(one?.id ?? ""))).toEqual([50, 50, 0, 0]);
+
+  const others = Array.from({ length: 7 }, (_, at) =>
     accounts.create({ email: `${at}@example.org`, provider: "google" }),
   );
-  expect(others.map(({ id }) => sendAll(id))).toEqual([...Array<number>(8).fill(50), 0]);
+  expect(others.map(({ id }) => sendAll(id))).toEqual([...Array<number>(6).fill(50), 0]);
   expect(await notices()).toContain("No more invitations are mailed today");
   const { team } = (await operator.post("/v1/people/CREATE_TEAM", { name: "Farm" })).body;
   const invited = await operator.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: STRANGER });

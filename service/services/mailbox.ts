@@ -28,6 +28,8 @@ const DAY_MINUTES = 24 * 60;
 /** Mails a day that accounts may cause to others: all together, and one of them. */
 const CAUSED_BY_ALL = 500;
 const CAUSED_BY_ONE = 50;
+/** Together with all whom they have let in, or a few made-up people would use up everybody's. */
+const CAUSED_BY_PARTY = 100;
 /** What an account may have sent to itself: a mail server that has done enough for the day takes nobody's mails. */
 const TO_ITSELF = 100;
 
@@ -80,6 +82,9 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
   function takeTurn(senderId: string): boolean {
     if (!outgoing.isOn) return true;
     if (limits.count(`mails of ${senderId}`, CAUSED_BY_ONE, DAY_MINUTES) !== undefined) return false;
+    for (const inviterId of accounts.listInviters(senderId).slice(1))
+      if (limits.count(`mails of guests of ${inviterId}`, CAUSED_BY_PARTY, DAY_MINUTES) !== undefined)
+        return false;
     if (limits.count("mails of accounts", CAUSED_BY_ALL, DAY_MINUTES) === undefined) return true;
     for (const listener of limitListeners) listener();
     return false;

@@ -13,6 +13,8 @@ import { requireNoProblems } from "./problems.ts";
 
 const REQUESTS_PER_MINUTE = 10;
 const REQUESTS_PER_DAY = 500;
+/** One stranger leaves the others room in a day. */
+const REQUESTS_OF_ONE = 100;
 
 type StoredForm = IntakeForm & { readonly tokenHash: string };
 
@@ -82,8 +84,14 @@ export function createIntakeForms({ now, config, use }: ServiceContext) {
 
     open: (formId: string, token: string | undefined) => present(admitStranger(formId, token).record),
 
-    submit(formId: string, token: string | undefined, values: Record<string, unknown>): void {
+    submit(
+      formId: string,
+      token: string | undefined,
+      values: Record<string, unknown>,
+      stranger: string,
+    ): void {
       const { projectId, record: form } = admitStranger(formId, token);
+      limits.take(`intake day ${formId} by ${stranger}`, REQUESTS_OF_ONE, 24 * 60);
       limits.take(`intake ${formId}`, REQUESTS_PER_MINUTE);
       // A map, because a question may have a key such as "constructor".
       const given = new Map(Object.entries(values));

@@ -1,6 +1,7 @@
 /** The setup page of a project's work, and the public request form. */
 import { setupApi } from "#common/api/work/setup.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { strangerOf } from "../../../sender.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createTrackerConnections, TRACKER_PROVIDERS } from "./connections.ts";
@@ -39,7 +40,7 @@ export default defineRoutes(setupApi, ({ use }) => {
       form: forms.open(params.formId, c.req.header(TOKEN_HEADER)),
     }),
     "POST /v1/work-management/intake/:formId": ({ params, body, c }) => {
-      forms.submit(params.formId, c.req.header(TOKEN_HEADER), body.values);
+      forms.submit(params.formId, c.req.header(TOKEN_HEADER), body.values, strangerOf(c));
       return c.json({}, 201);
     },
 
