@@ -108,9 +108,10 @@ export function standsIn(text: string, quote: string): boolean {
 }
 
 const NEGATIONS = new Set(
-  `not no never none without don doesn didn isn aren wasn weren won cannot nicht nie niemals kein keine keinen keiner
+  splitWords(`not no never none without don doesn didn isn aren wasn weren won cannot nicht nie niemals kein keine keinen keiner
   ohne ne pas jamais aucun aucune sans nunca jamás ninguno ninguna sin não nunca sem non mai senza niet geen nooit inte
-  aldrig ikke aldri не нет никогда без nie nigdy bez`.split(/\s+/),
+  aldrig ikke aldri не нет никогда без nie nigdy bez ні ніколи δεν μην nem soha niciodată لا ليس لم לא नहीं मत tidak
+  bukan không`),
 );
 
 export const isNegation = (word: string): boolean => NEGATIONS.has(word);

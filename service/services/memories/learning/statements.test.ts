@@ -10,6 +10,8 @@ test.each([
   [DENTIST, DENTIST.replace("Osei", "Lind"), "rival"],
   ["The deadline is 5 May", "The deadline is 12 May", "rival"],
   ["I eat meat on Fridays", "I do not eat meat on Fridays", undefined],
+  ["Eu como carne às sextas", "Eu não como carne às sextas", undefined],
+  ["Τρώω κρέας την Παρασκευή", "Δεν τρώω κρέας την Παρασκευή", undefined],
   ["I live in Graz", "My daughter plays the cello", undefined],
 ])("%s | %s: %s", (one, other, relation) => {
   expect(compareStatements(one, other)).toBe(relation);
