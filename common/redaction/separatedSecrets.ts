@@ -122,14 +122,51 @@ function readHead(line: string): Head | undefined {
   const sign = ["|", "\t", ";", ","].find((one) => line.includes(one));
   if (sign === undefined || line.length > LONGEST_HEAD) return undefined;
   if (sign === "," && CODE.test(line)) return undefined;
-  const names = line.split(sign);
-  const columns = names.flatMap((name, column): Column[] => {
+  const columns = findSecretColumns(line.split(sign));
+  return columns.length > 0 ? { sign, columns } : undefined;
+}
+
+const findSecretColumns = (names: readonly string[]): Column[] =>
+  names.flatMap((name, column): Column[] => {
     const { groups: { pin, other } = {}, 0: found } = SECRET_COLUMN.exec(name) ?? {};
     if (found === undefined) return [];
     const hasOwner = names.some((owner, at) => at !== column && OWNER_COLUMN.test(owner));
     return [{ column, hasOwner, holds: pin ? "pins" : other ? "keys" : "passwords" }];
   });
-  return columns.length > 0 ? { sign, columns } : undefined;
+
+/** What quotes hold stays together: "Bank, savings" is one cell. */
+function splitCells(line: string, sign: string): string[] {
+  const cells: string[] = [];
+  let isOpen = false;
+  for (const part of line.split(sign)) {
+    if (isOpen) cells.push(`${cells.pop()}${sign}${part}`);
+    else cells.push(part);
+    if (part.split('"').length % 2 === 0) isOpen = !isOpen;
+  }
+  return isOpen ? line.split(sign) : cells;
+}
+
+/** A database's rows, and one value of them. */
+const INSERT = /\binsert\s{1,5}into\s[^();]{1,200}\((?<names>[^()]{1,1000})\)\s{0,5}values/gi;
+const IN_ROW =
+  /[\s,]{0,10}(?:(?<open>\()|(?<close>\))|'(?<value>(?:[^'\\]|''|\\[\s\S]){0,2000})'|[^\s,()';]{1,200}(?:\([^()]{0,80}\))?)/dy;
+
+function* findInserted(text: string) {
+  let done = 0;
+  for (const { 0: found, groups, index } of listMatches(text, INSERT)) {
+    const columns = findSecretColumns((groups?.names ?? "").replaceAll("`", " ").split(","));
+    if (columns.length === 0 || index < done) continue;
+    let at = 0;
+    IN_ROW.lastIndex = index + found.length;
+    for (let match = IN_ROW.exec(text); match; match = IN_ROW.exec(text)) {
+      const { open, close, value } = match.groups ?? {};
+      const column = columns.find((one) => one.column === at);
+      const span = match.indices?.groups?.value;
+      if (column && value && span) yield { column, value, span };
+      at = open || close ? 0 : at + 1;
+      done = IN_ROW.lastIndex;
+    }
+  }
 }
 
 /** With one of these beside it, a column lists what somebody has, and explains nothing. */
@@ -145,7 +182,7 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
   };
   let start = 0;
   for (const line of text.split("\n")) {
-    const cells = head ? line.split(head.sign) : [];
+    const cells = head ? splitCells(line, head.sign) : [];
     if (head && cells.length > 1) {
       for (const one of head.columns) {
         const cell = cells[one.column] ?? "";
@@ -158,6 +195,7 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
     } else head = readHead(line);
     start += line.length + 1;
   }
+  for (const { column, value, span } of findInserted(text)) if (isSecretIn(column, value)) yield span;
 }
 
 export function* findSeparatedKeys(text: string) {

@@ -77,6 +77,12 @@ export const CREDENTIALS: readonly Sample[] = [
   ['SMTP_PASS="opensesame"', "opensesame"],
   ["docker run -e DB_PASS=sw0rd postgres:16", "sw0rd"],
   ["db_pass: hunter2!x", "hunter2!x"],
+  ['name,url,username,password\n"Bank, savings",https://bank.example,ada,hunter2x', "hunter2x"],
+  [
+    "INSERT INTO `users` (`id`, `email`, `password`, made) VALUES\n(1, 'it''s, ada', 'hunter2x', NOW()),\n(2, NULL, 'sunflower9x', 3);",
+    "hunter2x",
+    "sunflower9x",
+  ],
   ["db_pw: hunter2x\nwifi:\n  psk: sunflower9x\n", "hunter2x", "sunflower9x"],
   ['{ "db_password": { "value": "sunflower9x", "sensitive": true } }', "sunflower9x"],
   [
