@@ -171,9 +171,9 @@ test.each<[string, (file: string) => string, (shown: string) => string]>([
     (shown) => eachLine(shown, (line) => line.replace(/^src\/a\.env:\d+:/, "")),
   ],
   [
-    "as a patch",
-    (file) => eachLine(file, (line) => `+${line}`),
-    (shown) => eachLine(shown, (line) => line.slice(1)),
+    "as a patch with line numbers",
+    (file) => eachLine(file, (line, at) => `${at + 1}\t+${line}`),
+    (shown) => eachLine(shown, (line) => line.replace(/^\d+\t\+/, "")),
   ],
   [
     "inside JSON",

@@ -31,12 +31,18 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "readWithFile",
   "readQuestion",
   "readUpload",
+  "nameSearched",
   "sealConversation",
   "openPassages",
   "hideNamedElsewhere",
   "hideNamedInConversation",
   "writeReply",
 ];
+/**
+ * Several agents side by side send their whole conversations every few seconds, which are mostly known. No pattern keeps a
+ * thread busy for longer unless it is slow.
+ */
+const USUAL_SCREENING_MS = 500;
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 
@@ -74,7 +80,8 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
   async function runInThread(module: URL, accountId: string, task: ThreadTask): Promise<unknown> {
     // Strangers share no allowance: one of them would use up everybody's.
     const isFree = accountId === "" || FREE_TASKS.includes(task.name);
-    const countTime = isFree ? undefined : limits.openTime(accountId);
+    const usualMs = task.name === "runScreenJob" ? USUAL_SCREENING_MS : 0;
+    const countTime = isFree ? undefined : limits.openTime(accountId, usualMs);
     const rested = idle.pop();
     clearTimeout(rested?.timer);
     const thread = rested?.thread ?? startThread(module);
