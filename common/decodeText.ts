@@ -16,7 +16,7 @@ export function decodeText(bytes: Uint8Array, isCut = false): string {
   return decodeAsUtf8(bytes, isCut) ?? new TextDecoder("windows-1252").decode(bytes);
 }
 
-const DECLARED = /<(?:meta|\?xml)\b[^>]*?\b(?:charset|encoding)\s*=\s*["']?\s*([\w-]+)/i;
+const DECLARED = /<(?:meta|\?xml)\b[^<>]*?\b(?:charset|encoding)\s*=\s*["']?\s*([\w-]+)/i;
 
 /** A page of the web says in its server's `contentType` or in its own head how its letters are written. */
 export function decodePage(bytes: Uint8Array, contentType: string, isCut = false): string {
