@@ -18,6 +18,7 @@ import { EngineSlots, StageAssignments } from "./research/compare/Engines.tsx";
 import { PipelineResultView } from "./research/compare/PipelineResultView.tsx";
 import { ResearchResultView } from "./research/compare/ResearchResultView.tsx";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
+import { useKeptResult } from "./research/useKeptResult.ts";
 import { useStoppableAction, wasStopped } from "./research/useStoppableAction.ts";
 import "./research/research.css";
 
@@ -38,7 +39,7 @@ export default function Compare() {
   const [rounds, setRounds] = useState("2");
   const [chosenEngines, setEngines] = useState<(ModelPin | null)[]>();
   const [chosenStages, setStages] = useState<Partial<Record<PipelineRole, string>>>({});
-  const [result, setResult] = useState<ResearchResult>();
+  const [outcome, setOutcome] = useKeptResult<{ mode: ResearchMode; result: ResearchResult }>("compare");
   const research = useStoppableAction((failure) =>
     wasStopped(failure) ? "Stopped. Nothing was kept from this run." : errorText(failure, "Request failed"),
   );
@@ -52,10 +53,10 @@ export default function Compare() {
     model: chosenStages[role] ?? defaults[place % defaults.length] ?? "",
   }));
 
-  const run = () => {
+  const run = (mode: ResearchMode) => {
     if (!prompt.trim()) return;
     void research.run(async (signal) => {
-      setResult(undefined);
+      setOutcome(undefined);
       const request = {
         prompt: prompt.trim(),
         models: engines,
@@ -64,7 +65,7 @@ export default function Compare() {
         ...(mode === "debate" && { rounds: Number(rounds) }),
         ...(mode === "pipeline" && { stages }),
       };
-      setResult(await runResearch(request, signal));
+      setOutcome({ mode, result: await runResearch(request, signal) });
     });
   };
 
@@ -107,7 +108,7 @@ export default function Compare() {
               variant="send"
               disabled={!prompt.trim()}
               busy={research.busy && RUNNING_LABELS[mode]}
-              onClick={run}
+              onClick={() => run(mode)}
             >
               Run {mode === "pipeline" ? "step by step" : mode}
             </Button>
@@ -123,11 +124,11 @@ export default function Compare() {
         )}
       </div>
       {research.error && <AlertLine>{research.error}</AlertLine>}
-      {result &&
-        (mode === "pipeline" ? (
-          <PipelineResultView result={result} onRetry={run} />
+      {outcome &&
+        (outcome.mode === "pipeline" ? (
+          <PipelineResultView result={outcome.result} onRetry={() => run("pipeline")} />
         ) : (
-          <ResearchResultView result={result} mode={mode} />
+          <ResearchResultView result={outcome.result} mode={outcome.mode} />
         ))}
     </div>
   );

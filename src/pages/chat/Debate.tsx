@@ -9,6 +9,7 @@ import { DebateResultView } from "./research/debate/DebateResultView.tsx";
 import { DebateSettingsForm } from "./research/debate/DebateSettingsForm.tsx";
 import { buildDebateRequest, DEFAULT_DEBATE_SETTINGS } from "./research/debate/settings.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
+import { useKeptResult } from "./research/useKeptResult.ts";
 import { useStoppableAction, wasStopped } from "./research/useStoppableAction.ts";
 import "./research/research.css";
 
@@ -31,7 +32,7 @@ export default function Debate() {
   const models = useLoad(listUsableModels);
   const [question, setQuestion] = useDraft<string>("debate:question", "");
   const [settings, setSettings] = useState(DEFAULT_DEBATE_SETTINGS);
-  const [outcome, setOutcome] = useState<{ result: DebateResult; raw?: DebateResult }>();
+  const [outcome, setOutcome] = useKeptResult<{ result: DebateResult; raw?: DebateResult }>("debate");
   const debate = useStoppableAction(reportFailure);
 
   /** With `compareWith` the run is raw, and its result goes beside that one. */

@@ -8,6 +8,7 @@ import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { estimateReview, listUsableModels, runReview } from "./research/api.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
 import { ReviewReport } from "./research/review/ReviewReport.tsx";
+import { useKeptResult } from "./research/useKeptResult.ts";
 import { useStoppableAction } from "./research/useStoppableAction.ts";
 import "./research/research.css";
 
@@ -17,7 +18,7 @@ export default function Review() {
   const models = useLoad(listUsableModels);
   const [text, setText] = useDraft<string>("review:text", "");
   const [estimate, setEstimate] = useState<ReviewEstimate>();
-  const [report, setReport] = useState("");
+  const [report = "", setReport] = useKeptResult<string>("review");
   const estimating = useAction();
   const review = useStoppableAction((failure) => errorText(failure, "DuzadOduduv failed"));
   const input = text.trim();

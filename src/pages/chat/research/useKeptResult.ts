@@ -1,0 +1,15 @@
+/** As `useState` for what several models were paid for: it is there again after a visit to another page. */
+import { useState } from "react";
+import { onSignOut } from "../../../lib/stores/auth.ts";
+
+const kept = new Map<string, unknown>();
+onSignOut(() => kept.clear());
+
+export function useKeptResult<Result>(name: string) {
+  const [result, setResult] = useState(() => kept.get(name) as Result | undefined);
+  const keep = (next: Result | undefined) => {
+    kept.set(name, next);
+    setResult(next);
+  };
+  return [result, keep] as const;
+}
