@@ -4,7 +4,7 @@
  */
 import { isDeviceKeyStoreAvailable, type SealedOnDevice, transact } from "../crypto/deviceKeyStore.ts";
 import { authStore } from "../stores/auth.ts";
-import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
+import { openOnDevice, sealAlsoLocked } from "../vault/sealOnDevice.ts";
 import type { HistoryMessage } from "./record.ts";
 
 /** An answer that was still being written when it was kept. */
@@ -40,7 +40,7 @@ export async function putInOutbox(id: string, conversationId: string, turns: Uns
   const accountId = authStore.getState().user?.id;
   if (!accountId) return;
   try {
-    const entry: OutboxEntry = { id, conversationId, accountId, ...(await sealOnDevice(turns)) };
+    const entry: OutboxEntry = { id, conversationId, accountId, ...(await sealAlsoLocked(turns)) };
     await transact("readwrite", (store) => store.put(entry, PREFIX + id));
   } catch {
     // The upload goes on all the same.

@@ -3,6 +3,7 @@
  * encryption under the account's own key as well.
  */
 import { open, seal } from "../crypto/cipher.ts";
+import { restoreEncryptionKey } from "../crypto/contentKey.ts";
 import { getDeviceWrapKey, type SealedOnDevice } from "../crypto/deviceKeyStore.ts";
 import { fromUtf8, utf8 } from "../crypto/encoding.ts";
 import { decryptIfNeeded, encryptIfNeeded } from "./useEncryption.ts";
@@ -11,6 +12,12 @@ import { decryptIfNeeded, encryptIfNeeded } from "./useEncryption.ts";
 export async function sealOnDevice(value: unknown): Promise<SealedOnDevice> {
   const { body, encrypted } = await encryptIfNeeded(value);
   return { encrypted, sealed: await seal(await getDeviceWrapKey(), utf8(body)) };
+}
+
+/** For an answered turn, which must not be lost: without the account's key it lies under the device's alone. */
+export async function sealAlsoLocked(value: unknown): Promise<SealedOnDevice> {
+  if (await restoreEncryptionKey()) return sealOnDevice(value);
+  return { encrypted: false, sealed: await seal(await getDeviceWrapKey(), utf8(JSON.stringify(value))) };
 }
 
 export async function openOnDevice({ sealed, encrypted }: SealedOnDevice): Promise<unknown> {

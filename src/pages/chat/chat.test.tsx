@@ -960,14 +960,17 @@ describe("when a turn does not go well", () => {
     const messages = [{ role: "user", content: "Left behind" }];
     await putInOutbox("turn", "left", { from: 0, messages, projectId: undefined });
     await clearEncryptionKey();
+    // Said while the passphrase was not entered.
+    await putInOutbox("locked", "locked", { from: 0, messages, projectId: undefined });
     chat.open();
     // The page has looked for such turns.
     await chat.ask("Another question");
     expect((await chat.account.get("/v1/sync/conversation/left")).status).toBe(404);
     act(() => setEncryptionKey(key));
-    await waitFor(async () =>
-      expect((await chat.account.get("/v1/sync/conversation/left")).body.encrypted).toBe(true),
-    );
+    for (const id of ["left", "locked"])
+      await waitFor(async () =>
+        expect((await chat.account.get(`/v1/sync/conversation/${id}`)).body.encrypted).toBe(true),
+      );
   });
 
   test("a chat whose upload got no answer stays deleted, and what was said after a deletion is saved", async () => {
