@@ -77,8 +77,9 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
      RETURNING id, account_id, position, enabled, content`,
   );
   const limits = { table: "artifacts", content: "content", which: "account_id = ? AND kind = ?" };
-  // A document stands there twice, as it was written and as it was read.
-  const requireRoom = createListLimit<[string, string]>(db, { ...limits, megabytes: 16 });
+  // Each question reads all of them. A document stands there twice, as it was written and as it was read, so this is a megabyte
+  // of rules: a hundred times what anybody has.
+  const requireRoom = createListLimit<[string, string]>(db, { ...limits, megabytes: 2 });
   // Nothing applies these, so no question reads them.
   const requireRoomForText = createListLimit<[string, string]>(db, { ...limits, megabytes: 64 });
   const updateEnabled = db.prepare("UPDATE artifacts SET enabled = ? WHERE id = ?");
