@@ -11,9 +11,12 @@ const HALF_LIFE_MS = MINUTE_MS;
 const MOST_KNOWN = 1_000;
 
 export function createLoopTurns() {
-  const waiting = new Map<string, (() => void)[]>();
+  const waiting = new Map<string, { readonly place: number; readonly begin: () => void }[]>();
+  let places = 0;
   const uses = new Map<string, { readonly ms: number; readonly at: number }>();
   let isTaken = false;
+  /** Each second turn goes to whoever has waited longest, so that nobody waits without end. */
+  let isForOldest = false;
 
   function readUse(accountId: string): number {
     const { ms, at } = uses.get(accountId) ?? { ms: 0, at: 0 };
@@ -30,12 +33,13 @@ export function createLoopTurns() {
 
   function giveNext(): void {
     let [next, least] = ["", Number.POSITIVE_INFINITY];
-    for (const id of waiting.keys()) {
-      const used = readUse(id);
-      if (used < least) [next, least] = [id, used];
+    isForOldest = !isForOldest;
+    for (const [id, [first]] of waiting) {
+      const rank = isForOldest ? (first?.place ?? 0) : readUse(id);
+      if (rank < least) [next, least] = [id, rank];
     }
     const queue = waiting.get(next);
-    const begin = queue?.shift();
+    const begin = queue?.shift()?.begin;
     if (queue?.length === 0) waiting.delete(next);
     if (!begin) return;
     give();
@@ -51,8 +55,9 @@ export function createLoopTurns() {
       }
       return new Promise((begin) => {
         const queue = waiting.get(accountId);
-        if (queue) queue.push(begin);
-        else waiting.set(accountId, [begin]);
+        const waiter = { place: places++, begin };
+        if (queue) queue.push(waiter);
+        else waiting.set(accountId, [waiter]);
       });
     },
 
