@@ -63,7 +63,7 @@ export function readPauseMs(headers: Headers, reply: string): number | undefined
   if (typeof pause === "number" && Number.isFinite(pause)) return pause;
   const named = NAMED_PAUSE.exec(reply)?.[1]?.toLowerCase();
   return named
-    ?.match(/[\d.]+[a-z]+/g)
+    ?.match(/(?<![\d.])[\d.]+[a-z]+/g)
     ?.reduce(
       (sum, part) =>
         sum + Number.parseFloat(part) * UNITS_MS[part.replace(/[\d.]+/, "") as keyof typeof UNITS_MS],

@@ -21,7 +21,7 @@ const ORDER_ELSEWHERE = new RegExp(
 );
 /** Where the verb stands last, or no blank divides the words. */
 const ORDER_AT_END =
-  /(?:cevap|yanit)(?:lar\p{L}*)? (?:ver|yaz)(?:in|iniz)?$|(?:cevapla|yanitla)(?:yin)?$|(?:答え|回答し|返答し|返信し)て(?:ください|下さい|ほしい|欲しい)?$|^(?:请|請)?(?:总是|總是|始终|始終|一直|永远|永遠|都)?用.{1,12}(?:回答|回复|回覆)|^(?:回答|答案)(?:要|请|請)|(?:답|대답|답변)(?:해|하)\s?(?:줘|주세요|세요)?$|(?:जवाब|उत्तर) (?:दो|दें|दीजिए|देना)$|^(?:اجب|اجيبي?|رد) (?:دايما|علي|ب)/u;
+  /(?:cevap|yanit)(?:lar\p{L}{0,9})? (?:ver|yaz)(?:in|iniz)?$|(?:cevapla|yanitla)(?:yin)?$|(?:答え|回答し|返答し|返信し)て(?:ください|下さい|ほしい|欲しい)?$|^(?:请|請)?(?:总是|總是|始终|始終|一直|永远|永遠|都)?用.{1,12}(?:回答|回复|回覆)|^(?:回答|答案)(?:要|请|請)|(?:답|대답|답변)(?:해|하)\s?(?:줘|주세요|세요)?$|(?:जवाब|उत्तर) (?:दो|दें|दीजिए|देना)$|^(?:اجب|اجيبي?|رد) (?:دايما|علي|ب)/u;
 /** "Wolę krótkie odpowiedzi". */
 const PREFERENCE_ELSEWHERE = new RegExp(
   [
@@ -44,7 +44,7 @@ const LONGEST = 500;
 const listSentences = (text: string): string[] =>
   text
     .split(/(?<![.!?;])[.!?;]+\s+|\n+|(?<=[。！？])/)
-    .map((sentence) => sentence.trim().replace(/[.!?。！？।]+$/u, ""));
+    .map((sentence) => sentence.trim().replace(/(?<![.!?。！？।])[.!?。！？।]+$/u, ""));
 
 export const wishesOfAnswers = (text: string): boolean =>
   text.length < LONGEST &&
