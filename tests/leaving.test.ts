@@ -118,6 +118,7 @@ test("a removed member and a deleted account leave just what the lists say", asy
   expect((await ada.delete("/v1/auth/me", { confirm: "DELETE" })).status).toBe(200);
   expect(leftToLast, "one statement deletes these, whatever their size").toEqual([
     "accounts.email",
+    "account_keys.account_id",
     "mails.recipient",
     "space_members.account_id",
     "whiteboard_participants.account_id",

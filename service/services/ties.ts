@@ -146,9 +146,13 @@ export const FIRST_TIES = [
   "access_requests.email",
 ] as const satisfies readonly (keyof typeof TIES_OF_ACCOUNT)[];
 
-/** Who takes over a space or a whiteboard goes by these, so they end with the account itself. */
+/**
+ * These end with the account itself: who takes over a space or a whiteboard goes by them, and until the last text is
+ * deleted, the search's index still reads what waits for it with the account's key.
+ */
 const LAST_TIES: readonly string[] = [
   "accounts.email",
+  "account_keys.account_id",
   "space_members.account_id",
   "whiteboard_participants.account_id",
   "social_group_members.account_id",
