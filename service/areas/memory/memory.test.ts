@@ -359,7 +359,8 @@ describe("a sensitive text without consent", () => {
       "離婚します。",
     ])
       expect((await assertMemory(ada, text)).body.action, text).toBe("review");
-    expect((await assertMemory(ada, "Moja córka gra na skrzypcach.")).body.action).toBe("created");
+    for (const text of ["Moja córka gra na skrzypcach.", "My son Jude plays football with Kristen."])
+      expect((await assertMemory(ada, text)).body.action, text).toBe("created");
   });
 
   test("is stored at once when its topic has consent, and asked about when the topic says so", async () => {

@@ -43,18 +43,20 @@ const TOPICS_OF_KINDS: Partial<Record<FactKind, string>> = {
   ...{ holiday: "travel", job: "work", boss: "work" },
 };
 
+/** Where English is written, these words of other languages are names: "My son Jude" is of no religion. */
+const ENGLISH_NAMES = /\b(?:Jude|Kristen|Maas|Mezquita)\b/g;
+
 /** The built-in topics that a text touches, in whatever language it is. */
 export function subjectsOf(text: string): string[] {
   const stems = new Set(splitWords(text).map(stem));
   const inEnglish = BUILT_IN_TOPICS.filter((known) => known.stems.some((word) => stems.has(word)));
-  const kinds = isEnglish(text) ? [] : [...listFactKinds(text)];
-  return [
-    ...new Set([
-      ...inEnglish.map(({ topic }) => topic),
-      ...findTopicsElsewhere(text),
-      ...kinds.flatMap((kind) => TOPICS_OF_KINDS[kind] ?? []),
-    ]),
-  ];
+  const inOthers = isEnglish(text)
+    ? findTopicsElsewhere(text.replace(ENGLISH_NAMES, ""))
+    : [
+        ...findTopicsElsewhere(text),
+        ...[...listFactKinds(text)].flatMap((kind) => TOPICS_OF_KINDS[kind] ?? []),
+      ];
+  return [...new Set([...inEnglish.map(({ topic }) => topic), ...inOthers])];
 }
 
 /** From this on a text is sensitive, also where no topic's word stands in it. */
