@@ -122,7 +122,10 @@ function readHead(line: string): Head | undefined {
   const sign = ["|", "\t", ";", ","].find((one) => line.includes(one));
   if (sign === undefined || line.length > LONGEST_HEAD) return undefined;
   if (sign === "," && CODE.test(line)) return undefined;
-  const columns = findSecretColumns(line.split(sign));
+  const names = line.split(sign);
+  // A list in code has one name and a comma on each line, and so have a call's arguments.
+  if (/[,;]/.test(sign) && names.filter((name) => name.trim()).length < 2) return undefined;
+  const columns = findSecretColumns(names);
   return columns.length > 0 ? { sign, columns } : undefined;
 }
 
