@@ -48,12 +48,16 @@ test("a draft outlasts a reload, lies encrypted on the device, and goes with a s
   await startTestService();
   expect(isDeviceKeyStoreAvailable()).toBe(true);
   keepDraft("letter", "Dear harbour master");
+  keepDraft("year", "2026");
   keepDraft("secret", "never on the disk", { onDevice: false });
-  await waitFor(async () => expect(await storedDrafts()).toMatchObject([{ name: "letter" }]));
+  await waitFor(async () =>
+    expect(await storedDrafts()).toMatchObject([{ name: "letter" }, { name: "year" }]),
+  );
   expect(JSON.stringify(await storedDrafts())).not.toContain("harbour");
 
   await reload();
-  expect([readDraft("letter"), readDraft("secret")]).toEqual(["Dear harbour master", undefined]);
+  const read = ["letter", "year", "secret"].map(readDraft);
+  expect(read).toEqual(["Dear harbour master", "2026", undefined]);
 
   await signOutByHand();
   await waitFor(async () => expect([readDraft("letter"), await storedDrafts()]).toEqual([undefined, []]));

@@ -30,7 +30,7 @@ async function release(name: IDBValidKey, accountKey: Bytes, deviceKey: CryptoKe
   const waiting: unknown = await transact("readonly", (store) => store.get(name));
   if (!isUnderAccountKey(waiting)) return;
   const value = await decryptBlob(accountKey, fromUtf8(await open(deviceKey, waiting.sealed)));
-  const sealed = await seal(deviceKey, utf8(typeof value === "string" ? value : JSON.stringify(value)));
+  const sealed = await seal(deviceKey, utf8(JSON.stringify(value)));
   await replace(name, waiting, { ...waiting, encrypted: false, sealed });
 }
 

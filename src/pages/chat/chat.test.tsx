@@ -986,6 +986,48 @@ describe("when a turn does not go well", () => {
     expect([await read("deleted"), await read("anew")]).toEqual([404, 200]);
   });
 
+  test("a chat that is deleted elsewhere while its page waits for the upload's answer stays deleted", async () => {
+    const fetch = vi.mocked(globalThis.fetch);
+    const send = fetch.getMockImplementation() as typeof globalThis.fetch;
+    let isLost = false;
+    fetch.mockImplementation(async (input, init) => {
+      const reply = await send(input, init);
+      if (isLost || !String(input).endsWith("/v1/sync/upload")) return reply;
+      isLost = true;
+      await chat.account.delete(`/v1/threads/${JSON.parse(String(init?.body)).conversationId}`);
+      throw new TypeError("Failed to fetch");
+    });
+    chat.open();
+    await chat.ask("First");
+    const id = await chat.thread();
+    await waitFor(() => {
+      act(() => void window.dispatchEvent(new Event("online")));
+      screen.getByText(/^This conversation was deleted/);
+    });
+    await waitFor(() => expect(findHeldConversation(id)).toBeUndefined());
+    expect([screen.queryByText("First"), await chat.stored()]).toEqual([null, []]);
+  });
+
+  test("the half of an answer that was asked for again does not come back with an upload that waited", async () => {
+    const messages = [
+      { id: "question", role: "user", content: "Question" },
+      { id: "half", role: "assistant", content: "Half", interrupted: "Its page was closed." },
+    ];
+    await putInOutbox("left", "left", { from: 0, messages, projectId: undefined });
+    chat.script("/v1/sync/upload", ...[1, 2, 3].map(() => refusal(503, {})));
+    chat.vendors.answerNext("All of it");
+    chat.open("?thread=left");
+    await screen.findByText("Half");
+    chat.script("/v1/sync/upload");
+    await press("Retry");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "All of it"]));
+    await waitFor(() => expect(findHeldConversation("left")).toBeUndefined());
+    cleanup();
+    chat.open("?thread=left");
+    await waitFor(async () => expect(await listOutbox()).toEqual([]));
+    expect(await chat.stored()).toEqual(["Question", "All of it"]);
+  });
+
   test("what is said while another device gives the account a new passphrase is saved under that one", async () => {
     await enablePrivateMode("the first passphrase");
     chat.addVendorKeys("openai");
@@ -1216,6 +1258,19 @@ describe("when a turn does not go well", () => {
       ["auto", null],
       ["single", "openrouter:openrouter/free"],
     ]);
+  });
+
+  test("another vendor's answer in the place of a streamed complaint is saved", async () => {
+    const complaint = { answer: "OpenAI: invalid key", usage: { output_tokens: 0 } };
+    const answer = { answer: "From another", vendor: "anthropic", usage: { output_tokens: 5 } };
+    chat.script(
+      ORCHESTRATE,
+      eventStream({ text: complaint.answer }, { done: true, ...complaint }),
+      Response.json(answer),
+    );
+    chat.open();
+    await chat.ask("Question");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));
   });
 
   test("a stream without its last event is cut off, even when its text speaks of billing", async () => {

@@ -59,6 +59,8 @@ export interface Conversation extends StoreApi<ConversationState> {
   answering: (AnswerSoFar & { release: () => void }) | null;
   /** The ids of the messages that history had when this tab last read or wrote it. */
   storedIds: ReadonlySet<string | undefined>;
+  /** The messages of a first upload that got no answer: history may have them. */
+  unconfirmedIds?: ReadonlySet<string | undefined>;
   /** History's copy was deleted elsewhere, and what is said since then begins it anew. */
   isAnew?: boolean;
   /** Messages that this tab has taken out, which history may still have. */
@@ -112,6 +114,8 @@ export function putMessage(
   conversation.setState(({ messages }) => {
     const at = messages.findLastIndex(({ id }) => id === message.id);
     if (at >= 0) return { messages: messages.with(at, message) };
+    // Such as the answer of another vendor, in the place of the first one's complaint.
+    conversation.removed = conversation.removed.filter(({ id }) => id !== message.id);
     const question = messages.findLastIndex(({ id }) => id === answers);
     const next = messages.findIndex(({ role }, index) => index > question && role === "user");
     return { messages: messages.toSpliced(question < 0 || next < 0 ? messages.length : next, 0, message) };

@@ -2,7 +2,7 @@
 import { addToHistory, mergeMessages, nameUnstored, storedIdOf } from "#common/chat/mergeMessages.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
-import { failureCode, isRetryable, saysDeleted } from "../../../lib/api/errors.ts";
+import { failureCode, isConnectionFailure, isRetryable, saysDeleted } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
 import {
@@ -92,13 +92,15 @@ function finishedTurns(conversation: Conversation): ChatMessage[] {
 
 /** What was deleted on another device or tab must not come back with the next save. What was said since then stays. */
 function removeDeletedTurns(conversation: Conversation): void {
-  const { storedIds } = conversation;
+  const { storedIds, unconfirmedIds } = conversation;
+  const deletedIds = storedIds.size > 0 ? storedIds : unconfirmedIds;
   conversation.setState(({ messages }) => ({
-    messages: messages.filter(({ id }) => !storedIds.has(id)),
+    messages: messages.filter(({ id }) => !deletedIds?.has(id)),
     notice:
       "This conversation was deleted on another device or in another tab. What you write now begins it anew.",
   }));
   conversation.storedIds = new Set();
+  conversation.unconfirmedIds = undefined;
   conversation.isAnew = true;
 }
 
@@ -160,6 +162,10 @@ async function upload({ conversation, projectId }: Save, isRepeated: boolean): P
     messages: finished.map(toHistoryMessage),
     removed: removed.map(toHistoryMessage),
     projectId,
+  }).catch((failure) => {
+    if (isConnectionFailure(failure) && !conversation.isAnew)
+      conversation.unconfirmedIds = new Set(finished.map(({ id }) => id));
+    throw failure;
   });
   conversation.storedIds = new Set([...conversation.storedIds, ...finished.map(({ id }) => id)]);
   conversation.removed = conversation.removed.filter((message) => !removed.includes(message));

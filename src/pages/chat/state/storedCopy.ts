@@ -1,5 +1,5 @@
 /** What history has of a conversation: read, and added to. */
-import { addToHistory } from "#common/chat/mergeMessages.ts";
+import { addToHistory, storedIdOf } from "#common/chat/mergeMessages.ts";
 import { failureStatus, saysDeleted } from "../../../lib/api/errors.ts";
 import type { UnsavedTurns } from "../../../lib/history/outbox.ts";
 import type { HistoryMessage } from "../../../lib/history/record.ts";
@@ -31,7 +31,10 @@ export async function uploadTurns(
   copy: StoredCopy,
   { messages: own, projectId, ...turns }: Omit<UnsavedTurns, "from"> & { from?: number },
 ): Promise<void> {
-  const { messages, removed, isChanged } = addToHistory(copy, { own, ...turns });
+  // Another entry of the outbox may still hold the half of an answer that was asked for again.
+  const halves = (turns.removed ?? []).filter(({ interrupted }) => interrupted);
+  const gone = [...(copy.removed ?? []), ...halves.flatMap((message) => storedIdOf(message) ?? [])];
+  const { messages, removed, isChanged } = addToHistory({ ...copy, removed: gone }, { own, ...turns });
   const { revision, isDeleted: _, updated_at: __, ...stored } = copy;
   if (!isChanged || messages.length === 0) return;
   await saveChatConversation({
