@@ -1,5 +1,5 @@
 /** An operator removes somebody who leaves, by a command that reaches the running service. */
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openControl, sendCommand } from "./control.ts";
@@ -34,6 +34,38 @@ test("a removal cuts the answers and streams that are still running, and ends wh
   expect((await ask()).status, "the backup has the key").toBe(200);
   restored.use(createDeparture).repeatAll();
   expect((await ask()).status).toBe(401);
+});
+
+test("a full disk ends no removal before all of a long conversation is deleted", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  await register(cloud, "ada@example.org");
+  const eve = await register(cloud, "eve@example.org");
+  const { remove } = cloud.use(createDeparture);
+  const blob = "geese".repeat(500_000);
+  await eve.post("/v1/sync/upload", {
+    conversationId: "long",
+    tool: "dw-web",
+    title: "Geese",
+    blob,
+    encrypted: true,
+  });
+  const countPieces = () => cloud.db.prepare("SELECT count(*) FROM conversation_pieces").pluck().get();
+  expect(countPieces()).toBeGreaterThan(1);
+
+  let failures = Number.POSITIVE_INFINITY;
+  cloud.db.function("write_to_disk", () => {
+    if (failures-- > 0) throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+    return null;
+  });
+  cloud.db.exec(`CREATE TEMP TRIGGER full_disk BEFORE DELETE ON conversation_pieces
+    BEGIN SELECT write_to_disk(); END`);
+  await expect(remove(eve.email)).rejects.toThrow("give this command again");
+
+  writeFileSync(join(cloud.folder, "reserve"), "Room for signing in");
+  failures = 1;
+  expect(await remove(eve.email)).toContain("eve@example.org is removed.");
+  expect(countPieces()).toBe(0);
 });
 
 test("whoever is removed is shut out at once, and the operator reads what ended and who has the rest", async () => {

@@ -7,6 +7,7 @@ import type { ServiceContext } from "../context.ts";
 import { type Account, createAccounts } from "./accounts.ts";
 import { createOneTimeTokens } from "./auth/tokens.ts";
 import { createDiskReserve } from "./diskReserve.ts";
+import { createErasure } from "./erasure.ts";
 import { createGradualDeletion, listDeletions } from "./gradualDeletion.ts";
 import { createOpenConnections } from "./openConnections.ts";
 import { createScheduler } from "./scheduler.ts";
@@ -45,7 +46,7 @@ type ReleaseSome = (accountId: string, rows: number) => number;
 export function createAccountRemoval({ db, now, use }: ServiceContext) {
   const [accounts, scheduler, tokens] = [use(createAccounts), use(createScheduler), use(createOneTimeTokens)];
   const [connections, repeat] = [use(createOpenConnections), use(createGradualDeletion)];
-  const reserve = use(createDiskReserve);
+  const [reserve, erasure] = [use(createDiskReserve), use(createErasure)];
   const farewells: ((accountId: string) => unknown)[] = [];
   const releases: ReleaseSome[] = [];
   let isStopped = false;
@@ -92,6 +93,8 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
         const deleteSome = db.prepare<object>(deletion);
         await repeat((rows) => deleteSome.run({ accountId, rows }).changes, mayGoOn);
       }
+    // As long as anything is left, whoever repeats the removal must find the account.
+    if (mayGoOn()) await erasure.sweepAll();
     if (!mayGoOn()) return;
     passOnService(accountId);
     accounts.remove(accountId);

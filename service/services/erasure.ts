@@ -26,12 +26,16 @@ export function createErasure({ db, now, use, config }: ServiceContext) {
   });
 
   const sweeps: (() => Promise<void>)[] = [];
+  async function sweepAll(): Promise<void> {
+    for (const sweep of sweeps) await sweep();
+  }
 
   return {
     /** For what a deletion leaves to be removed bit by bit. */
     addSweep: (sweep: () => Promise<void>): void => void sweeps.push(sweep),
+    sweepAll,
     async eraseDeleted(): Promise<void> {
-      for (const sweep of sweeps) await sweep();
+      await sweepAll();
       if (scheduler.findDueTime(MERGE_JOB.kind, MERGE_JOB.key) === undefined)
         scheduler.schedule({ ...MERGE_JOB, dueAt: now() + MERGE_DELAY_MS });
       await config.writeBack?.();

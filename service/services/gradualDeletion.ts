@@ -59,8 +59,11 @@ export function createGradualDeletion({ config, use }: ServiceContext) {
   const reserve = use(createDiskReserve);
 
   /** Repeats a change until it finds no row any more, or may not go on. It gets the most rows that it may change. */
-  return async function repeat(changeSome: (rows: number) => number, mayGoOn: () => boolean): Promise<void> {
-    const yieldIfDue = createYielder();
+  return async function repeat(
+    changeSome: (rows: number) => number,
+    mayGoOn: () => boolean,
+    yieldIfDue = createYielder(),
+  ): Promise<void> {
     for (let rows = 1; mayGoOn(); ) {
       const started = performance.now();
       try {

@@ -6,6 +6,7 @@ import { createPoliteYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { IV_BYTES } from "../atRest.ts";
 import { createErasure } from "../erasure.ts";
+import { createGradualDeletion } from "../gradualDeletion.ts";
 
 const PIECE_BYTES = 512 * 1_024;
 /** Whoever has stored the pieces of a body saves the conversation right away, or not at all. */
@@ -36,7 +37,11 @@ export function createBodies({ db, now, use }: ServiceContext) {
        WHERE NOT EXISTS (SELECT 1 FROM conversations WHERE revision = one.revision)`,
     )
     .pluck();
-  const removePiece = db.prepare("DELETE FROM conversation_pieces WHERE revision = ? AND part = ?");
+  const removePiece = db.prepare(
+    `DELETE FROM conversation_pieces WHERE revision = $revision
+       AND part = (SELECT min(part) FROM conversation_pieces WHERE revision = $revision)`,
+  );
+  const repeat = use(createGradualDeletion);
   /** When the pieces were stored whose conversation is not saved yet. */
   const staged = new Map<string, number>();
 
@@ -46,10 +51,11 @@ export function createBodies({ db, now, use }: ServiceContext) {
     for (const revision of db.open ? unused.all() : []) {
       if ((staged.get(revision) ?? 0) > now() - STAGED_MS) continue;
       staged.delete(revision);
-      for (const part of db.open ? parts.all(revision) : []) {
-        if (db.open) removePiece.run(revision, part);
-        await yieldIfDue();
-      }
+      await repeat(
+        () => removePiece.run({ revision }).changes,
+        () => db.open,
+        yieldIfDue,
+      );
     }
   }
   use(createErasure).addSweep(sweep);
