@@ -1,5 +1,6 @@
 /** Holds the database to the lists of what hangs on a person, with the sample data of all areas in it. */
 import { expect, onTestFinished, test, vi } from "vitest";
+import { createAccountRemoval } from "#service/services/accountRemoval.ts";
 import { createAccounts } from "#service/services/accounts.ts";
 import { createMemoryStore, type MemoryRow } from "#service/services/memories/store.ts";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -147,4 +148,19 @@ test("a removed member and a deleted account leave just what the lists say", asy
     .all(ben.id, teamId);
   expect(shared.length).toBeGreaterThan(0);
   for (const row of shared) expect(store.listStates(row)).toHaveLength(row.revision);
+});
+
+test("what a team remembers together passes to somebody who stays, when two leave at once", async () => {
+  const { cloud, ada, ben, teamId, stop } = await startSamples();
+  onTestFinished(async () => void (await stop()));
+  const cleo = cloud.use(createAccounts).find("cleo@example.org")?.id ?? "";
+  cloud.use(createAccountPeople).members.add(teamId, cleo, "viewer");
+  const countOf = cloud.db
+    .prepare<[string, string], number>("SELECT count(*) FROM memories WHERE account_id = ? AND team_id = ?")
+    .pluck();
+  const shared = countOf.get(ada.id, teamId);
+  expect(shared).toBeGreaterThan(0);
+  cloud.use(createAccountRemoval).shutOut(ben);
+  await ada.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect(countOf.get(cleo, teamId)).toBe(shared);
 });

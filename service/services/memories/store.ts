@@ -243,8 +243,8 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   });
 
   const selectShared = db.prepare<[object], MemoryRow & { heir: string }>(
-    `SELECT memories.*, (SELECT account_id FROM space_members
-         WHERE space_id = coalesce(memories.team_id, projects.team_id) AND account_id != $accountId
+    `SELECT memories.*, (SELECT account_id FROM space_members JOIN accounts ON accounts.id = account_id
+         WHERE space_id = coalesce(memories.team_id, projects.team_id) AND account_id != $accountId AND NOT is_shut_out
          ORDER BY role NOT IN ('admin', 'parent', 'lead'), role != 'project_admin', role != 'member', key LIMIT 1) AS heir
      FROM memories LEFT JOIN projects ON projects.id = memories.project_id
      WHERE memories.account_id = $accountId AND heir NOT NULL LIMIT $rows`,
