@@ -103,8 +103,8 @@ function* findClusterSecrets(text: string) {
 const SECRET_COLUMN =
   /^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin)))[\s"'*_]*$/i;
 const LONGEST_HEAD = 1_000;
-/** Arguments and fields have commas between them, too. */
-const CODE = /[{}]|=>|\w\(/;
+/** Arguments, fields and the names in a list have commas between them, too. */
+const CODE = /[{}]|=>|\w\(|["'],\s*$/;
 
 interface Column {
   readonly column: number;

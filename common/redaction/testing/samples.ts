@@ -345,7 +345,7 @@ export const STRICT_DETAILS: readonly Sample[] = [
 
 /** These reach the vendor letter by letter, in every mode. */
 export const HARMLESS: readonly string[] = [
-  'const FIELDS = [\n  "email",\n  "password",\n  "address_line_1",\n  "iso3166",\n];\nderive(\n  password,\n  sha256,\n)',
+  'const FIELDS = [\n  "email",\n  "password",\n  "address_line_1",\n  "iso3166",\n];\nconst MORE = [\n  "token", "password",\n  "utf8", "base64",\n];\nderive(\n  password,\n  sha256,\n)',
   "pw: see below\npsk: none\n<Pass>Boarding</Pass> openssl x509 -in a.crt -noout; net use; ldapsearch -x -b dc=farm",
   "self.password = password\ndef verify(hash: bytes, password: bytes) -> bool:\ndef open(path, pwd=None):",
   "function derive(password: Uint8Array, secret: Secret<Bytes>): Key; PASSWORD: 0x0002000,",
