@@ -4,6 +4,7 @@
  * patterns are tried behind it, so that the time grows with the text's length alone.
  */
 import { listMatches } from "../listMatches.ts";
+import { findDumpedValues } from "./dumpedValues.ts";
 import { isRealKey } from "./keyForms.ts";
 import { isLongAndRandom, isSecret, isWordy } from "./namedSecrets.ts";
 import { NOTED_CHARACTER } from "./notedPasswords.ts";
@@ -101,7 +102,7 @@ function* findClusterSecrets(text: string) {
 }
 
 const SECRET_COLUMN =
-  /^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin)))[\s"'*_]*$/i;
+  /^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|pwd|user_pass|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin)))[\s"'*_]*$/i;
 const LONGEST_HEAD = 1_000;
 /** Arguments, fields and the names in a list have commas between them, too. */
 const CODE = /[{}]|=>|\w\(|["'],\s*$/;
@@ -117,8 +118,13 @@ interface Head {
   readonly columns: readonly Column[];
 }
 
+/** As a database writes out a table: the rows below have tabs. */
+const COPY = /^copy [^()]{1,200}\((?<names>[^()]{1,1000})\) from stdin/i;
+
 /** The columns of a table's or a list's head that hold secrets, and what parts them from the others. */
 function readHead(line: string): Head | undefined {
+  const copied = COPY.exec(line)?.groups?.names;
+  if (copied) return { sign: "\t", columns: findSecretColumns(copied.split(",")) };
   const sign = ["|", "\t", ";", ","].find((one) => line.includes(one));
   if (sign === undefined || line.length > LONGEST_HEAD) return undefined;
   if (sign === "," && CODE.test(line)) return undefined;
@@ -149,29 +155,6 @@ function splitCells(line: string, sign: string): string[] {
   return isOpen ? line.split(sign) : cells;
 }
 
-/** A database's rows, and one value of them. */
-const INSERT = /\binsert\s{1,5}into\s[^();]{1,200}\((?<names>[^()]{1,1000})\)\s{0,5}values/gi;
-const IN_ROW =
-  /[\s,]{0,10}(?:(?<open>\()|(?<close>\))|'(?<value>(?:[^'\\]|''|\\[\s\S]){0,2000})'|[^\s,()';]{1,200}(?:\([^()]{0,80}\))?)/dy;
-
-function* findInserted(text: string) {
-  let done = 0;
-  for (const { 0: found, groups, index } of listMatches(text, INSERT)) {
-    const columns = findSecretColumns((groups?.names ?? "").replaceAll("`", " ").split(","));
-    if (columns.length === 0 || index < done) continue;
-    let at = 0;
-    IN_ROW.lastIndex = index + found.length;
-    for (let match = IN_ROW.exec(text); match; match = IN_ROW.exec(text)) {
-      const { open, close, value } = match.groups ?? {};
-      const column = columns.find((one) => one.column === at);
-      const span = match.indices?.groups?.value;
-      if (column && value && span) yield { column, value, span };
-      at = open || close ? 0 : at + 1;
-      done = IN_ROW.lastIndex;
-    }
-  }
-}
-
 /** With one of these beside it, a column lists what somebody has, and explains nothing. */
 const OWNER_COLUMN =
   /user|log-?in|e-?mail|account|site|service|url|name|wi-?fi|ssid|network|konto|dienst|benutzer|compte|usuario|utente|cuenta|conta|karte|card|app/i;
@@ -198,7 +181,8 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
     } else head = readHead(line);
     start += line.length + 1;
   }
-  for (const { column, value, span } of findInserted(text)) if (isSecretIn(column, value)) yield span;
+  for (const { column, value, span } of findDumpedValues(text, findSecretColumns))
+    if (isSecretIn(column, value)) yield span;
 }
 
 export function* findSeparatedKeys(text: string) {

@@ -83,6 +83,16 @@ export const CREDENTIALS: readonly Sample[] = [
     "hunter2x",
     "sunflower9x",
   ],
+  [
+    `CREATE TABLE \`users\` (\n  \`id\` int(11) NOT NULL,\n  \`about\` text COMMENT 'a, b',\n  \`password\` varchar(99),\n  PRIMARY KEY (\`id\`)\n);\nINSERT INTO \`users\` VALUES (1,'${"Long. ".repeat(500)}','hunter2x'),(2,NULL,'sunflower9x');`,
+    "hunter2x",
+    "sunflower9x",
+  ],
+  [
+    "INSERT [dbo].[Users] ([Id], [Photo], [Password]) VALUES (1, 0xAB, N'hunter2x')\nGO\nCOPY public.users (id, name, password) FROM stdin;\n1\tada\tsunflower9x\n",
+    "hunter2x",
+    "sunflower9x",
+  ],
   ["db_pw: hunter2x\nwifi:\n  psk: sunflower9x\n", "hunter2x", "sunflower9x"],
   ['{ "db_password": { "value": "sunflower9x", "sensitive": true } }', "sunflower9x"],
   [
@@ -345,6 +355,7 @@ export const STRICT_DETAILS: readonly Sample[] = [
 
 /** These reach the vendor letter by letter, in every mode. */
 export const HARMLESS: readonly string[] = [
+  "db.run(\"INSERT INTO users (name, password) VALUES (?, ?)\", (name, word))\nsend(f(1), 'welcome-2024')",
   'const FIELDS = [\n  "email",\n  "password",\n  "address_line_1",\n  "iso3166",\n];\nconst MORE = [\n  "token", "password",\n  "utf8", "base64",\n];\nderive(\n  password,\n  sha256,\n)',
   "pw: see below\npsk: none\n<Pass>Boarding</Pass> openssl x509 -in a.crt -noout; net use; ldapsearch -x -b dc=farm",
   "self.password = password\ndef verify(hash: bytes, password: bytes) -> bool:\ndef open(path, pwd=None):",
