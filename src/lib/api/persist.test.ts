@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { authStore } from "../stores/auth.ts";
 import { ApiError, unreachable } from "./errors.ts";
 import { persist } from "./persist.ts";
 
@@ -24,4 +25,16 @@ test.each([
   expect(await outcome).toBe(end ?? failure);
   expect(send).toHaveBeenCalledTimes(tries);
   expect(waits).toHaveLength(end ? tries : tries - 1);
+});
+
+test("long work that waits for the connection ends with its account, and sends nothing as the next one", async () => {
+  vi.useFakeTimers();
+  authStore.getState().login({ id: "mara" });
+  const send = vi.fn().mockRejectedValueOnce(unreachable());
+  const outcome = persist(send).catch((error) => error);
+  await vi.advanceTimersByTimeAsync(100);
+  authStore.getState().login({ id: "ben" });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await outcome).toBeInstanceOf(Error);
+  expect(send).toHaveBeenCalledTimes(1);
 });

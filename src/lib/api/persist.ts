@@ -2,6 +2,7 @@
  * For work of many requests, such as an import: while the service starts anew or the connection is gone, the work waits.
  * Otherwise all that is left would fail within seconds.
  */
+import { authStore } from "../stores/auth.ts";
 import { failureCode, isConnectionFailure } from "./errors.ts";
 
 const PAUSE_MS = 2_000;
@@ -9,15 +10,20 @@ const PAUSE_MS = 2_000;
 const MOST_TIMEOUTS = 3;
 
 interface Patience {
-  /** Once it says no, nothing more is sent: another account may have signed in meanwhile. */
+  /** Once it says no, nothing more is sent. By default that is when the account has left: its texts are nobody else's. */
   isWanted?(): boolean;
   /** Hears whether the work waits. */
   onWait?(isWaiting: boolean): void;
 }
 
+function isSameAccount(): () => boolean {
+  const accountId = authStore.getState().user?.id;
+  return () => authStore.getState().user?.id === accountId;
+}
+
 export async function persist<Reply>(
   send: () => Promise<Reply>,
-  { isWanted = () => true, onWait }: Patience = {},
+  { isWanted = isSameAccount(), onWait }: Patience = {},
 ): Promise<Reply> {
   for (let timeouts = 0; ; )
     try {

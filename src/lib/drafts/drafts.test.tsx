@@ -29,6 +29,7 @@ import { FormEditor } from "../../pages/work/setup/RequestForms.tsx";
 import { Workflows } from "../../pages/work/setup/Workflows.tsx";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
+import { putInOutbox } from "../history/outbox.ts";
 import { signOutByHand } from "../signOut.ts";
 import { draftStore, keepDraft, readDraft, whenDraftsLoaded } from "./draftStore.ts";
 
@@ -61,6 +62,18 @@ test("a draft outlasts a reload, lies encrypted on the device, and goes with a s
 
   await signOutByHand();
   await waitFor(async () => expect([readDraft("letter"), await storedDrafts()]).toEqual([undefined, []]));
+});
+
+test("a long turn that is on its way to the disk during a sign-out by hand does not stay there", async () => {
+  await startTestService();
+  const messages = [{ role: "user", content: "Long. ".repeat(500_000) }];
+  const keeping = putInOutbox("turn", "chat", { from: 0, messages, projectId: undefined });
+  await signOutByHand();
+  await keeping;
+  await waitFor(async () => {
+    const names = await transact("readonly", (store) => store.getAllKeys());
+    expect(names.filter((name) => String(name).startsWith("outbox:"))).toEqual([]);
+  });
 });
 
 test("another account neither sees a draft nor leaves it on the device", async () => {

@@ -3,7 +3,7 @@
  * session, a closed tab and a crash.
  */
 import { isDeviceKeyStoreAvailable, type SealedOnDevice, transact } from "../crypto/deviceKeyStore.ts";
-import { authStore } from "../stores/auth.ts";
+import { authStore, sessionEndedHere, signedOutHere } from "../stores/auth.ts";
 import { openOnDevice, sealAlsoLocked } from "../vault/sealOnDevice.ts";
 import type { HistoryMessage } from "./record.ts";
 
@@ -42,6 +42,8 @@ export async function putInOutbox(id: string, conversationId: string, turns: Uns
   try {
     const entry: OutboxEntry = { id, conversationId, accountId, ...(await sealAlsoLocked(turns)) };
     await transact("readwrite", (store) => store.put(entry, PREFIX + id));
+    // A sign-out by hand may have come while it was written. After an ended session it waits for the next one.
+    if (signedOutHere() && !sessionEndedHere()) await removeFromOutbox(id);
   } catch {
     // The upload goes on all the same.
   }
