@@ -61,6 +61,7 @@ test("a full disk ends no removal before all of a long conversation is deleted",
   cloud.db.exec(`CREATE TEMP TRIGGER full_disk BEFORE DELETE ON conversation_pieces
     BEGIN SELECT write_to_disk(); END`);
   await expect(remove(eve.email)).rejects.toThrow("give this command again");
+  expect(() => cloud.use(createAccounts).create(eve)).toThrow("is still being deleted");
 
   writeFileSync(join(cloud.folder, "reserve"), "Room for signing in");
   failures = 1;

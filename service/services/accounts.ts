@@ -113,6 +113,12 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
       invitedBy?: string | undefined;
     }): Account {
       const { email, name = null, password, provider = null, dateOfBirth = null, isChild = false } = fields;
+      if (this.findShutOut(email))
+        throw refuse(
+          409,
+          "being_deleted",
+          "The account that this address had is still being deleted. Try again in a few minutes.",
+        );
       const id = randomUUID();
       db.prepare(
         `INSERT INTO accounts (id, email, name, auth_key_hash, argon2_salt, provider, is_admin, is_child,
