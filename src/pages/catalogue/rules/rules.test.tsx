@@ -334,7 +334,7 @@ it("an import that has used up the minute's allowance goes on by itself", async 
   await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(1));
 });
 
-it("keeps a pasted rule file when the dialog closes, and imports more than one request can hold", async () => {
+it("keeps a pasted rule file when the dialog closes, and imports as much as the account holds", async () => {
   const open = async () => {
     await press("Import from another tool");
     return within(await screen.findByRole("article", { name: "Cursor rules" }));
@@ -353,8 +353,8 @@ it("keeps a pasted rule file when the dialog closes, and imports more than one r
     Array.from({ length: 5 }, (_, at) => new File([`${at} ${long}`], `year-${at}.mdc`)),
   );
   await press("Save 5 artifacts");
-  await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(5));
-  expect((await listed("/guidelines"))[0].source_yaml).toContain(long);
+  await screen.findAllByText(/Your account holds no more/);
+  expect(await listed("/guidelines")).toMatchObject([{ source_yaml: expect.stringContaining(long) }]);
 });
 
 it("ranks packs by the private profile, and installs a restricted one only once it is acknowledged", async () => {
