@@ -7,6 +7,7 @@ import { RIGHT_OF_ROLE, type Right } from "#node/people/members.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
+import { createGradualDeletion, listDeletions } from "./gradualDeletion.ts";
 import { createAccountPeople } from "./people.ts";
 import { createRecords } from "./records.ts";
 
@@ -64,7 +65,7 @@ export function createProjects({ db, now, use }: ServiceContext) {
     `UPDATE projects SET title = $title, system_prompt = $system_prompt, memory_scope_ids = $memory_scope_ids,
        preferred_vendors = $preferred_vendors, updated_at = $updated_at WHERE id = $id`,
   );
-  const remove = db.prepare("DELETE FROM projects WHERE id = ?");
+  const repeat = use(createGradualDeletion);
 
   /** The project, if the account may read it. */
   function find(accountId: string, projectId: string): Project | undefined {
@@ -124,9 +125,16 @@ export function createProjects({ db, now, use }: ServiceContext) {
       void update.run(toRow({ ...project, ...change, updated_at: isoDate(now()) })),
     /** For what somebody has under way in a project. Called while it is still there. */
     onRemoval: (listener: (typeof farewells)[number]): void => void farewells.push(listener),
-    remove({ id }: Project): void {
+    /** With all that is in it, which can be hundreds of megabytes. */
+    async remove({ id }: Project): Promise<void> {
       for (const listener of farewells) void listener(id);
-      remove.run(id);
+      for (const deletion of listDeletions(db, "projects", "id = $id")) {
+        const deleteSome = db.prepare<object>(deletion);
+        await repeat(
+          (rows) => deleteSome.run({ id, rows }).changes,
+          () => db.open,
+        );
+      }
     },
 
     findActive(accountId: string): Project | undefined {

@@ -50,6 +50,14 @@ test("a project takes its memory, sources and tasks along, and leaves its conver
     expect.arrayContaining(["memories", "sources", "work_items"]),
   );
 
+  const { db } = scene.cloud;
+  const left: unknown[] = [];
+  db.function("note_left", (rows) => left.push(rows));
+  db.exec(`CREATE TEMP TRIGGER project_goes BEFORE DELETE ON projects BEGIN
+    SELECT note_left((SELECT count(*) FROM sources WHERE project_id = old.id)
+      + (SELECT count(*) FROM work_items WHERE project_id = old.id)); END`);
   expect((await user.delete(`/v1/projects/${id}`)).status).toBe(200);
+  db.exec("DROP TRIGGER project_goes");
+  expect(left, "one statement would delete these, whatever their size").toEqual([0]);
   expect(listTablesNaming("project_id", id)).toEqual(["conversations"]);
 });

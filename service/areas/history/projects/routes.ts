@@ -24,8 +24,8 @@ export default defineRoutes(projectsApi, ({ use }) => {
       projects.update(project, mergeSaved(project, body));
       return {};
     },
-    "DELETE /v1/projects/:id": ({ account, params }) => {
-      projects.remove(projects.admit(account.id, params.id, "manage"));
+    "DELETE /v1/projects/:id": async ({ account, params }) => {
+      await projects.remove(projects.admit(account.id, params.id, "manage"));
       return {};
     },
     "POST /v1/projects/:id/activate": ({ account, params }) => {
