@@ -90,6 +90,20 @@ test("a fact is used where it fits, corrected, withdrawn, and brought back by ea
   ]);
 });
 
+test("a question about Paul brings nothing about Paula, unless his name has cases", async () => {
+  const [cello, wine] = ["Paula plays the cello in an orchestra.", "Roberta drinks too much wine."];
+  const adam = "Adam gra na trąbce w orkiestrze.";
+  for (const text of [cello, wine, adam]) await remember(ada, text);
+  for (const [question, expected] of [
+    ["What does Paul play?", []],
+    ["What does Paula play?", [cello]],
+    ["Does Paul know Paula?", [cello]],
+    ["What wine does Robert drink?", []],
+    ["Na czym gra w orkiestrze brat Adama?", [adam]],
+  ] as const)
+    expect([question, await used(question)]).toEqual([question, expected]);
+});
+
 test("deleting a memory erases its words everywhere and keeps its audit history; withdrawing keeps them", async () => {
   const secret = "hunter-moonlight";
   const id = await remember(ada, `The cellar's code is ${secret}.`);
