@@ -225,6 +225,7 @@ test.each([
 test.each([
   ["Antworte immer kurz und auf Deutsch.", "Antworte auf die Mail von Frau Kunz."],
   ["Wolę krótkie odpowiedzi.", "Odpowiedź lekarza jest w szufladzie."],
+  ["Ich will kurze Antworten.", "Ich will Antworten von der Versicherung."],
   ["Réponds toujours en français.", "Réponds à la lettre de la banque."],
   ["Responde siempre en español.", "Responde al correo de Ana."],
   ["Отвечай кратко.", "Ответ врача лежит в столе."],

@@ -22,9 +22,12 @@ const ORDER_ELSEWHERE = new RegExp(
 /** Where the verb stands last, or no blank divides the words. */
 const ORDER_AT_END =
   /(?:cevap|yanit)(?:lar\p{L}{0,9})? (?:ver|yaz)(?:in|iniz)?$|(?:cevapla|yanitla)(?:yin)?$|(?:答え|回答し|返答し|返信し)て(?:ください|下さい|ほしい|欲しい)?$|^(?:请|請)?(?:总是|總是|始终|始終|一直|永远|永遠|都)?用.{1,12}(?:回答|回复|回覆)|^(?:回答|答案)(?:要|请|請)|(?:답|대답|답변)(?:해|하)\s?(?:줘|주세요|세요)?$|(?:जवाब|उत्तर) (?:दो|दें|दीजिए|देना)$|^(?:اجب|اجيبي?|رد) (?:دايما|علي|ب)/u;
+/** "Ich will Antworten von der Versicherung" wants them of somebody else. */
+const OF_OTHERS =
+  "(?! (?:von (?:der|dem|den|mein|unser)|(?:vom|du|del|dal|dalla|della|do|da|от|fran|fra) |de (?:l['’]|la |m[aio]|notre |nuestr)|van (?:de|het|mijn) |od \\p{L}))";
 /** "Wolę krótkie odpowiedzi". */
 const PREFERENCE_ELSEWHERE = new RegExp(
-  [
+  `(?:${[
     "^ich (?:mag|bevorzuge|will|mochte|wunsche mir) (?:\\p{L}+ ){0,3}(?:antworten|erklarungen)",
     "^(?:je (?:prefere|veux|voudrais)|j['’]aime) (?:\\p{L}+ ){0,3}(?:reponses|explications)",
     "^(?:prefiero|quiero|me gustan) (?:\\p{L}+ ){0,3}(?:respuestas|explicaciones)",
@@ -36,7 +39,7 @@ const PREFERENCE_ELSEWHERE = new RegExp(
     "^(?:jag|jeg) (?:foredrar|foretrekker|foretraekker|vill ha|vil ha(?:ve)?|gillar|liker) (?:\\p{L}+ ){0,3}svar",
     "^я (?:предпочитаю|хочу|люблю) (?:\\p{L}+ ){0,3}(?:ответы|объяснения)",
     "^(?:\\p{L}+ ){0,3}(?:cevaplar|yanitlar)i? (?:tercih ederim|istiyorum|severim)",
-  ].join("|"),
+  ].join("|")})${OF_OTHERS}`,
   "u",
 );
 const LONGEST = 500;
