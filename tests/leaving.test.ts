@@ -5,7 +5,7 @@ import { createAccounts } from "#service/services/accounts.ts";
 import { createMemoryStore, type MemoryRow } from "#service/services/memories/store.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { type Fate, TIES_OF_ACCOUNT, TIES_OF_MEMBERSHIP } from "#service/services/ties.ts";
-import type { TestAccount, TestCloud } from "#service/testing/testCloud.ts";
+import { register, type TestAccount, type TestCloud } from "#service/testing/testCloud.ts";
 import { startSamples } from "./sample/serve.ts";
 
 type Row = Record<string, unknown>;
@@ -163,4 +163,25 @@ test("what a team remembers together passes to somebody who stays, when two leav
   cloud.use(createAccountRemoval).shutOut(ben);
   await ada.delete("/v1/auth/me", { confirm: "DELETE" });
   expect(countOf.get(cleo, teamId)).toBe(shared);
+});
+
+test("what is in a team and a whiteboard without anybody else goes before them, a few rows at a time", async () => {
+  const { cloud, stop } = await startSamples();
+  onTestFinished(async () => void (await stop()));
+  const { db } = cloud;
+  const eve = await register(cloud, "eve@example.org");
+  const { team } = (await eve.post("/v1/teams", { name: "Farm" })).body;
+  const board = (await eve.post("/v1/whiteboards", { title: "Plans" })).body;
+  db.prepare("INSERT INTO whiteboard_blocks VALUES (?, 'block', 0, '{}')").run(board.id);
+  const left: unknown[] = [];
+  db.function("note_left", (rows) => left.push(rows));
+  for (const [holder, below, column] of [
+    ["spaces", "rooms", "space_id"],
+    ["whiteboards", "whiteboard_blocks", "board_id"],
+  ])
+    db.exec(`CREATE TEMP TRIGGER ${holder}_go BEFORE DELETE ON ${holder} WHEN old.id IN ('${team.id}', '${board.id}') BEGIN
+      SELECT note_left((SELECT count(*) FROM ${below} WHERE ${column} = old.id)); END`);
+  expect(db.prepare("SELECT 1 FROM rooms WHERE space_id = ?").get(team.id)).toBeDefined();
+  await eve.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect(left).toEqual([0, 0]);
 });

@@ -14,6 +14,8 @@ const STRETCH_MS = 20;
 
 /** Any number of rows can hang on one row of these. */
 const HOLDERS = ["projects", "work_items", "spaces", "rooms", "whiteboards", "social_groups"];
+/** These go with their holder: without members it would end at once, with all that is in it. */
+const MEMBERSHIPS = ["space_members", "whiteboard_participants", "social_group_members"];
 
 interface Reference {
   readonly table: string;
@@ -42,6 +44,7 @@ export function listDeletions(db: Database, table: string, condition: string): s
            WHERE type = 'table' AND "table" = ? AND on_delete = 'CASCADE'`,
         )
         .all(table)
+        .filter((reference) => !MEMBERSHIPS.includes(reference.table))
     : [];
   return [
     ...references.flatMap(({ table: below, column, target }) =>
