@@ -10,7 +10,12 @@ const LINE_END = String.raw`(?:\r?\n|(?:\\+r)?\\+n)`;
 const LINE_START = String.raw`(?:(?:\t|\\+t| ){0,200}(?:(?:[\w./-]{1,200}[:-])?\d{1,7}(?:[→|:-]|\t|\\+t))?(?:\t|\\+t| ){0,200}(?:[+<>|#*;]|-(?!-)|//)?(?:\t|\\+t| ){0,200})`;
 const ESCAPE = String.raw`\\+(?:u[0-9a-fA-F]{4}|x[0-9a-fA-F]{2}|["'/bfnrt]|[^\w\\])?|&(?:[a-z]{2,4}|#\w{2,6});?`;
 const KEY_MARKER = "-----(?:BEGIN|END) [A-Z ]{1,40}-----";
-const BETWEEN = new RegExp(`${LINE_END}${LINE_START}|${ESCAPE}|${KEY_MARKER}|["'\`&<>\\t\\r]`, "g");
+/** A code at the beginning of its line is found with the number in front. */
+const FIRST_NUMBER = String.raw`^\d{1,7}→`;
+const BETWEEN = new RegExp(
+  `${FIRST_NUMBER}|${LINE_END}${LINE_START}|${ESCAPE}|${KEY_MARKER}|["'\`&<>\\t\\r]`,
+  "g",
+);
 
 const HAS_CONTENT = /[\p{L}\p{N}]/u;
 
