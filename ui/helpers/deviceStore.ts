@@ -40,8 +40,15 @@ export function createDeviceStore(name: string, wrapKeyName: string) {
       "encrypt",
       "decrypt",
     ]);
-    await transact("readwrite", (store) => store.put(made, wrapKeyName));
-    return made;
+    // Another tab, or another text of this one, may have made one meanwhile, and what lies under it must still open.
+    const earlier = await transact<CryptoKey | undefined>("readwrite", (store) => {
+      const present = store.get(wrapKeyName);
+      present.onsuccess = () => {
+        if (!present.result) store.put(made, wrapKeyName);
+      };
+      return present;
+    });
+    return earlier ?? made;
   }
 
   return { transact, getWrapKey };

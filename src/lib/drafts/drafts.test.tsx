@@ -31,15 +31,16 @@ import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
 import { putInOutbox } from "../history/outbox.ts";
 import { signOutByHand } from "../signOut.ts";
-import { draftStore, keepDraft, readDraft, whenDraftsLoaded } from "./draftStore.ts";
+import { draftStore, isWritingDrafts, keepDraft, readDraft, whenDraftsLoaded } from "./draftStore.ts";
 
 const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
 
 const storedDrafts = () =>
   transact<{ name: string }[]>("readonly", (store) => store.getAll(IDBKeyRange.bound("draft:", "draft;")));
 
-/** What a reload leaves: nothing in memory, all on the device. */
+/** What a reload leaves: nothing in memory, all on the device. Whoever leaves while a draft is written is asked. */
 async function reload(): Promise<void> {
+  await waitFor(() => expect(isWritingDrafts()).toBe(false));
   draftStore.setState({ byName: new Map() });
   window.dispatchEvent(new Event(ENCRYPTION_KEY_CHANGED));
   await whenDraftsLoaded();
