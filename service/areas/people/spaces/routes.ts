@@ -5,15 +5,15 @@ import { oneOf } from "#common/normalise.ts";
 import { RIGHT_OF_ROLE, ROLES, type Space } from "#node/people/members.ts";
 import { notFound, refuse, sentToOther } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createAccounts } from "../../../services/accounts.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createLeaving } from "../leaving.ts";
 
 export default defineRoutes(spacesApi, ({ use }) => {
-  const { members, spaces, rooms, invitations, removeMember } = use(createAccountPeople);
-  const accounts = use(createAccounts);
+  const { members, spaces, rooms, invitations } = use(createAccountPeople);
+  const leave = use(createLeaving);
   const [directory, tokens] = [use(createDirectory), use(createOneTimeTokens)];
   const verification = use(createVerification);
 
@@ -49,9 +49,8 @@ export default defineRoutes(spacesApi, ({ use }) => {
       if (!members.changeRole(account.id, params.id, params.userId, body.role)) throw noSuchMember();
       return {};
     },
-    "DELETE /v1/rooms/spaces/:id/members/:userId": ({ account, params }) => {
-      const options = { mayRemoveOwner: accounts.isOperator(account), keepsBoards: true };
-      if (!removeMember(account.id, params.id, params.userId, options)) throw noSuchMember();
+    "DELETE /v1/rooms/spaces/:id/members/:userId": async ({ account, params }) => {
+      if (!(await leave(account, params.id, params.userId, true))) throw noSuchMember();
       return {};
     },
 

@@ -6,18 +6,19 @@ import type { Right, Space } from "#node/people/members.ts";
 import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { readJson } from "../../../requests.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { type Account, createAccounts } from "../../../services/accounts.ts";
+import type { Account } from "../../../services/accounts.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createTeamMemory } from "../../../services/teams/teamMemory.ts";
 import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
+import { createLeaving } from "../leaving.ts";
 import { spaceRoleOf, teamRoleOf } from "./roles.ts";
 import { createTeamSpend } from "./spend.ts";
 
 export default defineRoutes(teamsApi, ({ use }) => {
-  const { teams, spaces, members, invitations, removeMember, boardParticipants } = use(createAccountPeople);
-  const accounts = use(createAccounts);
+  const { teams, spaces, members, invitations, boardParticipants } = use(createAccountPeople);
+  const leave = use(createLeaving);
   const [settings, memory, projects] = [use(createTeamSettings), use(createTeamMemory), use(createProjects)];
   const reportTeamSpend = use(createTeamSpend);
 
@@ -80,13 +81,9 @@ export default defineRoutes(teamsApi, ({ use }) => {
         })),
       };
     },
-    "DELETE /v1/teams/:id/members/:memberId": (request) => {
+    "DELETE /v1/teams/:id/members/:memberId": async (request) => {
       const [{ account, params, query }, team] = [request, admit(request, "read")];
-      const options = {
-        mayRemoveOwner: accounts.isOperator(account),
-        keepsBoards: query.keep_whiteboards === "true",
-      };
-      if (!removeMember(account.id, team.id, params.memberId, options))
+      if (!(await leave(account, team.id, params.memberId, query.keep_whiteboards === "true")))
         throw notFound("This person is not a member.");
       return {};
     },
