@@ -27,29 +27,36 @@ export function createReplyWriter({ use }: ServiceContext) {
     yield "}";
   }
 
-  async function* writePieces(accountId: string, reply: object): AsyncGenerator<Buffer> {
-    const entries = writeEntries(reply);
-    const writePiece = () => {
-      let piece = "";
-      for (let next = entries.next(); !next.done; next = entries.next()) {
-        piece += next.value;
-        if (piece.length >= PIECE_LENGTH) break;
-      }
-      return Buffer.from(piece);
-    };
-    for (;;) {
+  /** The next piece, empty behind the last one. */
+  function writePiece(entries: Iterator<string>): string {
+    let piece = "";
+    while (piece.length < PIECE_LENGTH) {
+      const next = entries.next();
+      if (next.done) break;
+      piece += next.value;
+    }
+    return piece;
+  }
+
+  async function* writePieces(
+    accountId: string,
+    first: string,
+    entries: Iterator<string>,
+  ): AsyncGenerator<Buffer> {
+    for (let piece = first; piece; piece = turns.count(accountId, () => writePiece(entries))) {
+      yield Buffer.from(piece);
       await turns.take(accountId);
-      const piece = turns.count(accountId, writePiece);
-      if (piece.length === 0) return;
-      yield piece;
     }
   }
 
   return function writeReply(c: Context, accountId: string, reply: object): Response {
     const isLong = Object.values(reply).some((value) => Array.isArray(value) && value.length >= LONG_LIST);
     if (Array.isArray(reply) || !isLong) return c.json(reply);
-    return c.body(ReadableStream.from(writePieces(accountId, reply)), {
-      headers: { "content-type": "application/json" },
-    });
+    const entries = writeEntries(reply);
+    const first = turns.count(accountId, () => writePiece(entries));
+    const headers = { "content-type": "application/json" };
+    // Most lists fit into one piece, and nobody has to wait for another turn with them.
+    if (first.length < PIECE_LENGTH) return c.body(first, { headers });
+    return c.body(ReadableStream.from(writePieces(accountId, first, entries)), { headers });
   };
 }
