@@ -11,12 +11,12 @@ const HALF_LIFE_MS = MINUTE_MS;
 const MOST_KNOWN = 1_000;
 
 export function createLoopTurns() {
-  const waiting = new Map<string, { readonly place: number; readonly begin: () => void }[]>();
-  let places = 0;
+  /** In the order in which the accounts have had no turn. */
+  const waiting = new Map<string, (() => void)[]>();
   const uses = new Map<string, { readonly ms: number; readonly at: number }>();
   let isTaken = false;
-  /** Each second turn goes to whoever has waited longest, so that nobody waits without end. */
-  let isForOldest = false;
+  /** Each second turn goes to whoever has had none for longest, so that nobody waits without end. */
+  let isForFirst = false;
 
   function readUse(accountId: string): number {
     const { ms, at } = uses.get(accountId) ?? { ms: 0, at: 0 };
@@ -32,15 +32,14 @@ export function createLoopTurns() {
   }
 
   function giveNext(): void {
-    let [next, least] = ["", Number.POSITIVE_INFINITY];
-    isForOldest = !isForOldest;
-    for (const [id, [first]] of waiting) {
-      const rank = isForOldest ? (first?.place ?? 0) : readUse(id);
-      if (rank < least) [next, least] = [id, rank];
-    }
-    const queue = waiting.get(next);
-    const begin = queue?.shift()?.begin;
-    if (queue?.length === 0) waiting.delete(next);
+    let [next = ""] = waiting.keys();
+    isForFirst = !isForFirst;
+    if (!isForFirst) for (const id of waiting.keys()) if (readUse(id) < readUse(next)) next = id;
+    const queue = waiting.get(next) ?? [];
+    const begin = queue.shift();
+    waiting.delete(next);
+    // Behind all others, however many of a burst have waited with the first one.
+    if (queue.length > 0) waiting.set(next, queue);
     if (!begin) return;
     give();
     begin();
@@ -55,9 +54,8 @@ export function createLoopTurns() {
       }
       return new Promise((begin) => {
         const queue = waiting.get(accountId);
-        const waiter = { place: places++, begin };
-        if (queue) queue.push(waiter);
-        else waiting.set(accountId, [waiter]);
+        if (queue) queue.push(begin);
+        else waiting.set(accountId, [begin]);
       });
     },
 
