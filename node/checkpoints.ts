@@ -79,14 +79,18 @@ export function createCheckpoints(db: Database) {
     let { log, checkpointed } = await ask();
     if (checkpointed < log) keepLogYoung(db.name);
     // Emptying the log writes what has come since: after a large write, that is large too.
-    for (let rounds = 0, added = log; log > LONGEST_LOG && added > FEW_PAGES && rounds < 5; rounds++) {
+    let added = log;
+    for (let rounds = 0; log > LONGEST_LOG && added > FEW_PAGES && rounds < 5; rounds++) {
       const before = log;
       ({ log, checkpointed } = await ask());
       added = log - before;
     }
-    // A long read, such as a backup's, has held up the rest: the next round tries again, also when nothing is written.
-    if (checkpointed < log) written = undefined;
-    if (log > LONGEST_LOG) emptyLog(db);
+    const isLong = log > LONGEST_LOG;
+    const isCalm = added <= FEW_PAGES;
+    // A long read, such as a backup's, has held up the rest, or somebody goes on writing much: the next round tries again,
+    // also when nothing is written.
+    if (checkpointed < log || (isLong && !isCalm)) written = undefined;
+    if (isLong && isCalm) emptyLog(db);
   });
 
   const timer = setInterval(() => {
