@@ -32,12 +32,6 @@ export function ControlStripPill<Id extends string>({
   buttonRef,
 }: ControlStripPillInput<Id>) {
   const menu = useRef<HTMLDivElement>(null);
-  /** An arrow key may come before the menu is drawn. */
-  const isAwaited = useRef(false);
-  function enterMenu(): void {
-    menu.current?.querySelector<HTMLElement>('[role="menuitemradio"]')?.focus();
-    isAwaited.current = !menu.current;
-  }
   const current = options.find(({ id }) => id === value)?.label ?? "";
   return (
     <Popover
@@ -56,7 +50,7 @@ export function ControlStripPill<Id extends string>({
           onKeyDown={(event) => {
             if (!open || !["ArrowDown", "ArrowUp"].includes(event.key)) return;
             event.preventDefault();
-            enterMenu();
+            menu.current?.querySelector<HTMLElement>('[role="menuitemradio"]')?.focus();
           }}
         >
           <Mark of={label} />
@@ -64,12 +58,7 @@ export function ControlStripPill<Id extends string>({
         </button>
       }
     >
-      <div
-        ref={(drawn) => {
-          menu.current = drawn;
-          if (drawn && isAwaited.current) enterMenu();
-        }}
-      >
+      <div ref={menu}>
         <Menu label={label}>
           {options.map(({ id, label: title, note }) => (
             <MenuItem
