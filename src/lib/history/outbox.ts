@@ -23,6 +23,8 @@ export interface UnsavedTurns {
   projectId: string | undefined;
   /** They follow the deletion of what stood before them. */
   isAnew?: boolean;
+  /** Those of their messages that history may have had from here, where the others came later. */
+  unconfirmedIds?: readonly (string | undefined)[];
   answering?: AnswerSoFar;
 }
 

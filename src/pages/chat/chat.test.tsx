@@ -980,10 +980,17 @@ describe("when a turn does not go well", () => {
       await chat.account.delete(`/v1/threads/${id}`);
       await putInOutbox(id, id, { from: 0, messages, projectId: undefined, isAnew: id === "anew" });
     }
+    const say = (content: string) => ({ id: content, role: "user", content });
+    const [first, later] = [say("Left behind"), say("Said later")];
+    await saveChatConversation({ conversationId: "later", messages: [first] });
+    await chat.account.delete("/v1/threads/later");
+    const unsaved = { from: 0, messages: [first, later], projectId: undefined, unconfirmedIds: [first.id] };
+    await putInOutbox("later", "later", unsaved);
     chat.open();
     await waitFor(async () => expect(await listOutbox()).toEqual([]));
     const read = async (id: string) => (await chat.account.get(`/v1/sync/conversation/${id}`)).status;
     expect([await read("deleted"), await read("anew")]).toEqual([404, 200]);
+    expect((await loadConversation("later")).messages.map(({ content }) => content)).toEqual(["Said later"]);
   });
 
   test("a chat that is deleted elsewhere while its page waits for the upload's answer stays deleted", async () => {

@@ -203,11 +203,12 @@ function unsavedTurns(conversation: Conversation): Omit<UnsavedTurns, "projectId
           0,
           messages.findLastIndex(({ role }, at) => at <= first && role === "user"),
         );
-  const { answering } = conversation;
+  const { answering, unconfirmedIds } = conversation;
   return {
     from,
     messages: messages.slice(from).map(toHistoryMessage),
     removed: taken.map(toHistoryMessage),
+    ...(unconfirmedIds && { unconfirmedIds: [...unconfirmedIds] }),
     ...(answering && { answering: { id: answering.id, turnId: answering.turnId } }),
   };
 }
@@ -266,10 +267,14 @@ async function sendEntry(entry: OutboxEntry): Promise<void> {
   if (entry.encrypted) await restoreEncryptionKey();
   const kept = await openOutboxEntry(entry);
   if (await isStillComing(kept)) return;
-  const { isAnew, answering: _, ...turns } = await withCost(kept);
+  const { isAnew, answering: _, unconfirmedIds, ...turns } = await withCost(kept);
   const copy = await loadCopy(entry.conversationId);
   const isDeleted = copy.isDeleted && turns.from === 0 && !isAnew;
-  if (!isDeleted) await uploadTurns(entry.conversationId, copy, turns);
+  // What was said after that upload was never in history, and begins the conversation anew.
+  const isLeft = ({ id }: HistoryMessage) => unconfirmedIds !== undefined && !unconfirmedIds.includes(id);
+  const messages = isDeleted ? turns.messages.filter(isLeft) : turns.messages;
+  if (!isDeleted || messages.length > 0)
+    await uploadTurns(entry.conversationId, copy, { ...turns, messages });
   await removeFromOutbox(entry.id);
 }
 
