@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { KnowledgeNode } from "#common/api/memory.ts";
 import type { NamedThing } from "#common/memory.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
+import { createMemoryStore, type MemoryRow, textOfMemory } from "../../services/memories/store.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { createRetrieval, type RetrievalRequest } from "../../services/retrieval.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
@@ -309,8 +310,28 @@ test("a copy in a team reaches its members, who change it only with the right to
 
   await ada.post(`${MEMORY}/${id}/reparent`, scope);
   expect((await ben.get(`${MEMORY}/${id}`)).text).not.toContain("rival");
+  expect((await ben.get(`${MEMORY}/retired`)).text).not.toContain("rival");
+  expect((await ada.get(`${MEMORY}/retired`)).text).toContain("rival");
   people.members.remove(ben.id, team.id, ben.id);
   expect(await used("Our drawings", { accountId: ben.id })).toEqual([]);
+});
+
+test("what a team's memory said before it was the team's goes with its writer's account", async () => {
+  const ben = await register(cloud, "ben@example.org");
+  const people = cloud.use(createAccountPeople);
+  const team = people.spaces.add(ben.id, { name: "T", visibility: "invite", type: "team", teamType: "team" });
+  people.members.add(team.id, ada.id, "member");
+  const id = await remember(ada, "Drawings use inches, says my rival.");
+  const correct = (content: string) =>
+    assertMemory(ada, content, { intent: "correction", target_memory_id: id });
+  await correct("Drawings use centimetres.");
+  await ada.post(`${MEMORY}/${id}/reparent`, { scope_type: "team", scope_id: team.id });
+  await correct("Drawings use millimetres.");
+  await ada.delete("/v1/auth/me", { confirm: "DELETE" });
+
+  const store = cloud.use(createMemoryStore);
+  const states = store.listStates(store.find(id) as MemoryRow).map(textOfMemory);
+  expect(new Set(states)).toEqual(new Set(["", "Drawings use centimetres.", "Drawings use millimetres."]));
 });
 
 test("a topic set to never is not stored, and what was stored before is no longer used", async () => {

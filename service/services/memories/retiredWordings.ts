@@ -58,7 +58,8 @@ export function createRetiredWordings({ use }: ServiceContext) {
     return next?.expiresAt ?? next?.since ?? states[last]?.expiresAt ?? null;
   }
 
-  function listRetired(row: MemoryRow, isInForce: boolean): RetiredFact[] {
+  /** Without the wordings that a memory had where the account may not read. */
+  function listRetired(row: MemoryRow, isInForce: boolean, all: readonly Scope[]): RetiredFact[] {
     const state = store.stateOf(row);
     if (state.remains) {
       const { traces, saidIn } = state.remains;
@@ -69,7 +70,8 @@ export function createRetiredWordings({ use }: ServiceContext) {
     const present = isInForce ? textOfMemory(state) : "";
     // What holds in another scope may be as true as ever, but is not for this one.
     const isElsewhere = !isInForce && row.status === "active" && state.expiresAt === null;
-    return [...new Set(states.map(textOfMemory))]
+    const known = states.filter(({ scope }) => all.some(({ id }) => id === scope.id));
+    return [...new Set(known.map(textOfMemory))]
       .filter((wording) => wording !== present)
       .map((wording) => ({
         wording,
@@ -79,7 +81,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
       }));
   }
 
-  function listTests(readable: readonly Scope[], rows: readonly MemoryRow[]) {
+  function listTests({ all, readable }: Pick<Retired, "all" | "readable">, rows: readonly MemoryRow[]) {
     const inForce = new Set(
       search
         .findByIds(
@@ -91,7 +93,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
     return rows
       .filter(({ status }) => status !== "pending_review")
       .flatMap((row) =>
-        listRetired(row, inForce.has(row.id)).map((fact) => ({
+        listRetired(row, inForce.has(row.id), all).map((fact) => ({
           id: row.id,
           isStatedIn: detectStatement(fact),
         })),
@@ -100,16 +102,17 @@ export function createRetiredWordings({ use }: ServiceContext) {
 
   /** A test for turns, for the memories that the text's words or the ids lead to. */
   function createDetector(
-    { all, readable, changed, few }: Retired,
+    retired: Retired,
     text: string,
     usedMemoryIds: readonly string[],
   ): (turn: SaidTurn & { readonly memoryIds?: readonly string[] }) => boolean {
+    const { all, changed, few } = retired;
     const found = [
       ...(few ? [] : search.findAnyByTerms(changed, indexTermsOf(text).map(revisedTerm), MAX_CANDIDATES)),
       ...(usedMemoryIds.length > 0 ? search.findAnyByIds(all, usedMemoryIds) : []),
     ];
     const rows = new Map(found.map((row) => [row.id, row]));
-    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests(readable, [...rows.values()]) : [])];
+    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests(retired, [...rows.values()]) : [])];
     return ({ memoryIds = [], ...turn }) => {
       if (tests.length === 0) return false;
       const read = readTurn(turn);
@@ -127,7 +130,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
         all,
         readable,
         changed: isFew ? [] : all.filter((scope) => search.findChanged([scope], 1).length > 0),
-        few: isFew ? listTests(readable, rows) : undefined,
+        few: isFew ? listTests({ all, readable }, rows) : undefined,
       };
     },
 
@@ -174,14 +177,14 @@ export function createRetiredWordings({ use }: ServiceContext) {
      * first.
      */
     async list(accountId: string, known?: string): Promise<{ facts: RetiredFact[]; revision: string }> {
-      const readable = scopes.listForTurn(accountId, null);
+      const [all, readable] = [scopes.listReadable(accountId), scopes.listForTurn(accountId, null)];
       const revised = search.listRevised(readable);
       const revision = hash("sha256", JSON.stringify(revised));
       const facts: RetiredFact[] = [];
       const yieldIfDue = createYielder();
       for (const { id, isInForce } of revision === known ? [] : revised) {
         for (const row of search.findAnyByIds(readable, [id]))
-          facts.push(...listRetired(row, isInForce === 1));
+          facts.push(...listRetired(row, isInForce === 1, all));
         await yieldIfDue();
       }
       return { facts, revision };

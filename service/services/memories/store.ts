@@ -254,10 +254,13 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   const passOnSome = db.transaction((accountId: string, rows: number): number => {
     const shared = selectShared.all({ accountId, rows });
     for (const { heir, ...row } of shared) {
-      const earlier = revisionStates.all(row.key).map((one) => ({ number: one.number, state: stateOf(one) }));
+      for (const { number, ...sealed } of revisionStates.all(row.key)) {
+        const state = stateOf(sealed);
+        // What it said while it was the person's own was never the team's.
+        const left = state.scope.id === row.scope_id ? state : eraseWords(state, { traces: [], saidIn: [] });
+        overwriteRevision.run(heir, encryption.encryptJson(heir, left), row.key, number);
+      }
       write(row, stateOf(row), { accountId: heir, isNewOwner: true, action: "pass on", rationale });
-      for (const { number, state } of earlier)
-        overwriteRevision.run(heir, encryption.encryptJson(heir, state), row.key, number);
     }
     return shared.length;
   });
