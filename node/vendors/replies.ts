@@ -4,6 +4,7 @@ import { createParser } from "eventsource-parser";
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { pluralize } from "#common/text.ts";
+import type { VendorId } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
 import { createLineReader } from "../jsonLines.ts";
 import { vendorOf } from "./chatModels.ts";
@@ -39,6 +40,10 @@ const typeOf = ({ headers }: Response) => headers.get("content-type") ?? "";
 /** In the place of an answer: the network of a hotel or a company wants its user to sign in first. */
 export const isWebPage = (response: Response): boolean => typeOf(response).startsWith("text/html");
 
+/** In the place of a stream: some servers between here and the vendor know none. */
+export const isWholeReply = (response: Response): boolean =>
+  /^(?:application\/json|text\/plain)\b/.test(typeOf(response));
+
 async function* chunksOf(response: Response): AsyncGenerator<Buffer> {
   let size = 0;
   for await (const chunk of response.body ?? []) {
@@ -68,18 +73,28 @@ function createEventReader(): (chunk: Buffer) => string[] {
 /** Ollama writes its events as bare lines. */
 function createBareReader(): (chunk: Buffer) => string[] {
   const { push } = createLineReader();
-  return (chunk) => (push(chunk) ?? []).filter((line) => line.trim() !== "");
+  return (chunk) => push(chunk) ?? [];
 }
 
-/** The data of a stream's events, also of a last one that no line feed ends. */
+/**
+ * The data of a stream's events, also of a last one that no line feed ends. Some servers between here and the vendor send
+ * empty ones to keep the line open.
+ */
 export async function* readEventData(
   chunks: AsyncIterable<Uint8Array>,
   protocol: VendorProtocol,
 ): AsyncGenerator<string> {
   const read = protocol === "ollama" ? createBareReader() : createEventReader();
-  for await (const chunk of chunks) yield* read(Buffer.from(chunk));
-  yield* read(Buffer.from("\n\n"));
+  const isFilled = (data: string) => data.trim() !== "";
+  for await (const chunk of chunks) yield* read(Buffer.from(chunk)).filter(isFilled);
+  yield* read(Buffer.from("\n\n")).filter(isFilled);
 }
+
+export const readWebPage = async (vendor: VendorId, response: Response): Promise<CodedError> =>
+  new CodedError(
+    "PROVIDER_REFUSED",
+    `${vendorOf(vendor).label} did not answer. A web page came in its place: ${readReason(parseRefusal(await readWhole(response)))}`,
+  );
 
 /** `received` holds what has arrived so far, also after a failure: the vendor bills that too. */
 export function createReplyReader(
@@ -146,13 +161,8 @@ export function createReplyReader(
       onEvent: (text: string) => void,
     ): Promise<void> {
       thoughts = createThoughtFilter();
-      if (isWebPage(response))
-        throw new CodedError(
-          "PROVIDER_REFUSED",
-          `${label} did not answer. A web page came in its place: ${readReason(parseRefusal(await readWhole(response)))}`,
-        );
-      // Some servers between here and the vendor know no streams.
-      if (!isStream || /^(?:application\/json|text\/plain)\b/.test(typeOf(response))) {
+      if (isWebPage(response)) throw await readWebPage(vendor, response);
+      if (!isStream || isWholeReply(response)) {
         const reply = parseJson(await readWhole(response));
         if (reply === undefined) throw brokeOff();
         return onEvent(take(asRecord(reply), FORMATS[protocol]) + takeRest());
@@ -160,8 +170,7 @@ export function createReplyReader(
       let isDone = false;
       for await (const data of readEventData(chunksOf(response), protocol)) {
         isDone ||= data === "[DONE]";
-        // Some servers between here and the vendor send empty events to keep the line open.
-        if (isDone || data.trim() === "") continue;
+        if (isDone) continue;
         const event = parseJson(data);
         if (event === undefined) throw brokeOff();
         onEvent(take(asRecord(event), FORMATS[protocol]));

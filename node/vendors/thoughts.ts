@@ -45,6 +45,6 @@ export function createThoughtFilter() {
 
     /** What was held back at the end. Where the model is done and has closed no tag, these were no thoughts. */
     end: (isComplete: boolean): string =>
-      state === "opening" || (state === "thinking" && isComplete) ? held.join("") : "",
+      state === "opening" || (state === "thinking" && isComplete) ? held.splice(0).join("") : "",
   };
 }

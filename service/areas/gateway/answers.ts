@@ -7,8 +7,9 @@ import { modelOf } from "#node/models/askModels.ts";
 import { findMostCharacters } from "#node/vendors/capabilities.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { hideCredential } from "#node/vendors/refusals.ts";
-import { readEventData } from "#node/vendors/replies.ts";
+import { isWholeReply, readEventData } from "#node/vendors/replies.ts";
 import { fitToolName } from "#node/vendors/request.ts";
+import { createThoughtFilter } from "#node/vendors/thoughts.ts";
 import type { VendorProtocol } from "#node/vendors/vendors.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
@@ -84,8 +85,9 @@ function followStream(
   exchange: Exchange,
   meter: Meter,
   texts: AsyncGenerator<string>,
+  isWhole = () => true,
 ): AsyncGenerator<string> {
-  const followed = follow(exchange, meter, texts);
+  const followed = follow(exchange, meter, texts, isWhole);
   // A program that has stopped reading would otherwise keep the call open for ever.
   exchange.relay.signal.addEventListener("abort", () => void followed.return(undefined), { once: true });
   return followed;
@@ -95,12 +97,12 @@ async function* follow(
   { relay, form, record, stop }: Exchange,
   meter: Meter,
   texts: AsyncGenerator<string>,
+  isWhole: () => boolean,
 ): AsyncGenerator<string> {
   let errorCode: string | undefined = "ABORTED";
   try {
     yield* texts;
-    // The program reads in its own way that a passed answer is not whole.
-    errorCode = meter.findFailure() !== undefined || !meter.hasEnded() ? "PROVIDER_BROKE_OFF" : undefined;
+    errorCode = isWhole() ? undefined : "PROVIDER_BROKE_OFF";
   } catch (failure) {
     if (relay.signal.aborted) return;
     errorCode = failure instanceof Refusal && failure.status < 500 ? undefined : "PROVIDER_BROKE_OFF";
@@ -136,7 +138,8 @@ async function readWhole<Result>(
  * account's rules change. An answer that a rule may replace, or that can't be written anew, waits until it is whole.
  */
 export async function passAnswer(exchange: Exchange): Promise<Response> {
-  const { relay, form, body, isStream, sentLength, response, record, onId, stop } = exchange;
+  const { relay, form, body, sentLength, response, record, onId, stop } = exchange;
+  const isStream = exchange.isStream && !isWholeReply(response);
   const { passed, client } = FORMS[form];
   const { screen, candidate } = relay;
   const meter = createMeter(modelOf(candidate), passed.format, sentLength);
@@ -222,7 +225,9 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
     ];
     yield* written.map(writeEvent);
   }
-  const texts = followStream(exchange, meter, waits ? passWhole() : holds ? passHeld() : pass());
+  // The program reads in its own way that a passed answer is not whole.
+  const isWhole = () => meter.findFailure() === undefined && meter.hasEnded();
+  const texts = followStream(exchange, meter, waits ? passWhole() : holds ? passHeld() : pass(), isWhole);
   const keepAlive = isChecked ? KEEP_ALIVE[form] : undefined;
   return new Response(streamTexts(texts, { onStop: stop, keepAlive }), {
     headers: { ...headers, ...STREAM_HEADERS },
@@ -250,6 +255,14 @@ export async function translateAnswer(
     const tool = question.tools.find(({ name }) => fitToolName(name) === piece.name);
     return { ...piece, name: tool?.name ?? piece.name };
   }
+  const thoughts = createThoughtFilter();
+  /** Without the thoughts that some models write into their answer. */
+  function dropThoughts(piece: Piece): Piece[] {
+    if (piece.kind !== "text" && piece.kind !== "stop") return [piece];
+    const text =
+      piece.kind === "text" ? thoughts.push(piece.text) : thoughts.end(piece.reason === "complete");
+    return [...(text ? [{ kind: "text", text } as const] : []), ...(piece.kind === "stop" ? [piece] : [])];
+  }
   async function* readPieces(parts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Piece> {
     for await (const part of parts) {
       if (part === "[DONE]") continue;
@@ -258,7 +271,7 @@ export async function translateAnswer(
       const failure = meter.findFailure();
       if (failure !== undefined) throw brokeOffBecause(hideCredential(failure, credential));
       if (event === undefined) throw brokeOff();
-      yield* pieces.map(nameTool);
+      yield* pieces.map(nameTool).flatMap(dropThoughts);
     }
     if (!meter.hasEnded()) throw brokeOff();
   }
@@ -276,7 +289,9 @@ export async function translateAnswer(
     return Response.json(client.writeWhole(pieces, meter.spent(), candidate.modelId));
   }
 
-  const events = readEventData(response.body ?? new ReadableStream(), protocol);
+  const events = isWholeReply(response)
+    ? [await response.text()]
+    : readEventData(response.body ?? new ReadableStream(), protocol);
   const writer = client.createWriter(body, candidate.modelId);
   async function* translate() {
     yield* writer.open().map(writeEvent);

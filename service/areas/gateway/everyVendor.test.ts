@@ -374,6 +374,54 @@ test("calls that a vendor writes at the same time reach a program one after the 
   );
 });
 
+const inEvents = (...events: object[]) => ({
+  contentType: "text/event-stream",
+  pieces: events.map((event) => `data: ${JSON.stringify(event)}\n\ndata: \n\n`),
+});
+const END = {
+  choices: [{ delta: {}, finish_reason: "stop" }],
+  usage: { prompt_tokens: 7, completion_tokens: 5 },
+};
+
+test.each([
+  ["with empty events", inEvents({ choices: [{ delta: { content: "Twelve" } }] }, END)],
+  [
+    "whole in place of a stream",
+    { status: 200, body: { ...END, choices: [{ message: { content: "Twelve" }, finish_reason: "stop" }] } },
+  ],
+  [
+    "behind its thoughts",
+    inEvents(
+      ...["<thi", "nk>Geese?</think>", "\nTwelve"].map((content) => ({ choices: [{ delta: { content } }] })),
+      END,
+    ),
+  ],
+])("a program in another form reads an answer that comes %s", async (_, answer) => {
+  vendors.answerNext(answer);
+  const reply = await (await ask("openai", { stream: true })).text();
+  expect(Array.from(reply.matchAll(/"text":"([^"]+)"/g), ([, text]) => text)).toEqual(["Twelve"]);
+  expect(readLastCall()).toMatchObject({ input_tokens: 7, output_tokens: 5, status: "ok" });
+});
+
+test("a call whose name comes again with each piece stays one", async () => {
+  const write = (input: string, id = "") => {
+    const called = { index: 0, id, function: { name: "read", arguments: input } };
+    return { choices: [{ delta: { tool_calls: [called] } }] };
+  };
+  vendors.answerNext(inEvents(write("", "call_1"), write('{"a":'), write("1}"), END));
+  const reply = await (await ask("openai", { stream: true })).text();
+  expect(reply.match(/"type":"tool_use"/g)).toHaveLength(1);
+});
+
+test("a hotel's sign-in page is no answer, and costs nothing", async () => {
+  const page = { contentType: "text/html", pieces: ["<title>Sign in</title>"] };
+  for (const stream of [false, true]) {
+    vendors.answerNext(page, page);
+    for (const reply of [await ask("openai", { stream }), await sendInChatForm("gpt-5.4", { stream })])
+      expect([reply.status, await reply.text()]).toEqual([502, expect.stringContaining("Sign in")]);
+  }
+});
+
 test("a tool without arguments gets an empty object, also where a vendor writes nothing", async () => {
   vendors.answerNext({ text: "", call: { id: "toolu_1", name: TOOL.name, input: [] } });
   const tools = [{ type: "function", function: { name: TOOL.name } }];
@@ -482,6 +530,7 @@ test.each(OTHERS)("%s: the answer ends before a stop word", async (vendor) => {
     const words = Array.from(reply.matchAll(/"text":"([^"]*)"/g), ([, word]) => word).join("");
     expect(words).toBe("Twelve ");
     expect(reply).toContain('"stop_reason":"end_turn"');
+    expect(readLastCall()).toMatchObject({ status: "ok" });
   }
 });
 

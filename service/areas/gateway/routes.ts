@@ -9,6 +9,7 @@ import { messageOf } from "#node/errors.ts";
 import { isSameCandidate, modelOf } from "#node/models/askModels.ts";
 import { chooseFetch } from "#node/vendors/call.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
+import { isWebPage, readWebPage } from "#node/vendors/replies.ts";
 import { sendRequest } from "#node/vendors/send.ts";
 import { createBodies } from "../../bodies.ts";
 import { notFound, refuse } from "../../errors.ts";
@@ -184,6 +185,10 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       if (!stopping.signal.aborted) sentLength = hidden.length;
       response = await refusedSettings.ask(pinOf(modelOf(candidate)), request.body, async (sent) => {
         const reply = await sendRequest({ ...request, body: sent }, options);
+        if (reply.ok && isWebPage(reply)) {
+          const { message } = await readWebPage(candidate.connection.vendor, reply);
+          throw refuse(502, "provider_unavailable", message);
+        }
         await newerForm.listen(candidate, body, reply);
         return reply;
       });

@@ -79,8 +79,9 @@ function createCallOrder(reveal: Screen["reveal"], { schemas }: Expected, releas
 
   return {
     begin(piece: CallPiece): void {
-      // Some repeat its name with each of its pieces.
-      if (byIndex.get(piece.index)?.piece.id === piece.id) return;
+      // Some repeat its name with each of its pieces, and not all of them its id.
+      const last = byIndex.get(piece.index);
+      if (last?.piece.id === piece.id || (last?.piece.name === piece.name && !isWhole(last))) return;
       const index = count++;
       const input = createArgumentsRevealer(reveal, schemas.get(piece.name), (text) =>
         release({ kind: "input", index, text }),
