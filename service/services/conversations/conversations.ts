@@ -143,7 +143,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     `SELECT earlier_salt AS salt, count(*) AS conversations FROM conversations
      WHERE account_id = ? AND earlier_salt NOT NULL GROUP BY earlier_salt ORDER BY max(updated_at) DESC`,
   );
-  const updateScope = db.prepare("UPDATE conversations SET scope = ? WHERE key = ?");
+  const updateScope = db.prepare("UPDATE conversations SET scope = ?, promoted_at = ? WHERE key = ?");
 
   /** Answers whether the service could read the conversation until now. */
   function store(accountId: string, id: string, given: NewConversation, updatedAt?: number): boolean {
@@ -378,7 +378,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     listEarlierPassphrases: (accountId: string): EarlierPassphrase[] => earlierSalts.all(accountId),
 
     setScope: (accountId: string, id: string, scope: string) =>
-      void updateScope.run(scope, get(accountId, id).key),
+      void updateScope.run(scope, isoDate(now()), get(accountId, id).key),
 
     remove: (accountId: string, id: string): boolean => removeTogether(accountId, [id]),
     async removeAll(accountId: string, ids: readonly string[]): Promise<void> {

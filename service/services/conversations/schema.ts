@@ -61,4 +61,7 @@ export const CONVERSATION_MIGRATIONS = [
   CREATE TABLE conversation_pieces (
     revision TEXT NOT NULL, part INTEGER NOT NULL, piece BLOB NOT NULL, UNIQUE (revision, part)
   ) STRICT`,
+  // A conversation reaches the teams that its owner was in when it was promoted, and none that they join later.
+  `ALTER TABLE conversations ADD COLUMN promoted_at TEXT;
+  UPDATE conversations SET promoted_at = strftime('%Y-%m-%dT%H:%M:%fZ', 'now') WHERE scope <> 'private'`,
 ];

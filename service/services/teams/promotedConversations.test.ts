@@ -7,7 +7,7 @@ import { createProjects } from "../projects.ts";
 
 const scene = setUpChatScene();
 
-test("a promoted conversation informs the team's projects until it is private again or its owner leaves", async () => {
+test("a promoted conversation informs the team's projects until it is private again or its owner leaves, but no team that they join later", async () => {
   const [ada, ben] = [await scene.newUser(), await scene.newUser()];
   const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
   const { members } = scene.cloud.use(createAccountPeople);
@@ -32,6 +32,12 @@ test("a promoted conversation informs the team's projects until it is private ag
   await promote("private");
   expect(await told()).toEqual([]);
   await promote("team");
+  const stranger = (await ada.post("/v1/people/CREATE_TEAM", { name: "Lure" })).body.team;
+  scene.cloud.clock.now += 1_000;
+  members.add(stranger.id, ben.id, "member");
+  const lure = scene.cloud.use(createProjects).add({ teamId: stranger.id }, { title: "Lure" });
+  expect(await told(lure.id)).toEqual([]);
+  expect(await told()).toEqual(["9 metres"]);
   members.remove(ada.id, team.id, ben.id);
   expect(await told()).toEqual([]);
 });

@@ -22,7 +22,7 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
   const recall = use(createRecall);
   use(createConversations);
   use(createAccountPeople);
-  const PROMOTED = "encrypted = 0 AND scope <> 'private'";
+  const PROMOTED = "encrypted = 0 AND scope <> 'private' AND promoted_at >= joined_at";
   const selectAuthors = db
     .prepare<[object], string>(
       `SELECT account_id FROM space_members AS member WHERE space_id = $teamId AND ($withOwn OR account_id <> $accountId)
@@ -31,14 +31,17 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
     )
     .pluck();
   const selectKept = db
-    .prepare<[string], string>(`SELECT id FROM conversations WHERE account_id = ? AND NOT (${PROMOTED})`)
+    .prepare<[string, string], string>(
+      `SELECT id FROM conversations JOIN space_members AS member ON member.account_id = conversations.account_id
+       WHERE space_id = ? AND member.account_id = ? AND NOT (${PROMOTED})`,
+    )
     .pluck();
 
   return {
     async find({ accountId, teamId, question, projectId, withOwn, excludedIds = [] }: TeamQuestion) {
       const found: Recalled[] = [];
       for (const author of selectAuthors.all({ accountId, teamId, withOwn: Number(withOwn) })) {
-        const kept = new Set([...selectKept.all(author), ...excludedIds]);
+        const kept = new Set([...selectKept.all(teamId, author), ...excludedIds]);
         const chosen = await recall.choose({
           ...{ accountId: author, question, projectId, characters: CHARACTERS },
           kinds: ["conversation"],

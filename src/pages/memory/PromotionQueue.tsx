@@ -1,4 +1,4 @@
-/** Moves conversations along the ladder of scopes. The scope is only noted: it shows nobody anything. */
+/** Moves conversations along the ladder of scopes. From a promoted one, the answers to the owner's teams are drawn. */
 import type { PromotableConversation } from "#common/api/history.ts";
 import { Badge, Button, LoadMore, PaneEmptyState, Skeleton, useAction, useConfirmDialog } from "#ui/index.ts";
 import { ActionError } from "../../components/ActionError.tsx";
@@ -70,7 +70,8 @@ export default function PromotionQueue() {
   return (
     <div className="page flow">
       <PageIntro title="Context scope">
-        Conversations start private. Promoting one only notes its scope: nobody else sees it.
+        Conversations start private. What a promoted one says, now or later, can stand in the answers that
+        members and guests of your present teams get in the team's projects and rooms. Nobody sees it listed.
       </PageIntro>
       <QueryError error={list.error} onRetry={list.reload} />
       {!list.data && !list.error && <Skeleton />}
