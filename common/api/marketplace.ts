@@ -10,6 +10,7 @@ import {
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import type { Pack } from "./rules.ts";
 import { pageLimit, requiredText, saveBase } from "./schemas.ts";
+import { timeZone } from "./settings/preferences.ts";
 
 export interface TemplateItem {
   readonly slug: string;
@@ -215,7 +216,11 @@ const install = {
   /** Without `replace=true`, a new version is refused with 409 `copy_edited` over a copy that its owner has changed. */
   query: z.object({ replace: z.literal("true").optional() }),
   /** Without an answer for each blank, such as [ROLE], the item is refused with 409 `blanks_open` and their names. */
-  body: z.object({ answers: z.record(z.string().max(50), requiredText(500)).optional() }),
+  body: z.object({
+    answers: z.record(z.string().max(50), requiredText(500)).optional(),
+    /** In which a routine reads its schedule that names none. */
+    timezone: timeZone.optional().catch(undefined),
+  }),
   reply: reply<Installation>(),
 } as const;
 const reviews = {

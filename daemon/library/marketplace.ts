@@ -6,6 +6,7 @@ import { PLAIN_TEXTS } from "#common/catalogue/plainTexts.ts";
 import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "#common/normalise.ts";
 import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
+import { localTimeZone } from "#node/routines/document.ts";
 import type { Services } from "../services.ts";
 import { type Description, type Filter, type Identity, keyOf, matcherOf } from "./entries.ts";
 import type { OwnArtifacts } from "./ownArtifacts.ts";
@@ -105,7 +106,11 @@ export function createAccountMarketplace({ accountService }: Pick<Services, "acc
       const kind = oneOf(item.kind, ARTIFACT_KINDS, undefined);
       if (!kind)
         throw refuseCommand("NOT_INSTALLABLE", "This version of the application can't install that.");
-      await accountService.ask("POST /v1/marketplace/install/:slug/:version", { params, ...inTime() });
+      await accountService.ask("POST /v1/marketplace/install/:slug/:version", {
+        params,
+        body: { timezone: localTimeZone() },
+        ...inTime(),
+      });
       return kind;
     },
   };

@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Routine, RoutineSource } from "#common/api/work/routines.ts";
 import { createInOrder } from "#common/inOrder.ts";
 import { asRecord, capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
+import { localTimeZone } from "#node/routines/document.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { Ask } from "../services/accountApi.ts";
 import type { Services } from "../services.ts";
@@ -102,7 +103,11 @@ export function createAccountRoutines({
     add: (yaml: string) =>
       thenRefresh(
         ask("POST /v1/routines/import", {
-          body: { yaml, runner: { key: runnerKey, name: hostname().slice(0, 80) || "a computer" } },
+          body: {
+            yaml,
+            timezone: localTimeZone(),
+            runner: { key: runnerKey, name: hostname().slice(0, 80) || "a computer" },
+          },
         }),
       ),
     setEnabled: (id: string, enabled: boolean) =>

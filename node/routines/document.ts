@@ -51,6 +51,9 @@ export function nextRun(schedule: string, timezone: string, after: number): stri
   return next ? isoDate(next.getTime()) : undefined;
 }
 
+/** Of the computer that this runs on. */
+export const localTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
+
 const titleOf = (dwpId: string) => {
   const words = (dwpId.split("/").at(-1) ?? "").replace(/[-_]+/g, " ").trim();
   return capitalize(words);
@@ -77,7 +80,8 @@ function readDeliveries(delivery: unknown): string[] {
   return [...new Set(types)].slice(0, 10);
 }
 
-export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocument {
+/** `findTimezone` gives the one of a document that names none. */
+export function parseRoutine(yaml: string, findTimezone = (_dwpId: string) => "UTC"): RoutineDocument {
   const content = readYaml(yaml);
   if (!isRecord(content)) throw unreadable("it is no YAML mapping.");
   const meta = asRecord(content.meta);
@@ -90,7 +94,7 @@ export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocu
 
   const plan = asRecord(content.schedule);
   const schedule = trimText(plan.cron, 120);
-  const timezone = trimText(plan.timezone, 80) || defaultTimezone;
+  const timezone = trimText(plan.timezone, 80) || findTimezone(dwpId);
   try {
     nextRun(schedule, timezone, 0);
   } catch {
@@ -161,7 +165,7 @@ export function writeRoutine(routine: RoutineDocument): string {
 export function newRoutine(dwpId: string): string {
   const yaml = stringify({
     meta: { tesk: "0.3.0", kind: "routine", id: dwpId, version: "0.1.0", name: titleOf(dwpId) },
-    schedule: { cron: "0 9 * * 1-5", timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC" },
+    schedule: { cron: "0 9 * * 1-5", timezone: localTimeZone() },
     inputs: [{ type: "memory", query: "open tasks and decisions", max_items: 5 }],
     prompt: "List what I should look at today. Keep it to five short points.\n",
     constraints: { max_total_cost_cents: DEFAULT_BUDGET_CENTS },

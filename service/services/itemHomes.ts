@@ -6,6 +6,8 @@ export interface PlacedItem {
   readonly body: Readonly<Record<string, unknown>>;
   /** The same as a document. */
   readonly yaml: string;
+  /** Of whoever installs it. */
+  readonly timezone?: string | undefined;
 }
 
 export interface ItemHome {

@@ -30,6 +30,7 @@ export interface InstallWish {
   readonly replace?: "true" | undefined;
   /** The words for the blanks, by their names. */
   readonly answers?: Readonly<Record<string, string>> | undefined;
+  readonly timezone?: string | undefined;
 }
 
 /** What was installed where, to know it again. */
@@ -117,7 +118,11 @@ export function createInstaller({ db, use }: ServiceContext) {
   }
 
   /** For a kind that has a home of its own. What is there already in this version and with these words stays. */
-  function place(accountId: string, item: Item, { replace, answers = {} }: InstallWish): Installation {
+  function place(
+    accountId: string,
+    item: Item,
+    { replace, answers = {}, timezone }: InstallWish,
+  ): Installation {
     const { kind, slug, version, name } = item;
     const home = homes.find(kind);
     if (!home) throw new Error(`Nothing keeps items of the kind "${kind}".`);
@@ -130,7 +135,11 @@ export function createInstaller({ db, use }: ServiceContext) {
       return { message: `You have "${name}" already.` };
     if (isThere && before.kept !== sha256Hex(present) && !replace)
       throw refuseEdited(item, { name, version: before.version });
-    const { id, message } = home.add(accountId, { name, body, yaml }, isThere ? before.id : undefined);
+    const { id, message } = home.add(
+      accountId,
+      { name, body, yaml, timezone },
+      isThere ? before.id : undefined,
+    );
     const kept = sha256Hex(home.read(accountId, id) ?? "");
     records.put(accountId, PLACED, { id, version, given, kept } satisfies Placed, slug);
     return { message };

@@ -399,9 +399,14 @@ describe("the built-in items", () => {
     expect((await user.get("/v1/sources")).body.sources).toMatchObject([
       { title: "MDN Web Docs", source_url: "https://developer.mozilla.org/" },
     ]);
-    await install(user, "routine-morning-pr-security-brief", { OWNER: "o", REPOSITORY: "r" });
+    const routineBody = { answers: { OWNER: "o", REPOSITORY: "r" }, timezone: "Asia/Tokyo" };
+    await user.post("/v1/templates/routine-morning-pr-security-brief/install", routineBody);
     const [routine] = (await user.get("/v1/routines")).body.routines;
-    expect(routine).toMatchObject({ enabled: false, schedule_cron: "0 8 * * 1-5" });
+    expect(routine).toMatchObject({
+      enabled: false,
+      schedule_cron: "0 8 * * 1-5",
+      timezone: "Asia/Tokyo",
+    });
     expect((await user.get(`/v1/routines/${routine.id}/source`)).body.yaml).toContain(
       "https://github.com/o/r/pulls",
     );

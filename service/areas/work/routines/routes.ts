@@ -33,7 +33,7 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
     }),
     "PATCH /v1/routines/bulk-timezone": ({ account, body: { timezone, routine_ids } }) => {
       db.transaction(() => {
-        for (const id of routine_ids) routines.save({ ...store.get(account.id, id), timezone });
+        for (const id of routine_ids) routines.moveTo(timezone, store.get(account.id, id));
       })();
       return {};
     },
@@ -67,6 +67,8 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
     "GET /v1/routines/runs/:runId": ({ account, params }) => {
       const run = store.findRun(account.id, params.runId);
       if (!run || run.status === "running") throw notFound("The result of this run is no longer kept.");
+      // A later version may send nothing any more.
+      const { webhookUrl } = store.get(account.id, run.routineId);
       return {
         id: run.id,
         routine_id: run.routineId,
@@ -74,9 +76,7 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
         started_at: run.startedAt,
         cost_cents: run.costCents,
         text: run.text,
-        waits_to_be_sent_to: run.isHeld
-          ? new URL(store.get(account.id, run.routineId).webhookUrl ?? "").host
-          : null,
+        waits_to_be_sent_to: run.isHeld && webhookUrl ? new URL(webhookUrl).host : null,
       };
     },
     "POST /v1/routines/runs/:runId/send": ({ account, params }) => {

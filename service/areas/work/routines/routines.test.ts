@@ -207,6 +207,18 @@ delivery: [{type: webhook, url: "https://hooks.invalid/in"}]`,
   await expect.poll(async () => (await listNotices())[0].title).toContain("could not be delivered");
 });
 
+test("a result that waited to be sent can still be read when the routine sends nothing any more", async () => {
+  const hook = 'delivery: [{type: webhook, url: "https://hooks.invalid/in"}]';
+  const { id, runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    `schedule: {cron: "0 8 * * *"}\ninputs: [{type: memory, query: ducks}]\n${hook}`,
+  );
+  const ada = await runDueAt("2031-05-06T08:00Z");
+  const [run] = (await ada.get(`/v1/routines/${id}/history`)).body.runs;
+  await ada.post("/v1/routines/import", { yaml: yamlOf("") });
+  expect((await ada.get(`/v1/routines/runs/${run.id}`)).body).toMatchObject({ waits_to_be_sent_to: null });
+});
+
 test("a rating shapes later runs for 14 days, and a new time zone moves the schedule", async () => {
   const { ada, id, vendors, runDueAt } = await startWithRoutine(
     "2031-05-05T10:00Z",
@@ -240,6 +252,19 @@ test("a run ends after the time that its routine allows, and its whole text can 
   const [notice] = (await ada.get("/v1/notifications")).body.notifications;
   const run = new URL(notice.path, "http://x").searchParams.get("run");
   expect((await ada.get(`/v1/routines/runs/${run}`)).body).toMatchObject({ routine_id: id, text: lines });
+});
+
+test("a routine keeps its time zone when its text is imported again, as “Run at the service” does", async () => {
+  const { ada } = await startWorkScene();
+  const send = async (body: object) => (await ada.post("/v1/routines/import", body)).body.routine;
+  const yaml = yamlOf('schedule: {cron: "0 9 * * *"}');
+  const { id } = await send({ yaml, timezone: "America/Los_Angeles" });
+  expect((await send({ yaml })).timezone).toBe("America/Los_Angeles");
+
+  await send({ yaml: yamlOf('schedule: {cron: "0 9 * * *", timezone: Europe/Berlin}') });
+  await ada.patch("/v1/routines/bulk-timezone", { timezone: "Asia/Tokyo", routine_ids: [id] });
+  const source = (await ada.get(`/v1/routines/${id}/source`)).body.yaml;
+  expect((await send({ yaml: source })).timezone).toBe("Asia/Tokyo");
 });
 
 test("a time without a zone is one of the importing browser, and a random delay stays within its minutes", async () => {

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { ComputerRun, InterestTopic, Routine, RoutineSource } from "#common/api/work/routines.ts";
 import { roundTo } from "#common/figures.ts";
+import { asRecord } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
 import { parseRoutine, type RoutineDocument, writeRoutine } from "#node/routines/document.ts";
 import { executeRoutine, type RoutineHost } from "#node/routines/execute.ts";
@@ -11,6 +12,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
+import { parseYamlMapping, updateYaml } from "../../../services/artifacts/yaml.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createItemHomes } from "../../../services/itemHomes.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -79,8 +81,9 @@ export function createRoutines(context: ServiceContext) {
       const routine = store.find(accountId, id);
       return routine && readSource(routine).yaml;
     },
-    add(accountId, { name, yaml }) {
-      const { id, enabled, sends_to } = add(accountId, { yaml }).routine;
+    add(accountId, { name, yaml, timezone }, known) {
+      // An update keeps the hour, also while its user travels.
+      const { id, enabled, sends_to } = add(accountId, { yaml, ...(!known && { timezone }) }).routine;
       const next = enabled
         ? "It runs as before."
         : `Enable it there to let it run.${sends_to ? ` Then it sends its results to ${sends_to}.` : ""}`;
@@ -197,9 +200,14 @@ export function createRoutines(context: ServiceContext) {
       timezone,
     }: { yaml: string; runner?: { key: string; name: string } | undefined; timezone?: string | undefined },
   ) {
-    const document = parseRoutine(yaml, timezone || preferences.get(accountId).profile_timezone || "UTC");
+    const stored = store.list(accountId);
+    const findKnown = (id: string) => stored.find(({ dwpId }) => dwpId === id);
+    const document = parseRoutine(
+      yaml,
+      (id) => timezone || findKnown(id)?.timezone || preferences.get(accountId).profile_timezone || "UTC",
+    );
     requireDeliverable(document);
-    const known = store.list(accountId).find(({ dwpId }) => dwpId === document.dwpId);
+    const known = findKnown(document.dwpId);
     const routine = {
       ...document,
       accountId,
@@ -248,6 +256,17 @@ export function createRoutines(context: ServiceContext) {
     readSource,
     add,
     list: (accountId: string): Routine[] => store.list(accountId).map(present),
+    /** Its text goes along, or the next import of it would bring the earlier time zone back. */
+    moveTo(timezone: string, routine: StoredRoutine): void {
+      const { yaml } = routine;
+      const isWritten =
+        yaml !== undefined && asRecord(parseYamlMapping(yaml).schedule).timezone !== undefined;
+      save({
+        ...routine,
+        timezone,
+        ...(isWritten && { yaml: updateYaml(yaml, [[["schedule", "timezone"], timezone]]) }),
+      });
+    },
 
     claimDueRun(routine: StoredRoutine, runnerKey: string): RoutineSource | null {
       if (routine.runner?.id !== sha256Hex(runnerKey) || (routine.dueAt ?? Infinity) > now()) return null;

@@ -8,6 +8,7 @@ import type {
 } from "#common/api/marketplace.ts";
 import { apiClient } from "../../../lib/api/client.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
+import { browserTimeZone } from "../../../lib/format.ts";
 
 type Api = typeof marketplaceApi;
 const call = clientFor<Api>();
@@ -42,7 +43,11 @@ export function installItem(item: TemplateItem, { replaces = false, answers = {}
   const { kind, slug, id = slug } = item;
   const query = replaces ? { replace: "true" as const } : {};
   const given = Object.entries(answers).filter(([, answer]) => answer.trim() !== "");
-  const [params, body] = [addressOf(item), given.length > 0 ? { answers: Object.fromEntries(given) } : {}];
+  const body = {
+    timezone: browserTimeZone(),
+    ...(given.length > 0 && { answers: Object.fromEntries(given) }),
+  };
+  const params = addressOf(item);
   if (params) return call("POST /v1/marketplace/install/:slug/:version", { params, query, body });
   if (kind === "policy" || kind === "guideline")
     return call("POST /v1/dwp/install/:kind/:id", { params: { kind, id }, query, body });

@@ -42,13 +42,12 @@ function AgentSummary({ agent }: { agent: AgentDefinition }) {
         Up to {formatDollars(agent.maxCostUsd, 2)} and {agent.maxSteps} steps per run
         {agent.tools.some(({ asksFirst }) => asksFirst) && " · asks you before it saves, sends or spends"}
       </p>
-      {scheduleCron && (
+      {scheduleCron && agent.enabled && (
         <p className="note">
-          {agent.enabled
-            ? `Runs automatically (${findSchedule(scheduleCron)?.label ?? scheduleCron})${next}`
-            : "Schedule paused"}
+          Runs automatically ({findSchedule(scheduleCron)?.label ?? scheduleCron}){next}
         </p>
       )}
+      {!agent.enabled && <p className="note">{scheduleCron ? "Schedule paused" : "Paused"}</p>}
       {waitingSince && (
         <p className="note">
           <Badge tone="warning">Waiting for you</Badge> since {formatDateTime(waitingSince)}
@@ -164,9 +163,11 @@ export function MyAgents({ overview, advanced, onChanged }: MyAgentsProps) {
                     report={{ setError, onStopped: onChanged }}
                   />
                 )}
-                {agent.scheduleCron && (
+                {/* One that was paused with its schedule can have lost it since. */}
+                {(agent.scheduleCron || !agent.enabled) && (
                   <Button small variant="quiet" onClick={() => togglePause(agent)}>
-                    {agent.enabled ? "Pause schedule" : "Resume schedule"}
+                    {agent.enabled ? "Pause" : "Resume"}
+                    {agent.scheduleCron && " schedule"}
                   </Button>
                 )}
                 <Button small variant="quiet" onClick={() => edit(formOf(agent))}>

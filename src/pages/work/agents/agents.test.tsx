@@ -31,6 +31,17 @@ test("what two devices change of one agent both holds, with its schedule", async
   });
 });
 
+test("an agent that was paused, and then lost its schedule, can be resumed", async () => {
+  const { account } = await startTestService();
+  const agent = { name: "Keeper", instructions: "Feed the geese.", enabled: false };
+  await account.post("/v1/agents/definitions", agent);
+  renderPage(<MyAgents overview={undefined} advanced onChanged={() => {}} />);
+  await press("Resume");
+  await waitFor(() =>
+    expect(screen.getByRole("button", { name: "Run now" }).hasAttribute("disabled")).toBe(false),
+  );
+});
+
 test("a half-finished edit overwrites nothing that another device has saved since, unless the user says so", async () => {
   const { account } = await startTestService();
   const fields = { name: "Keeper", instructions: "Feed the geese." };
