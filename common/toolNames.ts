@@ -1,6 +1,6 @@
 /** What every screen calls the assistant or client that a conversation came from. */
 import { RECORDING_TOOL } from "./desktopChats.ts";
-import type { ExportSource } from "./imports/readExport.ts";
+import type { ExportSource } from "./imports/conversation.ts";
 
 const OWN_CHATS = new Map([
   ["dw-web", "Corvane Chat"],

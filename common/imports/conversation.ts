@@ -1,5 +1,13 @@
 /** What every import format is read into, and what the readers share: walking lists, and building messages. */
 import { asRecord, isRecord } from "../normalise.ts";
+import type { ImportVendor } from "../vocabulary.ts";
+
+/** "corvane" is an account's own export, from this service or another. */
+export type ExportVendor =
+  "corvane" | "chatgpt" | "claude" | "gemini" | "perplexity" | "copilot" | "deepseek" | "grok";
+
+/** The last two are always told by their shape, so the choice of a vendor does not list them. */
+export type ExportSource = ImportVendor | ExportVendor | "claude-code" | "corvane-desktop";
 
 export interface ImportedMessage {
   /** In the window's own exports, which a paired device may have sent already, or sends later. */
@@ -16,7 +24,7 @@ export interface ImportedConversation {
   readonly tool: string;
   /** The export's own id: null where this conversation lacks it, absent where its format has none. */
   readonly id?: string | null;
-  /** In the window's own exports: its id in the history that it comes from. */
+  /** In Corvane's own exports: its id in the history that it comes from. */
   readonly historyId?: string;
   readonly title: string | null;
   /** Times as the export wrote them. */

@@ -4,6 +4,7 @@
  */
 import { storedIdOf } from "../chat/mergeMessages.ts";
 import { asRecord, isRecord, parseJson } from "../normalise.ts";
+import { isCapturedTool } from "../toolNames.ts";
 import {
   buildMessage,
   conversationOf,
@@ -57,18 +58,32 @@ export function readWindowConversation(item: Item): ImportedConversation {
   };
 }
 
+/** As its assistant's own export names it, which may have been read here as well, or is read here next year. */
+const identityOfCaptured = ({ sourceId, title, created_at, updated_at, undated }: Item) => ({
+  ...(sourceId !== undefined && { id: sourceId }),
+  title,
+  created: undated ? undefined : created_at,
+  updated: updated_at,
+});
+
+/** One that was brought from another account keeps its first id, by which it is known there when it comes back. */
+const identityOfChat = ({ id, title, updated_at }: Item, { sourceId, created_at }: Item) => ({
+  id: sourceId ?? id,
+  title,
+  created: created_at ?? updated_at,
+  updated: updated_at,
+});
+
 /** Without those of `listEncrypted`. */
 export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
   conversationsIn(document, "conversations")
     .filter(({ encrypted }) => encrypted !== true)
     .map((item) => {
-      const { messages, created_at } = asRecord(parseJson(firstText(item.blob)));
-      return conversationOf(firstText(item.tool) || "dw-web", {
-        id: item.id,
-        title: item.title,
-        created: created_at ?? item.updated_at,
-        updated: item.updated_at,
-        messages: itemsOf(messages).flatMap(({ id, role, content, timestamp, _privacy }) =>
+      const tool = firstText(item.tool) || "dw-web";
+      const record = asRecord(parseJson(firstText(item.blob)));
+      const conversation = conversationOf(tool, {
+        ...(isCapturedTool(tool) ? identityOfCaptured(record) : identityOfChat(item, record)),
+        messages: itemsOf(record.messages).flatMap(({ id, role, content, timestamp, _privacy }) =>
           buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
             ...message,
             ...(storedIdOf({ id }) && { id: firstText(id) }),
@@ -76,4 +91,5 @@ export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
           })),
         ),
       });
+      return { ...conversation, historyId: firstText(item.id) };
     });

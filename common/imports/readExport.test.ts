@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
+import type { ExportVendor } from "./conversation.ts";
 import { htmlToText } from "./htmlToText.ts";
-import { detectExportVendor, EXPORT_READERS, type ExportVendor, readExport } from "./readExport.ts";
+import { detectExportVendor, EXPORT_READERS, readExport } from "./readExport.ts";
 
 const marked = (text: string) =>
   text.replaceAll("⟦", "\uE200").replaceAll("⟧", "\uE201").replaceAll("¦", "\uE202");
@@ -270,7 +271,7 @@ it("reads an account's own export, without what only its passphrase opens", () =
     vendor: "corvane",
     conversations: [
       {
-        ...{ tool: "dw-web", id: "c1", title: "T", created: TIME, updated: TIME },
+        ...{ tool: "dw-web", id: "c1", historyId: "c1", title: "T", created: TIME, updated: TIME },
         messages: [
           { role: "user", content: "Hi", timestamp: null },
           { role: "assistant", content: "Hello", timestamp: null, _privacy: "private" },

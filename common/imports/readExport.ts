@@ -3,11 +3,18 @@
  * conversations in it. Each format has a file of its own beside this one.
  */
 import { asRecord, isRecord } from "../normalise.ts";
-import type { ImportVendor } from "../vocabulary.ts";
 import { parseChatGptExport } from "./chatgpt.ts";
 import { parseClaudeExport } from "./claude.ts";
 import { isSpokenLine, readClaudeCodeLines } from "./claudeCode.ts";
-import { firstText, type ImportedConversation, type Item, type ReadOptions, unwrap } from "./conversation.ts";
+import {
+  type ExportSource,
+  type ExportVendor,
+  firstText,
+  type ImportedConversation,
+  type Item,
+  type ReadOptions,
+  unwrap,
+} from "./conversation.ts";
 import { isCopilotRow, parseCopilotExport } from "./copilot.ts";
 import {
   isStoredConversation,
@@ -22,10 +29,6 @@ import { readHermes, readLibreChat, readOpenWebUi } from "./selfHosted.ts";
 
 type Reader = (document: unknown, options?: ReadOptions) => ImportedConversation[];
 
-/** "corvane" is an account's own export, from this service or another. */
-export type ExportVendor =
-  "corvane" | "chatgpt" | "claude" | "gemini" | "perplexity" | "copilot" | "deepseek" | "grok";
-
 /** The assistants that run in the cloud. Their readers fail on a damaged export. */
 export const EXPORT_READERS: Record<ExportVendor, Reader> = {
   corvane: parseCorvaneExport,
@@ -37,9 +40,6 @@ export const EXPORT_READERS: Record<ExportVendor, Reader> = {
   deepseek: (document, options) => parseGenericExport(document, "deepseek", options),
   grok: parseGrokExport,
 };
-
-/** The last two are always told by their shape, so the choice of a vendor does not list them. */
-export type ExportSource = ImportVendor | ExportVendor | "claude-code" | "corvane-desktop";
 
 const isListOfSpeech = (list: unknown) =>
   Array.isArray(list) && ["from", "role"].some((name) => name in asRecord(list[0]));

@@ -4,6 +4,7 @@
  */
 import { answerIdOf, orderMessages, pairMessages } from "#common/chat/mergeMessages.ts";
 import { FOLDING, foldText } from "#common/foldText.ts";
+import { toComparable } from "#common/imports/comparable.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate } from "../database.ts";
 import { rewriteOnce } from "../rewriteOnce.ts";
@@ -135,14 +136,6 @@ export function titleOf(prompt: string): string {
   const line = prompt.trim().replace(/\s+/g, " ");
   return line.length > TITLE_MAX ? `${cutBeforeSecret(line, TITLE_MAX - 1)}…` : line;
 }
-
-/** Exports give no ids, so a message is known by its time; placeholders are numbered anew in each import. */
-const toComparable = (message: ConversationMessage) => ({
-  message,
-  id: message.timestamp && `${message.role} ${message.timestamp}`,
-  role: message.role,
-  content: message.content.replace(/(\[[A-Z_]+)_\d+\]/g, "$1]"),
-});
 
 function withoutKnown(messages: readonly ConversationMessage[], known: readonly ConversationMessage[]) {
   const own = messages.map(toComparable);

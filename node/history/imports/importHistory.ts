@@ -1,9 +1,15 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
-import { type ImportedConversation, isoTime, OPENING_LENGTH, timeOf } from "#common/imports/conversation.ts";
+import {
+  type ExportSource,
+  type ImportedConversation,
+  isoTime,
+  OPENING_LENGTH,
+  timeOf,
+} from "#common/imports/conversation.ts";
 import { listEncrypted } from "#common/imports/corvane.ts";
 import { readMarkdown } from "#common/imports/markdown.ts";
-import { type ExportSource, readExport } from "#common/imports/readExport.ts";
+import { readExport } from "#common/imports/readExport.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { sha256Hex } from "../../sha256Hex.ts";
 import { createYielder } from "../../yielder.ts";

@@ -25,6 +25,8 @@ export interface ConversationRecord {
   tool: string;
   /** The conversation's id inside a vendor's export. */
   sourceId?: string | null;
+  /** In an account's own export: its id in that account. */
+  exportedId?: string;
   title: string | null;
   messages: HistoryMessage[];
   /** The ids of messages that were taken out, for devices that still have them. */

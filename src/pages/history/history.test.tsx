@@ -7,6 +7,7 @@ import { uploadConversation } from "#service/areas/history/testing/conversations
 import { createConversationTurns } from "#service/services/conversations/turns.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createLearnedFacts } from "#service/services/memories/learning/learnedFacts.ts";
+import { register, type TestAccount } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { apiClient } from "../../lib/api/client.ts";
@@ -346,6 +347,54 @@ describe("the import", () => {
     await bringIn(question, answer, later);
     expect((await read()).said.sort()).toEqual(["Larch.", "Which oil?", "Which screws?", "Which wood?"]);
     expect(await storedTitles()).toEqual(["My shed"]);
+  });
+
+  it("doubles and shortens nothing, whichever exports of a conversation come in whichever order and account", async () => {
+    const bringIn = async (content: unknown) => {
+      const { unmount } = renderPage(<Import />);
+      await drop(content);
+      await press("Add to my history");
+      await screen.findByText(/^Imported \d/);
+      unmount();
+    };
+    /** Last year's export wrote its times in another way. */
+    const exportOf = (zone: string, ...texts: string[]) => [
+      {
+        ...{ uuid: "c", name: "Shed", created_at: `2026-01-01T10:00:00${zone}` },
+        updated_at: `2026-01-01T10:00:0${texts.length}${zone}`,
+        chat_messages: texts.map((text, at) => ({
+          ...{ text, sender: at % 2 ? "assistant" : "human", created_at: `2026-01-01T10:00:0${at}${zone}` },
+        })),
+      },
+    ];
+    const [lastYears, current] = [
+      exportOf("+00:00", "Which wood?", "Lar"),
+      exportOf("Z", "Which wood?", "Larch.", "Which oil?"),
+    ];
+    const readAll = async (account: TestAccount) => {
+      const { hits } = (await account.get("/v1/sync/search")).body;
+      const read = await Promise.all(hits.map(({ id }: { id: string }) => loadConversation(id)));
+      return read.map((one) => one.messages.map((message: { content: string }) => message.content)).sort();
+    };
+    const exportAll = async (account: TestAccount) => (await account.get("/v1/auth/export")).body;
+    const said = ["Which wood?", "Larch.", "Which oil?"];
+    const [ada, eva] = [service.account, await register(service.cloud, "eva@example.org")];
+
+    await bringIn(current);
+    await bringIn(lastYears);
+    expect(await readAll(ada)).toEqual([said]);
+
+    await uploadConversation(ada, { id: "chat", question: "Does it hold?", answer: "Yes." });
+    const toEva = await exportAll(ada);
+    await service.signInAs(eva);
+    await bringIn(toEva);
+    await bringIn(current);
+    expect(await readAll(eva)).toEqual([["Does it hold?", "Yes."], said]);
+
+    const back = await exportAll(eva);
+    await service.signInAs(ada);
+    await bringIn(back);
+    expect(await readAll(ada)).toEqual([["Does it hold?", "Yes."], said]);
   });
 
   it("brings an account's projects and memories along, says what stays in the file and what was there already", async () => {

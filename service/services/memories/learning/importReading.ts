@@ -1,7 +1,7 @@
 /** Reads imported conversations for facts, on request: newest first, many in one question, with pause and stop. */
 import type { ImportReading, UnreadImport } from "#common/api/memory.ts";
 import { roundUsd } from "#common/figures.ts";
-import type { ExportVendor } from "#common/imports/readExport.ts";
+import type { ExportVendor } from "#common/imports/conversation.ts";
 import { MINUTE_MS } from "#common/periods.ts";
 import { isKeyVendorId, type KeyVendorId } from "#common/vendors.ts";
 import { costOf, estimateTokens, listModels } from "#node/vendors/catalogue.ts";

@@ -2,7 +2,8 @@
  * Brings a conversation into the history. One that is there already may have gone on since it was first imported: then it
  * only gets what it lacks.
  */
-import { addToHistory } from "#common/chat/mergeMessages.ts";
+import { addToHistory, mergeMessages } from "#common/chat/mergeMessages.ts";
+import { toComparable } from "#common/imports/comparable.ts";
 import { asRecord, isRecord } from "#common/normalise.ts";
 import { isCapturedTool } from "#common/toolNames.ts";
 import type { ConversationRecord, HistoryMessage } from "../../../lib/history/record.ts";
@@ -25,6 +26,18 @@ async function openStored(stored: Stored): Promise<unknown> {
   }
 }
 
+/** Another assistant's conversation as the later of two exports has it, with what only the earlier one still knows. */
+function joinExports(stored: ConversationRecord, record: ConversationRecord): ConversationRecord {
+  const isEarlier = Date.parse(record.updated_at ?? "") < Date.parse(stored.updated_at ?? "");
+  const [earlier, later] = isEarlier ? [record, stored] : [stored, record];
+  const copies = {
+    own: earlier.messages.map(toComparable),
+    stored: later.messages.map(toComparable),
+  };
+  const messages = mergeMessages(copies).flatMap(({ own, stored }) => (stored ?? own)?.message ?? []);
+  return { ...later, messages };
+}
+
 /** False when the history lacks nothing of it. */
 export async function addMissing(
   { record, teskProjectId }: Arrival,
@@ -41,14 +54,17 @@ export async function addMissing(
   }
   const copy = asRecord(body) as Partial<ConversationRecord>;
   const known: HistoryMessage[] = Array.isArray(copy.messages) ? copy.messages.filter(isRecord) : [];
+  // It goes on there alone, and here as a new one.
+  if (isCapturedTool(record.tool)) {
+    const joined = joinExports({ ...record, ...copy, messages: known }, record);
+    if (JSON.stringify(joined.messages) === JSON.stringify(known)) return false;
+    await uploadConversation(joined, { conversationId, teskProjectId, revision: stored.revision });
+    return true;
+  }
   const { messages, isChanged } = addToHistory(
     { messages: known, removed: copy.removed },
     { own: record.messages },
   );
-  if (!isChanged) return false;
-  // Another assistant's conversation goes on there alone, and here as a new one.
-  if (isCapturedTool(record.tool))
-    await uploadConversation(record, { conversationId, teskProjectId, revision: stored.revision });
-  else await replaceStored(stored, { ...copy, messages });
-  return true;
+  if (isChanged) await replaceStored(stored, { ...copy, messages });
+  return isChanged;
 }

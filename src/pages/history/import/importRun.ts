@@ -125,13 +125,16 @@ export async function runImport(
   ): Promise<PromiseSettledResult<boolean>[]> => {
     const [present, projects] = [await own, await broughtProjects];
     const group = records.map((record): Arrival => {
-      const exported = exportedProjects?.ofConversation.get(record.sourceId ?? "") ?? "";
+      const exported = exportedProjects?.ofConversation.get(record.exportedId ?? "") ?? "";
       return { record, teskProjectId: projects.get(exported)?.id };
     });
     const ids = await Promise.all(
-      records.map((record) =>
-        record.sourceId && present?.has(record.sourceId) ? undefined : deriveConversationId(record, userId),
-      ),
+      records.map((record) => {
+        const { exportedId, sourceId } = record;
+        if (exportedId && present?.has(exportedId)) return undefined;
+        // It was brought from here to another account, where it may have gone on.
+        return sourceId && present?.has(sourceId) ? sourceId : deriveConversationId(record, userId);
+      }),
     );
     const stored = await read(ids.filter((id) => id !== undefined));
     const arrivals = new Map<string, Arrival>();

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { detectExportVendor, EXPORT_READERS, type ExportVendor } from "#common/imports/readExport.ts";
+import type { ExportVendor } from "#common/imports/conversation.ts";
+import { detectExportVendor, EXPORT_READERS } from "#common/imports/readExport.ts";
 import { deriveConversationId } from "../../../lib/history/record.ts";
 import { readExportFile } from "./exportFile.ts";
 import { summarizeImport, toRecord } from "./records.ts";

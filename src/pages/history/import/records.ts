@@ -3,11 +3,12 @@ import type { ImportedConversation } from "#common/imports/conversation.ts";
 import type { ConversationRecord } from "../../../lib/history/record.ts";
 
 export function toRecord(conversation: ImportedConversation): ConversationRecord {
-  const { tool, id, title, created, updated, messages } = conversation;
+  const { tool, id, historyId, title, created, updated, messages } = conversation;
   const now = new Date().toISOString();
   return {
     tool,
     ...(id !== undefined && { sourceId: id }),
+    ...(historyId && { exportedId: historyId }),
     title,
     messages: messages.map((message) => ({ ...message })),
     created_at: created ?? now,

@@ -1,6 +1,7 @@
 /** The guided import of an export: choosing its vendor, reading the file, and uploading what it holds. */
 import { useState } from "react";
-import { detectExportVendor, EXPORT_READERS, type ExportVendor } from "#common/imports/readExport.ts";
+import type { ExportVendor } from "#common/imports/conversation.ts";
+import { detectExportVendor, EXPORT_READERS } from "#common/imports/readExport.ts";
 import { errorText, useLatest } from "#ui/index.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import type { Bytes } from "../../../lib/crypto/encoding.ts";

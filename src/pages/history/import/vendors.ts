@@ -1,5 +1,5 @@
 /** The assistants that history can be imported from, and how one gets each one's export. */
-import type { ExportVendor } from "#common/imports/readExport.ts";
+import type { ExportVendor } from "#common/imports/conversation.ts";
 import { TAKEOUT_FORMAT_HINT } from "./exportFile.ts";
 
 export interface ImportStep {
