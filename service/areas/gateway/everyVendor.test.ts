@@ -573,7 +573,11 @@ test.each(["gpt-5.4", "claude-sonnet-5-5"])(
 );
 
 test("for a model that its vendor has just retired the next one answers", async () => {
-  const { google } = vendors.liveModels;
+  const { google, groq } = vendors.liveModels;
+  const name = modelOf("groq");
+  groq.splice(groq.indexOf(name), 1);
+  for (let time = 0; time < 2; time++)
+    expect((await ask("groq", { model: name })).headers.get(ANSWERING_MODEL_HEADER)).toMatch(/^groq:/);
   google.splice(google.indexOf(modelOf("google")), 1);
   const reply = await ask("google");
   expect(reply.status).toBe(200);

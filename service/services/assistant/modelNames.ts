@@ -7,6 +7,7 @@ import {
   listModelsOf,
   reachesModel,
 } from "#node/vendors/catalogue.ts";
+import { listKnownNames } from "#node/vendors/chatModels.ts";
 import { refuse } from "../../errors.ts";
 import type { VendorKey } from "./keys.ts";
 import { pinOf } from "./models.ts";
@@ -25,7 +26,10 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
   if (name === AUTO_MODEL) return undefined;
   if (isVendorId(name.split(":")[0])) return name;
   const hasKey = (vendor: string) => keys.some((key) => key.vendor === vendor);
-  const known = keys.find((key) => reachesModel(key, name));
+  // Some vendors put another one's name in front of its models, also of those that they have retired since.
+  const known =
+    keys.find((key) => reachesModel(key, name)) ??
+    keys.find(({ vendor }) => listKnownNames(vendor).includes(name));
   if (known) return `${known.vendor}:${name}`;
   const [maker = "", ...rest] = name.split("/");
   if (isVendorId(maker) && rest.length > 0)
