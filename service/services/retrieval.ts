@@ -157,7 +157,9 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const { withMemories = true, withConversations = true, messagesLeftOut = 0 } = request;
     const pinnedIds = (request.pinnedIds ?? []).slice(0, MAX_PINNED);
     const readable = scopes.listForTurn(accountId, projectId);
-    const heldBack = request.staysHere ? new Set() : localConversations.listTexts(accountId);
+    const heldBack: ReadonlySet<string> = request.staysHere
+      ? new Set()
+      : localConversations.listTexts(accountId);
     const never = policies.list(accountId).filter(({ policy }) => policy === "never");
     // A topic that was set to "never" later on also holds for what was stored before.
     const isAllowed = ({ id, title, text }: Item) =>
@@ -174,7 +176,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
         return [{ ...found, text, origin: { source: kind, project_id: found.projectId } }];
       const [row] = memorySearch.findByIds(readable, [found.id]);
       if (!row) return [];
-      const told = `${found.text}${reviews.describeDispute(accountId, row.id)}`;
+      const told = `${found.text}${reviews.describeDispute(accountId, row.id, heldBack)}`;
       return [{ ...found, text: told, origin: originOf(row, readable) }];
     };
     const chosen = new Map<string, Item>();

@@ -170,6 +170,19 @@ test.each<[string, (scene: Scene) => Promise<() => Promise<unknown>>]>([
     },
   ],
   [
+    "a chat, with what was remembered from it by a decision,",
+    async ({ browser, ask, rest }) => {
+      const id = await ask(`${SAID}. Is that enough?`);
+      await rest();
+      for (const { id: review } of (await browser.get("/v1/tesk/memory/reviews")).body.reviews)
+        await browser.post(`/v1/tesk/memory/reviews/${review}/decision`, { decision: "approve" });
+      return async () => {
+        await browser.delete(`/v1/threads/${id}`);
+        await forgetLearned(browser, id);
+      };
+    },
+  ],
+  [
     "a selection of imported chats",
     async ({ browser, ask }) => {
       await uploadConversation(browser, { id: "import", tool: "chatgpt", question: SAID });

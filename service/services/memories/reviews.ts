@@ -290,17 +290,18 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
 
     /**
      * What a model must know of a memory that newer statements contradict, until the user has decided; else empty. One memory
-     * can hold two things, of which each has changed since.
+     * can hold two things, of which each has changed since. What was said in the chats that are held back is not repeated.
      */
-    describeDispute(accountId: string, memoryId: string): string {
+    describeDispute(accountId: string, memoryId: string, heldBack: ReadonlySet<string>): string {
       const newer = waitingFor
         .all(memoryId)
         .filter((row) => row.account_id === accountId)
-        .map((row) => candidateOf(row).proposed)
-        .sort((a, b) => b.saidAt - a.saidAt)
+        .map(candidateOf)
+        .sort((a, b) => b.proposed.saidAt - a.proposed.saidAt)
         .slice(0, NAMED_DISPUTES)
-        .map(({ saidAt, sensitive, words }) => {
-          const text = sensitive ? "something else" : `"${memoryBodyText(words.body)}"`;
+        .map(({ proposed: { saidAt, sensitive, words }, evidence }) => {
+          const isUntold = sensitive || heldBack.has(evidence.source_id ?? "");
+          const text = isUntold ? "something else" : `"${memoryBodyText(words.body)}"`;
           return `on ${isoDate(saidAt).slice(0, 10)} the user wrote ${text}`;
         });
       return newer.length > 0

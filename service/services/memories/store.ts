@@ -71,8 +71,8 @@ export interface MemoryRow {
   readonly state: Buffer;
 }
 
-/** Hears of a memory's new revision, within its transaction, and of the one before. */
-type Listener = (row: MemoryRow, before: MemoryRow | undefined) => void;
+/** Hears of a memory's new revision, within its transaction, of the one before, and of who made it. */
+type Listener = (row: MemoryRow, before: MemoryRow | undefined, accountId: string) => void;
 
 export interface Change {
   readonly accountId: string;
@@ -218,7 +218,7 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
     }) as MemoryRow;
     indexWords(row, state, before ? listStates(before) : []);
     addRevision.run(row.key, row.revision, ownerId, change.action, change.rationale, now(), sealed);
-    for (const listener of listeners) listener(row, before);
+    for (const listener of listeners) listener(row, before, change.accountId);
     return row;
   });
 

@@ -6,7 +6,6 @@ import { createConversationShares } from "#service/areas/history/shares.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { createConversationTurns } from "#service/services/conversations/turns.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
-import { createLearnedFacts } from "#service/services/memories/learning/learnedFacts.ts";
 import { register, type TestAccount } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
@@ -39,8 +38,7 @@ beforeEach(async () => {
 function learn(conversationId: string, content: string): void {
   const { cloud, account } = service;
   const fact = { origin: "conversation", content, sourceId: conversationId } as const;
-  const { memory_id } = cloud.use(createAssertions).remember(account.id, fact);
-  cloud.use(createLearnedFacts).add(account.id, conversationId, memory_id);
+  cloud.use(createAssertions).remember(account.id, fact);
 }
 
 const storedTitles = async () =>

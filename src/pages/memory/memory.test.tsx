@@ -5,7 +5,6 @@ import { beforeEach, expect, it } from "vitest";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
-import { createLearnedFacts } from "#service/services/memories/learning/learnedFacts.ts";
 import { createRecords } from "#service/services/records.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
@@ -287,11 +286,10 @@ it("a contradiction shows the memory that it names; another one is found by its 
 
 it("what was learned from chats is listed with the user's words, and goes with one click", async () => {
   const { id } = service.account;
-  const { memory_id } = service.cloud.use(createAssertions).remember(id, {
+  service.cloud.use(createAssertions).remember(id, {
     ...{ origin: "conversation", content: "I keep geese", sourceId: "chat-1" },
     finding: { quote: "as I keep geese", confidence: 1, kind: "fact", names: [], topics: [] },
   });
-  service.cloud.use(createLearnedFacts).add(id, "chat-1", memory_id);
   renderPage(<Memory />);
   await screen.findAllByText("as I keep geese");
   await press("Undo: I keep geese");
@@ -302,8 +300,7 @@ it("what was learned from chats is listed with the user's words, and goes with o
 it("a learned fact that its card calls wrong can no longer be undone", async () => {
   const { id } = service.account;
   const fact = { origin: "conversation", content: "I keep geese", sourceId: "chat-1" } as const;
-  const { memory_id } = service.cloud.use(createAssertions).remember(id, fact);
-  service.cloud.use(createLearnedFacts).add(id, "chat-1", memory_id);
+  service.cloud.use(createAssertions).remember(id, fact);
   renderPage(<Memory />);
   await screen.findByRole("button", { name: "Undo: I keep geese" });
   await press(/^Correct/);

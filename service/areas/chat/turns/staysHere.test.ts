@@ -6,6 +6,7 @@ import { createServersModels } from "../../../services/assistant/vendorModels.ts
 import { createFactEngine } from "../../../services/memories/learning/factEngine.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
+import { remember } from "../../memory/testing/memories.ts";
 import { attachment, type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
 const scene = setUpChatScene();
@@ -152,6 +153,28 @@ test("its words and what memory has learned from it go along with no vendor's qu
   await scene.cloud.use(createRecall).settle();
   await user.ask({ ...elsewhere, endpoints: EVERY_KEY });
   expect(listReaders()).toHaveLength(1);
+});
+
+test.each([
+  ["waits for a decision", undefined],
+  ["was approved", "approve"],
+])("a correction from it that %s goes along with no vendor's question", async (_, decision) => {
+  const user = await beginHere();
+  await upload(user, "ollama");
+  const memoryId = await remember(user, "My sister's boat is called Pelican");
+  const text = `My sister's boat is called ${NAME}`;
+  const fact = { text, quote: text, kind: "fact", confidence: 1, sensitive: false };
+  scene.vendors.learn(() => JSON.stringify({ ...fact, known: 1, relation: "contradicts" }));
+  const said = { conversationId: "s1", tool: "dw-web", projectId: null, text, at: scene.cloud.clock.now };
+  await scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor: "ollama", messages: [said] });
+  const [review] = (await user.get("/v1/tesk/memory/reviews")).body.reviews;
+  expect(review.candidate.targetMemoryId).toBe(memoryId);
+  if (decision) await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision });
+  scene.vendors.questions.length = 0;
+
+  await user.ask({ session_id: "s2", prompt: "What is my sister's boat called?", endpoints: EVERY_KEY });
+  expect(scene.vendors.questions).toHaveLength(1);
+  expect(listReaders()).toEqual([]);
 });
 
 test("where the local model can't go on, its user is asked, and a picked model gets the chat", async () => {

@@ -4,7 +4,6 @@
  */
 import type { MemoryKind, NamedThing } from "#common/memory.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
-import { createLearnedFacts } from "../../../services/memories/learning/learnedFacts.ts";
 import { createRecords } from "../../../services/records.ts";
 import type { AddSamples } from "../../../testing/areaFixtures.ts";
 import { remember } from "./memories.ts";
@@ -91,23 +90,19 @@ export default (async ({ cloud, ada, teamId, projectId, daysAgo }) => {
   await remember(ada, "I am allergic to peanuts.");
   await ada.put("/v1/tesk/memory/preferences/politics", { policy: "never" });
 
-  const [assertions, learned] = [cloud.use(createAssertions), cloud.use(createLearnedFacts)];
+  const assertions = cloud.use(createAssertions);
   for (const [at, [days, content, quote, kind, names, topic]] of LEARNED.entries())
     await daysAgo(days, async () => {
       const sourceId = `sample-chat-${at}`;
       const finding = { quote, kind, names, topics: [topic], confidence: 0.92 };
       const told = { origin: "conversation", content, sourceId, tool: "dw-web", finding } as const;
-      learned.add(ada.id, sourceId, assertions.remember(ada.id, told).memory_id);
+      assertions.remember(ada.id, told);
     });
   // A saved conversation has taught one thing, and another one waits there.
   const trip = { origin: "conversation", sourceId: "sample-2", tool: "dw-web" } as const;
   const found = { kind: "fact", names: [], topics: [], confidence: 0.9 } as const;
   const quote = "Jonas comes along to Oslo";
-  learned.add(
-    ada.id,
-    trip.sourceId,
-    assertions.remember(ada.id, { ...trip, content: quote, finding: { ...found, quote } }).memory_id,
-  );
+  assertions.remember(ada.id, { ...trip, content: quote, finding: { ...found, quote } });
   const walnuts = "Ida is allergic to walnuts";
   assertions.remember(ada.id, { ...trip, content: walnuts, finding: { ...found, quote: walnuts } });
   assertions.remember(ada.id, {

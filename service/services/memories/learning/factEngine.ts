@@ -22,7 +22,6 @@ import { createMemoryStore } from "../store.ts";
 import { FACT_INSTRUCTIONS, FACT_QUESTION, parseFacts, type StatedFact, toMaterial } from "./factQuestion.ts";
 import { createFactRounds } from "./factRounds.ts";
 import { createKnownMemories, type KnownMemory } from "./knownMemories.ts";
-import { createLearnedFacts } from "./learnedFacts.ts";
 import { type Certainty, type OwnWords, readOwnWords, saysNoMore, standsIn } from "./ownWords.ts";
 import { compareStatements } from "./statements.ts";
 
@@ -110,11 +109,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   ];
   const localConversations = use(createLocalConversations);
   const [sensitiveChats, splitIntoRounds] = [use(createSensitiveChats), use(createFactRounds)];
-  const [reviews, learned, notifications] = [
-    use(createMemoryReviews),
-    use(createLearnedFacts),
-    use(createNotifications),
-  ];
+  const [reviews, notifications] = [use(createMemoryReviews), use(createNotifications)];
 
   /** Where the words stand, and whether the user surely means them. */
   function locate(heard: readonly Heard[], fact: StatedFact): FoundFact | undefined {
@@ -148,7 +143,6 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     );
     if (isKnown || sources.length >= MAX_EVIDENCE) return;
     const evidence = { ...evidenceOf(message, quote), authority };
-    learned.add(accountId, conversationId, row.id, { isRepeated: true });
     const change = { accountId, action: "evidence", rationale: "The user said it again" };
     const next = { words: { ...words, sources: [...sources, evidence] }, saidAt: Math.max(saidAt, at) };
     store.revise(row, next, change);
@@ -284,7 +278,6 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       },
     });
     if (action === "review") return { kind: "waiting", memoryId };
-    learned.add(accountId, message.conversationId, memoryId);
     if (isPast) return { kind: "past", memoryId };
     notifications.notify(accountId, {
       kind: "memory_learned",

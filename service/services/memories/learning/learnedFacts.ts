@@ -1,5 +1,9 @@
-/** Which memories were drawn from which conversation, and when. The words stand in the memories themselves. */
+/**
+ * Which memories were drawn from which conversation, and when. It follows from the sources of each memory as that is
+ * written, whoever decided on it. The words stand in the memories themselves.
+ */
 import type { LearnedFact } from "#common/api/memory.ts";
+import type { MemoryEvidence } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -7,8 +11,27 @@ import { createAccountExport } from "../../accountExport.ts";
 import { createConversations } from "../../conversations/conversations.ts";
 import { createMemoryStore, listConversations, type MemoryRow } from "../store.ts";
 
+/** Those that tell what a memory says now: what was said before a correction is no longer in it. */
+const tellersOf = (sources: readonly MemoryEvidence[]) =>
+  sources.slice(
+    Math.max(
+      0,
+      sources.findLastIndex(({ relation }) => relation === "refinement"),
+    ),
+  );
+
 export function createLearnedFacts({ db, now, use }: ServiceContext) {
   const store = use(createMemoryStore);
+  const addMissing = () => {
+    const isKnown = db.prepare("SELECT 1 FROM learned_facts WHERE memory_id = ? AND conversation_id = ?");
+    const rows = db.prepare<[], MemoryRow>(
+      "SELECT * FROM memories WHERE deleted = 0 AND status <> 'pending_review'",
+    );
+    for (const row of rows.all())
+      for (const conversationId of listConversations([store.stateOf(row)]))
+        if (!isKnown.get(row.id, conversationId))
+          insertRow().run(row.account_id, conversationId, row.id, row.updated_at, 1);
+  };
   const insertRow = () => db.prepare("INSERT INTO learned_facts VALUES (NULL, ?, ?, ?, ?, ?)");
   migrate(db, "learned-facts", [
     `CREATE TABLE learned_facts (
@@ -21,15 +44,24 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     CREATE INDEX learned_facts_by_memory ON learned_facts (memory_id)`,
     // Of a memory that was known already, and only said again.
     "ALTER TABLE learned_facts ADD COLUMN repeated INTEGER NOT NULL DEFAULT 0",
-    () => {
-      const isKnown = db.prepare("SELECT 1 FROM learned_facts WHERE memory_id = ? AND conversation_id = ?");
-      for (const row of db.prepare<[], MemoryRow>("SELECT * FROM memories WHERE deleted = 0").all())
-        for (const conversationId of listConversations([store.stateOf(row)]))
-          if (!isKnown.get(row.id, conversationId))
-            insertRow().run(row.account_id, conversationId, row.id, row.updated_at, 1);
-    },
+    addMissing,
+    // Earlier versions forgot those that were approved in the inbox.
+    addMissing,
   ]);
   const insert = insertRow();
+  store.onWritten((row, before, accountId) => {
+    if (row.status === "pending_review") return;
+    const earlier = before && before.status !== "pending_review" ? [store.stateOf(before)] : [];
+    const known = new Set(listConversations(earlier));
+    const state = store.stateOf(row);
+    for (const conversationId of listConversations([state])) {
+      if (known.has(conversationId)) continue;
+      const isRepeated = state.words.sources.every(
+        ({ source_id, relation }) => source_id !== conversationId || relation === "repetition",
+      );
+      insert.run(accountId, conversationId, row.id, now(), Number(isRepeated));
+    }
+  });
   const select = db.prepare<[object], { memory_id: string; conversation_id: string; at: number }>(
     `SELECT memory_id, conversation_id, at FROM learned_facts JOIN memories ON memories.id = memory_id
      WHERE learned_facts.account_id = $accountId AND conversation_id = coalesce($conversationId, conversation_id)
@@ -73,14 +105,13 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     const given = new Set(conversationIds);
     return memoryIds.filter((id) => {
       const row = store.find(id);
-      return row && store.stateOf(row).words.sources.every(({ source_id = "" }) => given.has(source_id));
+      return (
+        row && tellersOf(store.stateOf(row).words.sources).every(({ source_id = "" }) => given.has(source_id))
+      );
     });
   }
 
   return {
-    add: (accountId: string, conversationId: string, memoryId: string, { isRepeated = false } = {}): void =>
-      void insert.run(accountId, conversationId, memoryId, now(), Number(isRepeated)),
-
     /** The memories for which deleted conversations are the only source. */
     listOrphans: (accountId: string, conversationIds: readonly string[]): string[] =>
       keepOnlyFrom(selectOfDeleted.all({ accountId, ids: JSON.stringify(conversationIds) }), conversationIds),
@@ -104,7 +135,7 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
           const row = store.find(memory_id);
           if (!row) return [];
           const { summary, body, sources } = store.stateOf(row).words;
-          const quote = sources.find(({ source_id }) => source_id === conversation_id)?.evidence_json;
+          const quote = sources.findLast(({ source_id }) => source_id === conversation_id)?.evidence_json;
           return {
             ...{
               memory_id,
