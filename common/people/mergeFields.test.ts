@@ -7,6 +7,13 @@ test.each([
   ["text", "🌊", "🌊🌊", "🌅", "🌅🌊"],
   ["text", "Oil", "Oil and lamps", "Oil, then", "Oil, then and lamps"],
   ["comments", [], [{ text: "hers" }], [{ text: "his" }], [{ text: "hers" }, { text: "his" }]],
+  [
+    "comments",
+    [],
+    [{ text: "his" }, { text: "hers" }],
+    [{ text: "his" }],
+    [{ text: "his" }, { text: "hers" }],
+  ],
   ["color", "#fef08a", "#bbf7d0", "#bfdbfe", "#bfdbfe"],
   ["text", undefined, "theirs", "mine", "mine"],
   ["result", "old", "hers", "his", "hers\n\nhis"],

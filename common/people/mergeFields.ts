@@ -18,8 +18,12 @@ export function mergeField(name: string, before: unknown, theirs: unknown, mine:
   if (isEqual(before, theirs) || isEqual(theirs, mine) || !WRITTEN_FIELDS.has(name)) return mine;
   // Who goes on writing behind their own words stays there, whatever others have added right behind them.
   if (isText(before) && isText(theirs) && isText(mine)) return mergeEdits(before, [mine, theirs]);
-  if (Array.isArray(before) && Array.isArray(theirs) && Array.isArray(mine))
-    return mergeEdits<readonly unknown[]>(before, [theirs, mine]);
+  if (Array.isArray(before) && Array.isArray(theirs) && Array.isArray(mine)) {
+    // A change that is sent again, since its answer was lost, adds nothing twice.
+    const isThere = (item: unknown) => theirs.some((other) => isEqual(other, item));
+    const added = mine.filter((item) => !isThere(item) || before.some((other) => isEqual(other, item)));
+    return mergeEdits<readonly unknown[]>(before, [theirs, added]);
+  }
   return mine;
 }
 

@@ -137,6 +137,38 @@ test("a line that has died without a word is given up, and what went into it is 
   leave();
 });
 
+test("an answer that comes after its board was left is there at the next visit, which may have begun already", async () => {
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      send() {}
+      close() {}
+      set onmessage(hear: (event: { data: string }) => void) {
+        const objects = [{ id: "question", type: "ai" }];
+        queueMicrotask(() => hear({ data: JSON.stringify({ type: "snapshot", objects, epoch: "1" }) }));
+      }
+    },
+  );
+  authStore.setState({ isLoggedIn: true });
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    authStore.setState({ isLoggedIn: false });
+  });
+  async function open() {
+    const board = createLiveBoard("mill");
+    const leave = board.connect();
+    await Promise.resolve();
+    return { leave, answer: (result: string) => board.update("question", { result }), store: board.store };
+  }
+  const [first, second] = [await open(), await open()];
+  first.leave();
+  first.answer("Oak");
+  expect(second.store.getState().blocks).toMatchObject([{ result: "Oak" }]);
+  second.leave();
+  second.answer("Beech");
+  expect((await open()).store.getState().blocks).toMatchObject([{ result: expect.stringMatching("Beech") }]);
+});
+
 test("the socket waits ever longer, starts anew after a success, and stays closed when its owner says so", () => {
   const sockets: { onclose(): void; onopen(): void }[] = [];
   vi.useFakeTimers();

@@ -50,6 +50,9 @@ interface LiveState {
   isRemoved: boolean;
 }
 
+/** Lets the open page of a board take what an earlier one has left behind. */
+const openPages = new Map<string, () => void>();
+
 export type LiveBoard = ReturnType<typeof createLiveBoard>;
 
 export function createLiveBoard(boardId: string) {
@@ -71,6 +74,7 @@ export function createLiveBoard(boardId: string) {
   let lastCursorAt = 0;
   /** What an earlier page had sent when it was left, until the board shows whether it has arrived. */
   let doubtful: BlockChange[] = [];
+  let hasLeft = false;
 
   function showBlocks(): void {
     const blocks = sync.listBlocks();
@@ -135,6 +139,12 @@ export function createLiveBoard(boardId: string) {
   }
 
   function change(next: BlockChange): void {
+    // An answer that was asked for here can come after the page was left. It has been paid for.
+    if (hasLeft) {
+      if (authStore.getState().isLoggedIn) keepUnsentChanges(boardId, [next]);
+      openPages.get(boardId)?.();
+      return;
+    }
     sync.change(next);
     showBlocks();
   }
@@ -199,6 +209,8 @@ export function createLiveBoard(boardId: string) {
         putAway();
       };
       restore();
+      hasLeft = false;
+      openPages.set(boardId, restore);
       let awaited: BlockChange | undefined;
       const watch = window.setInterval(() => {
         const next = sync.findAwaited();
@@ -211,6 +223,8 @@ export function createLiveBoard(boardId: string) {
         window.clearInterval(watch);
         window.removeEventListener("pageshow", restore);
         window.removeEventListener("pagehide", leavePage);
+        if (openPages.get(boardId) === restore) openPages.delete(boardId);
+        hasLeft = true;
         // Signing out has just cleared this browser of the account.
         if (authStore.getState().isLoggedIn) putAway();
         opened.close();
