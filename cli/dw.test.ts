@@ -340,6 +340,11 @@ test("an archive, without credentials, once, and again after a removal", async (
   expect(history.remove({ tool: "chatgpt" })).toBe(1);
   expect(await importHistory({ path, history })).toMatchObject({ written: 1, indexed: 1 });
   expect(spoken()).toEqual([["chatgpt", "Geese", [expect.stringContaining("safe?"), "assistant: Because."]]]);
+
+  // Whoever clears all of it wants it back. What was removed by itself stays away, although each export has it.
+  history.remove({ id: "chatgpt:c1" });
+  expect(await importHistory({ path, history })).toMatchObject({ written: 0, keptOut: 1 });
+  expect(spoken()).toEqual([]);
 });
 
 test("a newer export adds what is new to a known conversation, and only what the user saw", async () => {

@@ -55,7 +55,10 @@ async function importOne(path: string, { options, print }: Pick<Invocation, "opt
     print(
       `Left out, because only the web app's import can open them: ${pluralize(report.encrypted, "end-to-end encrypted conversation")}.`,
     );
-  if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
+  if (report.keptOut > 0)
+    print(`Left out, because you removed them here: ${pluralize(report.keptOut, "conversation")}.`);
+  if (written === 0 && report.keptOut > 0) print("Nothing else is new.");
+  else if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
   else
     print(
       `Imported ${written} of ${stats.conversations} ${tool} conversations with ${stats.totalMessages} messages.`,

@@ -133,6 +133,7 @@ export function createDataPortabilityProvider({
         filename: basename(path).slice(0, FILE_NAME_MAX),
         ...(tooLarge.length > 0 && { tooLarge }),
         ...(countOf(output.encrypted) > 0 && { encrypted: countOf(output.encrypted) }),
+        ...(countOf(output.keptOut) > 0 && { keptOut: countOf(output.keptOut) }),
       };
     },
 

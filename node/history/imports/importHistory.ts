@@ -28,6 +28,8 @@ export interface ImportReport {
   readonly tooLarge: readonly string[];
   /** Conversations that were left out because they are encrypted end to end. */
   readonly encrypted: number;
+  /** Conversations that were left out because the user has removed them here. */
+  readonly keptOut: number;
   readonly findings: readonly { readonly label: string; readonly count: number }[];
 }
 
@@ -45,7 +47,7 @@ export async function importHistory({
 }: {
   path: string;
   vendor?: ExportSource | undefined;
-  history: Pick<History, "get" | "importConversation" | "indexNew">;
+  history: Pick<History, "get" | "importConversation" | "indexNew" | "isKeptOut">;
   now?: () => number;
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
@@ -56,6 +58,7 @@ export async function importHistory({
   let totalMessages = 0;
   const tooLarge: string[] = [];
   let encrypted = 0;
+  let keptOut = 0;
 
   function take(conversation: ImportedConversation): void {
     const { tool, title, created, updated } = conversation;
@@ -64,6 +67,12 @@ export async function importHistory({
     conversations++;
     // It was exported from this history, and never left it.
     if (conversation.historyId && history.get(conversation.historyId)) return;
+    const id = `${tool}:${identityOf(conversation)}`.slice(0, 256);
+    // Each export holds everything anew.
+    if (history.isKeptOut(id)) {
+      keptOut++;
+      return;
+    }
     const messages = conversation.messages.map(({ id, role, content, timestamp, _privacy }) => ({
       id,
       role,
@@ -78,7 +87,7 @@ export async function importHistory({
     const named = title && !isCut ? secrets.hide(title) : messages[0]?.content.slice(0, TITLE_LENGTH);
     const added = history.importConversation(
       {
-        id: `${tool}:${identityOf(conversation)}`.slice(0, 256),
+        id,
         tool,
         title: (named || "Untitled conversation").slice(0, 200),
         timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
@@ -123,6 +132,7 @@ export async function importHistory({
     stats: { conversations, totalMessages },
     tooLarge,
     encrypted,
+    keptOut,
     findings: labels.map((label) => ({
       label,
       count: secrets.found.filter((finding) => finding.label === label).length,

@@ -89,7 +89,8 @@ export function Portability({
       if (canceled) return;
       const leftOut = describeLeftOut(answer);
       onImported();
-      if (imported === 0 && fromVault && leftOut) return onNotice(`Nothing new.${leftOut}`);
+      if (imported === 0 && ((fromVault && leftOut) || answer.keptOut))
+        return onNotice(`Nothing new.${leftOut}`);
       if (imported === 0)
         return onNotice(`Nothing new: your history has this export's conversations already.${leftOut}`);
       const messages = `with ${pluralize(messageCount, "message")}.`;
