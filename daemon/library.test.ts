@@ -114,7 +114,8 @@ test("a routine is imported, tried out, scheduled, made up for after a pause, an
   await routines.setEnabled({ id, enabled: true });
   const { nextRunAt = "" } = (await routines.get({ id })).routine;
   expect(Date.parse(nextRunAt)).toBeGreaterThan(Date.now());
-  // The computer was off when it should have run.
+  // The computer was off when it should have run, and finds its network a moment after it was switched on.
+  daemon.answerNext({ status: 503 });
   await daemon.restart({ now: () => Date.parse(nextRunAt) + 3_600_000 });
   await vi.waitFor(async () => {
     const { runs } = await routines.history({ id, limit: 10 });

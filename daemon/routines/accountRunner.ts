@@ -110,6 +110,7 @@ export function createAccountRunner(
         startedAt: begun.startedAt,
         signal,
         stop: stop.signal,
+        isScheduled,
       });
       signal.throwIfAborted();
       // The routine may have been deleted meanwhile.

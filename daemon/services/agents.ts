@@ -9,10 +9,10 @@ import type { Database } from "#node/database.ts";
 import { createDocumentTable } from "#node/documentTable.ts";
 import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
 import type { History } from "#node/history/history.ts";
+import { askPatiently } from "#node/patientAsking.ts";
 import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
 import type { Assistant } from "./assistant.ts";
-import { askPatiently } from "./patientAsking.ts";
 import type { SeenByRun } from "./toolHost.ts";
 
 export interface AgentRun {

@@ -28,11 +28,14 @@ export type RoutineOutcome<Answer> =
   | { readonly status: "success"; readonly output: string; readonly answer: Answer }
   | { readonly status: "error"; readonly errorMessage: string };
 
-/** Throws only when the signal has ended the run. */
+type Patience = <T>(ask: () => Promise<T>, signal: AbortSignal) => Promise<T>;
+
+/** Throws only when the signal has ended the run. `patiently` may ask again where a network or a vendor is away. */
 export async function executeRoutine<Answer extends { readonly content: string }>(
   routine: RoutineDocument,
   host: RoutineHost<Answer>,
   end: AbortSignal,
+  patiently: Patience = (ask) => ask(),
 ): Promise<RoutineOutcome<Answer>> {
   const { maxWallSeconds } = routine;
   const timeout = maxWallSeconds ? AbortSignal.timeout(maxWallSeconds * 1_000) : undefined;
@@ -44,14 +47,15 @@ export async function executeRoutine<Answer extends { readonly content: string }
     const inputs: string[] = [];
     // One after the other, so that each search knows what is left of the budget.
     for (const input of routine.inputs)
-      inputs.push(cutBeforeSecret(await readInput(input, reader), INPUT_MAX));
-    const answer = await host.askModel({
+      inputs.push(cutBeforeSecret(await patiently(() => readInput(input, reader), signal), INPUT_MAX));
+    const question = {
       prompt: routine.prompt,
       context: inputs.join("\n\n"),
       heldBack,
       budgetUsd: routine.budgetCentsPerRun / 100,
       signal,
-    });
+    };
+    const answer = await patiently(() => host.askModel(question), signal);
     return { status: "success", output: fitAnswer(answer.content, OUTPUT_MAX), answer };
   } catch (failure) {
     if (end.aborted) throw failure;

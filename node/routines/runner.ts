@@ -2,6 +2,7 @@
 
 import { isoDate, refuseCommand } from "../commands.ts";
 import { isCodedError, messageOf } from "../errors.ts";
+import { askPatiently } from "../patientAsking.ts";
 import { nextRun, type RoutineDocument } from "./document.ts";
 import { executeRoutine, type RoutineHost } from "./execute.ts";
 import type { Routine, RoutineRun, RoutineStore, ToolChainStep } from "./store.ts";
@@ -42,14 +43,18 @@ interface ComputerRun {
   readonly signal: AbortSignal;
   /** The user's own word, after which the run has failed. */
   readonly stop: AbortSignal;
+  /** Nobody waits for it, so it can. */
+  readonly isScheduled: boolean;
 }
 
 /** One run with this computer's models. Throws only when the signal has ended it. */
 export async function runOnComputer(
   routine: RoutineDocument,
-  { host, startedAt, signal, stop }: ComputerRun,
+  { host, startedAt, signal, stop, isScheduled }: ComputerRun,
 ): Promise<RoutineRun> {
-  const outcome = await executeRoutine(routine, host, AbortSignal.any([signal, stop])).catch((failure) => {
+  const end = AbortSignal.any([signal, stop]);
+  const patience = isScheduled ? askPatiently : undefined;
+  const outcome = await executeRoutine(routine, host, end, patience).catch((failure) => {
     if (signal.aborted) throw failure;
     return { status: "error", errorMessage: "The run was stopped." } as const;
   });
@@ -86,7 +91,7 @@ export function createRoutineRunner(options: {
   for (const { id, runningSince } of store.list())
     if (runningSince) record(id, { startedAt: runningSince, ...endWithout(CUT_OFF) });
 
-  async function run(id: string, signal: AbortSignal): Promise<RoutineRun> {
+  async function run(id: string, isScheduled: boolean, signal: AbortSignal): Promise<RoutineRun> {
     if (running.has(id)) throw alreadyRunning();
     const [routine, startedAt, stop] = [store.get(id), isoDate(now()), new AbortController()];
     // The next start finds a run that is cut off now.
@@ -98,6 +103,7 @@ export function createRoutineRunner(options: {
         startedAt,
         signal: AbortSignal.any([signal, closing.signal]),
         stop: stop.signal,
+        isScheduled,
       });
     } catch (failure) {
       if (!closing.signal.aborted) record(id, { startedAt, ...endWithout(CUT_OFF) });
@@ -108,7 +114,7 @@ export function createRoutineRunner(options: {
   }
 
   async function runScheduled({ id, deliveries }: Routine): Promise<void> {
-    const done = await run(id, closing.signal);
+    const done = await run(id, true, closing.signal);
     const undelivered =
       done.status === "success" && deliveries.length > 0
         ? `This computer cannot deliver by ${deliveries.join(", ")}. The result is kept here.`
@@ -147,7 +153,7 @@ export function createRoutineRunner(options: {
   wake();
   return {
     async runNow(id: string, signal: AbortSignal): Promise<RoutineRun> {
-      const done = await run(id, signal);
+      const done = await run(id, false, signal);
       record(id, done);
       return done;
     },

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CodedError } from "#node/errors.ts";
+import { CodedError } from "./errors.ts";
 import { askPatiently } from "./patientAsking.ts";
 
 /** Fails with these codes, one after the other, before it answers. */

@@ -1,6 +1,9 @@
-/** An agent's question to a model. A network that is away for minutes ends no run: all that it has done would be lost. */
+/**
+ * Questions of work that nobody waits for. A network that is away for minutes ends no agent, which would lose all that it
+ * has done, and no routine, which often begins as the computer is switched on.
+ */
 import { setTimeout as delay } from "node:timers/promises";
-import { isCodedError } from "#node/errors.ts";
+import { isCodedError } from "./errors.ts";
 
 /** What passes by itself. */
 const PASSING = [
@@ -8,6 +11,7 @@ const PASSING = [
   "PROVIDER_RATE_LIMITED",
   "PROVIDER_BROKE_OFF",
   "PROVIDER_TIMEOUT",
+  "PAGE_UNAVAILABLE",
 ] as const;
 /** Some ten minutes in all, such as for a laptop that its user carries home. */
 const PAUSES_MS = [2_000, 10_000, 30_000, 60_000, 180_000, 300_000];
