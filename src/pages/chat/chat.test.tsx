@@ -19,7 +19,7 @@ import { savePromptPrefs, writePromptPrefs } from "../../lib/preferences/promptP
 import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
-import { currentEncryptionSalt } from "../../lib/vault/encryptionMode.ts";
+import { currentEncryptionSalt, followEncryptionMode } from "../../lib/vault/encryptionMode.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { clearVendorKeys, getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import { enablePrivateMode } from "../settings/privacy/enablePrivateMode.ts";
@@ -971,6 +971,21 @@ describe("when a turn does not go well", () => {
       await waitFor(async () =>
         expect((await chat.account.get(`/v1/sync/conversation/${id}`)).body.encrypted).toBe(true),
       );
+  });
+
+  test("what was said in private and waits for its upload outlasts a switch to Shared on another device", async () => {
+    await enablePrivateMode("the first passphrase");
+    const say = (content: string, _privacy?: string) => [
+      { id: content, role: "user", content, _privacy },
+      { id: `${content}!`, role: "assistant", content: `${content}!`, _privacy },
+    ];
+    const messages = [...say("In private", "private"), ...say("Openly")];
+    await putInOutbox("left", "left", { from: 0, messages, projectId: undefined });
+    await chat.account.send("POST", "/v1/user/encryption/disable");
+    await followEncryptionMode();
+    chat.open("?thread=left");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Openly", "Openly!"]));
+    await screen.findByText("In private!");
   });
 
   test("a chat whose upload got no answer stays deleted, and what was said after a deletion is saved", async () => {

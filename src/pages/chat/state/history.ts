@@ -273,9 +273,17 @@ async function sendEntry(entry: OutboxEntry): Promise<void> {
   // What was said after that upload was never in history, and begins the conversation anew.
   const isLeft = ({ id }: HistoryMessage) => unconfirmedIds !== undefined && !unconfirmedIds.includes(id);
   const messages = isDeleted ? turns.messages.filter(isLeft) : turns.messages;
+  // Encryption was switched off meanwhile: what was said in private stays on this device until it is on again.
+  const isHeld = ({ _privacy }: HistoryMessage) => _privacy === "private" && !isHistoryEncrypted();
+  const held = messages.filter(isHeld);
+  if (held.length > 0 && held.length === messages.length) return;
   if (!isDeleted || messages.length > 0)
-    await uploadTurns(entry.conversationId, copy, { ...turns, messages });
-  await removeFromOutbox(entry.id);
+    await uploadTurns(entry.conversationId, copy, {
+      ...turns,
+      messages: messages.filter((message) => !isHeld(message)),
+    });
+  if (held.length > 0) await putInOutbox(entry.id, entry.conversationId, { ...turns, messages: held });
+  else await removeFromOutbox(entry.id);
 }
 
 /** Uploads what an earlier visit left unsaved, of one conversation or of all. What fails waits for the next visit. */
