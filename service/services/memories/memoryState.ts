@@ -49,18 +49,24 @@ export const NO_WORDS: MemoryWords = {
   profileField: null,
 };
 
-/** Without the words of a conversation that was deleted. That it was a source stays known. */
-export const forgetQuotes = (state: MemoryState, conversationId: string): MemoryState => ({
+const withoutQuotes = (state: MemoryState, isLeftOut: (source: MemoryEvidence) => boolean): MemoryState => ({
   ...state,
   words: {
     ...state.words,
-    sources: state.words.sources.map(({ evidence_json, ...source }) =>
-      source.source_id === conversationId || evidence_json === undefined
-        ? source
-        : { ...source, evidence_json },
-    ),
+    sources: state.words.sources.map((source) => {
+      const { evidence_json, ...rest } = source;
+      return evidence_json === undefined || isLeftOut(source) ? rest : source;
+    }),
   },
 });
+
+/** Without the words of a conversation that was deleted. That it was a source stays known. */
+export const forgetQuotes = (state: MemoryState, conversationId: string): MemoryState =>
+  withoutQuotes(state, ({ source_id }) => source_id === conversationId);
+
+/** For a memory that a team reads: its members' conversations are their own. */
+export const keepChatsPrivate = (state: MemoryState): MemoryState =>
+  withoutQuotes(state, ({ source_type }) => source_type === "conversation");
 
 /** Names every field that outlasts a deletion; a new one is lost with it until it is named here. */
 export const eraseWords = (

@@ -179,7 +179,8 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   function toReview(row: ReviewRow): MemoryReview {
     const { memoryId, isCorrection, proposed, evidence } = candidateOf(row);
     const target = isCorrection && row.state === "pending" ? store.find(memoryId) : undefined;
-    const known = target && store.stateOf(target);
+    const present = target && store.stateOf(target);
+    const known = present && scopes.isReadable(row.account_id, present.scope) ? present : undefined;
     return {
       id: row.id,
       reason: row.reason,

@@ -44,6 +44,12 @@ export function createMemoryScopes({ use }: ServiceContext) {
     listReadable,
     isNamed,
 
+    /** Of a single scope, without a look at all others. */
+    isReadable: (accountId: string, { type, id, projectId }: Pick<Scope, "type" | "id" | "projectId">) =>
+      (type === "individual" && id === accountId) ||
+      (type === "team" && members.find(accountId, id) !== undefined) ||
+      (projectId !== null && projects.find(accountId, projectId) !== undefined),
+
     /** Checks the right: a stranger gets 404, a member who may only read 403. */
     admit(accountId: string, type: string, id: string, right: "read" | "write"): Scope {
       const scope = listReadable(accountId).find((one) => one.type === type && isNamed(one, id));

@@ -20,7 +20,7 @@ import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
 import { splitWords } from "../search/words.ts";
-import { eraseWords, forgetQuotes, type MemoryState } from "./memoryState.ts";
+import { eraseWords, forgetQuotes, keepChatsPrivate, type MemoryState } from "./memoryState.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { nestWords } from "./stateSteps.ts";
 import { ANSWER_STYLE } from "./topics.ts";
@@ -135,6 +135,7 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
        expires_at = $expiresAt, updated_at = $now, state = $state
      RETURNING *`,
   );
+  const ofTeam = db.prepare("SELECT 1 FROM projects WHERE id = ? AND team_id NOT NULL");
   const putWords = db.prepare("INSERT OR REPLACE INTO memory_words (rowid, tokens) VALUES (?, ?)");
   const addRevision = db.prepare("INSERT INTO memory_revisions VALUES (?, ?, ?, ?, ?, ?, ?)");
   const one = db.prepare<[string], MemoryRow>("SELECT * FROM memories WHERE id = ?");
@@ -194,7 +195,8 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
 
   const write = db.transaction((before: MemoryRow | undefined, given: MemoryState, change: Change) => {
     const { type, id, projectId } = given.scope;
-    const state = { ...given, scope: { type, id, projectId } };
+    const isTeams = type === "team" || ofTeam.get(projectId) !== undefined;
+    const state = { ...(isTeams ? keepChatsPrivate(given) : given), scope: { type, id, projectId } };
     // Who takes a memory into another scope becomes its owner, or it would go with the first author's account.
     const ownerId = before?.scope_id === id && !change.isNewOwner ? before.account_id : change.accountId;
     const sealed = encryption.encryptJson(ownerId, state);

@@ -1,6 +1,7 @@
 /** What memory takes from chats by itself, and what it never takes: looked at in the vendor's requests and in memory. */
 import { expect, test } from "vitest";
 import { startOfMonth } from "#common/periods.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
@@ -410,6 +411,43 @@ test("what is true of one project alone goes along with no other project's quest
     return scene.lastQuestion().system?.includes(told) ?? false;
   };
   expect([await isToldIn(kestrel), await isToldIn(marlow)]).toEqual([true, false]);
+});
+
+test("what somebody says in their own chat in a team's project is quoted to no teammate", async () => {
+  const [ada, ben] = [await scene.newUser(), await scene.newUser()];
+  const { team } = (await ada.post("/v1/teams", { name: "Harbour" })).body;
+  const { members } = scene.cloud.use(createAccountPeople);
+  members.add(team.id, ben.id, "member");
+  const { project } = (await ada.post(`/v1/teams/${team.id}/projects`, { name: "Quay" })).body;
+  const ofProject = { scope_type: "project", scope_id: project.id };
+  const id = await remember(ada, "The crane lifts nine tonnes", ofProject);
+  const say = async (prompt: string, line: string) => {
+    const session_id = `own-${chats++}`;
+    await ben.ask({ prompt, session_id, turn_idx: 0, prompt_options: { project_id: project.id } });
+    await uploadConversation(ben, { id: session_id, question: prompt, projectId: project.id });
+    scene.vendors.learn(() => line);
+    await rest();
+  };
+  const said = "Since my divorce I forget that the crane lifts nine tonnes";
+  await say(`${said}. Is that much?`, fact("the crane lifts nine tonnes", { quote: said }));
+  expect((await ada.get(`/v1/tesk/memory/${id}`)).text).not.toContain("divorce");
+
+  // A correction that waits shows its author what would be corrected, as long as they may read it.
+  const newer = "the crane lifts ten tonnes";
+  await say(`I think ${newer}.`, fact(newer, { relation: "contradicts", known: 1 }));
+  const readKnown = async () => (await listReviews(ben))[0]?.candidate.known;
+  expect(await readKnown()).toMatchObject({ content: "The crane lifts nine tonnes" });
+
+  // Neither does what they have learned and given to the team stay open to who has left it.
+  const { id: chatId } = await chat(ben, "We use slings of steel", [fact("We use slings of steel")]);
+  const [learned] = (await ben.get(`/v1/tesk/memory/learned?conversation_id=${chatId}`)).body.learned;
+  await ben.post(`/v1/tesk/memory/${learned.memory_id}/reparent`, ofProject);
+  members.remove(ben.id, team.id, ben.id);
+  expect(await readKnown()).toBeUndefined();
+  expect((await ben.get("/v1/tesk/memory/learned")).body.learned).toEqual([]);
+  await ben.delete(`/v1/threads/${chatId}`);
+  const erased = { conversation_ids: [chatId], erase: true };
+  expect((await ben.post("/v1/tesk/memory/learned/of-deleted", erased)).body).toEqual({ memories: 0 });
 });
 
 test("of two things in one memory that have both changed, a model is told both", async () => {

@@ -139,7 +139,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const { words, authority, saidAt } = store.stateOf(row);
     const { sources } = words;
     const isKnown = sources.some(
-      ({ source_id, evidence_json }) => source_id === conversationId && evidence_json === quote,
+      ({ source_id, evidence_json }) => source_id === conversationId && (evidence_json ?? quote) === quote,
     );
     if (isKnown || sources.length >= MAX_EVIDENCE) return;
     const evidence = { ...evidenceOf(message, quote), authority };

@@ -9,6 +9,7 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccountExport } from "../../accountExport.ts";
 import { createConversations } from "../../conversations/conversations.ts";
+import { createMemoryScopes } from "../scopes.ts";
 import { createMemoryStore, listConversations, type MemoryRow } from "../store.ts";
 
 /** Those that tell what a memory says now: what was said before a correction is no longer in it. */
@@ -21,7 +22,7 @@ const tellersOf = (sources: readonly MemoryEvidence[]) =>
   );
 
 export function createLearnedFacts({ db, now, use }: ServiceContext) {
-  const store = use(createMemoryStore);
+  const [store, scopes] = [use(createMemoryStore), use(createMemoryScopes)];
   const addMissing = () => {
     const isKnown = db.prepare("SELECT 1 FROM learned_facts WHERE memory_id = ? AND conversation_id = ?");
     const rows = db.prepare<[], MemoryRow>(
@@ -112,9 +113,14 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
   }
 
   return {
-    /** The memories for which deleted conversations are the only source. */
-    listOrphans: (accountId: string, conversationIds: readonly string[]): string[] =>
-      keepOnlyFrom(selectOfDeleted.all({ accountId, ids: JSON.stringify(conversationIds) }), conversationIds),
+    /** The memories for which deleted conversations are the only source, and which the account may delete. */
+    listOrphans(accountId: string, conversationIds: readonly string[]): string[] {
+      const changeable = scopes.listReadable(accountId).filter(({ writable }) => writable);
+      return keepOnlyFrom(
+        selectOfDeleted.all({ accountId, ids: JSON.stringify(conversationIds) }),
+        conversationIds,
+      ).filter((memoryId) => changeable.some(({ id }) => id === store.find(memoryId)?.scope_id));
+    },
 
     /** The memories for which these conversations are the only source. */
     listOnlyFrom: (accountId: string, conversationIds: readonly string[]): string[] =>
@@ -133,8 +139,10 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
         .all({ accountId, conversationId: conversationId ?? null, since, limit })
         .flatMap(({ memory_id, conversation_id, at }) => {
           const row = store.find(memory_id);
-          if (!row) return [];
-          const { summary, body, sources } = store.stateOf(row).words;
+          const state = row && store.stateOf(row);
+          // It may have been moved to a team that its author has left.
+          if (!state || !scopes.isReadable(accountId, state.scope)) return [];
+          const { summary, body, sources } = state.words;
           const quote = sources.findLast(({ source_id }) => source_id === conversation_id)?.evidence_json;
           return {
             ...{
