@@ -2,7 +2,7 @@
  * Makes a fresh clone ready to run: the npm packages, and the programs that the application needs from the
  * system. Uses nothing but Node itself, since nothing else is there yet.
  */
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { delimiter, join } from "node:path";
@@ -56,15 +56,12 @@ export function onPath(program) {
   });
 }
 
-function run(command, args, env = {}) {
-  const { status, error } = spawnSync(command, args, {
-    cwd: root,
-    stdio: "inherit",
-    env: { ...process.env, ...env },
+const run = (command, args, env = {}) =>
+  new Promise((resolve, reject) => {
+    const child = spawn(command, args, { cwd: root, stdio: "inherit", env: { ...process.env, ...env } });
+    child.on("error", reject);
+    child.on("exit", (code) => resolve(code === 0));
   });
-  if (error) throw error;
-  return status === 0;
-}
 
 /** Ends the program with one sentence instead of a stack trace. */
 export function fail(sentence) {
@@ -75,29 +72,28 @@ export function fail(sentence) {
 const missing = (wanted) =>
   Object.keys(wanted).filter((name) => !(name.startsWith("/") ? existsSync(name) : onPath(name)));
 
-function installPrograms(wanted) {
+async function installPrograms(wanted) {
   const packages = missing(wanted).flatMap((program) => wanted[program].split(" "));
   if (packages.length === 0) return;
   const list = [...new Set(packages)].join(" ");
   if (process.getuid?.() !== 0 || !onPath("apt-get"))
-    fail(
+    throw new Error(
       `Corvane Desktop needs these programs: ${list}. Install them (on Debian: sudo apt-get install ${list}) and try again.`,
     );
   console.log(`Installing ${list} …`);
   const env = { DEBIAN_FRONTEND: "noninteractive" };
   const install = ["install", "-yq", "--no-install-recommends", ...packages];
-  if (!run("apt-get", ["update", "-q"], env) || !run("apt-get", install, env))
-    fail(`These programs could not be installed: ${list}. Install them and try again.`);
+  if (!(await run("apt-get", ["update", "-q"], env)) || !(await run("apt-get", install, env)))
+    throw new Error(`These programs could not be installed: ${list}. Install them and try again.`);
 }
 
+const readPackages = (file) => JSON.parse(readFileSync(join(root, file), "utf8")).packages;
+
 /** npm notes at its end what it has installed; packages for other systems are missing there. */
-function isInstalled() {
-  const packagesOf = (file) => JSON.parse(readFileSync(join(root, file), "utf8")).packages;
+function hasPackages() {
   try {
-    const there = packagesOf("node_modules/.package-lock.json");
-    // Compiled for another version of Node.js it would not load.
-    createRequire(import.meta.url)("better-sqlite3/build/Release/better_sqlite3.node");
-    return Object.entries(packagesOf("package-lock.json")).every(
+    const there = readPackages("node_modules/.package-lock.json");
+    return Object.entries(readPackages("package-lock.json")).every(
       ([path, { version, optional }]) => path === "" || optional || there[path]?.version === version,
     );
   } catch {
@@ -105,28 +101,55 @@ function isInstalled() {
   }
 }
 
-function installPackages() {
-  if (isInstalled()) return;
+/** The database is compiled here; for another version of Node.js it would not load. */
+function hasDatabase() {
+  try {
+    createRequire(import.meta.url)("better-sqlite3/build/Release/better_sqlite3.node");
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+async function installPackages() {
+  if (hasPackages()) return;
   console.log("Installing the npm packages; this takes a few minutes …");
-  // The database compiles in three quarters of the time so, and is as fast.
+  if (!(await run("npm", ["ci", "--ignore-scripts", "--no-audit", "--no-fund", "--no-progress"])))
+    throw new Error("The npm packages could not be installed; the lines above say why.");
+}
+
+async function compileDatabase() {
+  if (hasDatabase()) return;
+  // It compiles in three quarters of the time so, and is as fast.
   const env = { CFLAGS: "-O2", CXXFLAGS: "-O2" };
   // Headers that came with Node.js need no download.
   const own = join(process.execPath, "../..");
   if (existsSync(join(own, "include/node/node.h"))) env.npm_package_config_node_gyp_nodedir = own;
-  const install = () => run("npm", ["ci", "--no-audit", "--no-fund"], env);
-  if (install()) return;
-  if (missing(TO_COMPILE).length > 0) {
-    installPrograms(TO_COMPILE);
-    if (install()) return;
-  }
-  fail("The npm packages could not be installed; the lines above say why.");
+  const compile = () => run("npm", ["rebuild", "better-sqlite3"], env);
+  if (await compile()) return;
+  const isWithoutCompiler = missing(TO_COMPILE).length > 0;
+  if (isWithoutCompiler) await installPrograms(TO_COMPILE);
+  if (!isWithoutCompiler || !(await compile()))
+    throw new Error("The database could not be compiled; the lines above say why.");
 }
 
-export function prepare({ forTests = false, forService = false } = {}) {
+/** Waits for all, so that nothing goes on after the program has ended, and ends it with what has failed. */
+async function finish(steps) {
+  const results = await Promise.allSettled(steps);
+  for (const { reason } of results) if (reason) fail(reason.message);
+}
+
+/**
+ * Installs what is missing. The database compiles for a minute on one processor, and much can be done without it:
+ * `compiled` waits for it.
+ */
+export async function prepare({ forTests = false, forService = false } = {}) {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
   if (major < 20 || (major === 20 && minor < 19))
     fail(`Corvane Desktop needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
   // The service has no window.
-  if (!forService) installPrograms(forTests ? TO_TEST : TO_RUN);
-  installPackages();
+  const programs = forTests ? TO_TEST : forService ? {} : TO_RUN;
+  await finish([installPrograms(programs), installPackages()]);
+  const compiling = finish([compileDatabase()]);
+  return { compiled: () => compiling };
 }

@@ -45,10 +45,11 @@ if (!existsSync(join(root, "dist/core/launch.js")))
   console.log(
     "Corvane Desktop starts for the first time: it installs what it needs and builds itself. This takes a few minutes, later starts take seconds.\n",
   );
-prepare();
+const { compiled } = await prepare();
 await build([], { isQuiet: true }).catch(() =>
   fail("Corvane Desktop could not be built; the lines above say why."),
 );
+await compiled();
 
 const application = beginApplication();
 let askedAt;

@@ -1,12 +1,12 @@
 /** `npm test`: every check that CI runs, in one command that works in a fresh clone. */
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fail, prepare, root } from "./prepare.mjs";
 import { withKeyring } from "./sessionBus.mjs";
 
-prepare({ forTests: true });
+const { compiled } = await prepare({ forTests: true });
 
 const reports = mkdtempSync(join(tmpdir(), "corvane-tests-"));
 process.on("exit", () => rmSync(reports, { recursive: true, force: true }));
@@ -14,11 +14,11 @@ process.on("exit", () => rmSync(reports, { recursive: true, force: true }));
 const unit = join(reports, "unit.json");
 const walks = join(reports, "walks.json");
 
-const here = ([command, ...args]) => ({ command, args, stdio: ["ignore", "inherit", "inherit"] });
+/** Need no database, and each only one or two processors. */
 const CHECKS = {
-  "Style and common faults": here(["npx", "biome", "ci", "."]),
-  Types: here(["npx", "tsc", "-b"]),
-  Build: here(["node", "tools/build.mjs"]),
+  "Style and common faults": ["npx", "biome", "ci", "."],
+  Types: ["npx", "tsc", "-b"],
+  Build: ["node", "tools/build.mjs"],
 };
 const TESTS = {
   "Unit tests": withKeyring([
@@ -32,20 +32,38 @@ const TESTS = {
   "Walks through the running application": withKeyring(["npx", "playwright", "test", "--reporter=list,json"]),
 };
 
-function passes([title, { command, args, stdio }]) {
+function report(title, started, hasPassed) {
+  const seconds = ((Date.now() - started) / 1000).toFixed(0);
+  console.log(`== ${title}: ${hasPassed ? "passed" : "FAILED"} in ${seconds} s`);
+  return hasPassed;
+}
+
+/** What a check says comes in one piece, since others run beside it. */
+const check = ([title, [command, ...args]]) =>
+  new Promise((resolve) => {
+    const started = Date.now();
+    const child = spawn(command, args, { cwd: root, stdio: ["ignore", "pipe", "pipe"] });
+    const said = [];
+    for (const output of [child.stdout, child.stderr]) output.on("data", (piece) => said.push(piece));
+    child.on("close", (code) => {
+      process.stdout.write(`\n== ${title}\n${Buffer.concat(said)}`);
+      resolve(report(title, started, code === 0) ? [] : [title]);
+    });
+  });
+
+function test([title, { command, args, stdio }]) {
   console.log(`\n== ${title}`);
   const started = Date.now();
   const env = { ...process.env, PLAYWRIGHT_JSON_OUTPUT_NAME: walks };
   const { status } = spawnSync(command, args, { cwd: root, env, stdio });
-  const outcome = status === 0 ? "passed" : "FAILED";
-  console.log(`== ${title}: ${outcome} in ${((Date.now() - started) / 1000).toFixed(0)} s`);
-  return status === 0;
+  return report(title, started, status === 0) ? [] : [title];
 }
 
-for (const check of Object.entries(CHECKS)) if (!passes(check)) fail(`${check[0]}: failed.`);
-const failed = Object.entries(TESTS)
-  .filter((test) => !passes(test))
-  .map(([title]) => title);
+const checks = Object.entries(CHECKS).map(check);
+await compiled();
+const faults = (await Promise.all(checks)).flat();
+if (faults.length > 0) fail(`Failed: ${faults.join(", ")}.`);
+const failed = Object.entries(TESTS).flatMap(test);
 
 /** A runner that broke down has left no report. */
 const read = (report) => (existsSync(report) ? JSON.parse(readFileSync(report, "utf8")) : {});
