@@ -24,7 +24,7 @@ const TIME_TO_PAINT = `window.painted = new Promise((resolve) => {
   new MutationObserver((_, observer) => {
     if (!document.querySelector(".work-timeline")) return;
     observer.disconnect();
-    const reply = performance.getEntriesByType("resource").find(({ name }) => name.endsWith("/plan"));
+    const reply = performance.getEntriesByType("resource").find(({ name }) => new URL(name).pathname.endsWith("/plan"));
     requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - reply.responseEnd)));
   }).observe(document, { childList: true, subtree: true });
 })`;
