@@ -47,7 +47,17 @@ const WAYS = {
   /** "for the weather station is …", "(production): …", and on a line of its own. */
   sentence: String.raw`[*_\x60]{0,3}(?:${PURPOSE})?[*_\x60]{0,3}(?:${IS})[*_\x60"'“„«]{0,3}(?<value>${NOTED_CHARACTER}{8,400})`,
 };
-const PATTERNS = Object.entries(WAYS).map(([way, source]) => ({ way, pattern: new RegExp(source, "diuy") }));
+/** To tell where a value stands takes several times as long, and few are hidden. */
+const PATTERNS = Object.entries(WAYS).map(([way, source]) => ({
+  way,
+  pattern: new RegExp(source, "iuy"),
+  located: new RegExp(source, "diuy"),
+}));
+
+function findSpan(located: RegExp, text: string, from: number) {
+  located.lastIndex = from;
+  return located.exec(text)?.indices?.groups?.value;
+}
 
 /** What documentation writes where the reader's own goes, and what is filled in later. */
 export const isStandIn = (value: string): boolean =>
@@ -71,15 +81,16 @@ function* findBehindNames(text: string, isFor: "keys" | "passwords") {
   for (const { 0: name, index, groups } of listMatches(text, NAME)) {
     const isPassword = groups?.password !== undefined;
     if (isPassword !== (isFor === "passwords")) continue;
-    for (const { way, pattern } of PATTERNS) {
-      pattern.lastIndex = index + name.length;
-      const match = pattern.exec(text);
-      const span = match?.indices?.groups?.value;
-      const value = match?.groups?.value ?? "";
-      if (!span || !isHidden(value, isPassword)) continue;
+    const end = index + name.length;
+    for (const { way, pattern, located } of PATTERNS) {
+      pattern.lastIndex = end;
+      const value = pattern.exec(text)?.groups?.value;
       // A password in a sentence has a detector of its own.
-      if (way === "sentence" && (isPassword || !/\d/.test(value))) continue;
+      if (value === undefined || (way === "sentence" && (isPassword || !/\d/.test(value)))) continue;
+      if (!isHidden(value, isPassword)) continue;
       if ((way === "argument" || way === "sentence") && isWordy(value)) continue;
+      const span = findSpan(located, text, end);
+      if (!span) continue;
       yield [span[0], way === "sentence" && /[.:!?]$/.test(value) ? span[1] - 1 : span[1]] as const;
       break;
     }
