@@ -833,11 +833,15 @@ export function createPassageIndex({
       const found: { id: string; alike: number }[] = [];
       for (const table of await Promise.all(groups.map(open))) {
         const { texts, signsAt, signs: allSigns } = table?.open() ?? { texts: [], signsAt: [], signs };
-        for (const [place, from] of signsAt.entries()) {
-          // The signs tell about as much, and sixteen numbers are compared in place of 512.
-          if (from < 0 || compareSigns(allSigns, from, signs) < least - SIGNS_MISS) continue;
+        // The signs tell about as much, and sixteen numbers are compared in place of 512.
+        const likeness = new Float64Array(signsAt.length);
+        for (let place = 0; place < likeness.length; place++) {
+          const from = signsAt[place] as number;
+          likeness[place] = from < 0 ? UNKNOWN : compareSigns(allSigns, from, signs);
+        }
+        for (const place of listLargest(likeness, LIKELY_TEXTS)) {
           const text = texts[place];
-          if (!text || text.id === id) continue;
+          if (!text || text.id === id || (likeness[place] as number) < least - SIGNS_MISS) continue;
           const alike = compareVectors(text.vectors, 0, own);
           if (alike >= least) found.push({ id: text.id, alike });
         }
