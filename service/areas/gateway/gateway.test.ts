@@ -549,6 +549,8 @@ test("an answer rule holds back what it changes, in a stream too", async () => {
     expect(words).toContain("[secret] starts");
     expect(text).toContain('"tool_use"');
   }
+  const two = { model: MODELS.openai, n: 2, messages: [{ role: "user", content: "Hello" }] };
+  expect((await send("/v1/chat/completions", two, { authorization: `Bearer ${key}` })).status).toBe(400);
   const repeating = [
     { type: "response.output_text.delta", delta: "Project Falcon starts" },
     { type: "response.output_text.done", text: "Project Falcon starts" },

@@ -167,6 +167,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     let sentLength = 0;
     let translated: Parameters<typeof translateAnswer>[2] | undefined;
     try {
+      if (relay.screen.policies.mayChangeAnswer && readAnswerCount(body) > 1)
+        throw refuse(400, "not_supported", "One of your rules checks answers. Ask for one at a time.");
       const protocol = needsNewerForm ? ("responses" as const) : undefined;
       const to = { candidate, isStream, origins: config.vendorOrigins, protocol };
       let request: ReturnType<typeof passRequest>;

@@ -34,7 +34,7 @@ export const tooLong = () =>
 
 /** A picture or document, as the vendors' formats hold it. What a tool is called with or answers is text all the same. */
 const isMedia = (name: string, text: string) =>
-  /(?:^|_)(?:data|url)$/.test(name) && /^(?:data:|[A-Za-z0-9+/]{200})/.test(text);
+  /(?:^|_)(?:data|url|result)$/.test(name) && /^(?:data:|[A-Za-z0-9+/]{200})/.test(text);
 const TOOL_FIELDS = ["input", "args", "response", "arguments"];
 
 function countText(value: unknown, name = "", isOfTool = false): number {

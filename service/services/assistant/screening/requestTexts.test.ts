@@ -66,6 +66,7 @@ test("leaves alone what a vendor has sealed or needs as it is", () => {
           { type: "image", source: { type: "url", url: `https://${ADDRESS}/a.png` } },
         ],
       },
+      { type: "image_generation_call", result: `${"iVBORw0K".repeat(30)}+4111111111111111+=` },
     ],
   };
   expect(hide(technical)).toEqual(technical);

@@ -43,7 +43,8 @@ export const isPayload = (path: JsonPath) =>
 /** An answer's own thoughts go back as they came: they are signed. */
 const isThought = (path: JsonPath) => path.at(-1) === "thinking";
 
-/** Documents stand under the same name as they are and in base64. */
+/** Documents stand under the same name as they are and in base64. A picture that a model has drawn comes back as a result. */
+const HOLDS_MEDIA = ["data", "result"];
 const isBase64 = (text: string) => /^[A-Za-z0-9+/]{200}|^[A-Za-z0-9+/]{0,198}={1,2}$/.test(text);
 
 /** With these the vendor signs in at a server that the program has named. A placeholder would open nothing there. */
@@ -58,7 +59,7 @@ export const isTechnical = (text: string, path: JsonPath) =>
     isThought(path) ||
     isForServer(path) ||
     path.includes("cache_control") ||
-    (nameIn(path) === "data" && isBase64(text)));
+    (HOLDS_MEDIA.includes(nameIn(path)) && isBase64(text)));
 
 function hideNamedValue(name: string, text: string, hide: Rewrite): string {
   if (!NAMES_A_SECRET.test(name)) return hide(text);
