@@ -1,5 +1,7 @@
 /** What goes when a conversation or a project is deleted, looked for in every table. */
 import { expect, test } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
+import { createScheduler } from "../../services/scheduler.ts";
 import { attachment, setUpChatScene } from "../chat/testing/chatScene.ts";
 import { remember } from "../memory/testing/memories.ts";
 import { uploadConversation } from "./testing/conversations.ts";
@@ -28,6 +30,17 @@ test("of a deleted conversation only the ledger's figures stay: no trace, prompt
 
   await user.delete("/v1/threads/gone");
   expect(listTablesNaming("conversation_id", "gone")).toEqual(["calls"]);
+});
+
+test("of a chat that was never saved no text is left after a day", async () => {
+  const user = await scene.newUser();
+  const attachments = [attachment("geese.txt", "text/plain", "They fly south.")];
+  const unsaved = { prompt_options: { unsaved: true }, attachments, attachment_memory: true };
+  await user.ask({ session_id: "unsaved", ...unsaved });
+  expect(listTablesNaming("conversation_id", "unsaved")).toContain("attached_texts");
+  scene.cloud.clock.now += DAY_MS;
+  await scene.cloud.use(createScheduler).runDue();
+  expect(listTablesNaming("conversation_id", "unsaved")).not.toContain("attached_texts");
 });
 
 test("one request deletes a selection, and doesn't mind what is gone already", async () => {

@@ -6,13 +6,19 @@ import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
+import { createScheduler } from "../scheduler.ts";
 import type { TextFile } from "./types.ts";
 
 /** Of one conversation, in characters. The newest files that fit are kept. */
 const MAX_KEPT = 200_000;
+const DROP_JOB = "drop-unsaved-texts";
 
 export function createAttachedTexts({ db, now, use }: ServiceContext) {
-  const [encryption, conversations] = [use(createEncryption), use(createConversations)];
+  const [encryption, conversations, scheduler] = [
+    use(createEncryption),
+    use(createConversations),
+    use(createScheduler),
+  ];
   migrate(db, "attached-texts", [
     `CREATE TABLE attached_texts (
       account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, conversation_id TEXT NOT NULL,
@@ -41,6 +47,10 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
   });
   // A chat with history switched off never uploads its conversation, so nobody could delete its files.
   removeOrphans.run(now() - DAY_MS);
+  scheduler.handle(DROP_JOB, ({ key, accountId }) => {
+    const id = key.slice(key.indexOf(" ") + 1);
+    if (accountId && !conversations.find(accountId, id)) remove.run(accountId, id);
+  });
 
   function list(accountId: string, conversationId: string): TextFile[] {
     const sealed = select.get(accountId, conversationId);
@@ -68,6 +78,8 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
         room -= file.text.length;
       }
       store.run(accountId, conversationId, encryption.encryptJson(accountId, kept), now());
+      const key = `${accountId} ${conversationId}`;
+      scheduler.schedule({ kind: DROP_JOB, key, accountId, dueAt: now() + DAY_MS });
       return files.filter((file) => kept.includes(file)).length;
     },
   };
