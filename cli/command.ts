@@ -1,6 +1,8 @@
 /** What the commands of the tool have in common. */
 import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
+import { text as readAll } from "node:stream/consumers";
+import { parseJson } from "#common/normalise.ts";
 import { DEFAULT_TOKEN_FILE } from "#node/daemonAddress.ts";
 import { type Database, dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
@@ -49,6 +51,13 @@ export const readNamed = (path: string): Promise<string> =>
     if (failure.code === "ENOENT") throw new Error(`There is no file ${path}.`);
     throw failure;
   });
+
+/** From the standard input, a JSON list of conversations' ids. */
+export async function readIds(): Promise<ReadonlySet<unknown>> {
+  const ids = parseJson(await readAll(process.stdin));
+  if (!Array.isArray(ids)) throw new Error("The conversations' ids are no JSON list.");
+  return new Set(ids);
+}
 
 /** The data that the daemon keeps. Both may have it open at the same time. */
 export async function withDatabase<T>(use: (db: Database) => T | Promise<T>): Promise<T> {

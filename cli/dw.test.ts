@@ -425,7 +425,11 @@ test("the window's own export comes back under its tools, and what was private i
       messages: said("My bank debt."),
     },
   ]);
-  expect(await importHistory({ path, history })).toMatchObject({ written: 2 });
+  const present = new Set(["private:2"]);
+  expect(await importHistory({ path, history, present }), "on its own computer").toMatchObject({
+    written: 1,
+  });
+  expect(await importHistory({ path, history })).toMatchObject({ written: 1 });
   expect(await importHistory({ path, history })).toMatchObject({ written: 0 });
   expect(spoken()).toEqual([
     ["editor", "Old", ["user: Still here"]],

@@ -7,14 +7,12 @@ import { createWriteStream } from "node:fs";
 import { rename, rm, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { Readable } from "node:stream";
-import { text as readAll } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { writeCsvRow } from "#common/csv.ts";
 import { readLargeJson } from "#common/imports/largeJson.ts";
-import { parseJson } from "#common/normalise.ts";
 import type { Conversation, ConversationSummary } from "#node/history/history.ts";
 import { readLines, writeLines } from "#node/history/historyLines.ts";
-import { type Command, type Invocation, withHistory } from "../command.ts";
+import { type Command, type Invocation, readIds, withHistory } from "../command.ts";
 
 type Conversations = Iterable<Conversation>;
 
@@ -92,10 +90,9 @@ async function exportAll({ options, print }: Invocation): Promise<void> {
 
 /** To the standard output. The standard input may name conversations to leave out, as a JSON list of their ids. */
 async function dump({ options }: Invocation): Promise<void> {
-  const except = options.stdin ? parseJson(await readAll(process.stdin)) : [];
-  if (!Array.isArray(except)) throw new Error("The ids to leave out are no JSON list.");
+  const except = options.stdin ? await readIds() : new Set();
   await withHistory(async (history) => {
-    for (const line of writeLines(history, new Set(except)))
+    for (const line of writeLines(history, except))
       if (!process.stdout.write(line)) await once(process.stdout, "drain");
   });
 }

@@ -8,7 +8,7 @@ import { isDiskFull, messageOf } from "#node/errors.ts";
 import { listBackupFiles } from "#node/history/backupFolder.ts";
 import { readBackupFolder } from "#node/history/imports/backup.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
-import { type Command, type Invocation, withHistory } from "../command.ts";
+import { type Command, type Invocation, readIds, withHistory } from "../command.ts";
 
 /** In place of a path, the word may name a developer tool. */
 function findSource(word: string): { path: string; vendor?: "claude-code" } {
@@ -46,7 +46,8 @@ async function importOne(path: string, { options, print }: Pick<Invocation, "opt
   const backup = await listBackupFiles(path);
   if (backup.length > 0) return print(await importBackup(path, backup, options));
   const source = { vendor, ...findSource(path) };
-  const report = await withHistory((history) => importHistory({ ...source, history }));
+  const present = options.stdin ? await readIds() : undefined;
+  const report = await withHistory((history) => importHistory({ ...source, history, present }));
   const { written, vendor: tool, stats } = report;
   if (options.json) return print(JSON.stringify(report));
   if (report.tooLarge.length > 0)
@@ -66,7 +67,7 @@ async function importOne(path: string, { options, print }: Pick<Invocation, "opt
 }
 
 export const importCommand: Command = {
-  usage: `import <files or folders>|claude-code [--vendor ${IMPORT_VENDORS.join("|")}] [--key <backup key>] [--json]`,
+  usage: `import <files or folders>|claude-code [--vendor ${IMPORT_VENDORS.join("|")}] [--key <backup key>] [--json] [--stdin]`,
   // A shell makes many of "*.json".
   mostWords: Number.POSITIVE_INFINITY,
   async run({ words, options, print }) {

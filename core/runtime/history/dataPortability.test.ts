@@ -21,19 +21,26 @@ function withTool(script: string, replies: Record<string, DaemonReply> = {}) {
     chooseImport,
     chooseExport: async () => join(folder, "out.json"),
     client: daemon.client,
+    sharedHistory: {
+      checkRemovable: async () => {},
+      remove: async () => 0,
+      privateConversations: async () => [],
+      listShared: async () => new Set(["private:1", "private:2"]),
+      restoreExport: async () => undefined,
+    },
   });
   return { provider, daemon, chooseImport };
 }
 
-test("an import runs the tool, then has the daemon index what is new", async () => {
+test("an import runs the tool, which learns what the vault has, then has the daemon index what is new", async () => {
   const { provider, daemon } = withTool(
-    `console.log(JSON.stringify({ vendor: process.argv.slice(2).join(" "), written: 2, stats: { totalMessages: 9 },
+    `console.log(JSON.stringify({ vendor: process.argv.slice(2).join(" "), written: JSON.parse(require("fs").readFileSync(0, "utf8")).length, stats: { totalMessages: 9 },
       findings: [{ count: 2 }, { count: 3 }, { count: -1 }] }));`,
     { RESCAN_CONVERSATIONS: { indexed: 2 } },
   );
   expect(await provider.importHistory({ sourceType: "file", vendor: "claude" })).toEqual({
     canceled: false,
-    vendor: "import /somewhere/chats.zip --json --vendor claude".slice(0, 40),
+    vendor: "import /somewhere/chats.zip --json --stdin --vendor claude".slice(0, 40),
     imported: 2,
     messageCount: 9,
     redactions: 5,

@@ -62,7 +62,10 @@ export function createDataPortabilityProvider({
   chooseImport?: (sourceType: SourceType) => Promise<string | null | undefined>;
   chooseExport?: (format: Format) => Promise<string | null | undefined>;
   client?: IpcClient;
-  sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations" | "restoreExport">;
+  sharedHistory?: Pick<
+    SharedHistory,
+    "checkRemovable" | "remove" | "privateConversations" | "listShared" | "restoreExport"
+  >;
   localHistory?: Pick<LocalHistory, "restore">;
   run?: typeof runDataTool;
 }): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {
@@ -114,8 +117,12 @@ export function createDataPortabilityProvider({
       const restored = sourceType === "file" && !vendor && (await importVault(path));
       if (restored) return restored;
 
-      const args = ["import", path, "--json", ...(vendor ? ["--vendor", vendor] : [])];
-      const output = parseJson(await run(cliPath, args, TOOL_TIMEOUT_MS));
+      const args = ["import", path, "--json", "--stdin", ...(vendor ? ["--vendor", vendor] : [])];
+      // The tool cannot open the vault. What that has must not come a second time, and outside of it.
+      const present = await sharedHistory?.listShared().catch(() => undefined);
+      const output = parseJson(
+        await run(cliPath, args, TOOL_TIMEOUT_MS, [JSON.stringify([...(present ?? [])])]),
+      );
       if (!isRecord(output))
         throw new CodedError("IMPORT_INVALID_RESPONSE", "The dw command returned an invalid import result.");
       const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, RESCAN_TIMEOUT_MS);

@@ -43,11 +43,14 @@ export async function importHistory({
   path,
   vendor: wanted,
   history,
+  present = new Set(),
   now = Date.now,
 }: {
   path: string;
   vendor?: ExportSource | undefined;
   history: Pick<History, "get" | "importConversation" | "indexNew" | "isKeptOut">;
+  /** The ids of conversations that this computer has in the window's vault, which lies elsewhere. */
+  present?: ReadonlySet<unknown>;
   now?: () => number;
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
@@ -66,7 +69,8 @@ export async function importHistory({
     vendor ??= tool;
     conversations++;
     // It was exported from this history, and never left it.
-    if (conversation.historyId && history.get(conversation.historyId)) return;
+    const { historyId } = conversation;
+    if (historyId && (present.has(historyId) || history.get(historyId))) return;
     const id = `${tool}:${identityOf(conversation)}`.slice(0, 256);
     // Each export holds everything anew.
     if (history.isKeptOut(id)) {
