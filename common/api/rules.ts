@@ -69,15 +69,17 @@ export interface Pack {
 const listOf = <Name extends string, Row = Artifact>(...alias: `GET /${string}`[]) =>
   ({ access: "account", reply: reply<Record<Name | "items", Row[]>>(), alias }) as const;
 const change = { access: "account", reply: emptyReply } as const;
+/** Without `enabled`, it turns over whatever is stored. */
+const toggle = { ...change, body: z.object({ enabled: z.boolean().optional() }) } as const;
 
 export const rulesApi = {
   "GET /policies": listOf<"policies">("GET /v1/policies"),
   "GET /guidelines": listOf<"guidelines">("GET /v1/guidelines"),
   "GET /playbooks": listOf<"playbooks", Playbook>("GET /v1/playbooks"),
   "GET /strategies": listOf<"strategies">("GET /v1/strategies"),
-  "PATCH /v1/policies/:id/toggle": change,
-  "PATCH /v1/guidelines/:id/toggle": change,
-  "PATCH /v1/playbooks/:id/toggle": change,
+  "PATCH /v1/policies/:id/toggle": toggle,
+  "PATCH /v1/guidelines/:id/toggle": toggle,
+  "PATCH /v1/playbooks/:id/toggle": toggle,
   "DELETE /policies/:id": change,
   "DELETE /guidelines/:id": change,
   "DELETE /playbooks/:id": { ...change, alias: ["DELETE /v1/playbooks/:id"] },

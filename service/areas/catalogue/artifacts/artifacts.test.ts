@@ -45,6 +45,13 @@ it("warns of everything that it would ignore", () => {
   ).toHaveLength(1);
 });
 
+it("two devices that switch a rule off leave it off", async () => {
+  const { id } = await importYaml(document("guideline", "shape: {instructions: Be brief.}", "brief"));
+  for (const _ of ["phone", "laptop"]) await user.patch(`/v1/guidelines/${id}/toggle`, { enabled: false });
+  expect((await user.get(`/v1/artifacts/${id}`)).body.artifact.enabled).toBe(false);
+  await user.delete(`/guidelines/${id}`);
+});
+
 it("finds a saved text by any of its words, however its accents were typed", async () => {
   const reader = await register(cloud, "reader@example.org");
   const add = (name: string, text: string) =>

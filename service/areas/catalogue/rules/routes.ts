@@ -31,9 +31,9 @@ export default defineRoutes(rulesApi, ({ use }) => {
 
   const toggle =
     (kind: string) =>
-    ({ account, params }: RowRequest) => {
+    ({ account, params, body }: RowRequest & { body: { enabled?: boolean | undefined } }) => {
       const artifact = artifacts.admit(account.id, params.id, kind, "write");
-      artifacts.setEnabled(artifact, !artifact.enabled);
+      artifacts.setEnabled(artifact, body.enabled ?? !artifact.enabled);
       return {};
     };
   const remove =

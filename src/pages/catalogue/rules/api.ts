@@ -26,8 +26,9 @@ export const listRows = async (kind: LibraryKind) =>
   (await call(`GET /${COLLECTIONS[kind]}`)).items as LibraryRow[];
 export const deleteRow = ({ kind, id }: LibraryRow) =>
   call(`DELETE /${COLLECTIONS[kind]}/:id`, { params: { id } });
-export const toggleRow = (kind: Exclude<LibraryKind, "strategy">, id: string) =>
-  call(`PATCH /v1/${COLLECTIONS[kind]}/:id/toggle`, { params: { id } });
+/** Another device may have switched it since this page was loaded. */
+export const toggleRow = (kind: Exclude<LibraryKind, "strategy">, id: string, enabled: boolean) =>
+  call(`PATCH /v1/${COLLECTIONS[kind]}/:id/toggle`, { params: { id }, body: { enabled } });
 export const moveRow = async ({ kind, id }: LibraryRow, direction: "up" | "down") =>
   (await call("PATCH /v1/dwp/order/:kind/:id", { params: { kind, id }, body: { direction } })).moved;
 export const rateRow = ({ kind, id }: LibraryRow, stars: number, comment: string) =>

@@ -50,7 +50,7 @@ export function LibraryListRow({
   async function toggle(next: boolean) {
     if (kind === "strategy" || switching.busy) return;
     onSwitched(next);
-    if (!(await switching.run(() => toggleRow(kind, id)))) onSwitched(!next);
+    if (!(await switching.run(() => toggleRow(kind, id, next)))) onSwitched(!next);
   }
 
   return (
