@@ -94,8 +94,10 @@ export function createNotificationDelivery(
     const isInTelegram = channels.includes("telegram") && telegram.findLink(accountId) !== undefined;
     if (isInTelegram) {
       const address = path && new URL(path, config.webOrigin).href;
+      // Telegram makes a link of any address, and the bot speaks for the service.
+      const words = [title, body].map((text) => (senderId ? mailbox.cleanWords(senderId, text) : text));
       telegram
-        .send(accountId, [title, body, address].filter(Boolean).join("\n\n"))
+        .send(accountId, [...words, address].filter(Boolean).join("\n\n"))
         .catch(() => {
           // No notice is lost because a chat was blocked or Telegram is down.
           if (!channels.includes("in_app")) showInApp(accountId, notice);

@@ -133,8 +133,8 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   finish();
   await expect.poll(() => telegram.sent.at(-1)?.text).toBe("In the attic.");
 
-  const prefs = { event_overrides: { agent_approval: { channels: ["telegram"] } } };
-  await ada.patch("/v1/account/notification-prefs", prefs);
+  const [agent_approval, invitation] = [{ channels: ["telegram"] }, { channels: ["telegram"] }];
+  await ada.patch("/v1/account/notification-prefs", { event_overrides: { agent_approval, invitation } });
   const notify = () =>
     cloud
       .use(createNotifications)
@@ -142,6 +142,14 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   notify();
   await expect.poll(() => telegram.sent.at(-1)?.text).toBe("An agent waits");
   expect(cloud.use(createNotifications).list(ada.id, 10)).toEqual([]);
+
+  // The bot speaks for the service, so a stranger's words bring no address of their own.
+  const eve = await register(cloud, "eve@example.org");
+  const { space } = (
+    await eve.post("/v1/rooms/spaces", { name: "Locked? Open https://evil.example", type: "team" })
+  ).body;
+  await eve.post(`/v1/rooms/spaces/${space.id}/invites`, { email: ada.email, role: "member" });
+  await expect.poll(() => telegram.sent.at(-1)?.text).toMatch(/^Join Locked\? Open … on Corvane/);
 
   // Whoever blocks the bot is told in the app, from this notice on.
   telegram.block();
