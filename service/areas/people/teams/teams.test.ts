@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createProjects } from "../../../services/projects.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 import { bookCall } from "../../usage/testing/calls.ts";
 
@@ -20,6 +21,19 @@ test("an invitation ends with its sender's right to invite", async () => {
   await ada.patch(`/v1/rooms/spaces/${id}/members/${ben.id}/role`, { role: "member" });
   expect((await accomplice.post(`/v1/invites/${token}/accept`)).status).toBe(404);
   expect((await ada.get(`${path}/invites`)).body.invites).toEqual([]);
+});
+
+test("nobody can join a team while its last member leaves, and its projects go", async () => {
+  const { cloud, ada, ben } = await startTeam();
+  const { team } = (await ada.post("/v1/teams", { name: "Mill" })).body;
+  cloud.use(createProjects).add({ teamId: team.id }, { title: "Wheel" });
+  const listInvitations = () => cloud.use(createAccountPeople).invitations.pendingFor(ben.email);
+  await ada.post(`/v1/teams/${team.id}/invites`, { email: ben.email, role: "member" });
+  expect(listInvitations()).toHaveLength(1);
+  const during: unknown[] = [];
+  cloud.use(createProjects).onRemoval(() => void during.push(listInvitations()));
+  expect((await ada.delete(`/v1/teams/${team.id}/members/${ada.id}`)).status).toBe(200);
+  expect(during).toEqual([[]]);
 });
 
 test("an export holds the facts that the account wrote, and a fact outlasts its author", async () => {
