@@ -89,16 +89,17 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect([await later.listIndexed(), await store.listSources()]).toEqual([{ entries: [] }, []]);
 });
 
-test("a folder for which there is too little room tells how many of its files are not read", async () => {
-  const { provider, project, write, add, userDataPath } = start();
+test("a folder for which there is too little room gives its user's own files, and tells how many are not read", async () => {
+  const { provider, project, write, add, indexed, userDataPath } = start();
   const earlier = { path: "/notes", sourceType: "folder", indexedAt: "2027-01-01", fileCount: 9_998 };
   mkdirSync(userDataPath);
   writeFileSync(join(userDataPath, "indexed-paths.json"), JSON.stringify([earlier]));
-  write({ "a.md": "a", "b/b.md": "b", "b/c.md": "c", "d.md": "d", "z.png": "" });
+  write({ "own/a.ts": "a", "own/b.ts": "b", "z.png": "", ".editor/plugin/c.js": "c", ".editor/d.js": "d" });
   const counts = { fileCount: 2, leftOutCount: 1, tooManyCount: 2 };
   expect(await add(project)).toEqual({ indexed: true, ...counts });
+  expect(indexed()).toEqual(["own/a.ts", "own/b.ts"]);
   expect((await provider.listIndexed()).entries).toMatchObject([earlier, counts]);
-  await expect(add(join(project, "b"))).rejects.toMatchObject({ code: "INDEX_FULL" });
+  await expect(add(join(project, "own"))).rejects.toMatchObject({ code: "INDEX_FULL" });
 });
 
 test("a folder gives its source code and notes, and tells how many files it has left out", async () => {

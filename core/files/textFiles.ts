@@ -54,7 +54,10 @@ interface TextFilesOptions {
   readonly leftOut?: LeftOut;
 }
 
-/** Depth first, and only as far as the caller goes on asking. */
+/**
+ * Depth first, and only as far as the caller goes on asking. Hidden folders come last: programs keep more files there than
+ * a user writes in years, and would leave no room for those.
+ */
 export async function* textFiles(
   root: string,
   {
@@ -69,13 +72,16 @@ export async function* textFiles(
     (isCode(entry.name) || NOTE.test(entry.name)) &&
     (await isAllowed(join(folder, entry.name), join(realFolder, entry.name), entry.isSymbolicLink())) &&
     (areSizesUnchecked || (await isSmallFile(join(folder, entry.name))));
+  const hidden: [folder: string, realFolder: string][] = [];
   async function* visit(folder: string, realFolder: string): AsyncGenerator<string> {
     for (const entry of await list(folder)) {
       if (left === 0 && !leftOut) return;
       const { name } = entry;
       if (entry.isDirectory()) {
-        if (!SKIP_DIRS.includes(name) && !isCredentialFolder(name))
-          yield* visit(join(folder, name), join(realFolder, name));
+        const places = [join(folder, name), join(realFolder, name)] as [string, string];
+        if (SKIP_DIRS.includes(name) || isCredentialFolder(name)) continue;
+        if (name.startsWith(".")) hidden.push(places);
+        else yield* visit(...places);
       } else if (await isText(entry, folder, realFolder)) {
         if (left > 0) {
           left--;
@@ -85,6 +91,8 @@ export async function* textFiles(
     }
   }
   yield* visit(root, await realpath(root).catch(() => root));
+  // Grows as it is gone through.
+  for (const places of hidden) yield* visit(...places);
 }
 
 async function readPdf(path: string, bytes: Buffer, maxLength: number | undefined): Promise<string> {

@@ -11,6 +11,7 @@ import {
   TextField,
   useAction,
 } from "#ui/index.ts";
+import { Answer } from "../../lib/Answer.tsx";
 import { artifactsBridge } from "../../lib/bridge/index.ts";
 import { isTextKept } from "../../lib/keptTexts.ts";
 import { useKept } from "../../lib/useKept.ts";
@@ -220,9 +221,13 @@ export default function ArtifactDialog({
           </p>
         )}
         {error && (
-          <Notice kind="error" role="alert" className="artifact-form__wide">
-            {error}
-          </Notice>
+          <div className="artifact-form__wide">
+            <Answer>
+              <Notice kind="error" role="alert">
+                {error}
+              </Notice>
+            </Answer>
+          </div>
         )}
       </form>
     </Dialog>
