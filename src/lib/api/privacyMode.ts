@@ -18,3 +18,9 @@ export function readActivePrivacyMode(): PrivacyMode | null {
 export function getActivePrivacyMode(): string {
   return storedMode() ?? "smart";
 }
+
+/** The later choice holds: a browser that has picked a mode for its new chats takes the account's new default over. */
+export function followAccountDefault(mode: PrivacyMode): void {
+  const picked = localStore.get(COMPOSER_PRIVACY_KEY);
+  if (picked !== null && picked !== "incognito") localStore.set(COMPOSER_PRIVACY_KEY, mode);
+}

@@ -67,6 +67,15 @@ test("the chat defaults leave the account's privacy and plan approval alone unti
   expect((await account.get("/v1/prefs")).body.prefs.plan_approval_policy).toBe("always");
 });
 
+test("new chats in a browser that has its own privacy mode follow a later choice for the account", async () => {
+  await startTestService();
+  localStorage.setItem("dw_composer_privacy", "smart");
+  renderPage(<PrivacyPage />);
+  await press(/^Private.*less personal/i, "radio");
+  await screen.findByText("Saved.");
+  expect(localStorage.getItem("dw_composer_privacy")).toBe("private");
+});
+
 test("stale favourites go in one step, and unstarring the default model clears it", async () => {
   const { account } = await startTestService();
   const model = { vendor: "openai", model_id: GPT };

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { Badge, ChoiceList, Notice, useSave } from "#ui/index.ts";
+import { followAccountDefault } from "../../../lib/api/privacyMode.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
@@ -57,7 +58,8 @@ export function PrivacyChoices({ stored }: { stored: AccountPreferences }) {
   async function choose<Field extends keyof Choices>(field: Field, value: Choices[Field]) {
     setLastField(field);
     setChoices({ ...choices, [field]: value });
-    if (!(await save.run(() => savePreferences({ [field]: value })))) setChoices(choices);
+    if (!(await save.run(() => savePreferences({ [field]: value })))) return setChoices(choices);
+    if (value === "smart" || value === "private") followAccountDefault(value);
   }
   const outcomeOf = (field: keyof Choices) =>
     field === lastField && (save.saved ? <p role="status">Saved.</p> : <ErrorLine text={save.error} />);
