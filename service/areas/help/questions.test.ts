@@ -74,6 +74,14 @@ const QUESTIONS: readonly (readonly [question: string, ...articles: string[]])[]
   ["how do i install the thing on windows", "tray-app"],
   ["it stopped halfway trough the sentence", "common-issues"],
   ["how to see what it cost me last week", "page-billing", "your-analytics"],
+  ["oh no i pasted my pasword in there", "common-issues"],
+  ["block gemini for good", "picking-your-ais"],
+  ["I want GPT every time", "picking-your-ais"],
+  ["budget resets when?", "page-billing"],
+  ["can i have one login for work and one for home", "faq"],
+  ["the send button stays grey", "common-issues"],
+  ["how to print this", "page-chat"],
+  ["sign in with my fingerprint", "settings-account-security"],
 ];
 
 test("strangers' questions lead to the article that answers them", async () => {

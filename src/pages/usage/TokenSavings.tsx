@@ -31,7 +31,7 @@ const COLUMNS: Column<TokenSavingsRow>[] = [
     header: CONTEXT_SAVINGS,
     numeric: true,
     className: "saved",
-    cell: (row) => formatDollars(row.total_cost_saved, 6),
+    cell: (row) => formatDollars(row.total_cost_saved),
   },
   { key: "events", header: "Events", numeric: true, cell: (row) => row.event_count },
 ];

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { PersonalAnalytics } from "#common/api/usage/analytics.ts";
 import type { DayWindow } from "#common/api/usage/periods.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { Badge, type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportColumns, ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
@@ -29,7 +30,7 @@ function PersonalFigures({ figures, period }: { figures: PersonalAnalytics; peri
         <StatTile label={`Total spend (${period})`} value={formatDollars(cost.total_usd)} tone="cost" />
         <StatTile
           label="Average quality rating"
-          value={quality.avg_rating ? `${quality.avg_rating}/5` : "—"}
+          value={quality.avg_rating ? `${formatDecimal(quality.avg_rating)}/5` : "—"}
         />
         <StatTile label="Median response time" value={<Milliseconds value={speed.p50_ms || undefined} />} />
         <StatTile
