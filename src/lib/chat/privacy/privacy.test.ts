@@ -4,6 +4,7 @@ import { CREDENTIALS, HARMLESS, PERSONAL } from "#common/redaction/testing/sampl
 import { installEntityModel } from "#tests/entityWorker.ts";
 import { runNerIfLoaded } from "./ner.ts";
 import {
+  fetchPatterns,
   previewRedaction,
   pseudonymizeByPattern,
   redactLocallyFailClosed,
@@ -20,16 +21,18 @@ test.each([
   ["555-123-4567@x.org", "[EMAIL_1]"],
   ["(555) 123-4567 or +1 555 123 4567, not 5551234567", "[PHONE_2] or [PHONE_1], not 5551234567"],
   [`123-45-6789 sk-${"a".repeat(16)}`, "[SSN_2] [ENTITY_1]"],
-])("the preview of %j shows what is then sent", (text, redacted) => {
+])("the preview of %j shows what is then sent", async (text, redacted) => {
+  await fetchPatterns();
   const shown = previewRedaction(text).redacted;
-  const sent = pseudonymizeByPattern(text);
+  const sent = await pseudonymizeByPattern(text);
   expect(shown).toBe(sent.pseudonymized);
   const first = Math.min(...(shown.match(/\d+(?=\])/g) ?? []).map(Number));
   expect(shown.replace(/\d+(?=\])/g, (number) => String(Number(number) - first + 1))).toBe(redacted);
   expect(restorePseudonyms(shown, sent.reversalMap)).toBe(text);
 });
 
-test("a bypassed item stays in the preview", () => {
+test("a bypassed item stays in the preview", async () => {
+  await fetchPatterns();
   const { redacted, pills } = previewRedaction("a@x.org b@x.org", { excludedWords: new Set(["b@x.org"]) });
   expect(redacted).toMatch(/^\[EMAIL_\d+\] b@x\.org$/);
   expect(pills.map(({ bypassed }) => bypassed)).toEqual([false, true]);
@@ -46,15 +49,16 @@ test("a word has one placeholder in the whole conversation, also in texts that p
   const [acme] = /\[ORG_\d+\]/.exec(first?.pseudonymized ?? "") ?? [];
   expect(acme).toBeDefined();
   expect(second?.pseudonymized).toMatch(new RegExp(`^\\${acme?.replace("]", "\\]")} is in \\[LOC_`));
-  expect(pseudonymizeByPattern("a@x.org", { reversalMap }).pseudonymized).toBe(
+  expect((await pseudonymizeByPattern("a@x.org", { reversalMap })).pseudonymized).toBe(
     /\[EMAIL_\d+\]/.exec(first?.pseudonymized ?? "")?.[0],
   );
 });
 
-test("the shared samples pass the local step as they must", () => {
+test("the shared samples pass the local step as they must", async () => {
   for (const [text, ...secrets] of [...CREDENTIALS, ...PERSONAL])
-    for (const secret of secrets) expect(pseudonymizeByPattern(text).pseudonymized).not.toContain(secret);
-  for (const text of HARMLESS) expect(pseudonymizeByPattern(text).pseudonymized).toBe(text);
+    for (const secret of secrets)
+      expect((await pseudonymizeByPattern(text)).pseudonymized).not.toContain(secret);
+  for (const text of HARMLESS) expect((await pseudonymizeByPattern(text)).pseudonymized).toBe(text);
 });
 
 test("names, firms and places are replaced, and come back in the answer", async () => {
@@ -98,7 +102,7 @@ test("a long text is read in windows of at most 512 pieces, to its last name", a
 test("without the model private mode fails and tries again; the patterns alone never load it", async () => {
   const hub = installEntityModel();
   hub.reachable = false;
-  expect(withoutNumbers(pseudonymizeByPattern("John, a@x.org").pseudonymized)).toBe("John, [EMAIL]");
+  expect(withoutNumbers((await pseudonymizeByPattern("John, a@x.org")).pseudonymized)).toBe("John, [EMAIL]");
   expect(await runNerIfLoaded("John")).toBeUndefined();
   expect(hub.loads).toBe(0);
   await expect(sendPrivately("John")).rejects.toMatchObject({
@@ -107,7 +111,7 @@ test("without the model private mode fails and tries again; the patterns alone n
   });
   hub.reachable = true;
   expect(await sendPrivately("John")).toBe("[PERSON]");
-  expect(withoutNumbers(pseudonymizeByPattern("John").pseudonymized)).toBe("John");
+  expect(withoutNumbers((await pseudonymizeByPattern("John")).pseudonymized)).toBe("John");
 });
 
 test("an original is put back as it is", () => {

@@ -3,8 +3,9 @@
  * places and firms are replaced in private mode alone: a model can't plan a trip to "[LOC_001]".
  */
 import { isWellKnown, type NamedEntity } from "#common/redaction/names/namedEntity.ts";
+import { fetchCode } from "../../lazyPage.ts";
 import { runNer } from "./ner.ts";
-import { detectPiiByPattern } from "./piiPatterns.ts";
+import type { detectPiiByPattern } from "./piiPatterns.ts";
 import { assignPlaceholders, formatPlaceholder, PLACEHOLDER, replaceEntities } from "./placeholders.ts";
 
 /** From placeholder to the text that it replaced. */
@@ -55,17 +56,28 @@ const labelOf = (group: string) => PSEUDONYM_GROUPS.get(group) ?? "ENTITY";
 const invert = (reversalMap: ReadonlyMap<string, string> = new Map()) =>
   new Map(Array.from(reversalMap, ([placeholder, word]) => [word, placeholder]));
 
+let detectByPattern: typeof detectPiiByPattern | undefined;
+
+/** The patterns are a tenth of the chat's code: it shows without them, and no text leaves before they have come. */
+export async function fetchPatterns(): Promise<void> {
+  detectByPattern ??= (await fetchCode(() => import("./piiPatterns.ts"))).detectPiiByPattern;
+}
+
 const findEntities = (text: string, named: readonly NamedEntity[]) =>
-  mergeEntities(text, named.filter(shouldPseudonymize), detectPiiByPattern(text)).filter(({ word }) =>
+  mergeEntities(text, named.filter(shouldPseudonymize), detectByPattern?.(text) ?? []).filter(({ word }) =>
     word.trim(),
   );
 
-/** Finds and remembers in one go: texts of one turn pass at the same time, and share their placeholders. */
-function replaceFindings(
+/** Fails closed. `findNames` tells the names in the text. */
+async function replaceFindings(
   text: string,
-  named: readonly NamedEntity[],
+  findNames: () => Promise<readonly NamedEntity[]>,
   { excludedWords, reversalMap = new Map() }: PseudonymizeOptions,
-): Pseudonymized {
+): Promise<Pseudonymized> {
+  const [named] = await Promise.all([findNames(), fetchPatterns()]).catch((error: unknown) => {
+    throw new PrivacyRedactionError(error);
+  });
+  // Finds and remembers in one go from here: texts of one turn pass at the same time, and share their placeholders.
   const entities = findEntities(text, named).filter(({ word }) => !excludedWords?.has(word));
   const placeholders = assignPlaceholders(entities, invert(reversalMap), (group) =>
     formatPlaceholder(labelOf(group), ++placeholderCount),
@@ -75,20 +87,12 @@ function replaceFindings(
 }
 
 /** What has a form of its own, such as an address or a key. This is all that the modes beside private replace. */
-export const pseudonymizeByPattern = (text: string, options: PseudonymizeOptions = {}): Pseudonymized =>
-  replaceFindings(text, [], options);
+export const pseudonymizeByPattern = (text: string, options: PseudonymizeOptions = {}) =>
+  replaceFindings(text, async () => [], options);
 
 /** The local step of private mode: it succeeds with the entity model, or throws a `PrivacyRedactionError`. */
-export async function redactLocallyFailClosed(
-  text: string,
-  options: PseudonymizeOptions = {},
-): Promise<Pseudonymized> {
-  try {
-    return replaceFindings(text, await runNer(text), options);
-  } catch (error) {
-    throw new PrivacyRedactionError(error);
-  }
-}
+export const redactLocallyFailClosed = (text: string, options: PseudonymizeOptions = {}) =>
+  replaceFindings(text, () => runNer(text), options);
 
 /**
  * A pattern's finding that overlaps a named entity becomes part of it. Dropping the finding would send the rest of
@@ -126,7 +130,10 @@ export interface RedactionPreview {
   readonly pills: readonly RedactionPill[];
 }
 
-/** What a text will look like once it is sent, with the very placeholders that it will get. Nothing is remembered. */
+/**
+ * What a text will look like once it is sent, with the very placeholders that it will get. Nothing is remembered. Before
+ * `fetchPatterns` it finds names only.
+ */
 export function previewRedaction(
   text: string,
   { excludedWords, reversalMap }: PseudonymizeOptions = {},

@@ -124,7 +124,7 @@ export function showFailure(turn: Turn, failure: unknown): void {
   const other = hasVendorFailed(conversation.getState().liveStages) ? findOther(turn) : undefined;
   conversation.setState(({ liveStages }) => ({ liveStages: endStages(liveStages, "failed") }));
   if (failure instanceof PrivacyRedactionError) {
-    const notice = `${failure.message}\nThe model that finds names on this device could not be loaded or run.`;
+    const notice = `${failure.message}\nWhat finds personal data on this device could not be loaded or run.`;
     conversation.setState({ notice });
     putBack(page, conversation, plan);
     return;

@@ -39,7 +39,7 @@ export function refusePrivateFiles(privacy: PrivacyMode, attachments: readonly A
 export function createRedactor(conversation: Conversation, excludedWords: ReadonlySet<string>) {
   const options = { excludedWords, reversalMap: conversation.reversalMap };
   const failClosed = async (text: string) => (await redactLocallyFailClosed(text, options)).pseudonymized;
-  const byPattern = (text: string) => pseudonymizeByPattern(text, options).pseudonymized;
+  const byPattern = async (text: string) => (await pseudonymizeByPattern(text, options)).pseudonymized;
 
   return {
     failClosed,

@@ -4,7 +4,7 @@ import { useCallback, useEffect, useMemo, useState } from "react";
 import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 import { runNerIfLoaded } from "../../../lib/chat/privacy/ner.ts";
-import { previewRedaction, type ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { fetchPatterns, previewRedaction, type ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 
 const TYPING_PAUSE_MS = 150;
@@ -54,10 +54,18 @@ export function useWireXRay(
     });
   }, []);
 
+  const [hasPatterns, setHasPatterns] = useState(false);
+  useEffect(() => {
+    fetchPatterns().then(
+      () => setHasPatterns(true),
+      () => {},
+    );
+  }, []);
+
   const names = useNames(settledText, isPrivate && settledText !== "");
   const { pills, redacted } = useMemo(
-    () => previewRedaction(settledText, { excludedWords, reversalMap }, names),
-    [settledText, excludedWords, reversalMap, names],
+    () => previewRedaction(hasPatterns ? settledText : "", { excludedWords, reversalMap }, names),
+    [settledText, excludedWords, reversalMap, names, hasPatterns],
   );
   const namesFollow = isPrivate && settledText !== "" && !names;
   return { xrayOpen, setXrayOpen, excludedWords, pills, wireText: redacted, namesFollow, toggleBypassWord };
