@@ -133,11 +133,14 @@ const TELLS_TRIP =
 const TELLS_AGE =
   /(?<!\p{L})(?:suis née?|werde (?:[^.!?]{0,20} )?(?:\d\d|\p{L}+(?:zig|ßig|zehn)))(?!\p{L})/iu;
 
+/** "What do I do for a living?" asks for a job, and not for a home. */
+const LIVING = /\b(?:for|earns?|earned|make|makes|made) (?:a|my|his|her|our|their) living\b/gi;
+
 const TELLS_DIET = /\b(?:can(?:no|['’])t|don['’]t|do not|never) eat\b/i;
 
 /** The kinds of fact that a text speaks of. */
 export function listFactKinds(text: string): Set<FactKind> {
-  const kinds = findKinds(text);
+  const kinds = findKinds(text.replace(LIVING, "job"));
   if (DESCRIBES_SELF.test(text) || BEGINS_JOB.test(text)) kinds.add("job");
   if (TELLS_AGE.test(text)) kinds.add("birthday");
   if (TELLS_TRIP.test(text)) kinds.add("holiday");
@@ -218,5 +221,5 @@ export function kindTermsOf(passage: string): string[] {
 export const KIND_RULES = [
   ...Object.values(WORDS),
   ...[SELF_ELSEWHERE, TURKISH, TURKISH_OWN, DESCRIBES_SELF, BEGINS_JOB],
-  ...[TELLS_TRIP, TELLS_AGE, TELLS_DIET, KEEPS_OFF, OTHER_ALLERGY],
+  ...[TELLS_TRIP, TELLS_AGE, LIVING, TELLS_DIET, KEEPS_OFF, OTHER_ALLERGY],
 ];

@@ -75,6 +75,7 @@ test("what people ask about themselves finds its answer in other words, and in a
   for (const [question, ids] of [
     ["Wo wohne ich?", ["home"]],
     ["Where do I live?", ["home"]],
+    ["What do I do for a living?", ["job"]],
     ["私のペットの名前は?", ["pet"]],
     ["Hoe heet mijn hond?", ["pet"]],
     ["Какая у меня машина?", ["car"]],

@@ -130,13 +130,14 @@ test("its words and what memory has learned from it go along with no vendor's qu
     const said = { conversationId, tool: "dw-web", projectId: null, text: quote, at: scene.cloud.clock.now };
     return scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor, messages: [said] });
   };
+  await upload(user, "ollama");
+  await uploadConversation(user, { id: "s3" });
   expect((await learn("ollama", "s1", `My sister's boat is called ${NAME}.`)).stored).toBe(1);
   await learn("openai", "s3", "My sister's boat is called Pelican.");
   expect(scene.vendors.learning.filter(({ raw }) => raw.includes(NAME))).toMatchObject([
     { vendor: "ollama" },
   ]);
   scene.vendors.learn(() => "");
-  await upload(user, "ollama");
   await scene.cloud.use(createRecall).settle();
   scene.vendors.questions.length = 0;
 

@@ -1,6 +1,7 @@
 /** What memory takes from chats by itself, and what it never takes: looked at in the vendor's requests and in memory. */
 import { expect, test } from "vitest";
 import { startOfMonth } from "#common/periods.ts";
+import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -325,6 +326,19 @@ test("what was learned from a deleted conversation alone can be deleted with it"
   await forget(true);
   expect(await listTexts(user)).toEqual([geese]);
   expect(JSON.stringify((await user.get("/v1/tesk/memory")).body)).not.toContain(bees);
+});
+
+test("nothing is learned from a chat that is deleted while a model reads it", async () => {
+  const user = await scene.newUser();
+  await user.ask({ prompt: "I keep bees. I have diabetes.", session_id: "going", turn_idx: 0 });
+  await uploadConversation(user, { id: "going", question: "I keep bees. I have diabetes." });
+  scene.vendors.learn(() => {
+    scene.cloud.use(createConversations).remove(user.id, "going");
+    return [fact("I keep bees"), fact("I have diabetes", { sensitive: true })].join("\n");
+  });
+  await rest();
+  expect(scene.vendors.learning).toHaveLength(1);
+  expect([await listTexts(user), await listReviews(user)]).toEqual([[], []]);
 });
 
 test("a second liking does not contradict the first", async () => {

@@ -11,6 +11,7 @@ import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal } from "../../../errors.ts";
 import { createAssistant } from "../../assistant/assistant.ts";
+import { createConversations } from "../../conversations/conversations.ts";
 import { createLocalConversations, LOCAL_VENDOR } from "../../conversations/localConversations.ts";
 import { createNotifications } from "../../notifications/notifications.ts";
 import { createProjects } from "../../projects.ts";
@@ -107,7 +108,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     use(createProjects),
     use(createRetiredWordings),
   ];
-  const localConversations = use(createLocalConversations);
+  const [conversations, localConversations] = [use(createConversations), use(createLocalConversations)];
   const [sensitiveChats, splitIntoRounds] = [use(createSensitiveChats), use(createFactRounds)];
   const [reviews, notifications] = [use(createMemoryReviews), use(createNotifications)];
 
@@ -232,6 +233,9 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     { fact, message, certainty, text, at }: FoundFact,
     { relation, memory }: Comparison = { relation: "new" },
   ): Outcome | undefined {
+    // Its user may have deleted or encrypted it while the model was reading.
+    const conversation = conversations.find(accountId, message.conversationId);
+    if (!conversation || conversation.encrypted) return undefined;
     if (fact.sensitive) sensitiveChats.mark(accountId, message.conversationId);
     if (retired.isDeleted(accountId, text)) return undefined;
     let contradicted = relation === "contradicts" ? memory : undefined;
