@@ -58,6 +58,8 @@ export function createAccountRunner(
   const { runs } = routines;
   /** The run under way, by routine. */
   const running = new Map<string, { id: string; stop: AbortController }>();
+  /** By routine. The service may have handed a run out without this computer's knowing. */
+  const unansweredClaims = new Map<string, string>();
   let account = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
@@ -145,11 +147,27 @@ export function createAccountRunner(
   /** What fails here is left to the next pass. */
   const tryPostRuns = (signal: AbortSignal) => postRuns(accountService.ask, signal).catch(() => {});
 
+  async function claim(ask: Ask, id: string): Promise<RoutineSource | null> {
+    const repeatKey = unansweredClaims.get(id) ?? randomUUID();
+    unansweredClaims.set(id, repeatKey);
+    const { source } = await ask("POST /v1/routines/:id/claim", {
+      params: { id },
+      body: { runner_key: routines.runnerKey },
+      repeatKey,
+    }).catch((failure) => {
+      if (refusalStatus(failure) !== undefined) unansweredClaims.delete(id);
+      throw failure;
+    });
+    unansweredClaims.delete(id);
+    return source;
+  }
+
   async function startDueRuns(ask: Ask, signal: AbortSignal): Promise<boolean> {
-    const due = listOwn().filter(({ id, nextRunAt }) => Date.parse(nextRunAt) <= now() && !running.has(id));
+    const isDue = ({ id, nextRunAt }: { id: string; nextRunAt: string }) =>
+      Date.parse(nextRunAt) <= now() || unansweredClaims.has(id);
+    const due = listOwn().filter((routine) => isDue(routine) && !running.has(routine.id));
     for (const { id } of due) {
-      const body = { runner_key: routines.runnerKey };
-      const { source } = await ask("POST /v1/routines/:id/claim", { params: { id }, body });
+      const source = await claim(ask, id);
       if (source)
         run(id, readSource(source), true, signal).then(
           () => tryPostRuns(signal),
@@ -185,6 +203,7 @@ export function createAccountRunner(
     forget() {
       close();
       account = new AbortController();
+      unansweredClaims.clear();
       routines.forget();
     },
   });

@@ -39,6 +39,8 @@ export interface AskOptions {
   readonly signal?: AbortSignal;
   /** For the account as a whole: passes "Local only", and its reply counts also after a sign-out. */
   readonly aboutAccount?: boolean;
+  /** Names a POST when it is sent once more, since its answer was lost. */
+  readonly repeatKey?: string | undefined;
 }
 
 /** The service may be older or newer than this computer's programs, so what it sends is still made to fit. */

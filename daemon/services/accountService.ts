@@ -19,8 +19,6 @@ const LINE_CAP = 8 * 1024 * 1024;
 const ADDS = /^(?:CREATE|INVITE|POST)_/;
 
 interface ServiceRequest extends AskOptions {
-  /** Names the request when it is sent once more. */
-  readonly repeatKey?: string | undefined;
   readonly method?: string;
   readonly body?: object;
 }

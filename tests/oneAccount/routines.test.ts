@@ -5,6 +5,7 @@ import { createRoutineProvider } from "#core/runtime/routines.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory } from "#node/history/history.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createRoutineStore } from "#service/areas/work/routines/store.ts";
 import { createCalls } from "#service/services/ledger/calls.ts";
 import { createScheduler } from "#service/services/scheduler.ts";
 import { register, type TestAccount } from "#service/testing/testCloud.ts";
@@ -107,6 +108,23 @@ test("a due run is handed out once, and only for the runner's key", async () => 
     YAML,
     undefined,
   ]);
+});
+
+test("a run whose handing out was cut off is handed out again", async () => {
+  const { cloud, desk, passMinute, waitForRuns } = await startScene();
+  const store = cloud.use(createRoutineStore);
+  const { put } = store;
+  vi.spyOn(store, "put").mockImplementationOnce((routine) => {
+    put(routine);
+    desk.line.cut();
+  });
+  await passMinute();
+  await desk.daemon.syncAccount();
+  expect(desk.countRuns()).toBe(0);
+  await desk.line.mend();
+  await desk.daemon.syncAccount();
+  await waitForRuns(1);
+  expect(desk.countRuns()).toBe(1);
 });
 
 test("the window stops a run wherever it goes on, and nobody is told of what they have stopped", async () => {
