@@ -22,6 +22,9 @@ const MAX_BYTES = ATTACHMENT_LIMITS.maxTotalMib * MIB;
 export type Original = TextFile | MediaFile;
 
 export const isMedia = (file: Original): file is MediaFile => "base64" in file;
+/** Of two texts with one name the newer holds. Phones call every photograph "image.jpg", so no other file takes its place. */
+const replaces = (newer: Original, older: Original) =>
+  newer.name === older.name && (!isMedia(newer) || !isMedia(older) || newer.base64 === older.base64);
 const sizeOf = (file: Original) =>
   isMedia(file) ? Buffer.byteLength(file.base64, "base64") : Buffer.byteLength(file.text);
 
@@ -80,10 +83,11 @@ export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
 
   const keep = db.transaction((accountId: string, conversationId: string, files: readonly Original[]) => {
     const seal = (value: unknown) => encryption.encryptJson(accountId, value);
-    for (const file of files) {
-      for (const { key, name } of list(accountId, conversationId)) if (name === file.name) drop.run(key);
+    const isReplaced = ({ key, name }: { key: number; name: string }) =>
+      files.some((file) => file.name === name && replaces(file, open(accountId, key)));
+    for (const { key } of list(accountId, conversationId).filter(isReplaced)) drop.run(key);
+    for (const file of files)
       insert.run(accountId, conversationId, now(), sizeOf(file), seal(file.name), seal(file));
-    }
     let bytes = 0;
     for (const row of list(accountId, conversationId)) {
       bytes += row.bytes;
@@ -106,13 +110,14 @@ export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
       return list(accountId, conversationId).flatMap((row) => {
         const fits = count < ATTACHMENT_LIMITS.maxFiles && bytes + row.bytes <= MAX_BYTES;
         if (!fits || !isWanted(row.name)) return [];
+        const file = open(accountId, row.key);
+        if (own.some((other) => replaces(other, file))) return [];
         count += 1;
         bytes += row.bytes;
-        return { ...open(accountId, row.key), isEarlier: true };
+        return { ...file, isEarlier: true };
       });
     },
 
-    /** A file replaces an earlier one of its name. */
     keep: (accountId: string, conversationId: string, files: readonly Original[]): void =>
       keep(accountId, conversationId, files),
   };

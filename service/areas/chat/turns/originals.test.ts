@@ -48,3 +48,21 @@ test("without that, the reply names what the service has kept, so that the page 
   await user.ask({ prompt: "And the sails?" });
   expect(sent()).toEqual([false, false]);
 });
+
+test("photographs that a phone has given one name all go along", async () => {
+  const user = await scene.newUser();
+  const photos = ["red", "blue", "green"].map((color) => attachment("image.jpg", "image/jpeg", color));
+  const [red, blue, green] = photos;
+  const countSent = () =>
+    photos.map(({ content_base64 }) => {
+      const [, base64 = ""] = content_base64.split(",");
+      return scene.lastQuestion().raw.split(base64).length - 1;
+    });
+  await user.ask({ attachments: [red, blue], retain_attachments: true });
+  await user.ask({ prompt: "Which is larger?" });
+  expect(countSent()).toEqual([1, 1, 0]);
+  await user.ask({ prompt: "And these?", attachments: [green, red], retain_attachments: true });
+  expect(countSent()).toEqual([1, 1, 1]);
+  await user.ask({ prompt: "Which is the largest?" });
+  expect(countSent()).toEqual([1, 1, 1]);
+});

@@ -78,13 +78,11 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     const isWanted =
       purpose === "chat" && request.privacyMode === "smart" && options.inject_context !== false;
     if (!conversationId || !isWanted) return request;
-    const own = [...textFiles, ...mediaFiles];
     const kept = originals.choose(
       accountId,
       conversationId,
-      own,
-      (name) =>
-        !own.some((file) => file.name === name) && !options.excluded_source_ids?.includes(`file:${name}`),
+      [...textFiles, ...mediaFiles],
+      (name) => !options.excluded_source_ids?.includes(`file:${name}`),
     );
     return {
       ...request,
