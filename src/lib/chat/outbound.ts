@@ -39,16 +39,23 @@ export function outboundText(message: ChatMessage, privacy: PrivacyMode): string
   return privacy === "private" ? null : message.content;
 }
 
-/** Of a question that was asked again for another model, later questions take only the newer answer along. */
+/**
+ * Of a question that was asked again for another model, later questions take only the newer answer along. One that was
+ * stopped or broke off replaces none.
+ */
 export function withoutRepeated(messages: readonly ChatMessage[]): ChatMessage[] {
   const nameOf = ({ repeats, id }: ChatMessage) => repeats ?? id;
-  const answered = messages.filter(
-    ({ role }, index) => role === "user" && messages[index + 1]?.role === "assistant",
-  );
-  const newest = new Map(answered.map((question) => [nameOf(question), question]));
+  const answerTo = (index: number) =>
+    messages[index + 1]?.role === "assistant" ? messages[index + 1] : null;
+  const newest = new Map<string | undefined, number>();
+  messages.forEach((message, index) => {
+    const answer = message.role === "user" && answerTo(index);
+    if (answer && !answer.canceled && !answer.interrupted) newest.set(nameOf(message), index);
+  });
   let isReplaced = false;
-  return messages.filter((message) => {
-    if (message.role === "user") isReplaced = (newest.get(nameOf(message)) ?? message) !== message;
+  return messages.filter((message, index) => {
+    const whole = newest.get(nameOf(message));
+    if (message.role === "user") isReplaced = whole !== undefined && (index < whole || !answerTo(index));
     return !isReplaced;
   });
 }

@@ -14,10 +14,10 @@ import { applyStageReport, formatStageLog, PENDING_STAGE } from "./turn/stages.t
 import { createStreamTextBuffer } from "./turn/streamTextBuffer.ts";
 import { detectVendorAuthFailure } from "./turn/vendorFailure.ts";
 
-test("of a question that was asked again for another model, only the newer answer goes along", () => {
-  const turn = (id: string, more: object = {}, answer = true): ChatMessage[] => [
+test("of a question that was asked again for another model, only the newer answer goes along once it is whole", () => {
+  const turn = (id: string, more: object = {}, answer: object | false = {}): ChatMessage[] => [
     { id, role: "user", content: id, ...more },
-    ...(answer ? [{ role: "assistant" as const, content: `to ${id}` }] : []),
+    ...(answer ? [{ role: "assistant" as const, content: `to ${id}`, ...answer }] : []),
   ];
   const messages = [
     turn("a"),
@@ -25,6 +25,7 @@ test("of a question that was asked again for another model, only the newer answe
     turn("a2", { repeats: "a" }),
     turn("c"),
     turn("b2", { repeats: "b" }, false),
+    turn("c2", { repeats: "c" }, { canceled: true }),
   ];
   expect(withoutRepeated(messages.flat()).map(({ content }) => content)).toEqual([
     "b",
@@ -33,6 +34,8 @@ test("of a question that was asked again for another model, only the newer answe
     "to a2",
     "c",
     "to c",
+    "c2",
+    "to c2",
   ]);
 });
 
