@@ -260,6 +260,27 @@ describe("sending", () => {
     await screen.findByRole("link", { name: "Import a repository" });
   });
 
+  test("a question waits for its photograph, which takes a moment to read", async () => {
+    let finish = () => {};
+    const read = () =>
+      new Promise((_, reject) => {
+        finish = () => reject(new Error("This browser draws no pictures."));
+      });
+    vi.stubGlobal("createImageBitmap", read);
+    onTestFinished(() => void vi.unstubAllGlobals());
+    chat.open();
+    await chat.type("Which bird is this?");
+    const { settledResults } = vi.mocked(globalThis.fetch).mock;
+    await waitFor(() => expect(settledResults.filter(({ type }) => type === "incomplete")).toEqual([]));
+    const file = new File(["A goose"], "bird.png", { type: "image/png" });
+    fireEvent.change(document.querySelector("[type=file]") as HTMLElement, { target: { files: [file] } });
+    await chat.user.keyboard("{Enter}");
+    expect(chat.box().value).toBe("Which bird is this?");
+    finish();
+    await screen.findByText(/^Answered by/);
+    expect(chat.turns()).toMatchObject([{ attachments: [{ name: "bird.png" }] }]);
+  });
+
   test("a file that is too long for the service to keep goes along with the next question and its check", async () => {
     showAllControls();
     chat.open();
@@ -422,12 +443,15 @@ describe("sending", () => {
     expect(asked()).toEqual(["ollama", "ollama"]);
 
     setModels();
-    await chat.ask("And which sails?");
+    await chat.ask("And which sails for Aunt Ida?");
     await screen.findByText("This chat has stayed on this computer");
     expect(asked()).toHaveLength(2);
+    await chat.user.clear(chat.box());
+    await chat.type("And which sails?");
     await press(/^Send it to OpenAI/);
     await waitFor(() => expect(asked()).toEqual(["ollama", "ollama", "openai"]));
     expect(chat.vendors.questions.at(-1)?.raw).toMatch(/Zorblax.*which sails/);
+    expect(chat.vendors.questions.at(-1)?.raw).not.toContain("Ida");
     expect(chat.box().value).toBe("");
   });
 

@@ -116,7 +116,7 @@ export function ComposerControls(props: ComposerControlsProps) {
         multiple
         hidden
         onChange={({ target }) => {
-          void attachFiles(page, [...(target.files ?? [])]);
+          attachFiles(page, [...(target.files ?? [])]);
           // The same file can be chosen again.
           target.value = "";
         }}

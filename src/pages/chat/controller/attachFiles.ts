@@ -14,7 +14,7 @@ const readAttachment = (file: File) =>
     reader.readAsDataURL(file);
   });
 
-export async function attachFiles(page: ChatPage, files: readonly File[]): Promise<void> {
+async function readIntoDraft(page: ChatPage, files: readonly File[]): Promise<void> {
   // More are refused anyway.
   const fitted = files.length > ATTACHMENT_LIMITS.maxFiles ? files : await Promise.all(files.map(fitPicture));
   const { accepted, error } = selectAttachments(page.getState().attachments, fitted);
@@ -33,4 +33,11 @@ export async function attachFiles(page: ChatPage, files: readonly File[]): Promi
   } catch (failure) {
     page.setState({ attachError: (failure as Error).message });
   }
+}
+
+export function attachFiles(page: ChatPage, files: readonly File[]): void {
+  const reading = Promise.all([page.attaching, readIntoDraft(page, files)]).then(() => {
+    if (page.attaching === reading) page.attaching = null;
+  });
+  page.attaching = reading;
 }

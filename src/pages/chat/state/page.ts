@@ -58,6 +58,8 @@ export interface ChatPage extends StoreApi<PageState> {
   host: PageHost | null;
   /** Pending while the loads that decide how a turn is sent are under way. */
   loading: Promise<unknown> | null;
+  /** Pending while chosen files are read into the draft: a phone's photograph takes a moment. */
+  attaching: Promise<void> | null;
   hasTrackedConversation: boolean;
 }
 
@@ -82,7 +84,7 @@ export function createChatPage(initial: Pick<PageState, "conversation" | "input"
     showOnboardingBanner: false,
     ...initial,
   }));
-  return { ...store, host: null, loading: null, hasTrackedConversation: false };
+  return { ...store, host: null, loading: null, attaching: null, hasTrackedConversation: false };
 }
 
 /** Only what has changed is stored, so that no default passes for a choice at the next visit. */

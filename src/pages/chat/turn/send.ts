@@ -131,6 +131,11 @@ export async function submit(page: ChatPage): Promise<void> {
   if (conversation.getState().phase === "opening" && !(await untilOpen(page, conversation))) return;
   await occupy(page, async (conversation, signal) => {
     if (page.loading !== null) await untilAborted(page.loading, signal);
+    if (page.attaching !== null) {
+      await untilAborted(page.attaching, signal);
+      // The question is about a file that was not taken.
+      if (page.getState().attachError) return;
+    }
     // Who has left the page meanwhile finds the text in the message box, and would ask a second time.
     if (!page.host) return;
     const state = page.getState();
@@ -180,9 +185,9 @@ export const askOther = (page: ChatPage, plan: TurnPlan, other: ModelPin): Promi
 export function sendTo(page: ChatPage, plan: TurnPlan, model: ModelPin): Promise<void> {
   const { conversation, input } = page.getState();
   changeSettings(conversation, { model, modelOptions: {} });
-  // It went back into the message box, which may hold another by now.
-  if (input === plan.prompt) page.setState({ input: "", attachments: [] });
-  return retryTurn(page, plan);
+  const isInThread = conversation.getState().messages.some(({ id }) => id === plan.id);
+  // It went back into the message box, and what was taken out of it there must not leave.
+  return input.trim() && !isInThread && !plan.repeats ? submit(page) : retryTurn(page, plan);
 }
 
 /** For a question that stands in the thread without an answer, as after a reload. */
