@@ -67,9 +67,10 @@ test("a mail is sent in the background, again after a failure that the operator 
 test("a wrong setting is named at once, and so is a mail server that doesn't answer", async () => {
   const CORVANE_MAIL_FROM = "corvane@example.org";
   const start = (env: NodeJS.ProcessEnv) => startTestCloud({ env });
-  expect(() => start({ CORVANE_SMTP_URL: "mail.example.org", CORVANE_MAIL_FROM })).toThrow(
-    'CORVANE_SMTP_URL must be like "smtps://user:password@mail.example.org".',
-  );
+  for (const CORVANE_SMTP_URL of ["mail.example.org", "smtps://ada:a/b#c@mail.example.org"])
+    expect(() => start({ CORVANE_SMTP_URL, CORVANE_MAIL_FROM })).toThrow(
+      'CORVANE_SMTP_URL must be like "smtps://user:password@mail.example.org".',
+    );
   expect(() => start({ CORVANE_SMTP_URL: "smtp://127.0.0.1:1", CORVANE_MAIL_FROM: "Corvane" })).toThrow(
     "CORVANE_SMTP_URL needs CORVANE_MAIL_FROM",
   );

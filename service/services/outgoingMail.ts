@@ -28,8 +28,10 @@ const TIMEOUT_MS = 30_000;
 export function createOutgoingMail({ db, now, log, use, config: { env }, onClose }: ServiceContext) {
   const [encryption, scheduler] = [use(createEncryption), use(createScheduler)];
   const { CORVANE_SMTP_URL: server, CORVANE_MAIL_FROM: from } = env;
-  if (server && !/^smtps?:\/\/[^/]/.test(server))
-    throw new UnusableSetting('CORVANE_SMTP_URL must be like "smtps://user:password@mail.example.org".');
+  if (server && !(/^smtps?:\/\/[^/]/.test(server) && URL.canParse(server)))
+    throw new UnusableSetting(
+      'CORVANE_SMTP_URL must be like "smtps://user:password@mail.example.org". In the password, write "/" as %2F, "#" as %23, "?" as %3F and "%" as %25.',
+    );
   if (server && !from?.includes("@"))
     throw new UnusableSetting("CORVANE_SMTP_URL needs CORVANE_MAIL_FROM, the address that mails come from.");
   migrate(db, "outgoing-mails", [
