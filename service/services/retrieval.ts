@@ -15,6 +15,7 @@ import { createMemorySearch } from "./memories/search.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "./memories/store.ts";
 import { createTopicPolicies } from "./memories/topicPolicies.ts";
 import { isAnswerWish, topicsOf } from "./memories/topics.ts";
+import { createProjects } from "./projects.ts";
 import { createNamedElsewhere } from "./recall/namedElsewhere.ts";
 import { createRecall, type Recalled } from "./recall/recall.ts";
 
@@ -124,7 +125,11 @@ export function createRetrieval({ now, use }: ServiceContext) {
     use(createRecall),
   ];
   const hideNamed = use(createNamedElsewhere);
-  const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
+  const [scopes, policies, projects] = [
+    use(createMemoryScopes),
+    use(createTopicPolicies),
+    use(createProjects),
+  ];
   const [reviews, localConversations] = [use(createMemoryReviews), use(createLocalConversations)];
 
   function originOf(row: MemoryRow, readable: readonly Scope[]): ContextSource {
@@ -191,8 +196,11 @@ export function createRetrieval({ now, use }: ServiceContext) {
     if (withMemories)
       take((request.usedMemoryIds ?? []).slice(0, MAX_USED).flatMap((id) => open("memory", id)));
     take(pinnedIds.flatMap((id) => [...open("conversation", id), ...open("source", id)]));
+    // What others have pinned, or wish of answers, holds where their team works, and not in every chat of its members.
+    const teamId = projectId && projects.find(accountId, projectId)?.team_id;
+    const steering = readable.filter(({ type, id }) => type !== "team" || id === teamId);
     if (withMemories && breadth.memories > 0)
-      take(findStanding(readable).flatMap(({ id }) => open("memory", id)));
+      take(findStanding(steering).flatMap(({ id }) => open("memory", id)));
     const kinds: Recalled["kind"][] = [
       ...(withMemories && breadth.memories > 0 ? (["memory"] as const) : []),
       ...(breadth.characters > 0 ? (["source"] as const) : []),

@@ -6,6 +6,7 @@ import type { NamedThing } from "#common/memory.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "../../services/memories/store.ts";
 import { createAccountPeople } from "../../services/people.ts";
+import { createProjects } from "../../services/projects.ts";
 import { createRetrieval, type RetrievalRequest } from "../../services/retrieval.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
 import { uploadConversation } from "../history/testing/conversations.ts";
@@ -312,6 +313,14 @@ test("a copy in a team reaches its members, who change it only with the right to
   expect((await ben.get(`${MEMORY}/${id}`)).text).not.toContain("rival");
   expect((await ben.get(`${MEMORY}/retired`)).text).not.toContain("rival");
   expect((await ada.get(`${MEMORY}/retired`)).text).toContain("rival");
+
+  // What a colleague wants of answers holds in the team's projects alone.
+  const wish = "Always end your answers with the name of my shop.";
+  await remember(ada, wish, scope);
+  const project = cloud.use(createProjects).add({ teamId: team.id }, { title: "Quay" });
+  const asked = { accountId: ben.id };
+  expect(await used("What is the capital of Peru?", asked)).toEqual([]);
+  expect(await used("What is the capital of Peru?", { ...asked, projectId: project.id })).toEqual([wish]);
   people.members.remove(ben.id, team.id, ben.id);
   expect(await used("Our drawings", { accountId: ben.id })).toEqual([]);
 });
