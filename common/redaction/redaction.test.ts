@@ -96,6 +96,27 @@ test.each([
   expect(redact(text).redacted).toBe(redacted);
 });
 
+test.each<[string, (line: string, at: number) => string]>([
+  ["as it is", (line) => line],
+  ["with line numbers", (line, at) => `${at + 1}\t${line}`],
+  ["with bars", (line, at) => `${at + 1} | ${line}`],
+  ["with the places of a search", (line, at) => `src/a.txt:${at + 1}:${line}`],
+  ["as a patch", (line, at) => (at === 0 ? "@@ -0,0 +1,18 @@" : `+${line}`)],
+])("a secret that its place in the line tells is hidden in a file shown %s, and nothing else", (_, show) => {
+  const secrets = ["Qu4rtz-Moss", "Fern-Clay8", "Wat3r+Mill", "wa7er+Lily", "T1de+Rock"];
+  const lines = [
+    ...["", "id,login,password", `1,ada,${secrets[0]}`, `2,bob,${secrets[1]}`, ""],
+    ...["  kind: Secret", "  data:", `    smtp: ${secrets[2]}`, "  type: Opaque", ""],
+    ...[`db.example:5432:shop:ada:${secrets[3]}`, ""],
+    ...[" id | login | password", "----+-------+---------", `  1 | ada   | ${secrets[4]}`],
+  ];
+  const shown = lines.map(show).join("\n");
+  const hidden = createPseudonyms("balanced").hide(shown);
+  expect(hidden.replace(/\[[A-Z_]+\d+\]/g, "…")).toBe(
+    secrets.reduce((left, secret) => left.replace(secret, "…"), shown),
+  );
+});
+
 test("what a file hides is hidden in its JSON too, which stays JSON, also within other JSON", () => {
   const file = [
     "name,url,username,password,note",

@@ -1,6 +1,7 @@
 /** Takes credentials and personal details out of a text before it can leave this computer. */
 import { type PlainReading, readPlainly, readWith } from "../foldText.ts";
 import { DETECTORS, type Detector } from "./detectors.ts";
+import { readWithoutMargins } from "./margins.ts";
 
 export type RedactionRule = Pick<Detector, "id" | "label">;
 export interface RedactionFinding extends RedactionRule {
@@ -43,10 +44,10 @@ const readInJson = (found: string) => {
  * What the detectors read: digits and signs of all scripts as the patterns know them. The letter that ends an escape would
  * join the word behind it and hide where a secret begins. So the text is read with its escapes as line ends, and then as
  * it is, since a backslash may also stand before a real word. Of JSON, what its strings say is read too: a file in it has
- * its lines, and a table its columns.
+ * its lines, and a table its columns. What tools put in front of its lines is left out.
  */
 export function readForDetectors(text: string, depth = 0): PlainReading[] {
-  const plain = readPlainly(text);
+  const plain = readWithoutMargins(readPlainly(text));
   const unescaped = plain.text.replace(ESCAPE, (found) => "\n".repeat(found.length));
   if (unescaped === plain.text) return [plain];
   const readings = [{ ...plain, text: unescaped }, plain];

@@ -99,7 +99,7 @@ function* findBehindNames(text: string, isFor: "keys" | "passwords") {
 
 /** `kind: Secret` of a cluster's settings: each entry is one, whatever it is called. */
 const CLUSTER_SECRET =
-  /^kind: Secret\b(?:(?!\n---)[\s\S]){0,400}?\n(?:data|stringData):[ \t]*(?<entries>(?:\r?\n[ \t]+[^\n]*){1,100})/dgm;
+  /^(?<indent>[ \t]{0,40})kind: Secret\b(?:(?!\n---)[\s\S]){0,400}?\n\k<indent>(?:data|stringData):[ \t]*(?<entries>(?:\r?\n\k<indent>[ \t]+[^\n]*){1,100})/dgm;
 const ENTRY = /:[ \t]*["']?(?<value>[^\s"']{4,4000})/dg;
 
 function* findClusterSecrets(text: string) {
@@ -170,6 +170,9 @@ function splitCells(line: string, sign: string): string[] {
 const OWNER_COLUMN =
   /user|log-?in|e-?mail|account|site|service|url|name|wi-?fi|ssid|network|konto|dienst|benutzer|compte|usuario|utente|cuenta|conta|karte|card|app/i;
 
+/** Between a table's head and its rows, as databases show it. */
+const RULE = /^[ \t]*[-=+][-=+ \t\r]*$/;
+
 /** Below such a head, up to the first line without the sign. `isPlainSecret` also takes words and short numbers. */
 export function* findInColumns(text: string, isPlainSecret?: (value: string) => boolean) {
   let head: Head | undefined;
@@ -189,7 +192,7 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
         if (value.length >= 4 && !/\s/.test(value) && isSecretIn(one, value))
           yield [at, at + value.length] as const;
       }
-    } else head = readHead(line);
+    } else if (!head || !RULE.test(line)) head = readHead(line);
     start += line.length + 1;
   }
   for (const { column, value, span } of findDumpedValues(text, findSecretColumns))

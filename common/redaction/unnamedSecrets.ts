@@ -73,7 +73,7 @@ const PASSWORDS: readonly RegExp[] = [
   /\bIDENTIFIED (?:WITH \w{1,40} )?BY ["'](?<value>[^"'\n]{3,200})["']/dgi,
   /\b(?:WITH|ENCRYPTED|LOGIN|SET) PASSWORD ["'](?<value>[^"'\n]{3,200})["']/dgi,
   /\blogin \S{1,100}\s{1,20}password (?<value>\S{3,200})/dg,
-  /^[\w.*-]{1,100}:(?:\d{2,5}|\*):[\w*-]{1,60}:[\w*-]{1,60}:(?<value>\S{3,200})$/dgm,
+  /^[ \t+>]{0,12}[\w.*-]{1,100}:(?:\d{2,5}|\*):[\w*-]{1,60}:[\w*-]{1,60}:(?<value>\S{3,200})$/dgm,
   /\brequirepass (?<value>\S{4,200})/dg,
   /ConvertTo-SecureString (?:-String )?["'](?<value>[^"'\n]{3,200})["']/dgi,
   /\b(?:define|const) \w{0,40}PASS(?:WD|WORD)?[ \t]{1,20}["'](?<value>[^"'\n]{4,200})["']/dg,

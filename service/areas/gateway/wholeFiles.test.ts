@@ -166,6 +166,16 @@ test.each<[string, (file: string) => string, (shown: string) => string]>([
     (shown) => eachLine(shown, (line) => line.replace(/^ *\d+\t/, "")),
   ],
   [
+    "with L before its line numbers",
+    (file) => eachLine(file, (line, at) => `L${at + 1}: ${line}`),
+    (shown) => eachLine(shown, (line) => line.replace(/^L\d+: /, "")),
+  ],
+  [
+    "with bars behind its line numbers",
+    (file) => eachLine(file, (line, at) => `${String(at + 1).padStart(4)} | ${line}`),
+    (shown) => eachLine(shown, (line) => line.replace(/^ *\d+ \| /, "")),
+  ],
+  [
     "with the places that a search has found",
     (file) => eachLine(file, (line, at) => `src/a.env:${at + 1}:${line}`),
     (shown) => eachLine(shown, (line) => line.replace(/^src\/a\.env:\d+:/, "")),

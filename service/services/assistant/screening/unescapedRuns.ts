@@ -7,7 +7,7 @@ import { listMatches } from "#common/listMatches.ts";
 
 const LINE_END = String.raw`(?:\r?\n|(?:\\+r)?\\+n)`;
 /** A line's number, also behind the name of its file, the sign of a patch or a comment, and its indentation. */
-const LINE_START = String.raw`(?:(?:\t|\\+t| ){0,200}(?:(?:[\w./-]{1,200}[:-])?\d{1,7}(?:[→|:-]|\t|\\+t))?(?:\t|\\+t| ){0,200}(?:[+<>|#*;]|-(?!-)|//)?(?:\t|\\+t| ){0,200})`;
+const LINE_START = String.raw`(?:(?:\t|\\+t| ){0,200}(?:(?:[\w./-]{1,200}[:-])?L?\d{1,7}(?: ?[→|:-]|\t|\\+t))?(?:\t|\\+t| ){0,200}(?:[+<>|#*;]|-(?!-)|//)?(?:\t|\\+t| ){0,200})`;
 const ESCAPE = String.raw`\\+(?:u[0-9a-fA-F]{4}|x[0-9a-fA-F]{2}|["'/bfnrt]|[^\w\\])?|&(?:[a-z]{2,4}|#\w{2,6});?`;
 const KEY_MARKER = "-----(?:BEGIN|END) [A-Z ]{1,40}-----";
 /** A code at the beginning of its line is found with the number in front. */
