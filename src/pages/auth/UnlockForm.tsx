@@ -5,10 +5,7 @@ import { DerivingKeys, EntryError, EntryHead } from "../../components/EntryPage.
 import { ApiError, failureStatus } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
-import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { enterSession } from "../../lib/session.ts";
-import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { getVaultEmail, hasLocalVault, unlockLocalVault } from "../../lib/vault/localVault.ts";
 import { sendLogin } from "./api.ts";
 import {
@@ -63,12 +60,11 @@ export function UnlockForm({
     setDeriving(true);
     const { authKeyHex } = await deriveSignInKeys(password, vault.salt).finally(() => setDeriving(false));
     const request = { email, authKeyHex, ...deviceFields() };
+    const attempt = { request, keys: { ...vault, authKeyHex }, password };
     const answer = await sendLogin(request);
-    if (answer?.requires_2fa) return onSecondStep({ request, keys: { ...vault, authKeyHex }, password });
+    if (answer?.requires_2fa) return onSecondStep(attempt);
     const user = userOf(answer);
-    await claimDeviceFor(user);
-    setEncryptionKey(vault.encKey);
-    await enterSession(user);
+    await completePasswordSignIn(user, attempt);
     await onSignedIn(user);
   };
 

@@ -4,6 +4,7 @@ import { MemoryRouter, Route, Routes } from "react-router";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type FakeService, fakeService } from "#tests/fakeService.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { writeDeviceAccount } from "../../lib/crypto/deviceKeyStore.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { safeNextPath } from "../../lib/navigation/nextPath.ts";
 import {
@@ -97,6 +98,21 @@ describe("the vault of an earlier sign-in", () => {
     await userEvent.type(screen.getByLabelText(/^Password/), "another horse{Enter}");
     await screen.findByText("arrived");
     expect((await unlockLocalVault("another horse")).encKey).toEqual(getEncryptionKey());
+  });
+
+  it("opens nothing for an account that has got a passphrase on another device since", async () => {
+    const user = { id: "m", email: "m@x", encryption_mode: "private", encryption_salt: argon2Salt };
+    let session: object | number = 401;
+    const signIn = () => {
+      session = { user };
+      return session;
+    };
+    fakeService({ "POST /v1/auth/login": signIn, "GET /v1/auth/me": () => session });
+    await writeDeviceAccount("m");
+    await leaveVault();
+    await userEvent.type(screen.getByLabelText(/^Password/), "correct horse{Enter}");
+    await screen.findByText("Vault setup needed");
+    expect([hasLocalVault(), getEncryptionKey()]).toEqual([false, null]);
   });
 });
 
