@@ -26,7 +26,7 @@ const changedElsewhere = () =>
   refuse(
     409,
     "conflict",
-    "This artifact was changed elsewhere since you opened it. Copy what you wrote, and open it again.",
+    "This artifact was changed elsewhere since you opened it. Copy what you wrote, discard your changes, and open it again.",
   );
 
 /** A persona, a pack or another of the kinds whose document has a `body` map. */

@@ -91,6 +91,8 @@ function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps
   function discardStrategy() {
     keepDraft(draftName, undefined);
     setEdited(undefined);
+    // Another device may have saved a newer text, which the next edit begins with.
+    void list.reload();
   }
 
   return (
