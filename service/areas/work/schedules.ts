@@ -66,6 +66,8 @@ export function createCronJobs({ now, use }: ServiceContext, kind: string) {
     },
     /** The next time counts from now, so that whatever was missed runs once. Without a schedule the job ends. */
     plan(accountId: string, key: string, schedule: Schedule | undefined): void {
+      // A run that is due already, and waits for others, is not lost to an edit.
+      if (schedule && (scheduler.findDueTime(kind, key) ?? Infinity) <= now()) return;
       const dueAt = schedule && pickNextStart(schedule, now());
       if (dueAt === undefined) scheduler.cancel(kind, key);
       else scheduler.schedule({ kind, key, dueAt, accountId });

@@ -189,6 +189,20 @@ test("the daily limit pauses a schedule until the next day, and its owner is tol
   expect(vendors.questions).toHaveLength(1);
 });
 
+test("an agent that is renamed while its run waits for others still runs", async () => {
+  const { cloud, runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T07:00:00Z");
+  const fields = { name: "A", instructions: "Go", scheduleCron: "0 8 * * *", scheduleTz: "UTC" };
+  const { id } = (await ada.post("/v1/agents/definitions", fields)).body.definition;
+  cloud.clock.now = Date.parse("2031-05-05T08:01:00Z");
+  await ada.patch(`/v1/agents/definitions/${id}`, { name: "Brief" });
+  const after = await runDueAt("2031-05-05T08:02:00Z");
+  expect((await overviewOf(after)).runs).toHaveLength(1);
+  expect((await after.get("/v1/agents/definitions")).body.definitions[0].nextRunAt).toContain(
+    "2031-05-06T08",
+  );
+});
+
 test("deleting an agent ends its runs, those that wait too", async () => {
   const { ada, vendors } = await startWorkScene();
   const fields = { name: "A", instructions: "Go", tools: ["write_workspace_note"] };
