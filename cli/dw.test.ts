@@ -347,6 +347,21 @@ test("an archive, without credentials, once, and again after a removal", async (
   expect(spoken()).toEqual([]);
 });
 
+test("in a folder of downloads, a damaged or protected file keeps no export from being read", async () => {
+  const downloads = join(folder, "downloads");
+  const locked = new ZipWriter(new Uint8ArrayWriter(), { password: "secret" });
+  await locked.add("notes.txt", new TextReader("Nobody reads this."));
+  mkdirSync(downloads);
+  file("downloads/a.zip", "no archive");
+  file("downloads/b.zip", await locked.close());
+  const reads = importHistory({ path: downloads, history });
+  await expect(reads).rejects.toThrow("it is damaged, or protected by a password");
+  file("downloads/z.json", [chatgpt]);
+  const { written, unreadable } = await importHistory({ path: downloads, history });
+  expect([written, unreadable.toSorted()]).toEqual([1, ["a.zip", "b.zip"]]);
+  await expect(importHistory({ path: join(downloads, "b.zip"), history })).rejects.toThrow("Unpack it");
+});
+
 test("a newer export adds what is new to a known conversation, and only what the user saw", async () => {
   await importHistory({ path: file("old.json", [chatgpt]), history });
   const said = (role: string, text: string, more = {}) => ({

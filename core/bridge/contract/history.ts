@@ -65,7 +65,7 @@ export const history = {
         needsPhrase: optional(boolean()),
         /** What was in the vault is there again, and so on the user's other devices. */
         fromVault: optional(boolean()),
-        /** Conversations of the vault's export that were removed here since, and so were left out. */
+        /** Conversations that were removed here since, and so were left out. */
         keptOut: optional(number()),
         /** A part of the vault's export could not be read. */
         damaged: optional(boolean()),
@@ -77,6 +77,7 @@ export const history = {
         filename: optional(text(0, 180)),
         /** Files that were left out. */
         tooLarge: optional(array(text(1, 180), { maxLength: 20 })),
+        unreadable: optional(array(text(1, 180), { maxLength: 20 })),
         /** Conversations that were left out because they are encrypted end to end. */
         encrypted: optional(number()),
       }),

@@ -1,6 +1,6 @@
 /** Moves conversations in and out of the local history: the user picks the file, the bundled tool does the work. */
 import { basename } from "node:path";
-import { asRecord, cutText, isRecord, parseJson } from "#common/normalise.ts";
+import { asRecord, cutText, isRecord, parseJson, textList } from "#common/normalise.ts";
 import { IMPORT_VENDORS } from "#common/vocabulary.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import type { Payload } from "../../bridge/contract.ts";
@@ -127,9 +127,9 @@ export function createDataPortabilityProvider({
         throw new CodedError("IMPORT_INVALID_RESPONSE", "The dw command returned an invalid import result.");
       const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, RESCAN_TIMEOUT_MS);
       const findings = Array.isArray(output.findings) ? output.findings : [];
-      const tooLarge = (Array.isArray(output.tooLarge) ? output.tooLarge : [])
-        .flatMap((name) => cutText(name, FILE_NAME_MAX) || [])
-        .slice(0, 20);
+      const [tooLarge, unreadable] = [output.tooLarge, output.unreadable].map((names) =>
+        textList(names, 20, FILE_NAME_MAX),
+      );
       return {
         canceled: false,
         vendor: cutText(output.vendor, 40),
@@ -138,7 +138,8 @@ export function createDataPortabilityProvider({
         redactions: findings.reduce<number>((sum, finding) => sum + countOf(asRecord(finding).count), 0),
         indexed: countOf(output.indexed) + countOf(indexed),
         filename: basename(path).slice(0, FILE_NAME_MAX),
-        ...(tooLarge.length > 0 && { tooLarge }),
+        ...(tooLarge?.length && { tooLarge }),
+        ...(unreadable?.length && { unreadable }),
         ...(countOf(output.encrypted) > 0 && { encrypted: countOf(output.encrypted) }),
         ...(countOf(output.keptOut) > 0 && { keptOut: countOf(output.keptOut) }),
       };

@@ -124,11 +124,7 @@ class FileReader extends Reader<FileHandle> {
   }
 }
 
-async function* fromArchive(
-  path: string,
-  size: number,
-  onTooLarge: OnTooLarge,
-): AsyncGenerator<ImportDocument> {
+async function* fromArchive(path: string, size: number, leftOut: LeftOut): AsyncGenerator<ImportDocument> {
   const file = await open(path);
   const archive = new ZipReader(new FileReader(file, size));
   try {
@@ -140,6 +136,8 @@ async function* fromArchive(
       // As in a folder. An archive made on a Mac has a hidden binary twin of every file.
       if (basename(entry.filename).startsWith(".")) continue;
       if (!isDocument(entry.filename)) continue;
+      if (entry.encrypted)
+        throw new Error(`${basename(path)} is protected by a password. Unpack it, and import its folder.`);
       if (isLargeJson(entry.filename, entry.uncompressedSize)) {
         const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
         const unpacked = entry.getData(writable);
@@ -147,7 +145,7 @@ async function* fromArchive(
         unpacked.catch(() => {});
         yield* fromLargeJson(entry.filename, readable);
         await unpacked;
-      } else if (entry.uncompressedSize > FILE_CAP) onTooLarge(basename(entry.filename));
+      } else if (entry.uncompressedSize > FILE_CAP) leftOut.tooLarge.push(basename(entry.filename));
       else {
         const document = documentOf(entry.filename, await entry.getData(new TextWriter()));
         if (document) yield document;
@@ -159,24 +157,38 @@ async function* fromArchive(
   }
 }
 
-type OnTooLarge = (name: string) => void;
+/** The names of files that were not read. */
+export interface LeftOut {
+  readonly tooLarge: string[];
+  /** In a folder, they keep no other file from being read. */
+  readonly unreadable: string[];
+}
+
+async function* documentsIn(folder: string, leftOut: LeftOut): AsyncGenerator<ImportDocument> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (entry.name.startsWith(".") || !(entry.isDirectory() || entry.isFile())) continue;
+    try {
+      yield* documentsAt(join(folder, entry.name), leftOut);
+    } catch {
+      leftOut.unreadable.push(entry.name);
+    }
+  }
+}
 
 /** Every document under the path. Links inside a folder are not followed. */
-export async function* documentsAt(path: string, onTooLarge: OnTooLarge): AsyncGenerator<ImportDocument> {
+export async function* documentsAt(path: string, leftOut: LeftOut): AsyncGenerator<ImportDocument> {
   const info = await stat(path);
   if (info.isDirectory()) {
-    for (const entry of await readdir(path, { withFileTypes: true }))
-      if (!entry.name.startsWith(".") && (entry.isDirectory() || entry.isFile()))
-        yield* documentsAt(join(path, entry.name), onTooLarge);
+    yield* documentsIn(path, leftOut);
     return;
   }
   const kind = extname(path).toLowerCase();
-  if (kind === ".zip") yield* fromArchive(path, info.size, onTooLarge);
+  if (kind === ".zip") yield* fromArchive(path, info.size, leftOut);
   else if (DATABASES.includes(kind))
     yield { name: basename(path), value: fromDatabase(path), markdown: false };
   else if (!isDocument(path)) return;
   else if (isLargeJson(path, info.size)) yield* fromLargeJson(path, createReadStream(path));
-  else if (info.size > FILE_CAP) onTooLarge(basename(path));
+  else if (info.size > FILE_CAP) leftOut.tooLarge.push(basename(path));
   else {
     const document = documentOf(path, await readFile(path, "utf8"));
     if (document) yield document;

@@ -14,7 +14,7 @@ import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { sha256Hex } from "../../sha256Hex.ts";
 import { createYielder } from "../../yielder.ts";
 import type { History } from "../history.ts";
-import { documentsAt } from "./files.ts";
+import { documentsAt, type LeftOut } from "./files.ts";
 
 const TITLE_LENGTH = 80;
 
@@ -26,6 +26,8 @@ export interface ImportReport {
   readonly stats: { readonly conversations: number; readonly totalMessages: number };
   /** Files that were left out because they are larger than a text can be. */
   readonly tooLarge: readonly string[];
+  /** Files that are damaged, or protected by a password. */
+  readonly unreadable: readonly string[];
   /** Conversations that were left out because they are encrypted end to end. */
   readonly encrypted: number;
   /** Conversations that were left out because the user has removed them here. */
@@ -59,7 +61,7 @@ export async function importHistory({
   let conversations = 0;
   let written = 0;
   let totalMessages = 0;
-  const tooLarge: string[] = [];
+  const leftOut: LeftOut = { tooLarge: [], unreadable: [] };
   let encrypted = 0;
   let keptOut = 0;
 
@@ -104,7 +106,7 @@ export async function importHistory({
     totalMessages += added;
   }
 
-  for await (const { name, value, markdown } of documentsAt(path, (file) => tooLarge.push(file))) {
+  for await (const { name, value, markdown } of documentsAt(path, leftOut)) {
     if (markdown) {
       if (!wanted || wanted === "markdown") take(readMarkdown(String(value), name));
       continue;
@@ -116,12 +118,15 @@ export async function importHistory({
       await yieldIfDue();
     }
   }
+  const { tooLarge, unreadable } = leftOut;
   if (!vendor && tooLarge.length > 0)
     throw new Error(`${tooLarge[0]} is too large: a file of this kind can have up to 500 MB.`);
   if (!vendor && encrypted > 0)
     throw new Error(
       "The conversations in this export are end-to-end encrypted. The web app's page Import history opens them with their passphrase.",
     );
+  if (!vendor && unreadable.length > 0)
+    throw new Error(`${unreadable[0]} can't be read: it is damaged, or protected by a password.`);
   if (!vendor)
     throw new Error(
       wanted
@@ -135,6 +140,7 @@ export async function importHistory({
     indexed: await history.indexNew(),
     stats: { conversations, totalMessages },
     tooLarge,
+    unreadable,
     encrypted,
     keptOut,
     findings: labels.map((label) => ({

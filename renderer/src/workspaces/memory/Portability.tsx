@@ -34,6 +34,7 @@ interface PortabilityInput {
 
 function describeLeftOut({
   tooLarge = [],
+  unreadable = [],
   encrypted = 0,
   keptOut = 0,
   damaged,
@@ -42,6 +43,7 @@ function describeLeftOut({
     encrypted > 0 &&
       ` Left out, because only the web app's import can open them: ${pluralize(encrypted, "end-to-end encrypted conversation")}.`,
     tooLarge.length > 0 && ` Left out, because they are larger than 500 MB: ${tooLarge.join(", ")}.`,
+    unreadable.length > 0 && ` Left out, because they can't be read: ${unreadable.join(", ")}.`,
     keptOut > 0 && ` Left out, because you removed them here: ${pluralize(keptOut, "conversation")}.`,
     damaged && " A part of the file is damaged, so conversations may be missing.",
   ]
