@@ -4,9 +4,25 @@ import { type Account, createAccounts } from "../../services/accounts.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { createProjects } from "../../services/projects.ts";
 
+/**
+ * With its last member a space goes, and everything in it. Projects hold hundreds of megabytes, so they go first and in
+ * pieces: nobody else waits for that.
+ */
+export function createLastFarewell({ use }: ServiceContext) {
+  const [projects, { members, invitations }] = [use(createProjects), use(createAccountPeople)];
+
+  return async function clearForLast(actorId: string, spaceId: string, memberId: string): Promise<void> {
+    const [only, another] = members.of(spaceId);
+    if (only?.id !== actorId || memberId !== actorId || another) return;
+    // Whoever accepted one meanwhile would find a team without its work.
+    for (const { id } of invitations.pendingIn(spaceId)) invitations.revoke(spaceId, id);
+    for (const project of projects.listOfTeam(spaceId)) await projects.remove(project);
+  };
+}
+
 export function createLeaving({ use }: ServiceContext) {
-  const [accounts, projects] = [use(createAccounts), use(createProjects)];
-  const { members, invitations, removeMember } = use(createAccountPeople);
+  const [accounts, clearForLast] = [use(createAccounts), use(createLastFarewell)];
+  const { removeMember } = use(createAccountPeople);
 
   /** Checks the actor's right. False where there is no such member. */
   return async function leave(
@@ -15,14 +31,7 @@ export function createLeaving({ use }: ServiceContext) {
     memberId: string,
     keepsBoards: boolean,
   ): Promise<boolean> {
-    const [only, another] = members.of(spaceId);
-    // With its last member a space goes, and everything in it. Projects hold hundreds of megabytes, so they go first and in
-    // pieces: nobody else waits for that.
-    if (only?.id === actor.id && memberId === actor.id && !another) {
-      // Whoever accepted one meanwhile would find a team without its work.
-      for (const { id } of invitations.pendingIn(spaceId)) invitations.revoke(spaceId, id);
-      for (const project of projects.listOfTeam(spaceId)) await projects.remove(project);
-    }
+    await clearForLast(actor.id, spaceId, memberId);
     return removeMember(actor.id, spaceId, memberId, {
       mayRemoveOwner: accounts.isOperator(actor),
       keepsBoards,

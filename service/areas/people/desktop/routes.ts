@@ -5,6 +5,7 @@ import type { CreateRoutes, Route, RouteRequest } from "../../../routes.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createLastFarewell } from "../leaving.ts";
 
 /** The commands check their own arguments, since the daemon serves them too. */
 const COMMAND = { access: "account", body: jsonObject, reply: reply<object>() } as const;
@@ -19,6 +20,7 @@ const routeFor = (name: string, handle: (request: CommandRequest) => unknown): R
 const routes: CreateRoutes = (context) => {
   const { commands, subscriptions } = context.use(createAccountPeople);
   const [events, sessions] = [context.use(createEvents), context.use(createSessions)];
+  const clearForLast = context.use(createLastFarewell);
   const callerOf = ({ account, session }: CommandRequest) => ({
     accountId: account.id,
     deviceId: session.id,
@@ -26,7 +28,12 @@ const routes: CreateRoutes = (context) => {
 
   return [
     ...Object.entries<Commands[string]>(commands).map(([name, run]) =>
-      routeFor(name, (request) => run(request.body, callerOf(request))),
+      routeFor(name, async (request) => {
+        const { id, memberId } = request.body;
+        if (name === "REMOVE_TEAM_MEMBER")
+          await clearForLast(request.account.id, String(id), String(memberId));
+        return run(request.body, callerOf(request));
+      }),
     ),
     ...Object.entries(subscriptions).map(([name, subscribe]) =>
       routeFor(name, (request) =>

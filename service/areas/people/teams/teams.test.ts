@@ -23,18 +23,25 @@ test("an invitation ends with its sender's right to invite", async () => {
   expect((await ada.get(`${path}/invites`)).body.invites).toEqual([]);
 });
 
-test("nobody can join a team while its last member leaves, and its projects go", async () => {
-  const { cloud, ada, ben } = await startTeam();
-  const { team } = (await ada.post("/v1/teams", { name: "Mill" })).body;
-  cloud.use(createProjects).add({ teamId: team.id }, { title: "Wheel" });
-  const listInvitations = () => cloud.use(createAccountPeople).invitations.pendingFor(ben.email);
-  await ada.post(`/v1/teams/${team.id}/invites`, { email: ben.email, role: "member" });
-  expect(listInvitations()).toHaveLength(1);
-  const during: unknown[] = [];
-  cloud.use(createProjects).onRemoval(() => void during.push(listInvitations()));
-  expect((await ada.delete(`/v1/teams/${team.id}/members/${ada.id}`)).status).toBe(200);
-  expect(during).toEqual([[]]);
-});
+test.each(["web app", "window"])(
+  "nobody can join a team while its last member leaves it in the %s",
+  async (place) => {
+    const { cloud, ada, ben } = await startTeam();
+    const { team } = (await ada.post("/v1/teams", { name: "Mill" })).body;
+    cloud.use(createProjects).add({ teamId: team.id }, { title: "Wheel" });
+    const listInvitations = () => cloud.use(createAccountPeople).invitations.pendingFor(ben.email);
+    await ada.post(`/v1/teams/${team.id}/invites`, { email: ben.email, role: "member" });
+    expect(listInvitations()).toHaveLength(1);
+    const during: unknown[] = [];
+    cloud.use(createProjects).onRemoval(() => void during.push(listInvitations()));
+    const { status } =
+      place === "window"
+        ? await ada.post("/v1/people/REMOVE_TEAM_MEMBER", { id: team.id, memberId: ada.id })
+        : await ada.delete(`/v1/teams/${team.id}/members/${ada.id}`);
+    expect(status).toBe(200);
+    expect(during).toEqual([[]]);
+  },
+);
 
 test("an export holds the facts that the account wrote, and a fact outlasts its author", async () => {
   const { ada, ben, id, path } = await startTeam();
