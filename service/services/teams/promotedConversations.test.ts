@@ -41,3 +41,23 @@ test("a promoted conversation informs the team's projects until it is private ag
   members.remove(ada.id, team.id, ben.id);
   expect(await told()).toEqual([]);
 });
+
+test("a promoted conversation brings no password that only another part of it names", async () => {
+  const [ada, ben] = [await scene.newUser(), await scene.newUser()];
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
+  scene.cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  const project = scene.cloud.use(createProjects).add({ teamId: team.id }, { title: "Quay" });
+  const messages = [
+    ["My password is x7-Qq81kz", "I will not repeat it."],
+    ["How do geese sleep?", "On one leg, and with one eye open. ".repeat(100)],
+    ["How is the dredging pump started?", "For the dredging pump, x7-Qq81kz goes into the upper field."],
+  ].flatMap(([question, answer]) => [
+    { role: "user", content: question },
+    { role: "assistant", content: answer },
+  ]);
+  await uploadConversation(ben, { id: "pump", record: { messages } });
+  await ben.post("/v1/context/promote", { conversation_id: "pump", scope: "team" });
+  await ada.ask({ prompt: "How is the dredging pump started?", prompt_options: { project_id: project.id } });
+  expect(scene.lastQuestion().raw).toContain("upper field");
+  expect(scene.lastQuestion().raw).not.toContain("x7-Qq81kz");
+});

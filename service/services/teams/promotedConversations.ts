@@ -2,6 +2,7 @@
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createAccountPeople } from "../people.ts";
+import { createNamedElsewhere } from "../recall/namedElsewhere.ts";
 import { createRecall, type Recalled } from "../recall/recall.ts";
 
 interface TeamQuestion {
@@ -19,7 +20,7 @@ const CHARACTERS = 2_400;
 const MAX_PASSAGES = 3;
 
 export function createPromotedConversations({ db, use }: ServiceContext) {
-  const recall = use(createRecall);
+  const [recall, hideNamed] = [use(createRecall), use(createNamedElsewhere)];
   use(createConversations);
   use(createAccountPeople);
   const PROMOTED = "encrypted = 0 AND scope <> 'private' AND promoted_at >= joined_at";
@@ -47,7 +48,12 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
           kinds: ["conversation"],
           except: [...kept],
         });
-        found.push(...chosen.filter(({ id }) => !kept.has(id)));
+        found.push(
+          ...(await hideNamed(
+            author,
+            chosen.filter(({ id }) => !kept.has(id)),
+          )),
+        );
       }
       return found.sort((a, b) => b.score - a.score).slice(0, MAX_PASSAGES);
     },
