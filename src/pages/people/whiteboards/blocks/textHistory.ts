@@ -33,10 +33,9 @@ export function createTextHistory(now: () => number = Date.now) {
 
   return {
     record(from: string, to: string): void {
-      const last = done.at(-1);
-      const goesOn = last?.to === from && now() - recordedAt < PAUSE_MS;
-      if (goesOn) done.pop();
-      done.push({ from: goesOn ? last.from : from, to });
+      const last = now() - recordedAt < PAUSE_MS ? done.pop() : undefined;
+      // What others have written meanwhile is no part of the step.
+      done.push({ from: last ? mergeEdits(last.to, [last.from, from]) : from, to });
       undone.length = 0;
       recordedAt = now();
     },
