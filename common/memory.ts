@@ -170,6 +170,10 @@ export interface VendorMemoryStatus {
   vendors: Record<string, { count: number; last_sync: string | null }>;
 }
 
+/** For a model, which else answers "Forget that" with "I have forgotten it". */
+export const HOW_TO_FORGET =
+  "You can't change what is saved: whoever wants something forgotten or corrected does it in the settings, under “What Corvane remembers”.";
+
 /** As a form shows it: a text unchanged, any other value as indented JSON. */
 export const editableText = (value: unknown): string =>
   typeof value === "string" ? value : (JSON.stringify(value, null, 2) ?? "");

@@ -1,4 +1,5 @@
 /** What a question is given besides its own words: the project's brief and pinned memories, and related history. */
+import { HOW_TO_FORGET } from "#common/memory.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import type { Conversation, History } from "#node/history/history.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
@@ -74,7 +75,11 @@ export async function contextFor(
     turn.remembered.instructions,
     project?.systemPrompt,
     memories.length > 0 &&
-      ["What is remembered about the user:", ...memories.map((memory) => `- ${memory.text}`)].join("\n"),
+      [
+        "What is remembered about the user:",
+        ...memories.map((memory) => `- ${memory.text}`),
+        HOW_TO_FORGET,
+      ].join("\n"),
   ]
     .filter(Boolean)
     .join("\n\n");

@@ -17,6 +17,7 @@ import { createAudit } from "../../services/audit.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createLocalConversations } from "../../services/conversations/localConversations.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
+import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore, textOfMemory } from "../../services/memories/store.ts";
@@ -63,7 +64,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const [preferences, projects] = [use(createPreferences), use(createProjects)];
   const [accounts, audit] = [use(createAccounts), use(createAudit)];
   const [resolveTurn, policyPre] = [use(createTurnResolver), use(createPolicyPre)];
-  const localConversations = use(createLocalConversations);
+  const [localConversations, reviews] = [use(createLocalConversations), use(createMemoryReviews)];
   const writeStandingInstructions = use(createStandingInstructions);
 
   /** The program hands what it gets to a vendor, so the account's rules and redaction hold as for a chat turn. */
@@ -102,7 +103,13 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         const screen = await openScreen(caller, query);
         const found = await recall.searchForProgram(caller.accountId, query);
         if (found.length === 0) return "Nothing in the user's history bears on this.";
-        return screen([MATERIAL_NOTE, ...found.map(show)].join("\n\n---\n\n"));
+        const heldBack = localConversations.listTexts(caller.accountId);
+        const shown = found.map(
+          (one) =>
+            show(one) +
+            (one.kind === "memory" ? reviews.describeDispute(caller.accountId, one.id, heldBack) : ""),
+        );
+        return screen([MATERIAL_NOTE, ...shown].join("\n\n---\n\n"));
       },
     }),
 
@@ -123,12 +130,15 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         const known = search
           .listInForce(readable, KNOWN_MEMORIES)
           .filter(({ id }) => !heldBack.has(id))
-          .map(store.stateOf)
-          .filter((state) => !state.sensitive)
-          .sort((a, b) => b.saidAt - a.saidAt)
-          .map((state) => ({ text: textOfMemory(state), day: describeDays(state.saidAt) }))
+          .map((row) => ({ id: row.id, state: store.stateOf(row) }))
+          .filter(({ state }) => !state.sensitive)
+          .sort((a, b) => b.state.saidAt - a.state.saidAt)
+          .map(({ id, state }) => ({ id, text: textOfMemory(state), day: describeDays(state.saidAt) }))
           .filter(({ text }) => !standing.includes(text))
-          .map(({ text, day }) => `${text} (said on ${day})`);
+          .map(
+            ({ id, text, day }) =>
+              `${text} (said on ${day})${reviews.describeDispute(accountId, id, heldBack)}`,
+          );
         const parts = [
           writeStandingInstructions(accountId),
           list("What always holds for the user", standing),

@@ -86,7 +86,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
   const remove = async ({ id, title }: Conversation) => {
     const otherDevices = isPaired ? " Your other devices keep it." : "";
     const reach = isAccountCopy(id)
-      ? " With the next sync it is deleted from your account too."
+      ? " With the next sync it is deleted from your account too. What memory has learned from it stays there."
       : otherDevices;
     if (!(await confirmed(`Remove “${title}” from local context?${reach}`, "Remove"))) return;
     try {
