@@ -1,6 +1,5 @@
 /** The text of an added path for the on-device index: the beginning of each file, as many as there is room for. */
 
-import { readdir } from "node:fs/promises";
 import { cutBeforeSecret, LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
 import { readText, textFiles } from "./textFiles.ts";
@@ -42,11 +41,9 @@ interface Beginning {
   readonly text: string;
 }
 
-const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
-
 /** The beginning of each file of an entry. What cannot be read is left out. */
 export async function* beginnings({ path, sourceType }: Entry): AsyncGenerator<Beginning> {
-  for await (const file of sourceType === "folder" ? textFiles(path, { list: listReadable }) : [path]) {
+  for await (const file of sourceType === "folder" ? textFiles(path) : [path]) {
     const text = await readText(file, bytesFor(BEGINNING)).catch(() => undefined);
     if (text !== undefined) yield { file, text };
   }

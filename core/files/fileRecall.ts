@@ -2,7 +2,7 @@
  * Finds the passages of the user's added files that bear on a question. Files are read where they lie, so that a change
  * counts from the next question on; the index of their words is kept in memory alone.
  */
-import { readdir, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, dirname, extname, relative, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
@@ -61,11 +61,9 @@ const ROOM = 20_000_000;
 const FOLLOWING_PATIENCE_MS = 2_000;
 const VERY_MANY = 1_000;
 
-const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
-
 async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
   if (sourceType === "folder")
-    yield* textFiles(path, { list: listReadable, most: Number.POSITIVE_INFINITY, areSizesUnchecked: true });
+    yield* textFiles(path, { most: Number.POSITIVE_INFINITY, areSizesUnchecked: true });
   else yield path;
 }
 

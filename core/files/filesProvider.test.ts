@@ -130,6 +130,19 @@ test("a folder gives its source code and notes, and tells how many files it has 
   expect((await provider.listIndexed()).entries).toHaveLength(1);
 });
 
+test("what can't be read keeps nothing else of its folder out", async () => {
+  const { project, write, add, indexed } = start({
+    CODE_INDEX() {
+      // As a build does. A folder that belongs to another user is as closed.
+      rmSync(join(project, "build.d"), { recursive: true, force: true });
+      return { symbols: 1 };
+    },
+  });
+  write({ "a.ts": "a", "build.d/b.ts": "b", "build.d/deep/c.ts": "c", "z/d.ts": "d" });
+  expect((await add(project)).fileCount).toBeGreaterThan(1);
+  expect(indexed()).toEqual(expect.arrayContaining(["a.ts", "z/d.ts"]));
+});
+
 test("a PDF gives its text, and one without any is refused", async () => {
   const { provider, project, add, store } = start();
   const [report, scan] = [join(project, "report.pdf"), join(project, "scan.pdf")];

@@ -110,12 +110,21 @@ export function createFilesProvider({
     let symbolCount = 0;
     let isFull = false;
     let isCut = false;
-    const leftOut = { otherKinds: 0, tooMany: 0 };
+    const leftOut = { others: 0, tooMany: 0 };
     for await (const file of isFolder ? textFiles(path, { most: room, leftOut }) : [path]) {
-      fileCount++;
       // Further notes are read for the questions alone.
-      if (isFull && !isCode(file)) continue;
-      const source = await readText(file);
+      if (isFull && !isCode(file)) {
+        fileCount++;
+        continue;
+      }
+      const source = await readText(file).catch((failure) => {
+        if (!isFolder) throw failure;
+      });
+      if (source === undefined) {
+        leftOut.others++;
+        continue;
+      }
+      fileCount++;
       if (!isFolder) requireText(path, source);
       isCut = !isFolder && source.length > LONGEST_KNOWN;
       if (!isFolder || isCode(file)) {
@@ -136,7 +145,7 @@ export function createFilesProvider({
       indexedAt: new Date().toISOString(),
       fileCount,
       symbolCount,
-      leftOutCount: leftOut.otherKinds,
+      leftOutCount: leftOut.others,
       tooManyCount: leftOut.tooMany,
       ...(isCut && { isCut }),
     };

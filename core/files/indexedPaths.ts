@@ -11,7 +11,7 @@ export interface IndexedPathEntry {
   readonly indexedAt: string;
   readonly fileCount: number;
   readonly symbolCount: number;
-  /** The folder's files of other kinds. */
+  /** The folder's files of other kinds, and those that can't be read. */
   readonly leftOutCount: number;
   /** Texts of the folder for which there was no room. */
   readonly tooManyCount: number;

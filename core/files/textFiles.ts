@@ -5,7 +5,7 @@
  */
 import { isUtf8 } from "node:buffer";
 import { constants, type Dirent } from "node:fs";
-import { open, readdir, realpath, stat } from "node:fs/promises";
+import { access, open, readdir, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { CodedError } from "#node/errors.ts";
 import { isCredentialFolder, isSensitivePath } from "#node/sensitivePaths.ts";
@@ -40,13 +40,13 @@ async function isSmallFile(path: string): Promise<boolean> {
 
 /** What a folder holds besides the files that are read. */
 export interface LeftOut {
-  otherKinds: number;
+  /** Of other kinds, or closed to this user. */
+  others: number;
   /** Texts for which there was no room. */
   tooMany: number;
 }
 
 interface TextFilesOptions {
-  readonly list?: (folder: string) => Promise<Dirent[]>;
   readonly most?: number;
   /** The caller looks at each file itself, and leaves out what is large or none. */
   readonly areSizesUnchecked?: boolean;
@@ -54,18 +54,16 @@ interface TextFilesOptions {
   readonly leftOut?: LeftOut;
 }
 
+/** Many projects have a folder that belongs to another user, such as a database's. */
+const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
+
 /**
  * Depth first, and only as far as the caller goes on asking. Hidden folders come last: programs keep more files there than
  * a user writes in years, and would leave no room for those.
  */
 export async function* textFiles(
   root: string,
-  {
-    list = (folder) => readdir(folder, { withFileTypes: true }),
-    most = MAX_FILES,
-    leftOut,
-    areSizesUnchecked = false,
-  }: TextFilesOptions = {},
+  { most = MAX_FILES, leftOut, areSizesUnchecked = false }: TextFilesOptions = {},
 ): AsyncGenerator<string> {
   let left = most;
   const isText = async (entry: Dirent, folder: string, realFolder: string) =>
@@ -74,7 +72,7 @@ export async function* textFiles(
     (areSizesUnchecked || (await isSmallFile(join(folder, entry.name))));
   const hidden: [folder: string, realFolder: string][] = [];
   async function* visit(folder: string, realFolder: string): AsyncGenerator<string> {
-    for (const entry of await list(folder)) {
+    for (const entry of await listReadable(folder)) {
       if (left === 0 && !leftOut) return;
       const { name } = entry;
       if (entry.isDirectory()) {
@@ -87,7 +85,7 @@ export async function* textFiles(
           left--;
           yield join(folder, name);
         } else if (leftOut) leftOut.tooMany++;
-      } else if (leftOut) leftOut.otherKinds++;
+      } else if (leftOut) leftOut.others++;
     }
   }
   yield* visit(root, await realpath(root).catch(() => root));
@@ -127,7 +125,12 @@ const MAX_ADDED_BYTES = 16 * 1024 * 1024;
 export async function checkAdded(path: string): Promise<boolean> {
   const info = await stat(path).catch(() => undefined);
   const refuse = (reason: string) => new CodedError("NOT_READABLE", `“${basename(path)}” ${reason}`);
-  if (info?.isDirectory()) return true;
+  if (info?.isDirectory()) {
+    await access(path, constants.R_OK).catch(() => {
+      throw refuse("belongs to another user, who keeps it closed.");
+    });
+    return true;
+  }
   if (!info?.isFile()) throw refuse("cannot be read. It may have been moved or deleted.");
   if (info.size > MAX_ADDED_BYTES && !PDF.test(path))
     throw refuse("is too large. A text can have up to 16 megabytes.");

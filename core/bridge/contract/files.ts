@@ -131,7 +131,7 @@ export const files = {
       result: object({
         indexed: boolean(),
         fileCount: number(),
-        /** The folder's files of other kinds. */
+        /** The folder's files of other kinds, and those that can't be read. */
         leftOutCount: number(),
         /** Texts of the folder for which there was no room. */
         tooManyCount: number(),

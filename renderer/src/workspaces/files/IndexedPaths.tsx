@@ -23,7 +23,7 @@ const filesText = (fileCount: number, leftOutCount: number, tooManyCount: number
   [
     pluralize(fileCount, "file"),
     ...(tooManyCount > 0 ? [`${pluralize(tooManyCount, "more text")} left out for lack of room`] : []),
-    ...(leftOutCount > 0 ? [`${leftOutCount.toLocaleString()} of other kinds left out`] : []),
+    ...(leftOutCount > 0 ? [`${pluralize(leftOutCount, "other file")} left out`] : []),
   ].join(" · ");
 
 function heading(entries: number | undefined): string {

@@ -28,7 +28,7 @@ function addedText(
       ? ` There was no room for ${pluralize(tooManyCount, "more file")}: add the subfolder that you ask about most instead.`
       : "";
   const added = `Added folder to local context: ${pluralize(fileCount, "file")} with source code, Markdown or plain text.${missing}`;
-  return leftOutCount > 0 ? `${added} Left out: ${leftOutCount.toLocaleString()} of other kinds.` : added;
+  return leftOutCount > 0 ? `${added} Left out: ${pluralize(leftOutCount, "other file")}.` : added;
 }
 
 const readIndex = async () => {
