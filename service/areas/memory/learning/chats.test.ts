@@ -2,6 +2,8 @@
 import { expect, test } from "vitest";
 import { startOfMonth } from "#common/periods.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createAssertions } from "../../../services/memories/assertions.ts";
+import { createMemories } from "../../../services/memories/memories.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -339,6 +341,32 @@ test("nothing is learned from a chat that is deleted while a model reads it", as
   await rest();
   expect(scene.vendors.learning).toHaveLength(1);
   expect([await listTexts(user), await listReviews(user)]).toEqual([[], []]);
+});
+
+test("what its user does with a memory while a model compares it holds", async () => {
+  const user = await scene.newUser();
+  const ids = [await remember(user, "I breed geese in Graz"), await remember(user, "My sister sells bees")];
+  const said = "As a breeder of geese I need a bigger pond. The bees of my sister are gone.";
+  await user.ask({ prompt: said, session_id: "geese", turn_idx: 0 });
+  await uploadConversation(user, { id: "geese", question: said });
+  scene.vendors.learn(({ raw }) => {
+    const known = [...raw.matchAll(/number[^a-z]+(\d)[^}]*?(geese|bees)/g)];
+    if (known.length > 0) {
+      const memories = scene.cloud.use(createMemories);
+      memories.erase(user.id, ids[0] as string, "");
+      scene.cloud
+        .use(createAssertions)
+        .remember(user.id, { content: "My sister sells honey", targetId: ids[1] });
+    }
+    const numberOf = (word: string) => Number(known.find(([, , name]) => name === word)?.[1] ?? 0) || null;
+    return [
+      fact("As a breeder of geese I need a bigger pond", { known: numberOf("geese"), relation: "same" }),
+      fact("The bees of my sister are gone", { known: numberOf("bees"), relation: "same" }),
+    ].join("\n");
+  });
+  await rest();
+  expect(scene.vendors.learning).toHaveLength(2);
+  expect(await listTexts(user)).toEqual(["My sister sells honey"]);
 });
 
 test("a second liking does not contradict the first", async () => {

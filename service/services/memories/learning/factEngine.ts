@@ -231,15 +231,19 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   function take(
     accountId: string,
     { fact, message, certainty, text, at }: FoundFact,
-    { relation, memory }: Comparison = { relation: "new" },
+    { relation, memory: compared }: Comparison = { relation: "new" },
   ): Outcome | undefined {
     // Its user may have deleted or encrypted it while the model was reading.
     const conversation = conversations.find(accountId, message.conversationId);
     if (!conversation || conversation.encrypted) return undefined;
     if (fact.sensitive) sensitiveChats.mark(accountId, message.conversationId);
     if (retired.isDeleted(accountId, text)) return undefined;
-    let contradicted = relation === "contradicts" ? memory : undefined;
-    if (relation === "same" && memory) {
+    // What its user has done with the memory meanwhile holds.
+    const [memory] = known.describe(compared ? [compared.row.id] : []);
+    const isWithdrawn = memory?.row.status === "tombstoned";
+    let contradicted = relation === "contradicts" && !isWithdrawn ? memory : undefined;
+    if (relation === "same" && compared) {
+      if (memory?.text !== compared.text) return undefined;
       const { row } = memory;
       // What was withdrawn or has expired does not come back because an older text says it too.
       if (row.status === "active") addEvidence(accountId, memory, message, fact.quote);
