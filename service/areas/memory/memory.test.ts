@@ -2,7 +2,7 @@
 
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { KnowledgeNode } from "#common/api/memory.ts";
-import type { NamedThing } from "#common/memory.ts";
+import type { NamedThing, RetiredFact } from "#common/memory.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "../../services/memories/store.ts";
 import { createAccountPeople } from "../../services/people.ts";
@@ -321,6 +321,11 @@ test("a copy in a team reaches its members, who change it only with the right to
   const asked = { accountId: ben.id };
   expect(await used("What is the capital of Peru?", asked)).toEqual([]);
   expect(await used("What is the capital of Peru?", { ...asked, projectId: project.id })).toEqual([wish]);
+  // By the traces of a deleted one its words could be guessed.
+  await ada.delete(`${MEMORY}/${id}`, { rationale: "Gone" });
+  const countTraces = async (account: TestAccount) =>
+    (await account.get(`${MEMORY}/retired`)).body.facts.filter(({ erased }: RetiredFact) => erased).length;
+  expect([await countTraces(ada), await countTraces(ben)]).toEqual([2, 1]);
   people.members.remove(ben.id, team.id, ben.id);
   expect(await used("Our drawings", { accountId: ben.id })).toEqual([]);
 });

@@ -34,8 +34,8 @@ export interface MemoryState {
 }
 
 export interface Remains {
-  /** Keyed hashes of each wording that it had. */
-  readonly traces: readonly FactTrace[];
+  /** Keyed hashes of each wording that it had, with the scope where it had that, unless that is its last one. */
+  readonly traces: readonly (FactTrace & { readonly scopeId?: string })[];
   /** The conversations that it was learned from. */
   readonly saidIn: readonly string[];
 }

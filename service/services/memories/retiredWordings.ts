@@ -64,7 +64,10 @@ export function createRetiredWordings({ use }: ServiceContext) {
     if (state.remains) {
       const { traces, saidIn } = state.remains;
       const fact = { wording: "", present: "", said_in: [...saidIn], until: row.updated_at };
-      return traces.map((trace) => ({ ...fact, erased: { ...trace, key: store.traceKeyOf(row.scope_id) } }));
+      const key = store.traceKeyOf(row.scope_id);
+      return traces.flatMap(({ scopeId = row.scope_id, ...trace }) =>
+        all.some(({ id }) => id === scopeId) ? { ...fact, erased: { ...trace, key } } : [],
+      );
     }
     const states = store.listStates(row);
     const present = isInForce ? textOfMemory(state) : "";

@@ -230,12 +230,14 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   /** The last revision. Of the earlier ones only number, action, time and reason stay. */
   const erase = db.transaction((row: MemoryRow, change: Change): void => {
     const earlier = listStates(row);
+    const scopeOf = new Map(earlier.map((state) => [textOfMemory(state), state.scope.id]));
     const erased = write(
       row,
       eraseWords(stateOf(row), {
-        traces: [...new Set(earlier.map(textOfMemory))].map((wording) =>
-          traceFact(wording, "", traceKeyOf(row.scope_id)),
-        ),
+        traces: [...scopeOf].map(([wording, scopeId]) => ({
+          ...traceFact(wording, "", traceKeyOf(row.scope_id)),
+          ...(scopeId !== row.scope_id && { scopeId }),
+        })),
         saidIn: listConversations(earlier),
       }),
       change,
