@@ -2,8 +2,10 @@
 import { Button, CardHeader, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
-import { formatClock } from "../parts/texts.ts";
+import { formatClock, formatDay } from "../parts/texts.ts";
 import { loadSummary, refreshSummary } from "./api.ts";
+
+const isToday = (at: string) => formatDay(at) === formatDay(new Date().toISOString());
 
 export function AmbientSummaryPanel({ roomId, mayWrite }: { roomId: string; mayWrite: boolean }) {
   const { data, error, loading, reload, setData } = useLoad(() => loadSummary(roomId), { key: roomId });
@@ -40,7 +42,12 @@ export function AmbientSummaryPanel({ roomId, mayWrite }: { roomId: string; mayW
           </>
         )}
         {data?.synthesis && <p className="people-text">{data.synthesis}</p>}
-        {data?.updatedAt && <p className="note">Updated {formatClock(data.updatedAt)}</p>}
+        {data?.updatedAt && (
+          <p className="note">
+            Updated {isToday(data.updatedAt) ? "" : `${formatDay(data.updatedAt)}, `}
+            {formatClock(data.updatedAt)}
+          </p>
+        )}
       </div>
     </aside>
   );
