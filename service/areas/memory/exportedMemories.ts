@@ -1,17 +1,20 @@
 /** Takes the memories of an account's export over, so that they come along to another account or service. */
 import type { ExportedMemory } from "#common/api/memory.ts";
 import { memoryBodyText } from "#common/memory.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
-import { createMemoryStore } from "../../services/memories/store.ts";
+import { createMemoryStore, type MemoryRow } from "../../services/memories/store.ts";
 
 /** One of several wordings needs a decision. Then the user decides about the present one alone. */
 const EARLIER_WAITS = new Error("An earlier wording waits for a decision.");
 /** Of those that share their first words. */
 const COMPARED = 50;
+
+const textOf = (content: unknown) => memoryBodyText(content).trim();
 
 export function createExportedMemories({ db, now, use }: ServiceContext) {
   const [assertions, search, store] = [
@@ -20,24 +23,41 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
     use(createMemoryStore),
   ];
 
-  /** Also what the account has withdrawn or deleted since: an old export must not bring it back. */
   function isKnown(accountId: string, { id, content, project_id }: ExportedMemory): boolean {
     if (store.find(id)?.account_id === accountId) return true;
-    const q = memoryBodyText(content).trim();
+    const q = textOf(content);
     const { memories } = search.list(accountId, {
       q,
       scope_type: project_id ? "project" : "individual",
       scope_id: project_id,
       limit: COMPARED,
     });
-    return memories.some(({ body }) => memoryBodyText(body).trim() === q);
+    return memories.some(({ body }) => textOf(body) === q);
   }
 
-  function add(accountId: string, memory: ExportedMemory): "added" | "waiting" | "present" {
-    if (isKnown(accountId, memory)) return "present";
-    let targetId: string | undefined;
-    for (const content of [...memory.earlier, memory.content]) {
+  /** The wordings that the account lacks of a memory that an earlier export has brought. */
+  function listLater(accountId: string, brought: MemoryRow, { earlier, content }: ExportedMemory): unknown[] {
+    // What was withdrawn, deleted or given away here since must not come back.
+    if (brought.account_id !== accountId || brought.status !== "active") return [];
+    const present = textOf(store.stateOf(brought).words.body);
+    const at = earlier.findLastIndex((wording) => textOf(wording) === present);
+    return at < 0 ? [] : [...earlier.slice(at + 1), content];
+  }
+
+  function add(
+    accountId: string,
+    memory: ExportedMemory,
+    isLatestOnly = false,
+  ): "added" | "waiting" | "present" {
+    const newId = sha256Hex(`${accountId}:${memory.id}`).slice(0, 32);
+    const brought = store.find(newId);
+    if (!brought && isKnown(accountId, memory)) return "present";
+    const wordings = brought ? listLater(accountId, brought, memory) : [...memory.earlier, memory.content];
+    if (wordings.length === 0) return "present";
+    let targetId = brought?.id;
+    for (const content of isLatestOnly ? wordings.slice(-1) : wordings) {
       const { action, memory_id } = assertions.remember(accountId, {
+        newId,
         content,
         isFromFile: true,
         ...(memory.project_id && { scope: { type: "project", id: memory.project_id } }),
@@ -48,7 +68,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
         consent: true,
         saidAt: Math.min(memory.said_at ?? now(), now()),
       });
-      if (action === "review" && memory.earlier.length > 0) throw EARLIER_WAITS;
+      if (action === "review" && wordings.length > 1 && !isLatestOnly) throw EARLIER_WAITS;
       if (action === "review" && memory.status !== "active")
         throw refuse(409, "not_current", "What no longer holds is not worth a decision.");
       if (action === "review") return "waiting";
@@ -67,7 +87,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
       return addWhole(accountId, memory);
     } catch (failure) {
       if (failure !== EARLIER_WAITS) throw failure;
-      return addWhole(accountId, { ...memory, earlier: [] });
+      return addWhole(accountId, memory, true);
     }
   }
 

@@ -60,6 +60,24 @@ test("an export's memories come along once, and what no longer holds stays out o
   expect((await ada.post(`${MEMORY}/imports`, own)).body).toMatchObject({ present: 1 });
 });
 
+test("another account's export brings each memory as it is now, whichever comes first, and nothing back that was deleted", async () => {
+  const bring = async (...wordings: string[]) => {
+    const memory = { id: "home", content: wordings.at(-1), earlier: wordings.slice(0, -1) };
+    const sent = { ...memory, status: "active", pinned: false, sensitive: false };
+    return (await ada.post(`${MEMORY}/imports`, { memories: [sent] })).body;
+  };
+  const [bergen, oslo, tromso] = ["I live in Bergen.", "I live in Oslo.", "I live in Tromso."];
+  await bring(bergen, oslo);
+  expect(await bring(bergen)).toMatchObject({ added: 0, present: 1 });
+  expect(await listed("")).toEqual([oslo]);
+  expect(await bring(bergen, oslo, tromso)).toMatchObject({ added: 1 });
+  expect(await listed("")).toEqual([tromso]);
+  const [{ id }] = (await ada.get(MEMORY)).body.memories;
+  await ada.delete(`${MEMORY}/${id}`, { rationale: "Gone" });
+  expect(await bring(bergen, oslo, tromso)).toMatchObject({ added: 0, present: 1 });
+  expect(await listed("")).toEqual([]);
+});
+
 test("a fact is used where it fits, corrected, withdrawn, and brought back by each revision", async () => {
   const id = await remember(ada, "My dog is called Rex.");
   expect(await used("What do dogs like?")).toEqual(["My dog is called Rex."]);

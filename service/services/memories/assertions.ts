@@ -49,6 +49,8 @@ export interface Assertion {
   readonly tool?: string;
   /** From an export, which somebody else can have written: it states facts, and orders wait for the user. */
   readonly isFromFile?: boolean;
+  /** Of the memory, where it must be known again. */
+  readonly newId?: string;
   /** What it was taken from. Words that the user typed have no such source. */
   readonly sourceId?: string;
   readonly title?: string;
@@ -143,7 +145,8 @@ export function createAssertions({ db, now, use }: ServiceContext) {
         kind: finding.kind,
       }),
     };
-    const change = { accountId, action: target ? "correction" : origin, rationale: "" };
+    const { newId } = assertion;
+    const change = { accountId, newId, action: target ? "correction" : origin, rationale: "" };
 
     if (assertion.heldUntil !== undefined) {
       if (reason) throw refuse(409, "not_current", "What no longer holds is not worth a decision.");

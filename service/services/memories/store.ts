@@ -76,6 +76,8 @@ type Listener = (row: MemoryRow, before: MemoryRow | undefined, accountId: strin
 
 export interface Change {
   readonly accountId: string;
+  /** For a new memory; random unless it is given. */
+  readonly newId?: string | undefined;
   readonly isNewOwner?: boolean;
   readonly action: string;
   readonly rationale: string;
@@ -201,7 +203,7 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
     const ownerId = before?.scope_id === id && !change.isNewOwner ? before.account_id : change.accountId;
     const sealed = encryption.encryptJson(ownerId, state);
     const row = upsert.get({
-      id: before?.id ?? randomUUID(),
+      id: before?.id ?? change.newId ?? randomUUID(),
       ownerId,
       scopeType: type,
       scopeId: id,
