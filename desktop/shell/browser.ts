@@ -116,7 +116,8 @@ function endGroup(child: ChildProcess): void {
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findChromium(options.chromium);
   const folder = profileFolder(options.userData, options.profile);
-  const patience = options.patience ?? 20_000;
+  // At login, where the application may start by itself, the computer is as busy as ever.
+  const patience = options.patience ?? 120_000;
   await clearLock(folder, patience);
   prepareProfile(options.userData, folder);
 
