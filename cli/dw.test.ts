@@ -686,6 +686,11 @@ test("developer tools are set up beside what their settings hold, and use the hi
   writeFileSync(zed, "{}");
   expect(dw(["hooks", "install", "all"], { home }).status).toBe(0);
   expect(states()).toMatchObject({ zed: [true, true], gemini: [true, true], vscode: [false, false] });
+  // Settings that can't be read, such as an administrator's, hide no other tool.
+  const gemini = join(home, ".gemini", "settings.json");
+  rmSync(gemini);
+  mkdirSync(gemini);
+  expect(states()).toMatchObject({ zed: [true, true], gemini: [true, false] });
 
   const key = "7a1e7d6c5b4a39281706f5e4d3c2b1ff";
   const session = "e9c291478a7c10a050aa8d96ca780d46";

@@ -117,16 +117,18 @@ export function developerTools(): readonly DeveloperTool[] {
 }
 
 /** The settings as they stand. They may hold comments and trailing commas, as these tools allow. */
-function read({ file }: DeveloperTool): { text: string; value: unknown; damaged: boolean } {
+function read({ file }: DeveloperTool): { text: string; value: unknown; problem?: string } {
   let text = "";
   try {
     text = readFileSync(file, "utf8");
   } catch (failure) {
-    if (!isMissing(failure)) throw failure;
+    // Whoever has once started a tool as administrator has settings that belong to that one.
+    if (!isMissing(failure)) return { text, value: {}, problem: "can't be read by your user" };
   }
   const errors: ParseError[] = [];
   const value: unknown = text.trim() === "" ? {} : parse(text, errors, { allowTrailingComma: true });
-  return { text, value, damaged: errors.length > 0 || !isRecord(value) };
+  const isDamaged = errors.length > 0 || !isRecord(value);
+  return { text, value, ...(isDamaged && { problem: "is not valid JSON" }) };
 }
 
 const valueAt = (value: unknown, path: Entry["path"]): unknown =>
@@ -143,13 +145,13 @@ function describeFile(tool: DeveloperTool): string {
 }
 
 export const statusOf = (tool: DeveloperTool, dw: string) => {
-  const { value, damaged } = read(tool);
+  const { value, problem } = read(tool);
   return {
     id: tool.id,
     method: tool.entries(dw).some(({ path }) => path[0] === "hooks") ? "Capture hook" : "MCP server",
     hint: describeFile(tool),
     detected: existsSync(tool.trace),
-    configured: !damaged && tool.entries(dw).every(({ path }) => isOurs(valueAt(value, path), dw)),
+    configured: !problem && tool.entries(dw).every(({ path }) => isOurs(valueAt(value, path), dw)),
   };
 };
 
@@ -180,8 +182,8 @@ export const listHookedTools = (): string[] =>
 
 /** Adds what is missing and leaves everything else in the file as it stands, its comments too. */
 export async function configure(tool: DeveloperTool, dw: string): Promise<void> {
-  const { text, value, damaged } = read(tool);
-  if (damaged) throw new Error(`${tool.file} is not valid JSON, so nothing was changed in it.`);
+  const { text, value, problem } = read(tool);
+  if (problem) throw new Error(`${tool.file} ${problem}, so nothing was changed in it.`);
   let edited = text.trim() === "" ? "{}\n" : text;
   for (const entry of tool.entries(dw)) {
     const present = valueAt(value, entry.path);
