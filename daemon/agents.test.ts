@@ -128,9 +128,13 @@ test("an agent works in a granted folder, waits for approval before it writes, a
 
 test("a task gets its agent's result, which waits for the user if it may hold what lies on this computer", async () => {
   const comments: [string, string][] = [];
+  const keys: unknown[] = [];
   const service = createServer(async (request, response) => {
     const { body = "" } = request.method === "POST" ? asRecord(await json(request)) : {};
-    if (request.url?.endsWith("/comments")) comments.push([request.url, String(body)]);
+    if (request.url?.endsWith("/comments")) {
+      comments.push([request.url, String(body)]);
+      keys.push(request.headers["idempotency-key"]);
+    }
     response.setHeader("content-type", "application/json").end("{}");
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void service.close());
@@ -162,6 +166,7 @@ test("a task gets its agent's result, which waits for the user if it may hold wh
   await agents.deviceGiveResult({ runId });
   expect(comments[1]).toEqual(comment("The barn's password is [REDACTED:password]"));
   expect(await latest()).toMatchObject({ result: "given" });
+  expect(keys[1], "handed over again, it does not stand there twice").toBe(runId);
 });
 
 test("a daemon that starts anew hears of the grants again, and withdrawn ones are gone from it", async () => {

@@ -63,7 +63,7 @@ export function createAgents(options: {
   history: History;
   tools: AgentTools;
   /** Hands a result over to the task. */
-  giveResult: (task: WorkRef, result: string) => Promise<void>;
+  giveResult: (task: WorkRef, result: string, runId: string) => Promise<void>;
   now: () => number;
   log: (message: string) => void;
 }) {
@@ -174,7 +174,7 @@ export function createAgents(options: {
     if (!run.workRef) return;
     run.result = "held";
     if (!mayLeave) return;
-    const isGiven = await giveResult(run.workRef, answer).then(
+    const isGiven = await giveResult(run.workRef, answer, run.runId).then(
       () => true,
       () => false,
     );
@@ -245,7 +245,7 @@ export function createAgents(options: {
       if (!run.workRef || result === undefined)
         throw refuseCommand("NO_RESULT", "The result is no longer among the conversations in Memory.");
       if (run.result === "given") return;
-      await giveResult(run.workRef, result);
+      await giveResult(run.workRef, result, runId);
       stored.put(runId, { ...run, result: "given" });
     },
 

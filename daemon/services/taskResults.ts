@@ -13,13 +13,15 @@ const INTRODUCTION = "Result of an agent on my computer:\n\n";
 const CUT = "\n\n… The whole result is in Memory, on my computer.";
 
 export function createTaskResults(accountService: Pick<AccountService, "ask">) {
-  return async function give({ workItemId }: WorkRef, result: string): Promise<void> {
+  return async function give({ workItemId }: WorkRef, result: string, runId: string): Promise<void> {
     const { redacted } = redact(result, { detectors: detectorsOf("secrets") });
     const room = LONGEST - INTRODUCTION.length;
     const text = redacted.length > room ? cutBeforeSecret(redacted, room - CUT.length) + CUT : redacted;
     await accountService.ask("POST /v1/work-management/items/:itemId/comments", {
       params: { itemId: workItemId },
       body: { body: INTRODUCTION + text },
+      // It stands there once, also when its answer was lost and the user hands it over again.
+      repeatKey: runId,
     });
   };
 }
