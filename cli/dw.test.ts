@@ -18,9 +18,15 @@ import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { buildPrograms } from "#daemon/testing/testPrograms.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
-import { createBackupKey, prepareBackupFolder, writeBackup } from "#node/history/backupFolder.ts";
+import {
+  createBackupKey,
+  listBackupFiles,
+  prepareBackupFolder,
+  writeBackup,
+} from "#node/history/backupFolder.ts";
 import { createHistory, type History, type HistoryFilter } from "#node/history/history.ts";
 import { createHistoryRecall } from "#node/history/historyRecall.ts";
+import { readBackupFolder } from "#node/history/imports/backup.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
 import { startSignedIn } from "#tests/oneAccount/testing/computers.ts";
 
@@ -622,6 +628,22 @@ test("the tool reads a backup folder, with its key alone", async () => {
   expect(dw(["import", backup, "--key", key], { home }).stdout).toContain("Imported 1 of 1");
   const report = dw(["import", backup, `--key=${key}`, "--json"], { home }).stdout;
   expect(JSON.parse(report)).toEqual({ written: 1, unreadable: 0 });
+});
+
+test("a backup folder of last year takes nothing from what a later one has brought", async () => {
+  const key = createBackupKey();
+  for (const [year, said] of [
+    [2026, ["Why?", "Because."]],
+    [2025, ["Why?"]],
+  ] as const) {
+    const backup = join(folder, `backup-${year}`);
+    const blob = JSON.stringify({ messages: said.map((content) => ({ role: "user", content })) });
+    const conversation = { id: "geese", tool: "corvane", title: "Geese", blob };
+    await prepareBackupFolder(backup);
+    await writeBackup(backup, key, { ...conversation, updated_at: `${year}-05-01T10:00:00.000Z` });
+    await readBackupFolder(history, backup, await listBackupFiles(backup), key);
+  }
+  expect(spoken()).toEqual([["corvane", "Geese", ["user: Why?", "user: Because."]]]);
 });
 
 test("developer tools are set up beside what their settings hold, and use the history", () => {

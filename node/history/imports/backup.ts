@@ -1,4 +1,4 @@
-/** Reads a backup folder back into the local history. Reading it twice changes nothing. */
+/** Reads a backup folder back into the local history. Reading it twice changes nothing, nor does an older one. */
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 import { type BackupConversation, readBackup } from "../backupFolder.ts";
 import type { ConversationMessage, History } from "../history.ts";
@@ -19,7 +19,7 @@ function messagesOf({ blob }: BackupConversation): ConversationMessage[] {
 }
 
 export async function readBackupFolder(
-  history: Pick<History, "replace" | "indexNew">,
+  history: Pick<History, "replace" | "findLastTime" | "indexNew">,
   folder: string,
   files: readonly string[],
   key: string,
@@ -33,10 +33,15 @@ export async function readBackupFolder(
     }
     const { id, tool, title, updated_at } = conversation;
     const timestamp = Date.parse(updated_at) || 0;
-    history.replace(
-      { id: `backup:${id}`, tool, title: title.slice(0, 200), timestamp, source: "local" },
-      messagesOf(conversation),
-    );
+    const head = {
+      id: `backup:${id}`,
+      tool,
+      title: title.slice(0, 200),
+      timestamp,
+      source: "local",
+    } as const;
+    if (timestamp < (history.findLastTime(head.id) ?? 0)) continue;
+    history.replace(head, messagesOf(conversation));
     written++;
   }
   await history.indexNew();
