@@ -85,8 +85,9 @@ export function InviteAcceptPage() {
           <InviteFacts invite={state.invite} />
           {state.invite.is_team && (
             <p className="note">
-              A team's settings hold for all of your chats. Its keys answer where you have none, and whoever
-              they belong to can read these questions at the vendor.
+              A team's settings hold for all of your chats, and so can its owner's rules: its administrators
+              can be told that one has matched. Its keys answer where you have none, and whoever they belong
+              to can read these questions at the vendor.
             </p>
           )}
           <div className="entry__form">
