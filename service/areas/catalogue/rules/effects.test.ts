@@ -397,7 +397,7 @@ it("rewrites an answer for a guideline in one more call, which is booked", async
 });
 
 it("tells the account's own people of a match, never a stranger, and no word of the prompt", async () => {
-  const [admin, stranger] = [await scene.newUser(), await scene.newUser()];
+  const [admin, stranger, host] = [await scene.newUser(), await scene.newUser(), await scene.newUser()];
   const user = await userWith(
     built(FALCON, { notify_email: { recipient: stranger.email }, log: { severity: "high" } }, {}, "One"),
     built(
@@ -408,6 +408,9 @@ it("tells the account's own people of a match, never a stranger, and no word of 
     ),
   );
   joinTeam(admin, user);
+  // Whoever invites somebody into a team of their own, later.
+  const { teams, members } = scene.cloud.use(createAccountPeople);
+  members.add(teams.add(host.id, "Lure").id, user.id, "member");
   for (const _ of [1, 2]) expect((await user.ask({ prompt: "Project Falcon" })).status).toBe(200);
   const mails = scene.cloud
     .use(createMailbox)
@@ -421,6 +424,7 @@ it("tells the account's own people of a match, never a stranger, and no word of 
       .list(admin.id, 9)
       .map(({ kind }) => kind),
   ).toContain("rule_escalation");
+  expect(scene.cloud.use(createNotifications).list(host.id, 9)).toEqual([]);
   expect(
     scene.cloud.db.prepare("SELECT count(*) FROM audit_events WHERE action = 'high'").pluck().get(),
   ).toBe(2);

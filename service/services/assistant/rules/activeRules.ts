@@ -17,19 +17,19 @@ export interface ActiveRule extends Rule {
   readonly policy: Artifact;
   /** False for a rule of a team's owner, which the account can't open. */
   readonly isOwn: boolean;
+  readonly ownerId: string;
   readonly phases: readonly Phase[];
 }
 
 const YEAR_MS = 365.2425 * DAY_MS;
 
 /** A redaction pattern hides what it finds before it leaves. One that cannot run was refused when it was saved. */
-function toPatternRule(policy: Artifact): ActiveRule[] {
+function toPatternRule(ownerId: string, policy: Artifact): ActiveRule[] {
   const { regex, replacement, problem } = readRedactionPattern(policy.body);
   if (problem) return [];
   const trigger = { type: "pattern", regex } as const;
-  return [
-    { trigger, actions: [{ type: "redact", value: replacement }], policy, isOwn: true, phases: ["pre"] },
-  ];
+  const actions = [{ type: "redact", value: replacement }] as const;
+  return [{ trigger, actions, policy, isOwn: true, ownerId, phases: ["pre"] }];
 }
 
 export function createActiveRules({ now, use }: ServiceContext) {
@@ -40,13 +40,13 @@ export function createActiveRules({ now, use }: ServiceContext) {
   ];
   const teamSettings = use(createTeamSettings);
 
-  function listPolicies(accountId: string): { policy: Artifact; isOwn: boolean }[] {
+  function listPolicies(accountId: string): Pick<ActiveRule, "policy" | "isOwn" | "ownerId">[] {
     const owners = new Map(teams.list(accountId).map(({ id, ownerId }) => [id, ownerId]));
     const ofTeams = teamSettings
       .listBindingLocks(accountId)
       .flatMap(({ teamId, locks }) => (locks.apply_policy && owners.get(teamId)) || []);
     return [...new Set([...ofTeams, accountId])].flatMap((id) =>
-      artifacts.listEnabled(id, "policy").map((policy) => ({ policy, isOwn: id === accountId })),
+      artifacts.listEnabled(id, "policy").map((policy) => ({ policy, isOwn: id === accountId, ownerId: id })),
     );
   }
 
@@ -64,14 +64,16 @@ export function createActiveRules({ now, use }: ServiceContext) {
   }
 
   return function listActiveRules(accountId: string): ActiveRule[] {
-    const patterns = artifacts.listEnabled(accountId, "redaction-pattern").flatMap(toPatternRule);
+    const patterns = artifacts
+      .listEnabled(accountId, "redaction-pattern")
+      .flatMap((pattern) => toPatternRule(accountId, pattern));
     const policies = listPolicies(accountId);
     if (policies.length === 0) return patterns;
     const facts = describeAccount(accountId);
-    const rules = policies.flatMap(({ policy, isOwn }) => {
+    const rules = policies.flatMap(({ policy, ...owner }) => {
       const { conditions, phases, rules } = readPolicy(policy.body, createReport());
       if (!conditions.every(({ type, value }) => facts[type] === value)) return [];
-      return rules.map((rule) => ({ ...rule, policy, isOwn, phases }));
+      return rules.map((rule) => ({ ...rule, ...owner, policy, phases }));
     });
     return [...rules, ...patterns];
   };

@@ -1,5 +1,4 @@
 /** The actions of a rule that tell somebody. They name the rule, and never a word of the turn. */
-import type { Artifact } from "#common/api/artifacts.ts";
 import { HOUR_MS } from "#common/periods.ts";
 import { RIGHT_OF_ROLE } from "#node/people/members.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -10,29 +9,47 @@ import { createCalls } from "../../ledger/calls.ts";
 import { createNotifications } from "../../notifications/notifications.ts";
 import { createAccountPeople } from "../../people.ts";
 import type { Turn } from "../types.ts";
+import type { ActiveRule } from "./activeRules.ts";
 
 export function createRuleAlerts({ db, now, use }: ServiceContext) {
   const [accounts, audit, notifications] = [use(createAccounts), use(createAudit), use(createNotifications)];
   const [calls, { members }] = [use(createCalls), use(createAccountPeople)];
   const selectServiceAdmins = db.prepare<[], string>("SELECT id FROM accounts WHERE is_admin = 1").pluck();
 
-  /** The administrators, leads and parents of the account's teams. */
-  const listTeamAdmins = (accountId: string): string[] =>
+  /** The administrators, leads and parents of each of the account's teams, the last one that was joined first. */
+  const listTeams = (accountId: string) =>
     members
       .spacesOf(accountId)
       .filter(({ teamType }) => teamType !== null)
-      .flatMap(({ id }) => members.of(id))
-      .flatMap(({ id, role }) => (RIGHT_OF_ROLE[role] === "manage" ? id : []));
+      .map(({ id, ownerId }) => ({
+        ownerId,
+        admins: members
+          .of(id)
+          .flatMap((member) => (RIGHT_OF_ROLE[member.role] === "manage" ? member.id : [])),
+      }));
 
-  function listRecipients(accountId: string, { type, value }: Action): string[] {
-    const [teamAdmins, serviceAdmins] = [listTeamAdmins(accountId), selectServiceAdmins.all()];
-    if (type === "escalate") return teamAdmins.length > 0 ? teamAdmins : serviceAdmins;
+  /**
+   * The rule of a team's owner is that team's matter. One's own goes to the team of longest standing: whoever invites
+   * somebody later hears nothing of what their chats are about.
+   */
+  function listSuperiors(accountId: string, ownerId: string): string[] {
+    const teams = listTeams(accountId);
+    if (ownerId !== accountId) return teams.flatMap((team) => (team.ownerId === ownerId ? team.admins : []));
+    const isLed = ({ admins }: { admins: readonly string[] }) => admins.some((id) => id !== accountId);
+    return (teams.findLast(isLed) ?? teams.at(-1))?.admins ?? [];
+  }
+
+  function listRecipients(accountId: string, ownerId: string, { type, value }: Action): string[] {
+    const serviceAdmins = selectServiceAdmins.all();
+    const superiors = type === "escalate" ? listSuperiors(accountId, ownerId) : [];
+    if (type === "escalate") return superiors.length > 0 ? superiors : serviceAdmins;
+    const teamAdmins = listTeams(accountId).flatMap(({ admins }) => admins);
     // A policy may come from a stranger, so the address that it names must be one of the account's own people.
     const named = accounts.find(value)?.id;
     return [named && [...teamAdmins, ...serviceAdmins].includes(named) ? named : accountId];
   }
 
-  function alert({ accountId, privacyMode }: Turn, policy: Artifact, action: Action): void {
+  function alert({ accountId, privacyMode }: Turn, { policy, ownerId }: ActiveRule, action: Action): void {
     if (action.type === "log")
       audit.append({
         accountId,
@@ -43,7 +60,7 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
     if (action.type !== "notify_email" && action.type !== "escalate") return;
     const kind = action.type === "escalate" && action.value !== "email" ? "rule_escalation" : "rule_alert";
     const { name, email } = accounts.get(accountId);
-    for (const recipient of listRecipients(accountId, action))
+    for (const recipient of listRecipients(accountId, ownerId, action))
       notifications.notify(recipient, {
         kind,
         senderId: accountId,

@@ -67,7 +67,7 @@ export function createPolicies({ use }: ServiceContext) {
 
     /** A rule tells of its match once in a turn. */
     function report(rule: ActiveRule): void {
-      if (!matched.has(rule)) for (const action of rule.actions) alert(turn, rule.policy, action);
+      if (!matched.has(rule)) for (const action of rule.actions) alert(turn, rule, action);
       matched.add(rule);
     }
 
