@@ -3,27 +3,33 @@ import { CodedError } from "./errors.ts";
 import { askPatiently } from "./patientAsking.ts";
 
 /** Fails with these codes, one after the other, before it answers. */
-async function askAfter(...codes: string[]) {
+async function askAfter(codes: string[], paysOnce = false) {
   const pauses: number[] = [];
   const ask = async () => {
     const code = codes.shift();
     if (code) throw new CodedError(code, code);
     return "Twelve.";
   };
-  const outcome = await askPatiently(ask, new AbortController().signal, async (ms) => pauses.push(ms)).catch(
-    (failure) => failure.code,
-  );
+  const wait = async (ms: number) => pauses.push(ms);
+  const { signal } = new AbortController();
+  const outcome = await askPatiently(ask, signal, { wait, paysOnce }).catch((failure) => failure.code);
   return { outcome, pauses: pauses.length };
 }
 
 test("an agent outlasts a network that is away, and not a key that is refused", async () => {
-  expect(await askAfter("PROVIDER_UNAVAILABLE", "PROVIDER_BROKE_OFF")).toEqual({
+  expect(await askAfter(["PROVIDER_UNAVAILABLE", "PROVIDER_BROKE_OFF"])).toEqual({
     outcome: "Twelve.",
     pauses: 2,
   });
-  expect(await askAfter("PROVIDER_AUTH")).toEqual({ outcome: "PROVIDER_AUTH", pauses: 0 });
-  expect(await askAfter(...Array(9).fill("PROVIDER_RATE_LIMITED"))).toEqual({
+  expect(await askAfter(["PROVIDER_AUTH"])).toEqual({ outcome: "PROVIDER_AUTH", pauses: 0 });
+  expect(await askAfter(Array(9).fill("PROVIDER_RATE_LIMITED"))).toEqual({
     outcome: "PROVIDER_RATE_LIMITED",
     pauses: 6,
+  });
+
+  // A routine has a budget, and a broken answer was paid for.
+  expect(await askAfter(["PROVIDER_UNAVAILABLE", "PROVIDER_BROKE_OFF"], true)).toEqual({
+    outcome: "PROVIDER_BROKE_OFF",
+    pauses: 1,
   });
 });

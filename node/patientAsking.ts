@@ -5,31 +5,32 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { isCodedError } from "./errors.ts";
 
-/** What passes by itself. */
-const PASSING = [
-  "PROVIDER_UNAVAILABLE",
-  "PROVIDER_RATE_LIMITED",
-  "PROVIDER_BROKE_OFF",
-  "PROVIDER_TIMEOUT",
-  "PAGE_UNAVAILABLE",
-] as const;
+/** What passes by itself, and has cost nothing. */
+const AWAY: readonly string[] = ["PROVIDER_UNAVAILABLE", "PROVIDER_RATE_LIMITED", "PAGE_UNAVAILABLE"];
+/** The vendor may want money for these too. */
+const BROKEN: readonly string[] = ["PROVIDER_BROKE_OFF", "PROVIDER_TIMEOUT"];
 /** Some ten minutes in all, such as for a laptop that its user carries home. */
 const PAUSES_MS = [2_000, 10_000, 30_000, 60_000, 180_000, 300_000];
 
-type Wait = (ms: number, signal: AbortSignal) => Promise<unknown>;
+interface Patience {
+  /** For work with a budget of its own, which a second answer could pass. */
+  readonly paysOnce?: boolean;
+  readonly wait?: (ms: number) => Promise<unknown>;
+}
 
 export async function askPatiently<T>(
   ask: () => Promise<T>,
   signal: AbortSignal,
-  wait: Wait = (ms) => delay(ms, undefined, { signal }),
+  { paysOnce = false, wait = (ms) => delay(ms, undefined, { signal }) }: Patience = {},
 ): Promise<T> {
+  const passing = paysOnce ? AWAY : [...AWAY, ...BROKEN];
   for (const pause of PAUSES_MS) {
     try {
       return await ask();
     } catch (failure) {
-      const isPassing = isCodedError(failure) && PASSING.some((code) => code === failure.code);
+      const isPassing = isCodedError(failure) && passing.includes(failure.code);
       if (!isPassing || signal.aborted) throw failure;
-      await wait(pause, signal);
+      await wait(pause);
     }
   }
   return ask();

@@ -47,13 +47,16 @@ interface ComputerRun {
   readonly isScheduled: boolean;
 }
 
+const askWithinBudget = <T>(ask: () => Promise<T>, signal: AbortSignal) =>
+  askPatiently(ask, signal, { paysOnce: true });
+
 /** One run with this computer's models. Throws only when the signal has ended it. */
 export async function runOnComputer(
   routine: RoutineDocument,
   { host, startedAt, signal, stop, isScheduled }: ComputerRun,
 ): Promise<RoutineRun> {
   const end = AbortSignal.any([signal, stop]);
-  const patience = isScheduled ? askPatiently : undefined;
+  const patience = isScheduled ? askWithinBudget : undefined;
   const outcome = await executeRoutine(routine, host, end, patience).catch((failure) => {
     if (signal.aborted) throw failure;
     return { status: "error", errorMessage: "The run was stopped." } as const;
