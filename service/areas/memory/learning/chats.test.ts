@@ -369,6 +369,18 @@ test("what its user does with a memory while a model compares it holds", async (
   expect(await listTexts(user)).toEqual(["My sister sells honey"]);
 });
 
+test("what two chats say in the same minute is remembered once", async () => {
+  const user = await scene.newUser();
+  const flat = await remember(user, "Our flat in Porto has a balcony");
+  for (const id of ["one", "two"]) {
+    await user.ask({ prompt: "We moved to Porto.", session_id: id, turn_idx: 0 });
+    await uploadConversation(user, { id, question: "We moved to Porto." });
+  }
+  scene.vendors.learn(() => fact("We moved to Porto"));
+  await rest();
+  expect(await listMemories(user)).toMatchObject([{ sources: [{}, {}] }, { id: flat }]);
+});
+
 test("a second liking does not contradict the first", async () => {
   const user = await scene.newUser();
   await remember(user, "I like cheese");

@@ -231,13 +231,20 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   function take(
     accountId: string,
     { fact, message, certainty, text, at }: FoundFact,
-    { relation, memory: compared }: Comparison = { relation: "new" },
+    comparison: Comparison = { relation: "new" },
   ): Outcome | undefined {
     // Its user may have deleted or encrypted it while the model was reading.
     const conversation = conversations.find(accountId, message.conversationId);
     if (!conversation || conversation.encrypted) return undefined;
     if (fact.sensitive) sensitiveChats.mark(accountId, message.conversationId);
     if (retired.isDeleted(accountId, text)) return undefined;
+    // Another chat may have said it meanwhile.
+    const equal =
+      comparison.relation === "new"
+        ? known.findEqual(known.listScopes(accountId, message.projectId), text)
+        : undefined;
+    const { relation, memory: compared } =
+      equal?.relation === "same" ? { relation: "same" as const, memory: equal.memory } : comparison;
     // What its user has done with the memory meanwhile holds.
     const [memory] = known.describe(compared ? [compared.row.id] : []);
     const isWithdrawn = memory?.row.status === "tombstoned";
