@@ -49,12 +49,15 @@ export const OPENING = { timeoutMs: 8000 };
 /** Empty when the session has ended. */
 export type TurnReply = OrchestrateResult | ConfirmationRequired;
 
+export const needsConfirmation = (reply: TurnReply): reply is ConfirmationRequired =>
+  "type" in reply && reply.type === "confirmation_required";
+
 export const streamTurn = (request: OrchestrateRequest, options: AnswerOptions) =>
   apiClient.postOrchestrate(ORCHESTRATE, request, options) as Promise<Answer<TurnReply>>;
 
 /** A fallback or a confirmed turn, which the service answers as JSON. */
 export const postTurn = (request: OrchestrateRequest, options: ApiRequestOptions) =>
-  apiClient.postWithHeaders(ORCHESTRATE, request, options) as Promise<Answer<OrchestrateResult>>;
+  apiClient.postWithHeaders(ORCHESTRATE, request, options) as Promise<Answer<TurnReply>>;
 
 export const askIntentModel = (
   request: ConversationName & { prompt: string; purpose: "command_resolution" },

@@ -1346,17 +1346,25 @@ describe("when a turn does not go well", () => {
     );
   });
 
-  test("an expensive turn is posted again, unchanged, only after the user agrees", async () => {
+  test("an expensive turn is posted again, unchanged, only after the user agrees in time", async () => {
+    const askFor = (confirm_token: string) =>
+      Response.json({ type: "confirmation_required", estimated_cost_cents: 125, confirm_token });
+    const reworded = { reformulated_prompt: "The question", usage: { cost_usd: 0.25 } };
+    chat.script("/v1/primary/prepare", Response.json(reworded));
     chat.script(
       ORCHESTRATE,
-      Response.json({ type: "confirmation_required", estimated_cost_cents: 125, confirm_token: "once" }),
-      Response.json({ answer: "Worth it" }),
+      askFor("expired by then"),
+      askFor("once"),
+      Response.json({ answer: "Worth it", usage: { cost_usd: 1 } }),
     );
     chat.open();
     await chat.ask("Question");
     await press("Proceed ($1.25)");
+    await waitFor(() => expect(chat.turns()).toHaveLength(2));
+    await press("Proceed ($1.25)");
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "Worth it"]));
-    expect(chat.turns()[1]).toEqual({ ...chat.turns()[0], confirm_token: "once" });
+    expect(chat.turns()[2]).toEqual({ ...chat.turns()[0], confirm_token: "once" });
+    await screen.findByText(/^\$1\.25/);
   });
 });
 

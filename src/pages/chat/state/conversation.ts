@@ -25,7 +25,14 @@ import { onSignOut } from "../../../lib/stores/auth.ts";
 /** What the chat asks its user before it goes on. */
 export type UserQuestion =
   | { kind: "limit"; violation: CapViolation; plan: TurnPlan }
-  | { kind: "cost"; reply: ConfirmationRequired; request: OrchestrateRequest; plan: TurnPlan }
+  | {
+      kind: "cost";
+      reply: ConfirmationRequired;
+      request: OrchestrateRequest;
+      plan: TurnPlan;
+      /** What was paid by then, for rewording the question. */
+      spentBefore: readonly Usage[];
+    }
   | { kind: "personalData"; plan: TurnPlan; redactedPrompt: string; spans: PseudonymSpan[] }
   | { kind: "plan"; plan: TurnPlan; isCollapsed: boolean };
 

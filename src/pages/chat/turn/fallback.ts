@@ -7,7 +7,7 @@ import { isVendorId, vendorLabel } from "#common/vendors.ts";
 import { choosePanel, FREE_ROUTER_MODEL, vendorOfPin } from "../../../lib/chat/models.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
-import { postTurn } from "../api.ts";
+import { needsConfirmation, postTurn } from "../api.ts";
 import { finishTurn, replyText } from "./finish.ts";
 import { ANSWERED_TEXTS } from "./replyTexts.ts";
 import type { Turn } from "./turn.ts";
@@ -58,7 +58,7 @@ async function askOthers(turn: Turn, request: OrchestrateRequest, failedVendor: 
       },
       turn.requestOptions,
     );
-    if (isUsableFallbackReply(data, failedVendor)) return data;
+    if (!needsConfirmation(data) && isUsableFallbackReply(data, failedVendor)) return data;
   }
   return null;
 }

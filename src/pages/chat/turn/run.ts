@@ -1,8 +1,8 @@
 /** The road of one turn: keys, the local step, preparation, the request, and what comes back. */
-import type { ConfirmationRequired, OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
+import type { OrchestrateRequest } from "#common/chat/wire.ts";
 import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { lastServedModel, modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
-import { postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
+import { needsConfirmation, postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
 import { removeMessage } from "../state/conversation.ts";
 import { priceOf } from "../state/modelPin.ts";
 import { showFailure, showStopped } from "./failures.ts";
@@ -32,9 +32,6 @@ const EXPECTED_OUTPUT_TOKENS = 512;
 /** A model on this computer has no key that could be refused, and nobody else is asked in its place. */
 const isForThisComputer = ({ prompt_options }: OrchestrateRequest): boolean =>
   vendorOfPin(prompt_options.model_pin) === "ollama";
-
-const needsConfirmation = (reply: TurnReply): reply is ConfirmationRequired =>
-  "type" in reply && reply.type === "confirmation_required";
 
 function showSending(turn: Turn): void {
   const { prompt, expectedMode, maxTokens, turnModelOverride, modelPin } = turn.plan;
@@ -93,12 +90,13 @@ async function stream(turn: Turn, request: OrchestrateRequest, live: LiveAnswer)
   }
 }
 
-async function takeReply(
-  turn: Turn,
-  request: OrchestrateRequest,
-  reply: OrchestrateResult,
-  headers: Headers,
-) {
+async function takeReply(turn: Turn, request: OrchestrateRequest, reply: TurnReply, headers: Headers) {
+  if (needsConfirmation(reply)) {
+    const { plan, spentBefore } = turn;
+    turn.patchPrompt({ _unsent: true });
+    turn.conversation.setState({ waitsFor: { kind: "cost", reply, request, plan, spentBefore } });
+    return;
+  }
   if (isEmptyReply(reply)) return;
   for (const [type, text] of replyNotices(reply)) turn.log(type, text);
   const lastModel = lastServedModel(turn.earlierMessages());
@@ -129,10 +127,7 @@ async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
 
   const { data: reply, headers } = answer;
   const { text, isRetracted } = live.finish();
-  if (!needsConfirmation(reply))
-    return takeReply(turn, request, isRetracted ? { ...reply, content: text } : reply, headers);
-  turn.patchPrompt({ _unsent: true });
-  turn.conversation.setState({ waitsFor: { kind: "cost", reply, request, plan: turn.plan } });
+  return takeReply(turn, request, isRetracted ? { ...reply, content: text } : reply, headers);
 }
 
 async function showingFailures(turn: Turn, work: () => Promise<void>): Promise<void> {
@@ -159,7 +154,7 @@ export const runTurn = (turn: Turn): Promise<void> =>
     await send(turn, request);
   });
 
-/** Posts a turn again, as it was sent, with the token that allows its cost. */
+/** Posts a turn again, as it was sent, with the token that allows its cost. One that has expired has the user asked anew. */
 export const runConfirmedTurn = (turn: Turn, request: OrchestrateRequest, token: string): Promise<void> =>
   showingFailures(turn, async () => {
     turn.patchPrompt({ _unsent: false });

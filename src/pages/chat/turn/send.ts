@@ -215,8 +215,9 @@ export const proceedWithExpensiveCall = (page: ChatPage, choice?: "cached"): Pro
   occupy(page, async (conversation, signal) => {
     const { waitsFor } = conversation.getState();
     if (waitsFor?.kind !== "cost") return;
-    const { reply, request, plan } = waitsFor;
+    const { reply, request, plan, spentBefore } = waitsFor;
     const turn = createTurn(page, conversation, plan, signal);
+    turn.spentBefore.push(...spentBefore);
     conversation.setState({ waitsFor: null });
     if (choice !== "cached") return runConfirmedTurn(turn, request, reply.confirm_token);
     turn.patchPrompt({ _unsent: false });
