@@ -66,8 +66,15 @@ export async function listOutbox(): Promise<OutboxEntry[]> {
   return entries.filter(({ accountId }) => accountId === own);
 }
 
+const deletions = new Set<(conversationIds: ReadonlySet<string>) => void>();
+
+/** For turns that are still under way in this tab. */
+export const onDeletionHere = (forget: (conversationIds: ReadonlySet<string>) => void): void =>
+  void deletions.add(forget);
+
 /** The user deletes the conversations here, with what this device has of them alone. Never fails. */
 export async function removeUnsavedTurns(conversationIds: ReadonlySet<string>): Promise<void> {
+  for (const forget of deletions) forget(conversationIds);
   for (const { id, conversationId } of await listOutbox().catch(() => []))
     if (conversationIds.has(conversationId)) await removeFromOutbox(id);
 }

@@ -11,7 +11,13 @@ import { installEntityModel } from "#tests/entityWorker.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import type { Bytes } from "../../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../../lib/history/earlierChats.ts";
-import { listOutbox, openOutboxEntry, putInOutbox, type UnsavedTurns } from "../../lib/history/outbox.ts";
+import {
+  listOutbox,
+  openOutboxEntry,
+  putInOutbox,
+  removeUnsavedTurns,
+  type UnsavedTurns,
+} from "../../lib/history/outbox.ts";
 import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
@@ -1030,6 +1036,24 @@ describe("when a turn does not go well", () => {
     const read = async (id: string) => (await chat.account.get(`/v1/sync/conversation/${id}`)).status;
     expect([await read("deleted"), await read("anew")]).toEqual([404, 200]);
     expect((await loadConversation("later")).messages.map(({ content }) => content)).toEqual(["Said later"]);
+  });
+
+  test("a chat that is deleted here while its latest answer is still being written stays deleted", async () => {
+    chat.open();
+    await chat.ask("First [[say: One.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const id = await chat.thread();
+    chat.vendors.answerNext({ text: "Second answer", holdUntil: new Promise(() => {}) });
+    await chat.type("Embarrassing question");
+    await chat.user.keyboard("{Enter}");
+    await screen.findByText("Second answer");
+    cleanup();
+    await chat.account.delete(`/v1/threads/${id}`);
+    await removeUnsavedTurns(new Set([id]));
+    expect(await chat.vendors.questions.at(-1)?.outcome).toBe("aborted");
+    await waitFor(() => expect(findHeldConversation(id)).toBeUndefined());
+    expect((await chat.account.get(`/v1/sync/conversation/${id}`)).status).toBe(404);
+    expect(await listOutbox()).toEqual([]);
   });
 
   test("a chat that is deleted elsewhere while its page waits for the upload's answer stays deleted", async () => {

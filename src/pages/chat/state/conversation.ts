@@ -19,7 +19,7 @@ import {
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import type { ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
-import type { AnswerSoFar } from "../../../lib/history/outbox.ts";
+import { type AnswerSoFar, onDeletionHere } from "../../../lib/history/outbox.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
 /** What the chat asks its user before it goes on. */
@@ -112,7 +112,10 @@ export function changeSettings(conversation: Conversation, patch: Partial<Conver
   writeConversationSettings(conversation.id, patch);
 }
 
-/** Replaces the message that has the same id, or adds it: to the turn of the question that it answers, or at the end. */
+/**
+ * Replaces the message that has the same id, or adds it: to the turn of the question that it answers, or at the end. An answer
+ * whose question has been deleted meanwhile has no place.
+ */
 export function putMessage(
   conversation: Conversation,
   message: ChatMessage & { id: string },
@@ -121,9 +124,10 @@ export function putMessage(
   conversation.setState(({ messages }) => {
     const at = messages.findLastIndex(({ id }) => id === message.id);
     if (at >= 0) return { messages: messages.with(at, message) };
+    const question = messages.findLastIndex(({ id }) => id === answers);
+    if (answers !== undefined && question < 0) return {};
     // Such as the answer of another vendor, in the place of the first one's complaint.
     conversation.removed = conversation.removed.filter(({ id }) => id !== message.id);
-    const question = messages.findLastIndex(({ id }) => id === answers);
     const next = messages.findIndex(({ role }, index) => index > question && role === "user");
     return { messages: messages.toSpliced(question < 0 || next < 0 ? messages.length : next, 0, message) };
   });
@@ -179,4 +183,15 @@ export const findHeldConversation = (id: string): Conversation | undefined =>
 onSignOut(() => {
   for (const { conversation } of holds) conversation.abort?.abort();
   holds.clear();
+});
+
+onDeletionHere((ids) => {
+  for (const { conversation } of holds) {
+    if (!ids.has(conversation.id)) continue;
+    conversation.storedIds = new Set();
+    conversation.removed = [];
+    conversation.isAnew = true;
+    conversation.setState({ messages: [] });
+    conversation.abort?.abort();
+  }
 });
