@@ -57,9 +57,9 @@ export function Form({
   return <form className="work-fields" aria-label={label} onSubmit={onSubmit(onSend)} {...form} />;
 }
 
-/** Without a last day, browsers let a year grow to six digits. */
+/** Without these, browsers take "26" for the year 26, and let a year grow to six digits. */
 export const DayField = (props: ComponentProps<typeof TextField>) => (
-  <TextField type="date" max="9999-12-31" {...props} />
+  <TextField type="date" min="1970-01-01" max="9999-12-31" {...props} />
 );
 
 export function SelectField<Value extends string>({
