@@ -97,13 +97,16 @@ function* findBehindNames(text: string, isFor: "keys" | "passwords") {
   }
 }
 
-/** `kind: Secret` of a cluster's settings: each entry is one, whatever it is called. */
-const CLUSTER_SECRET =
-  /^(?<indent>[ \t]{0,40})kind: Secret\b(?:(?!\n---)[\s\S]){0,400}?\n\k<indent>(?:data|stringData):[ \t]*(?<entries>(?:\r?\n\k<indent>[ \t]+[^\n]*){1,100})/dgm;
+/** `kind: Secret` of a cluster's settings: each entry is one, whatever it is called. The cluster itself writes the data first. */
+const CLUSTER_SECRETS = [
+  /^(?<indent>[ \t]{0,40})kind: Secret\b(?:(?!\n---)[\s\S]){0,400}?\n\k<indent>(?:data|stringData):[ \t]*(?<entries>(?:\r?\n\k<indent>[ \t]+[^\n]*){1,100})/dgm,
+  /^(?<indent>[ \t]{0,40})data:[ \t]*(?<entries>(?:\r?\n\k<indent>[ \t][^\r\n]*){1,100})\r?\n\k<indent>(?:immutable: \w{4,5}\r?\n\k<indent>)?kind: Secret\b/dgm,
+  /"data":\s{0,4}\{(?<entries>[^{}]{1,20000})\},\s{0,80}(?:"immutable":\s{0,4}\w{4,5},\s{0,80})?"kind":\s{0,4}"Secret"/dg,
+];
 const ENTRY = /:[ \t]*["']?(?<value>[^\s"']{4,4000})/dg;
 
 function* findClusterSecrets(text: string) {
-  for (const { groups, indices } of listMatches(text, CLUSTER_SECRET)) {
+  for (const { groups, indices } of CLUSTER_SECRETS.flatMap((pattern) => [...listMatches(text, pattern)])) {
     const [from = 0] = indices?.groups?.entries ?? [];
     for (const entry of listMatches(groups?.entries ?? "", ENTRY)) {
       const [start = 0, end = 0] = entry.indices?.groups?.value ?? [];

@@ -74,6 +74,10 @@ const PASSWORDS: readonly RegExp[] = [
   /\b(?:WITH|ENCRYPTED|LOGIN|SET) PASSWORD ["'](?<value>[^"'\n]{3,200})["']/dgi,
   /\blogin \S{1,100}\s{1,20}password (?<value>\S{3,200})/dg,
   /^[ \t+>]{0,12}[\w.*-]{1,100}:(?:\d{2,5}|\*):[\w*-]{1,60}:[\w*-]{1,60}:(?<value>\S{3,200})$/dgm,
+  // As programs in Go name their database: "ada:…@tcp(db:3306)/shop".
+  /(?<![^\s"'`=])[\w.-]{1,64}:(?<value>[^\s"'`]{1,200})@(?:tcp|unix)\(/dg,
+  // A setting of .NET, whose name and value are attributes.
+  /<add [^<>]{0,60}key="[\w.:-]{0,60}passw(?:or)?d"\s{1,20}value="(?<value>[^"<>\n]{3,200})"/dgi,
   /\brequirepass (?<value>\S{4,200})/dg,
   /ConvertTo-SecureString (?:-String )?["'](?<value>[^"'\n]{3,200})["']/dgi,
   /\b(?:define|const) \w{0,40}PASS(?:WD|WORD)?[ \t]{1,20}["'](?<value>[^"'\n]{4,200})["']/dg,
