@@ -22,6 +22,7 @@ const TO_RUN = {
 const TO_COMPILE = { "g++": "g++", make: "make", python3: "python3" };
 const TO_TEST = {
   ...TO_RUN,
+  "chromium-headless-shell": "chromium-headless-shell",
   Xvfb: "xvfb",
   xauth: "xauth",
   openbox: "openbox",
