@@ -86,8 +86,8 @@ export function InviteAcceptPage() {
           {state.invite.is_team && (
             <p className="note">
               A team's settings hold for all of your chats, and so can its owner's rules: its administrators
-              can be told that one has matched. Its keys answer where you have none, and whoever they belong
-              to can read these questions at the vendor.
+              can be told that one has matched. Where you have no vendor key of your own, the team's keys
+              answer before the service's, and whoever they belong to can read these questions at the vendor.
             </p>
           )}
           <div className="entry__form">
