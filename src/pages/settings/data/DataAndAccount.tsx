@@ -76,7 +76,7 @@ function DeleteAccountBlock() {
         onChange={(event) => setTyped(event.target.value)}
       />
       <ErrorLine text={error} />
-      <div>
+      <div className="row">
         <Button
           variant="danger-now"
           disabled={typed !== CONFIRMATION}
