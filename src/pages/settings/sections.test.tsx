@@ -2,6 +2,7 @@
 
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import { TOTP } from "otpauth";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { press } from "#tests/press.ts";
@@ -10,6 +11,7 @@ import { authStore } from "../../lib/stores/auth.ts";
 import { buildThemeTokens, checkTheme, NEW_DRAFT } from "../../theme/index.ts";
 import AnswerModel from "./AnswerModel.tsx";
 import { AccountTab } from "./account/AccountTab.tsx";
+import { SecuritySection } from "./account/SecuritySection.tsx";
 import { checkAccentContrast } from "./appearance/accentContrast.ts";
 import ChatDefaults from "./ChatDefaults.tsx";
 import { FavoritesManager } from "./chat/FavoritesManager.tsx";
@@ -124,6 +126,18 @@ test("what is typed into the display name while it is saved stays", async () => 
   await waitFor(() => expect(authStore.getState().user?.name).toBe("Ada"));
   await waitFor(() => expect(screen.queryByText("Saving...")).toBeNull());
   expect(name).toHaveProperty("value", "Ada Byron");
+});
+
+test("who has lost the authenticator app switches the second factor off with a recovery code", async () => {
+  const { account, cloud } = await startTestService();
+  const { secret } = (await account.post("/v1/auth/corvane-2fa/setup")).body;
+  const code = new TOTP({ secret }).generate({ timestamp: cloud.clock.now });
+  const { backup_codes } = (await account.post("/v1/auth/corvane-2fa/enable", { code })).body;
+  renderPage(<SecuritySection />);
+  await press("Disable");
+  await press("Use a recovery code");
+  await userEvent.type(screen.getByLabelText("Recovery code"), `${backup_codes[0]}{Enter}`);
+  await screen.findByText("Disabled");
 });
 
 test("a new API key is shown once, works, and ends when it is revoked", async () => {

@@ -4,23 +4,23 @@ import { Suspense, useState } from "react";
 import { Button, Dialog, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { useSecondFactorCode } from "../../../components/useSecondFactorCode.tsx";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { disableSecondFactor, loadSecondFactor, loadUser, requestPasswordReset } from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow } from "../parts/index.ts";
-import { AuthenticatorCodeField, SHORTEST_CODE } from "./AuthenticatorCodeField.tsx";
 
 const TotpSetupModal = lazyPart(async () => ({
   default: (await import("./TotpSetupModal.tsx")).TotpSetupModal,
 }));
 
 function Disable2faDialog({ onClose, onDisabled }: { onClose(): void; onDisabled(): void }) {
-  const [code, setCode] = useState("");
-  const { busy, error, run } = useAction();
+  const { busy, error, clearError, run } = useAction();
+  const factor = useSecondFactorCode(clearError);
 
   const disable = async () => {
-    if (!(await run(() => disableSecondFactor(code), "Invalid code"))) return setCode("");
+    if (!(await run(() => disableSecondFactor(factor.code), "Invalid code"))) return factor.clear();
     onDisabled();
     onClose();
   };
@@ -28,16 +28,18 @@ function Disable2faDialog({ onClose, onDisabled }: { onClose(): void; onDisabled
   return (
     <Dialog open size="sm" title="Disable two-factor authentication" onOpenChange={onClose}>
       <form className="stack" onSubmit={onSubmit(disable)}>
-        <p>Enter your current authenticator code to confirm.</p>
-        <AuthenticatorCodeField value={code} onChange={setCode} />
+        <p>{factor.kind === "app" ? "Enter your current authenticator code to confirm." : factor.hint}</p>
+        {factor.field}
         <ErrorLine text={error} />
+        {/* Whoever has lost the app needs this to set up another one before the recovery codes run out. */}
+        <p className="note">{factor.otherWay}</p>
         <div className="dialog__foot">
           <Button onClick={onClose}>Cancel</Button>
           <Button
             variant="danger-now"
             type="submit"
             busy={busy && "Disabling..."}
-            disabled={code.length < SHORTEST_CODE}
+            disabled={!factor.isComplete}
           >
             Disable two-factor authentication
           </Button>
