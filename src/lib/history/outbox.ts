@@ -3,6 +3,7 @@
  * session, a closed tab and a crash.
  */
 import { isDeviceKeyStoreAvailable, type SealedOnDevice, transact } from "../crypto/deviceKeyStore.ts";
+import { openChannel } from "../openChannel.ts";
 import { authStore, sessionEndedHere, signedOutHere } from "../stores/auth.ts";
 import { openOnDevice, sealAlsoLocked } from "../vault/sealOnDevice.ts";
 import type { HistoryMessage } from "./record.ts";
@@ -66,15 +67,19 @@ export async function listOutbox(): Promise<OutboxEntry[]> {
   return entries.filter(({ accountId }) => accountId === own);
 }
 
-const deletions = new Set<(conversationIds: ReadonlySet<string>) => void>();
+type Deletion = (conversationIds: ReadonlySet<string>) => void;
+const deletions = new Set<Deletion>();
+const tellTurns: Deletion = (ids) => deletions.forEach((forget) => void forget(ids));
+const otherTabs = openChannel("corvane:deleted-conversations");
+otherTabs?.addEventListener("message", ({ data }) => tellTurns(data));
 
-/** For turns that are still under way in this tab. */
-export const onDeletionHere = (forget: (conversationIds: ReadonlySet<string>) => void): void =>
-  void deletions.add(forget);
+/** For turns that are still under way, in this tab or another one. */
+export const onDeletionHere = (forget: Deletion): void => void deletions.add(forget);
 
 /** The user deletes the conversations here, with what this device has of them alone. Never fails. */
 export async function removeUnsavedTurns(conversationIds: ReadonlySet<string>): Promise<void> {
-  for (const forget of deletions) forget(conversationIds);
+  tellTurns(conversationIds);
+  otherTabs?.postMessage(conversationIds);
   for (const { id, conversationId } of await listOutbox().catch(() => []))
     if (conversationIds.has(conversationId)) await removeFromOutbox(id);
 }

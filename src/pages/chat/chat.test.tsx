@@ -1038,7 +1038,17 @@ describe("when a turn does not go well", () => {
     expect((await loadConversation("later")).messages.map(({ content }) => content)).toEqual(["Said later"]);
   });
 
-  test("a chat that is deleted here while its latest answer is still being written stays deleted", async () => {
+  test.each([
+    ["here", removeUnsavedTurns],
+    [
+      "in another tab",
+      (ids: ReadonlySet<string>) => {
+        const otherTab = new BroadcastChannel("corvane:deleted-conversations");
+        otherTab.postMessage(ids);
+        otherTab.close();
+      },
+    ],
+  ])("a chat that is deleted %s while its latest answer is being written stays deleted", async (_, tell) => {
     chat.open();
     await chat.ask("First [[say: One.]]");
     await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
@@ -1049,7 +1059,7 @@ describe("when a turn does not go well", () => {
     await screen.findByText("Second answer");
     cleanup();
     await chat.account.delete(`/v1/threads/${id}`);
-    await removeUnsavedTurns(new Set([id]));
+    await tell(new Set([id]));
     expect(await chat.vendors.questions.at(-1)?.outcome).toBe("aborted");
     await waitFor(() => expect(findHeldConversation(id)).toBeUndefined());
     expect((await chat.account.get(`/v1/sync/conversation/${id}`)).status).toBe(404);
