@@ -87,7 +87,8 @@ export function InviteAcceptPage() {
             <p className="note">
               A team's settings hold for all of your chats, and so can its owner's rules: its administrators
               can be told that one has matched. Where you have no vendor key of your own, the team's keys
-              answer before the service's, and whoever they belong to can read these questions at the vendor.
+              answer before the service's. Whoever they belong to can read these questions at the vendor, with
+              the memory that goes along.
             </p>
           )}
           <div className="entry__form">
