@@ -1,5 +1,5 @@
 /** The pages of the history, against the real service. */
-import { act, screen, waitFor, within } from "@testing-library/react";
+import { act, cleanup, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { createConversationShares } from "#service/areas/history/shares.ts";
@@ -217,6 +217,11 @@ describe("the list", () => {
     renderPage(<ChatListView />, { at: "/?content=JOISTS" });
     await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
     expect(service.requests).not.toContain("POST /v1/sync/conversations/find");
+    cleanup();
+    await clearEncryptionKey();
+    renderPage(<ChatListView />, { at: "/?q=flo" });
+    await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
+    expect(vi.mocked(globalThis.fetch).mock.calls.join()).not.toContain("flo");
   });
 
   it("sends a custom range as whole days in UTC, and no pattern to the service", () => {

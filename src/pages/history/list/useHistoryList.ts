@@ -66,7 +66,8 @@ export function useHistoryList(wanted: Request) {
       const { mode, hits, waiting } = await searchByMeaning(q);
       return { items: hits, found: "by-meaning", notice: NO_RESULT_TEXTS[mode], waiting };
     }
-    const query = buildHistoryQuery(filters, projectId);
+    // What somebody with end-to-end encryption looks for stays here, also while the key is missing.
+    const query = buildHistoryQuery(filters, projectId, { serverSide: !hasPrivateList() });
     const isPrivate = await opensPrivateList();
     const isLocked = hasPrivateList() && !isPrivate;
     // Without filters the list also opens when there is no connection. A private list is kept elsewhere.
@@ -79,8 +80,8 @@ export function useHistoryList(wanted: Request) {
       if (newest) return { items: newest };
     }
     // The service looks for parts of a title only, and knows no title of an end-to-end encrypted conversation.
-    if (isPrivate || (q && filters.mode !== "contains"))
-      return { items: (await load(() => loadWholeList(query, isNewest))).hits };
+    if (isPrivate || (q && !query.q))
+      return { items: (await load(() => loadWholeList(query, isNewest))).hits, isLocked };
     const page = await load(() => searchHistory({ ...query, cursor })).catch(async (failure: unknown) => {
       // A browser that has never shown this list knows the sidebar's.
       const isWhole = !cursor && !projectId && !hasActiveFilter(filters) && isConnectionFailure(failure);
@@ -132,7 +133,10 @@ export function useHistoryList(wanted: Request) {
   /** Brings in what the filters leave beyond the loaded pages. */
   async function loadAll(): Promise<readonly HistoryListItem[]> {
     if (!list.hasMore || !request) return list.data?.items ?? [];
-    const { hits } = await loadWholeList(buildHistoryQuery(request.filters, request.projectId));
+    const serverSide = !hasPrivateList();
+    const { hits } = await loadWholeList(
+      buildHistoryQuery(request.filters, request.projectId, { serverSide }),
+    );
     list.setData({ items: hits });
     return hits;
   }
