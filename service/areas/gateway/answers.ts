@@ -135,7 +135,7 @@ async function readWhole<Result>(
 
 /**
  * For a vendor that speaks the program's own dialect: every byte as it came, but for what is put back and for what the
- * account's rules change. An answer that a rule may replace, or that can't be written anew, waits until it is whole.
+ * account's rules change. An answer that a rule may replace waits until it is whole.
  */
 export async function passAnswer(exchange: Exchange): Promise<Response> {
   const { relay, form, body, sentLength, response, record, onId, stop } = exchange;
@@ -145,6 +145,9 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const meter = createMeter(modelOf(candidate), passed.format, sentLength);
   const hasHidden = screen.hidesAny();
   const isChecked = screen.policies.mayChangeAnswer;
+  const mayReplace = screen.policies.mayReplaceAnswer;
+  /** A form that only passes through is not written anew: each of its texts is checked in its place. */
+  const check = isChecked && !client ? (text: string) => screen.policies.checkAnswer(text).text : undefined;
   const headers = passHeaders(response);
   const expected = readExpected(body, screen);
 
@@ -160,7 +163,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   async function findChanged(): Promise<{ pieces: Piece[]; client: ClientSide } | undefined> {
     if (!isChecked) return undefined;
     const changed = checkAnswer(received, screen.policies);
-    if (changed && !client) throw refuse(403, "policy_blocked", WITHHELD);
+    if (changed && !client && mayReplace) throw refuse(403, "policy_blocked", WITHHELD);
     const pieces = await collectPieces(revealPieces(changed ?? received, screen.reveal, expected));
     record?.add(pieces);
     return changed && client && { pieces, client };
@@ -172,15 +175,14 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       const changed = await findChanged();
       if (changed)
         return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
-      return hasHidden ? revealTexts(whole, screen.reveal, expected) : whole;
+      return hasHidden || check ? revealTexts(whole, screen.reveal, expected, check) : whole;
     });
     return new Response(text, { status: response.status, headers });
   }
 
   const dropsCounts = addsCounts(form, candidate, body);
   const isCountAlone = ({ choices, usage }: Json) => usage && Array.isArray(choices) && choices.length === 0;
-  // A form that only passes through repeats each text whole at its end, past what was held back of its pieces.
-  const waits = isChecked && (screen.policies.mayReplaceAnswer || !client);
+  const waits = isChecked && mayReplace;
   let isBlocked = false;
   const block = () => {
     isBlocked = true;
@@ -189,7 +191,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const holds = isChecked && !waits;
   const revealer =
     hasHidden || holds
-      ? createEventRevealer(passed, screen.reveal, { expected, hold: holds ? hold : undefined })
+      ? createEventRevealer(passed, screen.reveal, { expected, check, hold: holds ? hold : undefined })
       : undefined;
   async function* pass() {
     for await (const event of readEvents(response.body ?? new ReadableStream())) {

@@ -552,8 +552,12 @@ test("an answer rule holds back what it changes, in a stream too", async () => {
   const two = { model: MODELS.openai, n: 2, messages: [{ role: "user", content: "Hello" }] };
   expect((await send("/v1/chat/completions", two, { authorization: `Bearer ${key}` })).status).toBe(400);
   const repeating = [
-    { type: "response.output_text.delta", delta: "Project Falcon starts" },
+    { type: "response.output_text.delta", delta: "Project Fal" },
+    { type: "response.output_text.delta", delta: "con starts" },
     { type: "response.output_text.done", text: "Project Falcon starts" },
+    // What goes into a file stays as the model has written it.
+    { type: "response.custom_tool_call_input.delta", output_index: 1, delta: "+Project Falcon" },
+    { type: "response.custom_tool_call_input.done", output_index: 1, input: "+Project Falcon" },
     { type: "response.completed", response: { usage: { input_tokens: 3, output_tokens: 4 } } },
   ];
   vendors.answerNext({
@@ -561,9 +565,18 @@ test("an answer rule holds back what it changes, in a stream too", async () => {
     pieces: repeating.map((event) => `data: ${JSON.stringify(event)}\n\n`),
   });
   const asked = { model: MODELS.openai, input: "Hello", stream: true };
-  const withheld = await (await send("/v1/responses", asked, { authorization: `Bearer ${key}` })).text();
-  expect(withheld).toContain("One of your rules keeps this answer back.");
-  expect(withheld).not.toContain("Falcon");
+  const passed = await (await send("/v1/responses", asked, { authorization: `Bearer ${key}` })).text();
+  const texts = Array.from(passed.matchAll(/"(delta|text|input)":"([^"]+)"/g), ([, name, text]) => [
+    name,
+    text,
+  ]);
+  expect(texts).toEqual([
+    ["delta", "[secret] "],
+    ["delta", "starts"],
+    ["text", "[secret] starts"],
+    ["delta", "+Project Falcon"],
+    ["input", "+Project Falcon"],
+  ]);
 
   const events = [
     'event: ping\ndata: {"type":"ping", "future":1.0}\n\n',

@@ -14,7 +14,7 @@ import {
 } from "../../services/assistant/screening/requestTexts.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { PlainMessage } from "../../services/conversations/readable.ts";
-import { type Json, numberOf, type PassedDialect, readText } from "./dialects/dialect.ts";
+import { type Json, numberOf, type PassedDialect, readText, type StreamedKind } from "./dialects/dialect.ts";
 import { type ReceivedEvent, withData } from "./eventStream.ts";
 import {
   createArgumentsRevealer,
@@ -83,11 +83,13 @@ function revealText(
   {
     answer,
     reveal,
+    check,
     expected: { schemas, isTyped },
     usualName = "",
   }: {
     readonly answer: unknown;
     readonly reveal: Rewrite;
+    readonly check?: Rewrite | undefined;
     readonly expected: Expected;
     readonly usualName?: string | undefined;
   },
@@ -98,17 +100,18 @@ function revealText(
   const at = schemas.size > 0 ? path.findIndex((step) => PAYLOADS.includes(String(step))) : -1;
   const name = at < 0 ? "" : asText(asRecord(heldAt(answer, path.slice(0, at))).name) || usualName;
   const schema = schemas.get(name);
+  const checked = isAnswer && check ? check(text) : text;
   return isJson
-    ? revealArguments(text, reveal, schema)
-    : revealValue(text, reveal, schema, path.slice(at + 1));
+    ? revealArguments(checked, reveal, schema)
+    : revealValue(checked, reveal, schema, path.slice(at + 1));
 }
 
-/** Puts back what was hidden in a whole answer. */
-export function revealTexts(json: string, reveal: Rewrite, expected = PLAIN_TEXT): string {
+/** Puts back what was hidden in a whole answer. `check` applies the account's rules to the model's own words. */
+export function revealTexts(json: string, reveal: Rewrite, expected = PLAIN_TEXT, check?: Rewrite): string {
   const answer = expected.schemas.size > 0 ? parseJson(json) : undefined;
   return rewriteStrings(
     json,
-    (text, path) => revealText(text, path, { answer, reveal, expected }),
+    (text, path) => revealText(text, path, { answer, reveal, check, expected }),
     rewriteOwnNames(reveal),
   );
 }
@@ -161,9 +164,12 @@ export function createEventRevealer(
   reveal: Rewrite,
   {
     expected = PLAIN_TEXT,
+    check,
     hold,
   }: {
     readonly expected?: Expected;
+    /** Applies the rules to texts that come whole, where a form repeats them so. */
+    readonly check?: Rewrite | undefined;
     /** Holds back what a rule may still change in an answer's words. */
     readonly hold?: ((onText: (text: string) => void) => ReturnType<typeof createStreamRevealer>) | undefined;
   } = {},
@@ -177,7 +183,7 @@ export function createEventRevealer(
     return tools.get(index ?? output_index);
   }
 
-  function open(kind: "text" | "json", tool = ""): StreamedText {
+  function open(kind: StreamedKind, tool = ""): StreamedText {
     let released = "";
     const release = (piece: string) => {
       released += piece;
@@ -185,7 +191,7 @@ export function createEventRevealer(
     const inner =
       kind === "json"
         ? createArgumentsRevealer(reveal, schemas.get(tool), release)
-        : createAnswerRevealer(reveal, expected, release);
+        : createAnswerRevealer(reveal, kind === "text" ? expected : PLAIN_TEXT, release);
     // Rules judge the model's own words. What was the user's comes back as it was.
     const held = kind === "text" ? hold?.(inner.push) : undefined;
     const revealer = {
@@ -234,6 +240,7 @@ export function createEventRevealer(
           return revealText(text, path, {
             answer: event,
             reveal,
+            check,
             expected,
             usualName: findTool(event, path),
           });

@@ -33,12 +33,15 @@ export interface AnswerWriter {
   close(usage: TokenUsage): WrittenEvent[];
 }
 
+/** The model's own words, JSON, or what a tool is called with as a plain text, such as a patch. */
+export type StreamedKind = "text" | "json" | "input";
+
 /** What is needed to pass a request and its answer on as they come. */
 export interface PassedDialect {
   readonly format: Pick<Format, "readPieces" | "readCounts">;
   readonly conversation: ConversationField;
-  /** Whether a text of this event goes on in the next one: plain, or as a part of JSON. */
-  continues(event: Json, path: JsonPath): "text" | "json" | undefined;
+  /** What a text of this event is, if it goes on in the next one. */
+  continues(event: Json, path: JsonPath): StreamedKind | undefined;
   /** Whether texts that have begun end with this event. */
   endsTexts(event: Json): boolean;
 }

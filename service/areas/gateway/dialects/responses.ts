@@ -11,7 +11,8 @@ export const responses: PassedDialect = {
 
   continues({ type }, path) {
     if (!asText(type).endsWith(".delta") || path[0] !== "delta") return undefined;
-    return asText(type).includes("function_call_arguments") ? "json" : "text";
+    if (/call_arguments/.test(asText(type))) return "json";
+    return /output_text|refusal|reasoning/.test(asText(type)) ? "text" : "input";
   },
   endsTexts: ({ type }) => asText(type).endsWith(".done") || ENDINGS.includes(asText(type)),
 };
