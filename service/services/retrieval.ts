@@ -96,7 +96,8 @@ function describe(
     const days = describeDays(saidAt, begunAt);
     return heading
       ? `[${heading} of ${days}: ${title}]\n${repeats?.replacePassages(text) ?? text}`
-      : `[Memory of ${days}] ${text}`;
+      : // A colleague may have written it, which is no word of the user's.
+        `[${origin.scope_type === "team" ? "Team memory" : "Memory"} of ${days}] ${text}`;
   });
   const text = [...(items.length > 0 ? [INTRODUCTION, ...blocks] : []), ...notes].join("\n\n");
   const scores = items.map(({ score }) => score);

@@ -321,9 +321,9 @@ test("a copy in a team reaches its members, who change it only with the right to
   const id = await remember(ada, "Drawings use inches, says my rival.");
   await assertMemory(ada, "Drawings use millimetres.", { intent: "correction", target_memory_id: id });
   const copy = (await ada.post(`${MEMORY}/${id}/promote`, scope)).body.memory_id;
-  expect((await retrieve("Our drawings", { accountId: ben.id })).meta.sources).toMatchObject([
-    { id: copy, can_mutate: false },
-  ]);
+  const recalled = await retrieve("Our drawings", { accountId: ben.id });
+  expect(recalled.meta.sources).toMatchObject([{ id: copy, can_mutate: false }]);
+  expect(recalled.text).toMatch(/\[Team memory of [\d-]+\] Drawings use/);
   expect((await ben.get(`${MEMORY}/${copy}`)).text).not.toContain("rival");
   expect((await ben.post(`${MEMORY}/${copy}/withdraw`)).status).toBe(403);
 
