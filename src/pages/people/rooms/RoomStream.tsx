@@ -1,5 +1,5 @@
 /** A room's entries. It follows the newest one. */
-import { Fragment, memo, useLayoutEffect, useMemo, useRef } from "react";
+import { Fragment, memo, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { SvgIcon } from "#ui/index.ts";
 import { formatClock, formatDay } from "../parts/texts.ts";
@@ -56,6 +56,16 @@ export function RoomStream({ entries, mayWrite }: { entries: readonly RoomEntry[
     if (stream.current && count > 0 && isAtEnd.current)
       stream.current.scrollTop = stream.current.scrollHeight;
   }, [count]);
+  // A panel or a phone's keyboard takes its room from the newest entries.
+  useEffect(() => {
+    const element = stream.current;
+    if (!element || typeof ResizeObserver === "undefined") return;
+    const observer = new ResizeObserver(() => {
+      if (isAtEnd.current) element.scrollTop = element.scrollHeight;
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
   const days = useMemo(() => listDays(entries), [entries]);
   const groups = Array.from({ length: Math.ceil(count / GROUP_SIZE) }, (_, at) =>
     entries.slice(at * GROUP_SIZE, (at + 1) * GROUP_SIZE),
