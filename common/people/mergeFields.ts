@@ -20,9 +20,12 @@ export function mergeField(name: string, before: unknown, theirs: unknown, mine:
   if (isText(before) && isText(theirs) && isText(mine)) return mergeEdits(before, [mine, theirs]);
   if (Array.isArray(before) && Array.isArray(theirs) && Array.isArray(mine)) {
     // A change that is sent again, since its answer was lost, adds nothing twice.
-    const isThere = (item: unknown) => theirs.some((other) => isEqual(other, item));
-    const added = mine.filter((item) => !isThere(item) || before.some((other) => isEqual(other, item)));
-    return mergeEdits<readonly unknown[]>(before, [theirs, added]);
+    const [known, there] = [before, theirs].map(
+      (items) => new Set(items.map((item) => JSON.stringify(item))),
+    ) as [Set<string>, Set<string>];
+    const isNew = (text: string) => known.has(text) || !there.has(text);
+    const kept = mine.filter((item) => isNew(JSON.stringify(item)));
+    return mergeEdits<readonly unknown[]>(before, [theirs, kept]);
   }
   return mine;
 }

@@ -2,7 +2,6 @@
 import { randomUUID } from "node:crypto";
 import type { ComputerRun, InterestTopic, Routine, RoutineSource } from "#common/api/work/routines.ts";
 import { roundTo } from "#common/figures.ts";
-import { asRecord } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
 import { parseRoutine, type RoutineDocument, writeRoutine } from "#node/routines/document.ts";
 import { executeRoutine, type RoutineHost } from "#node/routines/execute.ts";
@@ -12,7 +11,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
-import { parseYamlMapping, updateYaml } from "../../../services/artifacts/yaml.ts";
+import { updateYaml } from "../../../services/artifacts/yaml.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createItemHomes } from "../../../services/itemHomes.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -259,8 +258,7 @@ export function createRoutines(context: ServiceContext) {
     /** Its text goes along, or the next import of it would bring the earlier time zone back. */
     moveTo(timezone: string, routine: StoredRoutine): void {
       const { yaml } = routine;
-      const isWritten =
-        yaml !== undefined && asRecord(parseYamlMapping(yaml).schedule).timezone !== undefined;
+      const isWritten = yaml !== undefined && parseRoutine(yaml, () => timezone).timezone !== timezone;
       save({
         ...routine,
         timezone,
