@@ -60,25 +60,24 @@ export function createReceivedShares({
   async function followShares(source: Source, own: readonly FileShareRecord[]): Promise<string[]> {
     const { node, session, peerLabel: from } = source;
     const { shares } = asRecord(await node.request(session, "share.list", {}));
-    const names = new Set<string>();
+    const place = join(folder, safeFileName(from));
     const offers = capList(shares, 100, offerOf)
       .filter(({ id }) => !own.some((share) => share.id === id))
-      .map((offer) => {
-        // Two shares of one name come from different places there; not every system tells upper case from lower.
-        const name = offer.name.toLowerCase();
-        const apart = names.has(name) ? safeFileName(offer.id.slice(0, 8)) : "";
-        names.add(name);
-        return { ...offer, path: join(folder, safeFileName(from), apart, offer.name) };
-      });
-    await serve(session.peerId, await store.receive({ from, origin: session.peerId }, offers));
-    for (const offer of offers) {
-      const state = await folderSync.sync({ ...offer, from }, source).catch(() => "incomplete" as const);
-      store.setCopyState(offer.id, state);
+      .map((offer) => ({
+        ...offer,
+        path: join(place, offer.name),
+        apart: join(place, safeFileName(offer.id.slice(0, 8)), offer.name),
+      }));
+    const copies = await store.receive({ from, origin: session.peerId }, offers);
+    await serve(session.peerId, copies);
+    for (const copy of copies) {
+      const state = await folderSync.sync(copy, source).catch(() => "incomplete" as const);
+      store.setCopyState(copy.id, state);
       const whole = state === "syncing" ? undefined : state === "synced";
       // A device of an earlier version does not know the operation.
-      await node.request(session, "share.copied", { shareId: offer.id, whole }).catch(() => undefined);
+      await node.request(session, "share.copied", { shareId: copy.id, whole }).catch(() => undefined);
     }
-    return offers.map(({ id }) => id);
+    return copies.map(({ id }) => id);
   }
 
   return {

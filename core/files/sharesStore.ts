@@ -304,35 +304,40 @@ export function createSharesStore({
     setCopyState: (shareId: string, state: ShareState): void => void copyStates.set(shareId, state),
 
     /**
-     * All that one of the user's other devices shares now, as it is kept here. What it no longer does leaves the list, not
-     * the disk.
+     * All that one of the user's other devices shares now, as it is kept here: at `path`, or `apart` where another share
+     * lies there. It stays in its place when its device gets another name. What the device no longer shares leaves the
+     * list, not the disk.
      */
     receive: (
       { from, origin }: { from: string; origin: string },
-      received: readonly Pick<FileShareRecord, "id" | "name" | "kind" | "path">[],
+      received: readonly (Pick<FileShareRecord, "id" | "name" | "kind" | "path"> & { apart: string })[],
     ) =>
       change((shares) => {
-        const isSame = (one: { id: string; path: string }) => (other: { id: string; path: string }) =>
-          one.id === other.id && one.path === other.path;
         const known = shares.filter((share) => share.origin === origin);
-        if (known.length === received.length && received.every((one) => known.some(isSame(one))))
+        // A device that bears the name of one that is gone takes its place, and goes on with its files.
+        const others = shares.filter((share) => share.origin === origin || share.from !== from);
+        // Not every system tells upper case from lower.
+        const taken = new Set(others.map(({ path }) => path.toLowerCase()));
+        const copies = received.map(({ apart, ...one }): FileShareRecord => {
+          const copy = known.find(({ id }) => id === one.id);
+          if (copy) return copy.from === from ? copy : { ...copy, from };
+          const path = taken.has(one.path.toLowerCase()) ? apart : one.path;
+          taken.add(path.toLowerCase());
+          const createdAt = new Date(now()).toISOString();
+          const share = {
+            ...one,
+            path,
+            from,
+            origin,
+            folderSync: true,
+            createdAt,
+            members: [],
+            activity: [],
+          };
+          return noted(share, `Received from ${from}`);
+        });
+        if (known.length === copies.length && copies.every((copy) => known.includes(copy)))
           return [shares, known];
-        const copies = received.map(
-          (one): FileShareRecord =>
-            known.find(isSame(one)) ??
-            noted(
-              {
-                ...one,
-                from,
-                origin,
-                folderSync: true,
-                createdAt: new Date(now()).toISOString(),
-                members: [],
-                activity: [],
-              },
-              `Received from ${from}`,
-            ),
-        );
         return [[...shares.filter((share) => share.origin !== origin), ...copies], copies];
       }),
   };

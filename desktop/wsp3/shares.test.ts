@@ -271,6 +271,23 @@ test("changes, new files, renames and deletions reach the other side, whichever 
   expect(await Promise.all(states)).toEqual(["synced", "synced"]);
 });
 
+test("a copy stays in its place when its computer gets another name, and no other share comes into it", async () => {
+  const { desk, laptop, docs, copy, write, read } = await shareDocs({ "plan.txt": "green" });
+  vi.spyOn(laptop.ownDevices, "nameOf").mockResolvedValue("office");
+  write(copy, { "plan.txt": "brown" });
+  for (const device of [laptop, desk, laptop]) await device.follow()();
+  expect([read(docs), read(laptop.folder)]).toEqual([
+    { "plan.txt": "brown" },
+    { "desk/docs/plan.txt": "brown" },
+  ]);
+  const [share] = (await laptop.store.listShares()).shares;
+  expect(share?.from).toBe("office");
+
+  const offer = { id: "another", name: "docs", kind: "folder", path: copy, apart: `${copy} apart` } as const;
+  const [received] = await laptop.store.receive({ from: "desk", origin: "new desk" }, [offer]);
+  expect(received?.path).toBe(offer.apart);
+});
+
 test("what one side deletes lies in the other's trash, with the place where it was", async () => {
   const { desk, laptop, docs, copy, expectBoth, shareId } = await shareDocs({
     "old barn/a.txt": "a",
