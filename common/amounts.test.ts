@@ -9,6 +9,7 @@ test.each([
   [".5", 0.5],
   [",5", 0.5],
   [" $ 7 ", 7],
+  ["１２．５０", 12.5],
   ["0,125", 0.125],
   ["1,250.50", 1250.5],
   ["1.250,50", 1250.5],
@@ -54,5 +55,13 @@ test.each([
 ])("%j is the count %j", (typed, count) => expect(readCount(typed)).toBe(count));
 
 test("a percentage has its decimals behind a point or a comma", () => {
-  expect(["80", "7,5", "7.5", "8 %", ""].map(readPercent)).toEqual([80, 7.5, 7.5, Number.NaN, Number.NaN]);
+  expect(["80", "7,5", "7.5", "8 %", "８０％", "8 of 10", ""].map(readPercent)).toEqual([
+    80,
+    7.5,
+    7.5,
+    8,
+    80,
+    Number.NaN,
+    Number.NaN,
+  ]);
 });

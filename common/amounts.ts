@@ -19,6 +19,12 @@ const GROUPED_BY_COMMA = /^\d{1,3}(,\d{2,3})*,\d{3}\.\d{1,4}$|^\d{1,3}(,\d{2,3})
 /** "1.250,50" */
 const GROUPED_BY_POINT = /^\d{1,3}(\.\d{3})+,\d{1,2}$/;
 
+/** An East Asian keyboard types "１２．５０". */
+const toPlainSigns = (typed: unknown) =>
+  String(typed ?? "")
+    .replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .trim();
+
 /** "12 500" and "12'500" mean the same everywhere. */
 const joinGroups = (text: string) => text.replace(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, "");
 
@@ -43,11 +49,7 @@ export function writeAmount(amount: number | null | undefined): string {
 
 /** Null when nothing is typed. The error is for the user. */
 export function readAmount(typed: unknown, { min = 0.01, max }: AmountRange = {}): ReadAmount {
-  const text = joinGroups(
-    String(typed ?? "")
-      .trim()
-      .replace(/^(-?)\s*\$\s*|(?<!\s)\s*\$$/g, "$1"),
-  );
+  const text = joinGroups(toPlainSigns(typed).replace(/^(-?)\s*\$\s*|(?<!\s)\s*\$$/g, "$1"));
   if (text === "") return { value: null };
   const isNegative = text.startsWith("-");
   const value = readNumber(text.replace(/^-\s*/, ""));
@@ -69,9 +71,11 @@ export function amountOf(typed: unknown, range?: AmountRange): number | null {
 }
 
 /** A percentage, which may have decimals. NaN for what is no number. */
-export const readPercent = (typed: string): number =>
-  /^(?:\d*[.,])?\d+$/.test(typed.trim()) ? Number(typed.trim().replace(",", ".")) : Number.NaN;
+export function readPercent(typed: string): number {
+  const [, figure] = /^((?:\d*[.,])?\d+)\s?%?$/.exec(toPlainSigns(typed)) ?? [];
+  return Number(figure?.replace(",", "."));
+}
 
 /** A number of tokens or the like: "500.000", "500,000" and "500 000" are one. Whether it is whole is the caller's to check. */
 export const readCount = (typed: string): number =>
-  Number(joinGroups(typed.trim()).replace(/(?<=\d)[.,](?=\d{3}(?!\d))/g, "") || Number.NaN);
+  Number(joinGroups(toPlainSigns(typed)).replace(/(?<=\d)[.,](?=\d{3}(?!\d))/g, "") || Number.NaN);
