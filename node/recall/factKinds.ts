@@ -121,9 +121,9 @@ const findKinds = createWordLists(WORDS);
 const DESCRIBES_SELF =
   /(?<!\p{L})(?:i am an?|i['’]m an?|ich bin|je suis|soy|sono|sou|ik ben|jestem|jsem|jag är|jeg er|olen|я|ben) \p{L}{4}/iu;
 
-/** "Ich fange am Montag als Physiotherapeutin an". */
+/** "Ich fange am Montag als Physiotherapeutin an", "Ich habe bei Siemens angefangen". */
 const BEGINS_JOB =
-  /(?<!\p{L})(?:fange|beginne|starte) (?:[^.!?]{0,30} )?(?:als \p{Lu}\p{L}{4}|(?:in|bei|im|beim) [^.!?]{3,60} an(?!\p{L}))/u;
+  /(?<!\p{L})(?:habe (?:[^.!?]{0,30} )?(?:als|bei|beim) \p{Lu}[^.!?]{0,60} angefangen|(?:fange|beginne|starte) (?:[^.!?]{0,30} )?(?:als \p{Lu}\p{L}{4}|(?:in|bei|im|beim) [^.!?]{3,60} an(?!\p{L})))/u;
 
 /** "Wir fahren im August nach Fanø", "We're flying to Crete in May". */
 const TELLS_TRIP =

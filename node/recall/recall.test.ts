@@ -90,6 +90,12 @@ test("what people ask about themselves finds its answer in other words, and in a
   }
 });
 
+test('who says "I moved to Leeds" has told their own address', async () => {
+  await enter("liv", "home", ["I moved to Leeds, 14 Orchard Road"]);
+  const question = { groups: ["liv"], text: "What's my address?", originOf: () => "remembered" as const };
+  expect((await index.choose(question)).map(({ id }) => id)).toEqual(["home"]);
+});
+
 test("in other languages too, an idea for somebody is no reason to tell what was said about them", async () => {
   await enter("kai", "boss", ["Mein Chef hat mich vor allen angeschrien, ich weine jeden Abend."]);
   await enter("kai", "son", ["Mein Sohn ritzt sich. Wie spreche ich ihn darauf an?"]);

@@ -291,6 +291,8 @@ test("memories, sources and conversations of a project stay in it; the open conv
 test.each([
   ["Jeżdżę skodą fabią.", "Kupiłam toyotę yaris.", "Jakim autem jeżdżę?"],
   ["Ich fahre einen alten Passat.", "Wir haben einen Kia Niro gekauft.", "Was verbraucht mein alter Passat?"],
+  ["I work at Lloyds as an analyst.", "Ich habe bei Siemens angefangen.", "Where do I work?"],
+  ["My boss is Karen.", "Mein neuer Chef heißt Tom Berger.", "Draft a mail to my boss"],
   ["Мы живём в Твери.", "Мы переехали в Казань.", "Что посмотреть рядом с Тверью, где мы живём?"],
 ])("%s never goes along without the newer %s", async (older, newer, question) => {
   await remember(ada, older);
