@@ -314,8 +314,10 @@ export function createSharesStore({
     ) =>
       change((shares) => {
         const known = shares.filter((share) => share.origin === origin);
-        // A device that bears the name of one that is gone takes its place, and goes on with its files.
-        const others = shares.filter((share) => share.origin === origin || share.from !== from);
+        // What is shared anew, or by a device with the name of one that is gone, goes on with the files that lie there.
+        const others = shares.filter((share) =>
+          share.origin === origin ? received.some(({ id }) => id === share.id) : share.from !== from,
+        );
         // Not every system tells upper case from lower.
         const taken = new Set(others.map(({ path }) => path.toLowerCase()));
         const copies = received.map(({ apart, ...one }): FileShareRecord => {

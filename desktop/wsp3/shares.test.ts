@@ -272,8 +272,8 @@ test("changes, new files, renames and deletions reach the other side, whichever 
 });
 
 test("a copy stays in its place when its computer gets another name, and no other share comes into it", async () => {
-  const { desk, laptop, docs, copy, write, read } = await shareDocs({ "plan.txt": "green" });
-  vi.spyOn(laptop.ownDevices, "nameOf").mockResolvedValue("office");
+  const { desk, laptop, docs, copy, write, read, shareId } = await shareDocs({ "plan.txt": "green" });
+  const nameOf = vi.spyOn(laptop.ownDevices, "nameOf").mockResolvedValue("office");
   write(copy, { "plan.txt": "brown" });
   for (const device of [laptop, desk, laptop]) await device.follow()();
   expect([read(docs), read(laptop.folder)]).toEqual([
@@ -286,6 +286,13 @@ test("a copy stays in its place when its computer gets another name, and no othe
   const offer = { id: "another", name: "docs", kind: "folder", path: copy, apart: `${copy} apart` } as const;
   const [received] = await laptop.store.receive({ from: "desk", origin: "new desk" }, [offer]);
   expect(received?.path).toBe(offer.apart);
+
+  await desk.store.removeShare(shareId);
+  await desk.store.createShare({ absolutePath: docs, withHandle: "@my-devices" });
+  nameOf.mockResolvedValue("desk");
+  await laptop.follow()();
+  expect((await laptop.store.listShares()).shares.map(({ name }) => name)).toEqual(["docs", "docs"]);
+  expect(Object.keys(read(laptop.folder)), "shared anew").toEqual(["desk/docs/plan.txt"]);
 });
 
 test("what one side deletes lies in the other's trash, with the place where it was", async () => {
