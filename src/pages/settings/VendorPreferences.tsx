@@ -1,6 +1,6 @@
 /** The vendors that the account's questions prefer and never go to, and what each may cost in a day. */
 import { useState } from "react";
-import { amountOf, readAmount, writeAmount } from "#common/amounts.ts";
+import { readAmount, writeAmount } from "#common/amounts.ts";
 import type { OfferedModel } from "#common/api/models.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { vendorLabel } from "#common/vendors.ts";
@@ -58,14 +58,6 @@ function VendorChips({
   );
 }
 
-const toAmounts = (typed: Readonly<Record<string, string>>): Record<string, number> =>
-  Object.fromEntries(
-    Object.entries(typed).flatMap(([vendor, text]) => {
-      const amount = amountOf(text, LIMIT_RANGE);
-      return amount === null ? [] : [[vendor, amount]];
-    }),
-  );
-
 function requireAmounts(typed: Readonly<Record<string, string>>): void {
   for (const text of Object.values(typed)) {
     const read = readAmount(text, LIMIT_RANGE);
@@ -82,6 +74,8 @@ function VendorPreferencesForm({ stored, models }: { stored: AccountPreferences;
     async (change: Partial<AccountPreferences>) => {
       requireAmounts(typed);
       await savePreferences(change as PreferenceChange);
+      // What is stored now may be another device's amount.
+      setTyped((now) => (now === typed ? {} : now));
     },
     2000,
   );
@@ -98,7 +92,13 @@ function VendorPreferencesForm({ stored, models }: { stored: AccountPreferences;
   };
   function changeLimit(vendor: string, text: string) {
     setTyped({ ...typed, [vendor]: text });
-    form.change({ vendor_daily_usd: toAmounts({ ...limits, [vendor]: text }) });
+    const read = readAmount(text, LIMIT_RANGE);
+    // What is no amount yet must not take the limit away: the next visit knows only the draft.
+    if ("error" in read) return;
+    const { [vendor]: _, ...others } = vendor_daily_usd;
+    form.change({
+      vendor_daily_usd: read.value === null ? others : { ...others, [vendor]: read.value },
+    });
   }
   const offered = listVendorChoices(models);
   const paid = listVendorChoices(models, Object.keys(limits)).filter(([id]) => id !== "ollama");

@@ -225,6 +225,19 @@ test("a blocked vendor, a daily limit and the answer model hold for the account"
   });
 });
 
+test("a vendor's daily limit outlasts an amount that was typed half and left", async () => {
+  const { account } = await startTestService();
+  await account.post("/v1/account/preferences", { vendor_daily_usd: { openai: 5 } });
+  const { unmount } = renderPage(<VendorPreferences />);
+  await userEvent.type(await screen.findByLabelText("Daily USD limit for OpenAI"), " euros");
+  unmount();
+  renderPage(<VendorPreferences />);
+  await press("Add Google from blocked");
+  await press("Save");
+  await screen.findByText("✓ Saved");
+  expect((await account.get("/v1/account/preferences")).body.vendor_daily_usd).toEqual({ openai: 5 });
+});
+
 test("a local panel says when the browser refused its save", () => {
   renderPage(<MemoryContext />);
   const setItem = vi.spyOn(Storage.prototype, "setItem").mockImplementationOnce(() => {
