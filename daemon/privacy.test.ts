@@ -1,4 +1,5 @@
 /** The daemon keeps to the privacy settings and to the user's choices, whoever asks. */
+import { randomUUID } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -304,4 +305,26 @@ test.each([
   await capture("tokyo", "A note");
   await capture("tokyo", "東京の図書館では床の補強が必要です。");
   expect(await createConversationHistoryProvider(daemon.client).search({ query })).toMatchObject({ total });
+});
+
+test("what a model on this computer has answered goes to no vendor by itself", async () => {
+  const chat = createChatRuntimeProvider(daemon.client);
+  const ask = async (sessionId: string, prompt: string) => {
+    const choices = { mode: "single", contextEnabled: true, saveHistory: true } as const;
+    await chat.send({ sessionId, prompt, messages: [], ...choices });
+    return daemon.questions.at(-1);
+  };
+  await daemon.signIn();
+  daemon.localModels.push({ name: "qwen3:8b" });
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  const [here, there, later] = Array.from({ length: 3 }, () => randomUUID()) as [string, string, string];
+  const merger = "Which merger does Ermintrude plan?";
+  await ask(here, "Ermintrude plans a merger with the swans.");
+  expect((await ask(there, merger))?.system).toContain("with the swans");
+
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
+  await daemon.connect();
+  expect(await ask(later, merger)).toMatchObject({ vendor: "openai", system: "" });
+  // As it goes on from the Memory page, which knows of no model.
+  expect(await ask(here, merger)).toMatchObject({ vendor: "ollama" });
 });

@@ -113,6 +113,22 @@ test("a private question draws on earlier chats by meaning, and on sensitive one
   recall.close();
 });
 
+test("what a model on this computer has answered stays out of questions to vendors", async () => {
+  const { device, vaultId, open, follow } = await start();
+  const said = turn("merger", "2027-01-07", "We plan a merger with Contoso.", "In which month?");
+  const [question, answer] = said.messages;
+  const model = { id: "qwen3:8b", provider: "ollama" };
+  const messages = [question, { ...answer, model }] as TeskConversation["messages"];
+  await device.store.addBundle(vaultId, { ...said, messages });
+  const recall = open();
+  await follow(recall);
+  await recall.settle();
+  expect(JSON.stringify(await recall.choose("What merger with Contoso do we plan?"))).not.toContain(
+    "Contoso",
+  );
+  recall.close();
+});
+
 test("what was said in one project stays out of another one's questions", async () => {
   const { device, vaultId, open, follow } = await start();
   const said = turn("stack", "2027-01-07", "We chose MySQL for the client's shop.", "A sound choice.");

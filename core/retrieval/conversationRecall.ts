@@ -6,7 +6,7 @@
 import { createHmac } from "node:crypto";
 import { rmSync } from "node:fs";
 import type { RetiredFact } from "#common/memory.ts";
-import { cutText } from "#common/normalise.ts";
+import { asRecord, cutText } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate, openOrReplaceDatabase } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
@@ -74,6 +74,9 @@ function groupTurns(bundles: readonly TeskConversation[]): Turns[] {
   for (const turns of conversations.values()) turns.sort(compareBundles);
   return [...conversations.values()].sort(([one], [other]) => timeOf(one) - timeOf(other));
 }
+
+const isAnsweredHere = ({ messages }: TeskConversation) =>
+  messages.some(({ model }) => asRecord(model).provider === "ollama");
 
 /** Tells one state of a conversation from every other without reading its texts. */
 const describeState = (turns: Turns): string =>
@@ -247,12 +250,13 @@ export function createConversationRecall({
     });
   }
 
-  /** What was said in other projects. */
-  function listElsewhere(projectId: string | null): Set<string> {
+  /** What was said in other projects, and what a model on this computer has answered: it goes to no vendor unasked. */
+  function listLeftOut(projectId: string | null | undefined): Set<string> {
     const ids = new Set<string>();
     for (const [id, turns] of conversations) {
       const project = turns.map(projectOf).findLast(Boolean);
-      if (project && project !== projectId) ids.add(id);
+      const isElsewhere = projectId !== undefined && project && project !== projectId;
+      if (isElsewhere || turns.some(isAnsweredHere)) ids.add(id);
     }
     return ids;
   }
@@ -272,7 +276,7 @@ export function createConversationRecall({
         now: Date.now(),
         timeOf: (id) => timeOf(conversations.get(id)?.at(-1)),
         originOf: () => "said",
-        except: projectId === undefined ? undefined : listElsewhere(projectId),
+        except: listLeftOut(projectId),
       }),
       createRetiredTest(),
     ]);

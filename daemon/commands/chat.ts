@@ -1,6 +1,7 @@
 /** Chat turns and their record in the history. */
 import { randomUUID } from "node:crypto";
 import { answerIdOf, timeAfter } from "#common/chat/mergeMessages.ts";
+import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
@@ -10,6 +11,7 @@ import { readMessage } from "#node/models/askModels.ts";
 import { type Verification, verificationReply } from "#node/models/verify.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { NOTHING_REMEMBERED } from "../services/accountMemories.ts";
+import type { Question } from "../services/assistant.ts";
 import { contextFor } from "../services/context.ts";
 import { RESPONDER } from "../services/noModelAnswer.ts";
 
@@ -89,23 +91,35 @@ export const chat = ((services) => {
           isAllowed && isForAccount
             ? await services.accountMemories.recall(prompt, services.projects.active())
             : NOTHING_REMEMBERED;
+        const { vendor, modelId } = asRecord(args.model);
+        const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
+        const answeredHere =
+          cutText(args.answered_here, 256) ||
+          history.findLocalModel(`${RECORDING_TOOL}:${sessionId}`) ||
+          history.findLocalModel(ACCOUNT_COPY_PREFIX + sessionId);
+        const whom: Pick<Question, "model" | "localOnly"> =
+          args.model !== undefined
+            ? { model: choices.picked(vendor, modelId) }
+            : // Neither a new key nor the way through Memory is a reason for a chat to begin to leave this computer.
+              answeredHere && !choices.selected()
+              ? { model: { vendor: "ollama", modelId: answeredHere }, localOnly: true }
+              : {};
+        const mode = oneOf(args.mode, CHAT_MODES, "auto");
         const known = await contextFor(services, {
+          staysHere: whom.localOnly === true || (await assistant.staysHere({ ...whom, mode })),
           prompt,
           allowed: isAllowed,
           remembered,
           given: cutText(args.context_text, PAYLOAD_MAX),
           messages,
         });
-        const { vendor, modelId } = asRecord(args.model);
-        const answeredHere = cutText(args.answered_here, 256);
-        const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
         const questionId = cutText(args.question_id, 64) || randomUUID();
         const keepForAccount = sessionId ? accountHistory.beginTurn(sessionId) : undefined;
         const askedAt = isoDate(now());
         const asked = assistant.ask({
           prompt,
           messages,
-          mode: oneOf(args.mode, CHAT_MODES, "auto"),
+          mode,
           context: known.text,
           instructions: known.instructions,
           preferredVendors: known.preferredVendors,
@@ -116,12 +130,7 @@ export const chat = ((services) => {
           mayAskAccount: true,
           signal,
           onText: reader?.onText,
-          ...(args.model !== undefined
-            ? { model: choices.picked(vendor, modelId) }
-            : // A new key is no reason for a chat to begin to leave this computer.
-              answeredHere && !choices.selected()
-              ? { model: { vendor: "ollama", modelId: answeredHere }, localOnly: true }
-              : {}),
+          ...whom,
         });
         const answer = await asked.catch((failure) => {
           throw reader?.signal.aborted ? answerStopped() : failure;
@@ -212,6 +221,7 @@ export const chat = ((services) => {
           // Nobody looks for the sentence that no model is connected, and no model should be told it.
           { searchable: args.raw_vendor !== RESPONDER.vendor || kind === "prompt" },
         );
+        if (args.raw_vendor === "ollama") history.keepHere(id, cutText(args.model, 256));
         return { captured: true, captured_at: capturedAt, project_id: projectId };
       },
     }),

@@ -38,12 +38,16 @@ export function createActions(options: {
   const { assistant, history, recall, notesFolder, now } = options;
 
   async function findMemories(query: string) {
+    const staysHere = await assistant.staysHere({});
     const found = query
-      ? await recall.choose({ question: query })
-      : history.list({ limit: FOUND }).conversations.map((summary) => ({
-          ...summary,
-          passage: history.get(summary.id)?.messages[0]?.content ?? "",
-        }));
+      ? await recall.choose({ question: query, staysHere })
+      : history
+          .list({ limit: FOUND })
+          .conversations.filter(({ id }) => staysHere || !history.findLocalModel(id))
+          .map((summary) => ({
+            ...summary,
+            passage: history.get(summary.id)?.messages[0]?.content ?? "",
+          }));
     return found.map(({ id, title, timestamp, passage }) => ({
       id,
       title,

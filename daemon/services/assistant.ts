@@ -71,6 +71,8 @@ export type Assistant = ReturnType<typeof createAssistant>;
 const isLoopback = (origin: string | undefined) =>
   Boolean(origin) && isLoopbackHost(new URL(String(origin)).hostname);
 
+const isLocal = ({ vendor }: { vendor: string }) => vendor === "ollama";
+
 const systemText = (instructions = "", context = "") =>
   [
     instructions,
@@ -278,6 +280,18 @@ export function createAssistant(options: {
   return {
     reachable,
     ask,
+
+    /** Whether models on this computer alone would get the question. */
+    async staysHere({ model, mode = "auto" }: Pick<Question, "model" | "mode">): Promise<boolean> {
+      try {
+        const { candidates, fallbacks } = choices.candidates(await reachable(false), { wanted: model });
+        const asked = mode === "auto" || mode === "single" ? candidates.slice(0, 1) : candidates;
+        return asked.length > 0 && [...asked, ...fallbacks].every(({ connection }) => isLocal(connection));
+      } catch {
+        // The question itself will say why nobody can answer it.
+        return false;
+      }
+    },
 
     /** For work that only a model can do: without one it is refused. */
     async askModel(question: Question): Promise<Answer> {

@@ -48,6 +48,7 @@ export async function contextFor(
     given: string;
     messages: readonly Message[];
     remembered: Remembered;
+    staysHere: boolean;
   },
 ): Promise<Context> {
   if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
@@ -58,6 +59,7 @@ export async function contextFor(
     projectId: project?.id,
     known: turn.messages.map(({ content }) => content),
     except: pinned.map(({ id }) => id),
+    staysHere: turn.staysHere,
   });
   const text = [
     ...[retiredFacts.noteFor(turn.messages)].filter(Boolean),

@@ -148,6 +148,8 @@ export type History = ReturnType<typeof createHistory>;
 export function createHistory(db: Database) {
   db.exec(TABLES);
   migrate(db, "history-message-ids", ["ALTER TABLE messages ADD COLUMN message_id TEXT"]);
+  // Those in which a model on this computer has answered.
+  db.exec("CREATE TABLE IF NOT EXISTS local_conversations (id TEXT PRIMARY KEY, model TEXT NOT NULL) STRICT");
   const forgetting = createForgetting(db);
   /** Goes on behind the answers. What fails is tried again after the next removal, or by the next daemon. */
   const wipeRemoved = () => void forgetting.wipeAll().catch(() => {});
@@ -260,6 +262,12 @@ export function createHistory(db: Database) {
       removeEach([head.id]);
       append(stored.summary, inOrder);
     }) as typeof append,
+
+    /** A model on this computer has answered in it. No vendor gets it unless its user says so. */
+    keepHere: (id: string, model: string): void =>
+      void db.prepare("INSERT OR REPLACE INTO local_conversations VALUES (?, ?)").run(id, model),
+    findLocalModel: (id: string): string | undefined =>
+      db.prepare<[string], string>("SELECT model FROM local_conversations WHERE id = ?").pluck().get(id),
 
     /** When a conversation last went on, in milliseconds since 1970. */
     findLastTime: (id: string): number | undefined =>

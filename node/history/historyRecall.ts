@@ -31,6 +31,8 @@ export interface HistoryQuestion {
   /** Only those whose ids begin so. */
   readonly prefix?: string;
   readonly characters?: number;
+  /** A model on this computer gets it. To all others, nothing goes of what such a model has answered. */
+  readonly staysHere?: boolean;
 }
 
 const GROUP = "history";
@@ -114,8 +116,9 @@ export function createHistoryRecall({
   indexing.start();
 
   const elsewhere = db
-    .prepare<[string | null, string], string>(
-      "SELECT id FROM conversations WHERE (project_id NOT NULL AND project_id IS NOT ?) OR instr(id, ?) <> 1",
+    .prepare<[string | null, string, number], string>(
+      `SELECT id FROM conversations WHERE (project_id NOT NULL AND project_id IS NOT ?) OR instr(id, ?) <> 1
+       UNION SELECT id FROM local_conversations WHERE NOT ?`,
     )
     .pluck();
 
@@ -148,13 +151,13 @@ export function createHistoryRecall({
     /** What may go to a model with the question: nothing where nothing bears on it. */
     async choose(asked: HistoryQuestion): Promise<Finding[]> {
       await indexing.enterWords(PATIENCE_MS);
-      const { question, projectId = null, prefix = "", except = [] } = asked;
+      const { question, projectId = null, prefix = "", except = [], staysHere = false } = asked;
       const passages = await index.choose({
         groups: [GROUP],
         text: question.slice(-QUESTION_LENGTH),
         now: Date.now(),
         originOf: () => "said",
-        except: new Set([...except, ...elsewhere.all(projectId, prefix)]),
+        except: new Set([...except, ...elsewhere.all(projectId, prefix, Number(staysHere))]),
       });
       return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known).map((finding) => {
         const messages = history.getRecallable(finding.id)?.messages ?? [];

@@ -24,6 +24,11 @@ export function createCopies(history: History, outbox: Outbox) {
     for (const { turn, projectId } of turns) history.append(headOf(localId, turn, projectId), turn);
   }
 
+  function keepLocalHere(localId: string, messages: readonly StoredMessage[]): void {
+    const local = messages.findLast(({ vendor }) => vendor === "ollama");
+    if (local) history.keepHere(localId, cutText(local.model, 256));
+  }
+
   /** Takes the turns that the service turns out to have out of the outbox, and answers the others. */
   function settleTurns(id: string, stored: readonly StoredMessage[]): UnsentTurn[] {
     const turns = outbox.listTurns(id);
@@ -51,6 +56,7 @@ export function createCopies(history: History, outbox: Outbox) {
       const head = headOf(copyIdOf(id), turn, projectId);
       history.append(head, turn);
       history.setSource(head.id, head.source);
+      keepLocalHere(head.id, turn);
     },
 
     /** Takes over a conversation of the delta. One that is encrypted end to end comes without its blob. */
@@ -68,6 +74,7 @@ export function createCopies(history: History, outbox: Outbox) {
         ...(typeof project_id === "string" && { projectId: project_id }),
       };
       history.replace(head, messages.map(toLocalMessage));
+      keepLocalHere(head.id, messages);
       appendTurns(head.id, unsent);
     },
 
