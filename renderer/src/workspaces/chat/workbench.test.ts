@@ -553,6 +553,21 @@ test("what another device adds to a private chat, or to a Smart one that no acco
   }
 });
 
+test("of a chat that was held with and without Local only, the part that was opened goes on", async () => {
+  const parts = {
+    "corvane-desktop": ["Which joists?", "Long ones."],
+    account: ["Which nails?", "Short ones."],
+  };
+  const answer = (place: keyof typeof parts) => stored(`${place}:${SESSION}`, ...parts[place]);
+  continueInChat(answer("corvane-desktop"));
+  const { state } = await open({
+    "history.get": ({ id }) => ({ conversation: answer(id.split(":")[0] as keyof typeof parts) }),
+  });
+  fake.emit("history.changed", {});
+  await settled();
+  expect(state().thread.map(({ content }) => content)).toEqual(parts["corvane-desktop"]);
+});
+
 test("what another device adds while an answer is written stands in the chat after it", async () => {
   const id = `private:${SESSION}`;
   continueInChat(stored(id, "My debts?", "None."));

@@ -256,14 +256,17 @@ export function createWorkbench({
   let isComparing = false;
 
   async function compareWithHistory(): Promise<void> {
-    const { sessionId, contextPlane: plane } = get();
+    const { sessionId, contextPlane: plane, thread: present } = get();
     const isOpen = () => {
       const { busy, contextPlane, thread, ...state } = get();
       // A turn ends first.
       isBehind ||= busy;
       return !busy && thread.length > 0 && contextPlane === plane && state.sessionId === sessionId;
     };
-    for (const id of historyIdsOf(sessionId, plane)) {
+    const places = historyIdsOf(sessionId, plane);
+    // One that went on with "Local only" lies in two parts, and the other one may be the later or the earlier.
+    const opened = places.filter((id) => present.some(({ copiedFrom }) => copiedFrom === id));
+    for (const id of opened.length > 0 ? opened : places) {
       if (!isOpen() || (plane === "cloud" && isAnonymous(get()))) return;
       try {
         const stored = await historyBridge.get(id);
