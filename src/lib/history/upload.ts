@@ -137,7 +137,10 @@ export interface ChatSave {
 }
 
 const nameAfterQuestion = (messages: ChatSave["messages"]): string =>
-  (messages.find(({ role }) => role === "user")?.content ?? "").slice(0, TITLE_LENGTH);
+  (messages.find(({ role }) => role === "user")?.content ?? "")
+    .slice(0, TITLE_LENGTH)
+    // Half of an emoji.
+    .replace(/[\uD800-\uDBFF]$/, "");
 
 interface Queue {
   last: Promise<unknown>;

@@ -1495,6 +1495,23 @@ describe("the advanced composer", () => {
     expect(projectsStore.getState().activeProject?.title).toBe("House");
   });
 
+  test("a chat stays in its project when an answer is rewritten while another one is active", async () => {
+    const { body } = await chat.account.post("/v1/projects", { title: "Farm" });
+    const house = await chat.account.post("/v1/projects", { title: "House" });
+    await projectsStore.getState().load();
+    chat.open();
+    await chat.ask(`${"a".repeat(99)}🪿 [[say: Long.]]`);
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await projectsStore.getState().activate(house.body.project.id);
+    await press(/^Rewrite/);
+    await press("Shorter");
+    await screen.findByText(/out · est\./);
+    await press("Rewrite");
+    await waitFor(() => expect(chat.sent("/v1/sync/upload")).toHaveLength(2));
+    for (const upload of chat.sent("/v1/sync/upload"))
+      expect(upload).toMatchObject({ teskProjectId: body.project.id, title: "a".repeat(99) });
+  });
+
   test("the estimate counts the instructions of the project that is being worked in", async () => {
     await chat.account.post("/v1/projects", {
       title: "Farm",

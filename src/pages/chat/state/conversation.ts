@@ -64,6 +64,8 @@ export interface Conversation extends StoreApi<ConversationState> {
   asked: string | null;
   /** The answer that this device keeps while it is written. */
   answering: (AnswerSoFar & { release: () => void }) | null;
+  /** The project in which this tab has asked its latest question. */
+  projectId?: string | undefined;
   /** The ids of the messages that history had when this tab last read or wrote it. */
   storedIds: ReadonlySet<string | undefined>;
   /** The messages of a first upload that got no answer: history may have them. */

@@ -244,6 +244,7 @@ function isStillAsked({ asked, getState }: Conversation): boolean {
 
 /** From now on the question outlasts a reload, and a tab that the phone drops. The answer's save takes its place. */
 export function keepQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
+  conversation.projectId = projectId;
   const release = endAnswer(conversation, id);
   void updateOutbox({ conversation, projectId }).then(release);
 }
@@ -360,9 +361,13 @@ export function saveToHistory(save: Save): void {
   saves.set(conversation, saving);
 }
 
-/** For a message that is in history already. A new one is saved with its turn. */
-export function saveChange(conversation: Conversation, id: string, projectId: string | undefined): void {
-  if (conversation.storedIds.has(id)) saveToHistory({ conversation, projectId, log: () => {} });
+/**
+ * For a message that is in history already. A new one is saved with its turn, and only that takes the conversation along into
+ * another project.
+ */
+export function saveChange(conversation: Conversation, id: string, activeId: string | undefined): void {
+  const { storedIds, projectId = activeId } = conversation;
+  if (storedIds.has(id)) saveToHistory({ conversation, projectId, log: () => {} });
 }
 
 /** For a question that has gone back into the message box. History has it where a reload came between. */
