@@ -42,6 +42,11 @@ export function createDirectory({ db, use }: ServiceContext) {
   const selectNamesake = db.prepare<[object], number>(
     `SELECT 1 FROM accounts WHERE id != $id AND fold_name(coalesce(nullif(name, ''), ${HANDLE})) = $name LIMIT 1`,
   );
+  const selectSharedNames = db
+    .prepare<[], string>(
+      `SELECT fold_name(coalesce(nullif(name, ''), ${HANDLE})) FROM accounts GROUP BY 1 HAVING count(*) > 1`,
+    )
+    .pluck();
   const selectMatches = db.prepare<[object], SocialUser>(
     `${USERS} WHERE id != $searcherId AND (instr(fold_text(handle), $text) OR instr(fold_text(display_name), $text))
      ORDER BY handle LIMIT 20`,
@@ -69,28 +74,34 @@ export function createDirectory({ db, use }: ServiceContext) {
     return user;
   }
 
+  const hasNamesake = (id: string, name: string) => selectNamesake.get({ id, name }) !== undefined;
+
   /** What to call someone where a name stands alone: one that somebody else bears too has the handle beside it. */
-  function callName(id: string): string {
+  function callName(id: string, isShared: typeof hasNamesake = hasNamesake): string {
     const { handle, display_name } = require(id);
     const name = display_name.replace(/\p{Cf}+/gu, "").trim();
     if (!name) return handle;
     // An address can be another person's, and so can a handle.
-    const isDoubtful =
-      name.includes("@") || mixesAlphabets(name) || selectNamesake.get({ id, name: foldName(name) });
+    const isDoubtful = name.includes("@") || mixesAlphabets(name) || isShared(id, foldName(name));
     return isDoubtful ? `${name} (@${handle})` : name;
   }
 
   return {
     require,
-    callName,
+    callName: (id: string): string => callName(id),
     /** For somebody who may know no handle. */
     introduce: ({ id, name, email }: Account): string => (name ? callName(id) : email),
-    /** `callName` for one list. It looks up each person once, since every look-up reads all accounts. */
+    /** `callName` for one list. All accounts are read once for it, and each person is looked up once. */
     nameAuthors(): (id: string) => string {
       // The id of an author whose account was deleted is empty.
       const names = new Map([["", AUTHOR_WHO_LEFT]]);
+      let shared: ReadonlySet<string> | undefined;
+      const isShared = (_: string, name: string) => {
+        shared ??= new Set(selectSharedNames.all());
+        return shared.has(name);
+      };
       return (id) => {
-        const name = names.get(id) ?? callName(id);
+        const name = names.get(id) ?? callName(id, isShared);
         names.set(id, name);
         return name;
       };

@@ -67,6 +67,27 @@ test("nobody passes for another in a space, a room, on a whiteboard or in a mail
   expect((await listNames())[1]).toContain("nina@one.example (@nina2)");
 });
 
+test("a list with many authors reads the accounts' names once", async () => {
+  const { cloud } = scene;
+  const ada = await scene.newUser();
+  const { members, teams, rooms } = cloud.use(createAccountPeople);
+  const team = teams.add(ada.id, "Farm");
+  const [room] = rooms.listOfSpace(team.id);
+  for (const name of ["Ida", "Jon", "Kim", "Lea", "Max"]) {
+    const author = await scene.newUser();
+    await author.post("/v1/account/preferences", { display_name: name });
+    members.add(team.id, author.id, "member");
+    await author.post(`/v1/rooms/room/${room?.id}/entries`, { content: "Geese" });
+  }
+  let reads = 0;
+  cloud.db.function("fold_name", { deterministic: true }, (text) => {
+    reads++;
+    return String(text).toLowerCase();
+  });
+  expect((await ada.get(`/v1/rooms/room/${room?.id}/entries`)).body.entries).toHaveLength(5);
+  expect(reads).toBe(cloud.db.prepare("SELECT count(*) FROM accounts").pluck().get());
+});
+
 test("only the receiver accepts, a group's events stay among its members, and paging loses none", async () => {
   const [ada, ben] = [await scene.newUser(), await scene.newUser()];
   await ada.post("/v1/social/connections", { recipientId: ben.id });

@@ -43,12 +43,16 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
     return { id, title, status, pause_ai, my_role: role };
   }
 
-  function describe(participant: Participant, showsEmail: boolean): WhiteboardParticipant {
+  function describe(
+    participant: Participant,
+    nameOf: (id: string) => string,
+    showsEmail: boolean,
+  ): WhiteboardParticipant {
     const { id, handle } = directory.require(participant.accountId);
     const silentMs = now() - Date.parse(participant.lastActiveAt);
     return {
       user_id: id,
-      display_name: directory.callName(id),
+      display_name: nameOf(id),
       handle,
       ...(showsEmail && { email: accounts.get(id).email }),
       email_visible: showsEmail,
@@ -109,11 +113,11 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
       const { id, role } = boards.admit(account.id, params.id, "read");
       // The page asks for this list and the board at once, and must not find its own user away.
       participants.markActive(id, account.id);
-      const isManager = BOARD_RIGHTS[role].includes("manage");
+      const [isManager, nameOf] = [BOARD_RIGHTS[role].includes("manage"), directory.nameAuthors()];
       return {
         participants: participants
           .list(id)
-          .map((one) => describe(one, isManager || one.accountId === account.id)),
+          .map((one) => describe(one, nameOf, isManager || one.accountId === account.id)),
       };
     },
     "POST /v1/whiteboards/:id/participants/heartbeat": ({ account, params }) => {
