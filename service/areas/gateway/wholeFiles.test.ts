@@ -40,7 +40,10 @@ const FILE = String.raw`{
   "order": 123456789012, "card": "4111 1111 1111 1111", "phone": "+1 212-555-0187", "ssn": "123-45-6789",
   "note": "Ask [PERSON_1] or [REDACTED_1]; PASSWORD_1 is no secret.	Grüße, 東京 🦆",
   "again": ["ada@example.org", "Ada", "192.168.17.44"]
-}`.replace("]\n}", "]\r\n}\r\n\r\nkind: Secret\ndata:\n  password: czNjcjN0LVBhc3N3MHJk\n");
+}`.replace(
+  "]\n}",
+  "]\r\n}\r\n\r\nkind: Secret\ndata:\n  password: czNjcjN0LVBhc3N3MHJk\n---\nansible_password: lanternfish\n",
+);
 const CHANGED = FILE.replace("8080", "9090");
 
 const OWN_RULE = generateRuleYaml(
@@ -137,7 +140,7 @@ test.each(Object.keys(HIDERS))("a file comes back whole with %s", async (name) =
       };
       await ask();
       const seen = findLongest(vendors.questions.at(-1)?.body.messages);
-      expect(seen).not.toContain("sk-ant-api03-Zx81");
+      expect(seen).not.toMatch(/sk-ant-api03-Zx81|lanternfish/);
       expect(seen).toContain('"port": 8080');
       const written = JSON.stringify({ path: "a.json", content: seen.replace("8080", "9090") });
       const call = { id: "c2", name: "write", input: written.match(/[\s\S]{1,3}/g) ?? [] };

@@ -73,8 +73,8 @@ function redactionModeOf(turn: Turn): PseudonymMode {
   if (mustRedact(turn)) return chosen === "strict" ? chosen : "balanced";
   if (turn.redaction === "as-written") return "off";
   if (chosen !== "off") return chosen;
-  // The browser has hidden them in what was typed, and nobody in what is recalled.
-  return turn.purpose === "chat" ? "credentials" : "secrets";
+  // The browser has hidden them in what was typed, and nobody in what is recalled or in what a program's tools have read.
+  return turn.purpose === "chat" || turn.purpose === "gateway" ? "credentials" : "secrets";
 }
 
 const listTurnTexts = ({ prompt, messages = [], textFiles = [], mediaFiles = [] }: Turn): string[] => [
