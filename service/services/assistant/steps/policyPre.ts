@@ -72,9 +72,7 @@ function redactionModeOf(turn: Turn): PseudonymMode {
   const chosen = turn.preferences.pseudonymizer_mode ?? "off";
   if (mustRedact(turn)) return chosen === "strict" ? chosen : "balanced";
   if (turn.redaction === "as-written") return "off";
-  if (chosen !== "off") return chosen;
-  // The browser has hidden them in what was typed, and nobody in what is recalled or in what a program's tools have read.
-  return turn.purpose === "chat" || turn.purpose === "gateway" ? "credentials" : "secrets";
+  return chosen === "off" ? "credentials" : chosen;
 }
 
 const listTurnTexts = ({ prompt, messages = [], textFiles = [], mediaFiles = [] }: Turn): string[] => [
