@@ -40,11 +40,7 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
      (SELECT 1 FROM conversations WHERE account_id = kept.account_id AND id = kept.conversation_id)`,
   );
 
-  conversations.onRemoved((accountId, id) => remove.run(accountId, id));
-  // A conversation that goes on in Private mode leaves nothing that the service can read.
-  conversations.onSaved((accountId, id) => {
-    if (conversations.find(accountId, id)?.encrypted) remove.run(accountId, id);
-  });
+  conversations.onUnreadable((accountId, id) => remove.run(accountId, id));
   // A chat with history switched off never uploads its conversation, so nobody could delete its files.
   removeOrphans.run(now() - DAY_MS);
   scheduler.handle(DROP_JOB, ({ key, accountId }) => {

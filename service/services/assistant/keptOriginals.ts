@@ -61,11 +61,7 @@ export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
   sweep();
   const sweeper = setInterval(sweep, DAY_MS / 24).unref();
   onClose(() => clearInterval(sweeper));
-  conversations.onRemoved((accountId, id) => void dropOf.run(accountId, id));
-  // A conversation that goes on in Private mode leaves nothing that the service can read.
-  conversations.onSaved((accountId, id) => {
-    if (conversations.find(accountId, id)?.encrypted) dropOf.run(accountId, id);
-  });
+  conversations.onUnreadable((accountId, id) => void dropOf.run(accountId, id));
 
   const list = (accountId: string, conversationId: string) =>
     select.all(accountId, conversationId, oldest()).map(({ name, ...row }) => ({

@@ -391,5 +391,12 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
 
     onSaved: (listener: SavedListener) => void savedListeners.push(listener),
     onRemoved: (listener: Listener) => void removedListeners.push(listener),
+    /** Removed, or saved with end-to-end encryption: of its words, the service may keep nothing that it can read. */
+    onUnreadable(listener: Listener): void {
+      removedListeners.push(listener);
+      savedListeners.push((accountId, id) => {
+        if (one.get(accountId, id)?.encrypted) listener(accountId, id);
+      });
+    },
   };
 }

@@ -67,7 +67,7 @@ export function createTurnNotes({ db, now, use }: ServiceContext) {
   const trim = (accountId: string) => removeOld.run({ accountId, dayAgo: now() - DAY_MS });
 
   scheduler.handle(TRIM_JOB, ({ key }) => trim(key));
-  conversations.onRemoved((accountId, id) => removeOfConversation.run(accountId, id));
+  conversations.onUnreadable((accountId, id) => removeOfConversation.run(accountId, id));
   use(createAccountExport).add((accountId) => ({
     turn_notes: selectAll.all(accountId).map((sealed) => encryption.decryptJson(accountId, sealed)),
   }));

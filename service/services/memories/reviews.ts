@@ -144,7 +144,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   // A decided candidate still holds the words that it brought into a memory.
   memories.onErased((id) => dropOfMemory.run({ id }));
   // A candidate goes with the only conversation in which it was said; nobody has decided to keep it.
-  use(createConversations).onRemoved((accountId, conversationId) => {
+  use(createConversations).onUnreadable((accountId, conversationId) => {
     for (const row of saidIn.all(conversationId, accountId)) {
       const { evidence, saidAgain = [], ...candidate } = candidateOf(row);
       const [next, ...others] = [evidence, ...saidAgain].filter(

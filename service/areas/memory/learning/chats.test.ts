@@ -159,6 +159,21 @@ test("an encrypted chat is never read", async () => {
   expect(scene.vendors.learning).toEqual([]);
 });
 
+test("of a chat that is encrypted later, memory keeps no quote, and nothing that waits for a decision", async () => {
+  const user = await scene.newUser();
+  const said = "We moved to Porto because of my depression.";
+  const { id } = await chat(user, said, [
+    fact("We moved to Porto", { quote: said }),
+    fact("my depression", { sensitive: true }),
+  ]);
+  expect(await listReviews(user)).toHaveLength(1);
+  const sealed = { conversationId: id, tool: "dw-web", storageMode: "e2e", encrypted: true, blob: "x" };
+  await user.post("/v1/sync/upload", sealed);
+  expect(await listReviews(user)).toEqual([]);
+  expect(await listTexts(user)).toEqual(["We moved to Porto"]);
+  expect((await user.get("/v1/auth/export")).text).not.toContain("depression");
+});
+
 test("another vendor sees nothing of a chat, whatever the account prefers", async () => {
   const user = await scene.newUser();
   await user.post("/v1/account/preferences", { ai_preference: "solo:openai" });

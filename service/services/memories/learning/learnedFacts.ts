@@ -94,7 +94,7 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
   );
   use(createAccountExport).add((accountId) => ({ learned_facts: selectAll.all(accountId) }));
 
-  use(createConversations).onRemoved((accountId, conversationId) => {
+  use(createConversations).onUnreadable((accountId, conversationId) => {
     for (const id of selectSaidIn.all(accountId, conversationId)) {
       const row = store.find(id);
       if (row) store.forgetQuotes(row, conversationId);
