@@ -91,4 +91,13 @@ test("a run that another device has started is stopped on its agent's card and i
     await waitFor(() => expect(screen.queryByRole("button", { name: "Stop Keeper" })).toBeNull());
     page.unmount();
   }
+  // One that waits for an answer can be ended without paying for a step more.
+  const note = { tool: "write_workspace_note", input: { title: "Geese", content: "They like barley." } };
+  vendors.answerNext(JSON.stringify(note));
+  await account.post("/v1/agents/run", { goal: "Look after the geese" });
+  renderPage(<Agents />);
+  await press("Stop General agent");
+  await expect
+    .poll(async () => (await account.get("/v1/agents")).body)
+    .toMatchObject({ pendingApprovals: [], runs: [{ status: "cancelled" }, {}, {}] });
 });

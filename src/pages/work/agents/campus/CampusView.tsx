@@ -99,8 +99,11 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose, report }: Campu
   );
 }
 
+/** One that waits goes on after a "Deny" as well, and pays for its next step. */
 const RunStop = ({ run, ...stop }: { run: CampusRun; agent: string; report: StopReport }) =>
-  run.status === "running" && <StopButton stop={() => agentRequests.stop(run.runId ?? "")} {...stop} />;
+  (run.status === "running" || run.status === "awaiting") && (
+    <StopButton stop={() => agentRequests.stop(run.runId ?? "")} {...stop} />
+  );
 
 const describeActivity = ({ status, model, costUsd, createdAt }: CampusRun) =>
   [RUN_STATUS_LABELS[status].toLowerCase(), model, formatDollars(costUsd), relativeAge(createdAt)]
