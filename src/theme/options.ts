@@ -46,11 +46,12 @@ export const CHAT_HEIGHTS = {
   full: { label: "Full", height: "100%" },
 } as const;
 
+/** Relative, so that answers grow with the font size and with the browser's own larger text. */
 export const CHAT_FONT_SIZES = {
-  s: { label: "Small", size: "13px" },
-  m: { label: "Medium", size: "15px" },
-  l: { label: "Large", size: "17px" },
-  xl: { label: "X-large", size: "19px" },
+  s: { label: "Small", size: "0.8125rem" },
+  m: { label: "Medium", size: "0.9375rem" },
+  l: { label: "Large", size: "1.0625rem" },
+  xl: { label: "X-large", size: "1.1875rem" },
 } as const;
 
 export const RADII = {

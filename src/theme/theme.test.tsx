@@ -82,6 +82,8 @@ describe("a change", () => {
     root.removeAttribute("style");
     startEngine();
     expect([variable("--dw-font-scale"), variable("--dw-accent")]).toEqual(["1.25", "#f43f5e"]);
+    // Answers grow along.
+    expect(variable("--dw-chat-font")).toMatch(/rem$/);
   });
 
   it.each(["corvane-dark", "terminal", "high-contrast"])(
