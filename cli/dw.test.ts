@@ -721,6 +721,10 @@ test("developer tools are set up beside what their settings hold, and use the hi
     { id: "agent:1", tool: "agent", title: "Geese", timestamp: 1, source: "local" },
     [{ role: "user", content: `Count the geese with the API key ${key}`, timestamp: "" }],
   );
+  const local = { id: "corvane-desktop:1", tool: "corvane-desktop", title: "Geese", timestamp: 1 } as const;
+  const said = [{ role: "user", content: "Which geese stay with the local model?", timestamp: "" }];
+  createHistory(kept).append({ ...local, source: "capture" }, said);
+  createHistory(kept).keepHere(local.id, "qwen3:8b");
   const event = { session_id: session, hook_event_name: "UserPromptSubmit", prompt: "Name three geese." };
   expect(dw(["capture", "claude-code"], { home, input: JSON.stringify(event) })).toMatchObject({
     status: 0,
@@ -733,6 +737,7 @@ test("developer tools are set up beside what their settings hold, and use the hi
     { id: 2, method: "tools/call", params: { name: "search_history", arguments: { query: "which geese" } } },
     { id: 3, method: "resources/list" },
     { id: 4, method: "tools/call", params: { name: "read_conversation", arguments: { id: "agent:1" } } },
+    { id: 5, method: "tools/call", params: { name: "read_conversation", arguments: { id: local.id } } },
   ];
   const input = requests.map((request) => `${JSON.stringify({ jsonrpc: "2.0", ...request })}\n`).join("");
   const serve = () =>
@@ -743,16 +748,18 @@ test("developer tools are set up beside what their settings hold, and use the hi
       .sort((one, other) => one.id - other.id);
   const replies = serve();
   expect(JSON.stringify(replies)).not.toContain(key);
+  expect(JSON.stringify(replies)).not.toContain("with the local model");
   expect(replies[1].result.content[0].text).toContain(`id: claude-code:${session}\n`);
   expect(replies).toMatchObject([
     { id: 1, result: { protocolVersion: "2025-03-26" } },
     { id: 2, result: { content: [{ text: expect.stringContaining("Name three geese.") }] } },
     { id: 3, error: { code: -32_601 } },
     { id: 4, result: { content: [{ text: expect.stringContaining("Count the geese with the API key [") }] } },
+    { id: 5, result: { isError: true } },
   ]);
   createPrivacy({ documents: createDocuments(kept), now: Date.now }).changeOwn({ localPrivateMode: true });
   kept.close();
-  expect(serve()).toMatchObject([{}, { result: { isError: true } }, {}, { result: { isError: true } }]);
+  expect(serve()).toMatchObject([{}, { result: { isError: true } }, {}, { result: { isError: true } }, {}]);
 });
 
 test("a routine is written to start from, never over another, and handed to the runtime", () => {

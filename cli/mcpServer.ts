@@ -35,9 +35,9 @@ const TOOLS = {
 
 type Hide = (text: string) => string;
 
-async function search(recall: HistoryRecall, input: unknown, hide: Hide): Promise<string> {
+async function search(recall: HistoryRecall, history: History, input: unknown, hide: Hide): Promise<string> {
   const { query, limit } = TOOLS.search_history.input.parse(input);
-  const found = await recall.search(query, limit);
+  const found = (await recall.search(query, limit)).filter(({ id }) => !history.findLocalModel(id));
   const shown = found.map(({ id, title, tool, timestamp, passage }) =>
     // An id looks as random as a key, and opens the conversation.
     [
@@ -51,8 +51,10 @@ async function search(recall: HistoryRecall, input: unknown, hide: Hide): Promis
 }
 
 function read(history: History, input: unknown, hide: Hide): string {
-  const found = history.get(TOOLS.read_conversation.input.parse(input).id);
-  if (!found) throw new Error("There is no conversation with that id.");
+  const { id } = TOOLS.read_conversation.input.parse(input);
+  const found = history.get(id);
+  // What a model on this computer has answered goes to no vendor.
+  if (!found || history.findLocalModel(id)) throw new Error("There is no conversation with that id.");
   const said = found.messages.map(({ role, content }) => `${role}:\n${content}`).join("\n\n");
   return hide(cutBeforeSecret(`${found.summary.title}\n\n${said}`, CONVERSATION_MAX));
 }
@@ -74,7 +76,7 @@ export const serveHistory = () =>
       if (privacy.isLocalOnly())
         throw new Error("Corvane hands nothing out: its user has switched “Local only” on.");
       const { hide } = privacy.pseudonyms();
-      return name === "read_conversation" ? read(history, input, hide) : search(recall, input, hide);
+      return name === "read_conversation" ? read(history, input, hide) : search(recall, history, input, hide);
     };
     const running = new Set<Promise<string>>();
     const server = createToolServer(TOOLS, (name, input) => {
