@@ -9,11 +9,13 @@ import type {
   WorkMilestone,
   WorkView,
 } from "#common/api/work/tasks.ts";
+import { createRequestKeys } from "#common/unansweredRequests.ts";
 import type { WorkPriority } from "#common/work.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { ApiError } from "../../lib/api/errors.ts";
 import { browserTimeZone } from "../../lib/format.ts";
+import { randomId } from "../../lib/randomId.ts";
 import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 
 const call = clientFor<typeof routinesApi & typeof agentsApi & typeof tasksApi & typeof setupApi>();
@@ -214,11 +216,14 @@ export async function fetchReportFile(projectId: string): Promise<Blob> {
 }
 
 /** The public form's requests carry its token and no cookie. */
-function fetchIntake(formId: string, token: string, values?: Record<string, string>) {
+function fetchIntake(formId: string, token: string, values?: Record<string, string>, key = "") {
   const path = call.path("GET /v1/work-management/intake/:formId", { params: { formId } });
   return fetch(resolveApiBase() + path, {
     credentials: "omit",
-    headers: { "x-intake-token": token, ...(values && { "content-type": "application/json" }) },
+    headers: {
+      "x-intake-token": token,
+      ...(values && { "content-type": "application/json", "idempotency-key": key }),
+    },
     ...(values && { method: "POST", body: JSON.stringify({ values }) }),
   });
 }
@@ -228,8 +233,12 @@ export async function loadIntakeForm(formId: string, token: string): Promise<Int
   return reply.ok ? (await reply.json()).form : undefined;
 }
 
+const sendOnce = createRequestKeys(randomId, () => true);
+
 export async function sendIntakeRequest(formId: string, token: string, values: Record<string, string>) {
-  const reply = await fetchIntake(formId, token, values);
+  const reply = await sendOnce(JSON.stringify([formId, values]), (key) =>
+    fetchIntake(formId, token, values, key),
+  );
   const body = await reply.json().catch(() => undefined);
   return { status: reply.status, problems: listOf<string>(body?.problems) };
 }

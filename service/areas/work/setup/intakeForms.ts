@@ -88,9 +88,12 @@ export function createIntakeForms({ now, config, use }: ServiceContext) {
       formId: string,
       token: string | undefined,
       values: Record<string, unknown>,
-      stranger: string,
+      { stranger, key }: { stranger: string; key: string | undefined },
     ): void {
       const { projectId, record: form } = admitStranger(formId, token);
+      // Whoever got no answer sends the same request again, and it is one task.
+      const source = `form ${formId} ${key?.slice(0, 64) || randomUUID()}`;
+      if (items.hasSource(projectId, source)) return;
       limits.take(`intake day ${formId} by ${stranger}`, REQUESTS_OF_ONE, 24 * 60);
       limits.take(`intake ${formId}`, REQUESTS_PER_MINUTE);
       // A map, because a question may have a key such as "constructor".
@@ -106,7 +109,7 @@ export function createIntakeForms({ now, config, use }: ServiceContext) {
         title: answerTo("title"),
         description: [`Sent through the form "${form.title}".`, ...answers].join("\n\n"),
         due_at: readDay(answerTo("due_date")),
-        source: `form ${randomUUID()}`,
+        source,
       });
     },
   };

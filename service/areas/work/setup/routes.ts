@@ -40,7 +40,8 @@ export default defineRoutes(setupApi, ({ use }) => {
       form: forms.open(params.formId, c.req.header(TOKEN_HEADER)),
     }),
     "POST /v1/work-management/intake/:formId": ({ params, body, c }) => {
-      forms.submit(params.formId, c.req.header(TOKEN_HEADER), body.values, strangerOf(c));
+      const sender = { stranger: strangerOf(c), key: c.req.header("idempotency-key") };
+      forms.submit(params.formId, c.req.header(TOKEN_HEADER), body.values, sender);
       return c.json({}, 201);
     },
 

@@ -34,6 +34,14 @@ test("a stranger's request becomes a task, from any site, with a token that is s
   expect(cloud.db.serialize().includes(token)).toBe(false);
 });
 
+test("a request that a stranger sends again, since no answer came, is one task", async () => {
+  const { ada, cloud, project, form, token } = await startWithForm();
+  const stranger = cloud.browser({ "x-intake-token": token, "idempotency-key": "first" });
+  const send = () => stranger.post(`${WORK}/intake/${form.id}`, { values: { title: "Mend the gate" } });
+  expect([(await send()).status, (await send()).status]).toEqual([201, 201]);
+  expect((await ada.get(`${project}/items`)).body.total).toBe(1);
+});
+
 test("a form limits what it takes, and only its present link opens it", async () => {
   const { ada, cloud, form, send } = await startWithForm();
   expect(
