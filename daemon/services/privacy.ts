@@ -83,6 +83,6 @@ export function createPrivacy(options: {
     mayCapture: () => !documents.get(CAPTURE_PAUSED, false) && settings().cloudMode !== "private",
 
     /** Fresh ones for every turn: a vendor cannot link two turns by them. */
-    pseudonyms: () => createPseudonyms(hidesOnlySecrets() ? "secrets" : settings().redactionMode),
+    pseudonyms: () => createPseudonyms(hidesOnlySecrets() ? "credentials" : settings().redactionMode),
   };
 }

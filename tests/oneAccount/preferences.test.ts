@@ -28,7 +28,7 @@ const readPrivacy = ({ daemon }: Computer) => daemon.client.request("GET_PRIVACY
 async function ask({ daemon }: Computer) {
   await createChatRuntimeProvider(daemon.client).send({
     sessionId: "s",
-    prompt: `Write to ben@example.org with the key ${KEY}.`,
+    prompt: `Write to ben@example.org with the key ${KEY}. My wifi password is lanternfish.`,
     messages: [],
     mode: "single",
     verifyLevel: "off",
@@ -142,7 +142,9 @@ test("the account's privacy modes hold, for the core too, but one that it never 
 
   await saveOnWeb(ada, { pseudonymizer_mode: "off" });
   await daemon.syncAccount();
-  expect((await ask(ada)).text).toContain("ben@example.org");
+  const { text } = await ask(ada);
+  expect(text).toContain("ben@example.org");
+  expect(text).not.toContain("lanternfish");
   await vi.waitFor(async () => expect(await core.read()).toMatchObject({ ...own, redactionMode: "off" }));
 
   const chosen = { cloudMode: "smart", redactionMode: "balanced" };
