@@ -73,7 +73,7 @@ export function SignInForm({
             value={password}
             onChange={(event) => setPassword(event.target.value)}
           />
-          <div className="entry__last">
+          <div className="row entry__last">
             <Checkbox checked={rememberMe} onChange={(event) => setRememberMe(event.target.checked)}>
               Remember me on this device
             </Checkbox>
