@@ -84,6 +84,9 @@ const PASSWORDS: readonly RegExp[] = [
   /\bpsk=["']?(?<value>[^\s"'$][^\s"']{7,62})/dg,
   /(?:\bauth ?= ?|BasicAuth|Credential|WiFi\.begin)\(\s{0,3}["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
   /(?:\.login|\.authenticate|getConnection)\(\s{0,8}(?:[^"'\n,()]{1,60},\s{0,8})?["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
+  // The address of the database and its user stand before it.
+  /\b(?:getConnection|new PDO|mysqli|mysqli_connect)\(\s{0,8}["'][^"'\n]{1,200}["'],\s{0,8}["'][^"'\n]{0,100}["'],\s{0,8}["'](?<value>[^"'\n]{3,200})["']/dg,
+  /\.(?:setPassword|password)\(["'](?<value>[^\s"']{3,200})["']\)/dg,
   /\bbindpw (?<value>\S{4,200})/dg,
   /\bopenssl [^\n|;]{0,200}?(?:\s-k ["']?|\bpass:)(?<value>[^\s"']{4,200})/dg,
   /\bldap(?:search|modify|add|delete|passwd|whoami) [^\n|;]{0,300}?\s-w ["']?(?<value>[^\s"']{4,200})/dg,
