@@ -22,9 +22,6 @@ const MAX_BYTES = ATTACHMENT_LIMITS.maxTotalMib * MIB;
 export type Original = TextFile | MediaFile;
 
 export const isMedia = (file: Original): file is MediaFile => "base64" in file;
-/** Of two texts with one name the newer holds. Phones call every photograph "image.jpg", so no other file takes its place. */
-const replaces = (newer: Original, older: Original) =>
-  newer.name === older.name && (!isMedia(newer) || !isMedia(older) || newer.base64 === older.base64);
 const sizeOf = (file: Original) =>
   isMedia(file) ? Buffer.byteLength(file.base64, "base64") : Buffer.byteLength(file.text);
 
@@ -43,6 +40,7 @@ export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
     readonly bytes: number;
     readonly name: Buffer;
   }
+  type NamedRow = Omit<Row, "name"> & { readonly name: string };
   const select = db.prepare<[string, string, number], Row>(
     `SELECT key, bytes, name FROM kept_originals
      WHERE account_id = ? AND conversation_id = ? AND kept_at > ? ORDER BY key DESC`,
@@ -70,6 +68,21 @@ export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
     }));
   const open = (accountId: string, key: number) =>
     encryption.decryptJson<Original>(accountId, selectFile.get(key) as Buffer);
+  /**
+   * A text takes the place of an earlier file of its name. Phones call every photograph "image.jpg", so only the same one
+   * does. To open all of them would hold everybody up.
+   */
+  function isReplaced(
+    accountId: string,
+    { key, name, bytes }: NamedRow,
+    newer: readonly Original[],
+  ): boolean {
+    const namesakes = newer.filter((file) => file.name === name);
+    if (!namesakes.every(isMedia)) return true;
+    const alike = namesakes.filter((file) => sizeOf(file) === bytes);
+    const older = alike.length > 0 ? open(accountId, key) : undefined;
+    return older !== undefined && isMedia(older) && alike.some(({ base64 }) => base64 === older.base64);
+  }
 
   function* exportOf(accountId: string) {
     for (const { key, conversation_id, kept_at } of selectAll.all(accountId))
@@ -79,9 +92,8 @@ export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
 
   const keep = db.transaction((accountId: string, conversationId: string, files: readonly Original[]) => {
     const seal = (value: unknown) => encryption.encryptJson(accountId, value);
-    const isReplaced = ({ key, name }: { key: number; name: string }) =>
-      files.some((file) => file.name === name && replaces(file, open(accountId, key)));
-    for (const { key } of list(accountId, conversationId).filter(isReplaced)) drop.run(key);
+    for (const row of list(accountId, conversationId))
+      if (isReplaced(accountId, row, files)) drop.run(row.key);
     for (const file of files)
       insert.run(accountId, conversationId, now(), sizeOf(file), seal(file.name), seal(file));
     let bytes = 0;
@@ -105,12 +117,10 @@ export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
       let [count, bytes] = [own.length, sumBy(own, sizeOf)];
       return list(accountId, conversationId).flatMap((row) => {
         const fits = count < ATTACHMENT_LIMITS.maxFiles && bytes + row.bytes <= MAX_BYTES;
-        if (!fits || !isWanted(row.name)) return [];
-        const file = open(accountId, row.key);
-        if (own.some((other) => replaces(other, file))) return [];
+        if (!fits || !isWanted(row.name) || isReplaced(accountId, row, own)) return [];
         count += 1;
         bytes += row.bytes;
-        return { ...file, isEarlier: true };
+        return { ...open(accountId, row.key), isEarlier: true };
       });
     },
 
