@@ -397,7 +397,8 @@ it("rewrites an answer for a guideline in one more call, which is booked", async
 });
 
 it("tells the account's own people of a match, never a stranger, and no word of the prompt", async () => {
-  const [admin, stranger, host] = [await scene.newUser(), await scene.newUser(), await scene.newUser()];
+  const [stranger, host] = [await scene.newUser(), await scene.newUser()];
+  const admin = await userWith(built(FALCON, { escalate: { channel: "in_app" } }));
   const user = await userWith(
     built(FALCON, { notify_email: { recipient: stranger.email }, log: { severity: "high" } }, {}, "One"),
     built(
@@ -410,8 +411,10 @@ it("tells the account's own people of a match, never a stranger, and no word of 
   joinTeam(admin, user);
   // Whoever invites somebody into a team of their own, later.
   const { teams, members } = scene.cloud.use(createAccountPeople);
-  members.add(teams.add(host.id, "Lure").id, user.id, "member");
-  for (const _ of [1, 2]) expect((await user.ask({ prompt: "Project Falcon" })).status).toBe(200);
+  const lure = teams.add(host.id, "Lure").id;
+  for (const { id } of [user, admin]) members.add(lure, id, "member");
+  for (const asker of [user, user, admin])
+    expect((await asker.ask({ prompt: "Project Falcon" })).status).toBe(200);
   const mails = scene.cloud
     .use(createMailbox)
     .list()

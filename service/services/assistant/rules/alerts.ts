@@ -35,8 +35,7 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
   function listSuperiors(accountId: string, ownerId: string): string[] {
     const teams = listTeams(accountId);
     if (ownerId !== accountId) return teams.flatMap((team) => (team.ownerId === ownerId ? team.admins : []));
-    const isLed = ({ admins }: { admins: readonly string[] }) => admins.some((id) => id !== accountId);
-    return (teams.findLast(isLed) ?? teams.at(-1))?.admins ?? [];
+    return teams.at(-1)?.admins ?? [];
   }
 
   function listRecipients(accountId: string, ownerId: string, { type, value }: Action): string[] {
