@@ -123,8 +123,10 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         const { accountId } = caller;
         const readable = scopes.listForTurn(accountId, null);
         const heldBack = localConversations.listTexts(accountId);
+        // What colleagues have pinned, or wish of answers, holds in their team's projects alone.
+        const own = readable.filter(({ type }) => type !== "team");
         const standing = search
-          .findStanding(readable, STANDING_MEMORIES)
+          .findStanding(own, STANDING_MEMORIES)
           .filter(({ id }) => !heldBack.has(id))
           .map((row) => textOfMemory(store.stateOf(row)));
         const known = search
@@ -133,12 +135,13 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           .map((row) => ({ id: row.id, state: store.stateOf(row) }))
           .filter(({ state }) => !state.sensitive)
           .sort((a, b) => b.state.saidAt - a.state.saidAt)
-          .map(({ id, state }) => ({ id, text: textOfMemory(state), day: describeDays(state.saidAt) }))
+          .map(({ id, state }) => ({ id, state, text: textOfMemory(state) }))
           .filter(({ text }) => !standing.includes(text))
-          .map(
-            ({ id, text, day }) =>
-              `${text} (said on ${day})${reviews.describeDispute(accountId, id, heldBack)}`,
-          );
+          .map(({ id, state, text }) => {
+            const source = state.scope.type === "team" ? "a team's, said" : "said";
+            const dispute = reviews.describeDispute(accountId, id, heldBack);
+            return `${text} (${source} on ${describeDays(state.saidAt)})${dispute}`;
+          });
         const parts = [
           writeStandingInstructions(accountId),
           list("What always holds for the user", standing),
