@@ -226,6 +226,7 @@ export const historyApi = {
         encrypted: boolean;
         storageMode: "e2e" | "standard";
         revision: string;
+        project_id?: string | undefined;
       }
     >(),
   },

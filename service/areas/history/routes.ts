@@ -207,6 +207,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
           ...(stored ?? conversations.readBlob(account.id, row)),
           encrypted: row.encrypted === 1,
           storageMode: hit.storage_mode,
+          ...(row.project_id && { project_id: row.project_id }),
         };
       }),
     "PATCH /v1/sync/conversation/:id": async ({

@@ -21,6 +21,7 @@ export interface StoredConversation {
   title?: string | null;
   updated_at?: string;
   revision?: string;
+  project_id?: string | undefined;
   earlier_salt?: string;
   /** Older records keep their encryption fields, in hex, beside the blob. */
   iv?: string;
@@ -130,12 +131,13 @@ export const fetchOrRecallConversation = (id: string): Promise<StoredConversatio
 export async function loadConversation(
   id: string,
   fetchStored = fetchStoredConversation,
-): Promise<ConversationRecord & Pick<StoredConversation, "revision">> {
+): Promise<ConversationRecord & Pick<StoredConversation, "revision" | "project_id">> {
   const stored = await fetchStored(id);
   const record = asRecord(await openConversationBody(stored));
   return {
     ...record,
     revision: stored.revision,
+    project_id: stored.project_id,
     tool: stored.tool || (textOrUndefined(record.tool) ?? ""),
     title: textOrUndefined(record.title) ?? (stored.title || null),
     created_at: textOrUndefined(record.created_at) ?? "",

@@ -1512,6 +1512,25 @@ describe("the advanced composer", () => {
       expect(upload).toMatchObject({ teskProjectId: body.project.id, title: "a".repeat(99) });
   });
 
+  test("a chat stays in its project when one of its answers is chosen after a reload", async () => {
+    await chat.account.post("/v1/projects", { title: "Farm" });
+    const house = await chat.account.post("/v1/projects", { title: "House" });
+    await projectsStore.getState().load();
+    localStorage.setItem("dw_chat_mode", "compare");
+    chat.open();
+    await chat.ask("How many geese?");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const id = await chat.thread();
+    await projectsStore.getState().activate(house.body.project.id);
+    cleanup();
+    chat.open(`?thread=${id}`);
+    const [choice] = await screen.findAllByRole("button", { name: "Continue with this model" });
+    await chat.user.click(choice as HTMLElement);
+    await waitFor(() => expect(chat.sent("/v1/sync/upload")).toHaveLength(2));
+    const { body } = await chat.account.get(`/v1/sync/search?tesk_project_id=${house.body.project.id}`);
+    expect(body.hits).toEqual([]);
+  });
+
   test("the estimate counts the instructions of the project that is being worked in", async () => {
     await chat.account.post("/v1/projects", {
       title: "Farm",

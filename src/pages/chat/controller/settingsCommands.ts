@@ -6,7 +6,6 @@ import { firstPinOf } from "../../../lib/chat/models.ts";
 import { isChatMode } from "../../../lib/chat/modes.ts";
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
-import { projectsStore } from "../../../lib/stores/projects.ts";
 import { changeSettings, patchMessage } from "../state/conversation.ts";
 import { saveChange } from "../state/history.ts";
 import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
@@ -38,7 +37,7 @@ export function chooseModel(page: ChatPage, model: ModelPin | null): void {
 export function continueWith(page: ChatPage, answerId: string, model: ModelPin): void {
   const { conversation } = page.getState();
   patchMessage(conversation, answerId, { continued_with: model });
-  saveChange(conversation, answerId, projectsStore.getState().activeProject?.id);
+  saveChange(conversation, answerId);
   chooseModel(page, model);
 }
 

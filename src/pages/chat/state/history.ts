@@ -144,7 +144,6 @@ export async function followStoredTurns(conversation: Conversation): Promise<voi
 
 interface Save {
   conversation: Conversation;
-  projectId: string | undefined;
   log(type: SessionLogEntry["type"], message: string): void;
 }
 
@@ -153,7 +152,7 @@ const isOvertaken = (failure: unknown) =>
   failureCode(failure) === "conversation_changed" || saysDeleted(failure);
 
 /** An upload may have arrived while its reply did not, and other devices may have gone on from there. */
-async function upload({ conversation, projectId }: Save, isRepeated: boolean): Promise<void> {
+async function upload({ conversation }: Save, isRepeated: boolean): Promise<void> {
   const isStored = conversation.storedIds.size > 0 || isRepeated;
   const copy = isStored ? await loadCopy(conversation.id) : NOTHING_STORED;
   if (isStored) takeCopy(conversation, copy);
@@ -161,7 +160,7 @@ async function upload({ conversation, projectId }: Save, isRepeated: boolean): P
   await uploadTurns(conversation.id, copy, {
     messages: finished.map(toHistoryMessage),
     removed: removed.map(toHistoryMessage),
-    projectId,
+    projectId: conversation.projectId,
   }).catch((failure) => {
     if (isConnectionFailure(failure) && !conversation.isAnew)
       conversation.unconfirmedIds = new Set(finished.map(({ id }) => id));
@@ -213,12 +212,12 @@ function unsavedTurns(conversation: Conversation): Omit<UnsavedTurns, "projectId
   };
 }
 
-function updateOutbox({ conversation, projectId }: Omit<Save, "log">): Promise<void> {
+function updateOutbox(conversation: Conversation): Promise<void> {
   const outbox = outboxes.get(conversation) ?? { id: randomId(), changed: Promise.resolve() };
   outboxes.set(conversation, outbox);
   outbox.changed = outbox.changed.then(() => {
     const unsaved = unsavedTurns(conversation);
-    const { isAnew } = conversation;
+    const { isAnew, projectId } = conversation;
     return unsaved
       ? putInOutbox(outbox.id, conversation.id, { ...unsaved, projectId, ...(isAnew && { isAnew }) })
       : removeFromOutbox(outbox.id);
@@ -246,18 +245,14 @@ function isStillAsked({ asked, getState }: Conversation): boolean {
 export function keepQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
   conversation.projectId = projectId;
   const release = endAnswer(conversation, id);
-  void updateOutbox({ conversation, projectId }).then(release);
+  void updateOutbox(conversation).then(release);
 }
 
 /** The same for what has come of its answer. */
-export function keepAnswer(
-  conversation: Conversation,
-  answer: AnswerSoFar,
-  projectId: string | undefined,
-): void {
+export function keepAnswer(conversation: Conversation, answer: AnswerSoFar): void {
   if (conversation.asked === null || !canKeepAnswers()) return;
   conversation.answering ??= { ...answer, release: holdAnswer(answer) };
-  void updateOutbox({ conversation, projectId });
+  void updateOutbox(conversation);
 }
 
 /**
@@ -319,7 +314,7 @@ async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<voi
   for (let attempt = 1; !signedOut.aborted; attempt++) {
     try {
       await withLock(save.conversation.id, () => upload(save, attempt > 1));
-      await updateOutbox(save);
+      await updateOutbox(save.conversation);
       save.conversation.setState(({ notice }) => ({
         notice: notice === UNDER_EARLIER_PASSPHRASE ? null : notice,
       }));
@@ -350,7 +345,7 @@ export function saveToHistory(save: Save): void {
   const { signal } = session;
   const endedAnswer = isStillAsked(conversation) ? undefined : endAnswer(conversation, null);
   const [release, releaseTab] = [holdConversation(conversation), holdTab()];
-  const kept = updateOutbox(save).then(endedAnswer);
+  const kept = updateOutbox(conversation).then(endedAnswer);
   const saving: Promise<void> = Promise.all([saves.get(conversation), kept])
     .then(() => uploadUntilSaved(save, signal))
     .finally(() => {
@@ -361,21 +356,17 @@ export function saveToHistory(save: Save): void {
   saves.set(conversation, saving);
 }
 
-/**
- * For a message that is in history already. A new one is saved with its turn, and only that takes the conversation along into
- * another project.
- */
-export function saveChange(conversation: Conversation, id: string, activeId: string | undefined): void {
-  const { storedIds, projectId = activeId } = conversation;
-  if (storedIds.has(id)) saveToHistory({ conversation, projectId, log: () => {} });
+/** For a message that is in history already. A new one is saved with its turn. */
+export function saveChange(conversation: Conversation, id: string): void {
+  if (conversation.storedIds.has(id)) saveToHistory({ conversation, log: () => {} });
 }
 
 /** For a question that has gone back into the message box. History has it where a reload came between. */
-export function forgetQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
+export function forgetQuestion(conversation: Conversation, id: string): void {
   if (conversation.storedIds.has(id) && finishedTurns(conversation).length > 0)
-    saveToHistory({ conversation, projectId, log: () => {} });
+    saveToHistory({ conversation, log: () => {} });
   else {
     const release = endAnswer(conversation, null);
-    void updateOutbox({ conversation, projectId }).then(release);
+    void updateOutbox(conversation).then(release);
   }
 }

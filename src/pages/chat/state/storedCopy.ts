@@ -35,15 +35,18 @@ export async function uploadTurns(
   const halves = (turns.removed ?? []).filter(({ interrupted }) => interrupted);
   const gone = [...(copy.removed ?? []), ...halves.flatMap((message) => storedIdOf(message) ?? [])];
   const { messages, removed, isChanged } = addToHistory({ ...copy, removed: gone }, { own, ...turns });
-  const { revision, isDeleted: _, updated_at: __, ...stored } = copy;
+  const { revision, isDeleted: _, updated_at: __, project_id, ...stored } = copy;
   if (!isChanged || messages.length === 0) return;
+  // Only a new question takes the conversation along into another project.
+  const known = new Set(copy.messages.map(storedIdOf));
+  const goesOn = own.some((message) => message.role === "user" && !known.has(storedIdOf(message)));
   await saveChatConversation({
     conversationId,
     stored,
     title: copy.title,
     messages,
     removed,
-    projectId,
+    projectId: goesOn ? projectId : project_id,
     revision,
     onlyEncrypted: own.some(isPrivate) || (isHistoryEncrypted() && messages.some(isPrivate)),
   });

@@ -8,7 +8,6 @@ import { isUnanswered, wasFiltered } from "../../../lib/chat/outbound.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
-import { projectsStore } from "../../../lib/stores/projects.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { focusMessageBox } from "../composer/MessageBox.tsx";
 import { continueWith } from "../controller/settingsCommands.ts";
@@ -163,7 +162,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
             const _rewritten = restorePseudonyms(rewritten, conversation.reversalMap);
             patchMessage(conversation, id, { _rewritten });
             if (usage) addCost(conversation, id, usage);
-            saveChange(conversation, id, projectsStore.getState().activeProject?.id);
+            saveChange(conversation, id);
           }}
           onHintAction={({ result }) => takeHintDraft(page, result)}
           onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}

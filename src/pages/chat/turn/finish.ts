@@ -93,10 +93,10 @@ export const isStored = ({ ephemeral, plan, privacy }: Turn): boolean =>
   !ephemeral && plan.saveHistory && (privacy !== "private" || isHistoryEncrypted());
 
 export function saveTurn(turn: Turn): void {
-  const { conversation, projectId, log } = turn;
+  const { conversation, log } = turn;
   if (turn.ephemeral || !turn.plan.saveHistory) return;
   changeSettings(conversation, { storedPick: turn.pickedModel });
-  if (isStored(turn)) saveToHistory({ conversation, projectId, log });
+  if (isStored(turn)) saveToHistory({ conversation, log });
   else log("info", "Not saved to history: a private turn is stored only with end-to-end encryption");
 }
 

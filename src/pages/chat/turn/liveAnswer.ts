@@ -45,7 +45,7 @@ export function createLiveAnswer(turn: Turn) {
     if (!isStored(turn)) return;
     keeping ??= setTimeout(() => {
       keeping = undefined;
-      keepAnswer(conversation, { id: turn.answerId, turnId: turn.serviceId }, turn.projectId);
+      keepAnswer(conversation, { id: turn.answerId, turnId: turn.serviceId });
     }, KEPT_EVERY_MS);
   }
 

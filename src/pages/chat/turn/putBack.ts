@@ -1,6 +1,5 @@
 /** A question that no model has answered goes back into the message box, with its files. */
 import type { TurnPlan } from "../../../lib/chat/messages.ts";
-import { projectsStore } from "../../../lib/stores/projects.ts";
 import { type Conversation, removeMessage } from "../state/conversation.ts";
 import { forgetQuestion } from "../state/history.ts";
 import type { ChatPage } from "../state/page.ts";
@@ -13,7 +12,7 @@ export function putBack(page: ChatPage, conversation: Conversation, plan: TurnPl
   if (!plan.repeats && !hasRoom) return false;
 
   removeMessage(conversation, plan.id);
-  forgetQuestion(conversation, plan.id, projectsStore.getState().activeProject?.id);
+  forgetQuestion(conversation, plan.id);
   if (plan.repeats) return true;
   page.setState({ input: plan.prompt, attachments: plan.attachments });
   // Nothing is stored under this id. A more private chat keeps it, and with it its mode over a reload.
