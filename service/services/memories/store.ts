@@ -195,10 +195,13 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
     },
   }).catch((failure) => log(`Some memories are found by their accents only: ${messageOf(failure)}`));
 
+  /** Also as it is shown: earlier versions have stored such quotes. */
+  const hideChats = (state: MemoryState): MemoryState =>
+    state.scope.type === "team" || ofTeam.get(state.scope.projectId) ? keepChatsPrivate(state) : state;
+
   const write = db.transaction((before: MemoryRow | undefined, given: MemoryState, change: Change) => {
     const { type, id, projectId } = given.scope;
-    const isTeams = type === "team" || ofTeam.get(projectId) !== undefined;
-    const state = { ...(isTeams ? keepChatsPrivate(given) : given), scope: { type, id, projectId } };
+    const state = hideChats({ ...given, scope: { type, id, projectId } });
     // Who takes a memory into another scope becomes its owner, or it would go with the first author's account.
     const ownerId = before?.scope_id === id && !change.isNewOwner ? before.account_id : change.accountId;
     const sealed = encryption.encryptJson(ownerId, state);
@@ -321,7 +324,7 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
     },
 
     toRecord(row: MemoryRow, scopeIsWritable: boolean): MemoryRecord {
-      const state = stateOf(row);
+      const state = hideChats(stateOf(row));
       return {
         id: row.id,
         summary: state.words.summary,

@@ -2,8 +2,10 @@
 import { expect, test } from "vitest";
 import { startOfMonth } from "#common/periods.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createEncryption } from "../../../services/encryption.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createMemories } from "../../../services/memories/memories.ts";
+import { createMemoryStore, type MemoryRow } from "../../../services/memories/store.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -499,6 +501,16 @@ test("what somebody says in their own chat in a team's project is quoted to no t
   };
   const said = "Since my divorce I forget that the crane lifts nine tonnes";
   await say(`${said}. Is that much?`, fact("the crane lifts nine tonnes", { quote: said }));
+  expect((await ada.get(`/v1/tesk/memory/${id}`)).text).not.toContain("divorce");
+  // Earlier versions have stored such a quote.
+  const store = scene.cloud.use(createMemoryStore);
+  const row = store.find(id) as MemoryRow;
+  const state = store.stateOf(row);
+  const sources = [{ ...state.words.sources[0], source_type: "conversation", evidence_json: said }];
+  const quoted = { ...state, words: { ...state.words, sources } };
+  scene.cloud.db
+    .prepare("UPDATE memories SET state = ? WHERE id = ?")
+    .run(scene.cloud.use(createEncryption).encryptJson(row.account_id, quoted), id);
   expect((await ada.get(`/v1/tesk/memory/${id}`)).text).not.toContain("divorce");
 
   // A correction that waits shows its author what would be corrected, as long as they may read it.
