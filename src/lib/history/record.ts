@@ -149,9 +149,7 @@ export function toHistoryMessage(message: { role: string; content: string }): Hi
 function identityOf({ sourceId, title, created_at, undated, messages = [] }: ConversationRecord): string {
   if (sourceId != null) return sourceId;
   const contents = undated ? messages.map(({ content }) => content) : [messages[0]?.content ?? ""];
-  // A later export has it with more turns.
-  const count = undated ? messages.length : Math.min(messages.length, 2);
-  return JSON.stringify([title ?? "", undated ? "" : (created_at ?? ""), count, ...contents]);
+  return JSON.stringify([title ?? "", undated ? "" : (created_at ?? ""), messages.length, ...contents]);
 }
 
 /** The id of an imported conversation: the same at every import, and shaped like a version 5 UUID. */

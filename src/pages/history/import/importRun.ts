@@ -67,6 +67,17 @@ async function saveNotes(tool: string, notes: readonly string[]): Promise<number
   return saveVendorNotes(vendor, notes).catch(() => 0);
 }
 
+/**
+ * Without an id of its export's own, a conversation is known by its beginning: a later export has it with more turns. Earlier
+ * versions counted them all, and named by its first account what came from there.
+ */
+function deriveIds(record: ConversationRecord, userId: string): Promise<string[]> {
+  const { exportedId, sourceId = null, undated, messages } = record;
+  const now = undated ? record : { ...record, messages: messages.slice(0, 2) };
+  const earlier = { ...record, sourceId: exportedId ?? sourceId };
+  return Promise.all([now, earlier].map((form) => deriveConversationId(form, userId)));
+}
+
 export async function runImport(
   records: readonly ConversationRecord[],
   {
@@ -128,15 +139,16 @@ export async function runImport(
       const exported = exportedProjects?.ofConversation.get(record.exportedId ?? "") ?? "";
       return { record, teskProjectId: projects.get(exported)?.id };
     });
-    const ids = await Promise.all(
+    const names = await Promise.all(
       records.map((record) => {
         const { exportedId, sourceId } = record;
-        if (exportedId && present?.has(exportedId)) return undefined;
+        if (exportedId && present?.has(exportedId)) return [];
         // It was brought from here to another account, where it may have gone on.
-        return sourceId && present?.has(sourceId) ? sourceId : deriveConversationId(record, userId);
+        return sourceId && present?.has(sourceId) ? [sourceId] : deriveIds(record, userId);
       }),
     );
-    const stored = await read(ids.filter((id) => id !== undefined));
+    const stored = await read([...new Set(names.flat())]);
+    const ids = names.map((own) => own.find((id) => stored.has(id)) ?? own[0]);
     const arrivals = new Map<string, Arrival>();
     for (const [at, arrival] of group.entries()) {
       const id = ids[at];
