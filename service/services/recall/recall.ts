@@ -308,11 +308,10 @@ export function createRecall({ db, now, use }: ServiceContext) {
           .filter((id) => !isEnglish(words) || !isEnglish(wordsOf(id)))
           .map((id) => ({ id, alike: SAME_MATTER }));
         const name = { group: groupOf("memory", row.scope_id), id: row.id };
-        const alike = isEnglish(words)
-          ? [...ofKinds, ...(await index.listAlike(groups, name, SAME_MATTER))]
-          : ofKinds;
+        const alike = isEnglish(words) ? await index.listAlike(groups, name, SAME_MATTER) : [];
         let added = 0;
-        for (const { id, alike: score } of alike.slice(0, MOST_COMPARED)) {
+        // Many of one language leave the other its places.
+        for (const { id, alike: score } of [ofKinds, alike].flatMap((some) => some.slice(0, MOST_COMPARED))) {
           if (added === MOST_NEWER) break;
           if (memoryIds.includes(id) || newer.has(id)) continue;
           const text = read(accountId, readable, "memory", id);
