@@ -114,26 +114,16 @@ test("a secret that a later answer repeats is hidden, though the question that n
 });
 
 test("a newer fact goes along with the older one although much on the matter was told in another language", async () => {
-  const ben = await register(cloud, "ben@example.org");
+  const cleo = await register(cloud, "cleo@example.org");
   const say = async (fact: string) => {
     cloud.clock.now += 1_000;
-    return remember(ben, fact);
+    return remember(cleo, fact);
   };
-  for (const street of [
-    "Linden",
-    "Birken",
-    "Ahorn",
-    "Eichen",
-    "Buchen",
-    "Tannen",
-    "Ulmen",
-    "Kastanien",
-    "Eschen",
-  ])
-    await say(`Ich habe früher in der ${street}straße gewohnt.`);
+  for (const colour of ["roten", "blauen", "grünen", "weißen", "gelben", "grauen", "braunen", "bunten"])
+    await say(`Ich habe früher in einem ${colour} Haus gewohnt.`);
   const older = await say("I live in Malmö");
   await say("I moved to Antwerp");
   await cloud.use(createRecall).settle();
-  const newer = await cloud.use(createRecall).listNewer({ accountId: ben.id }, [older]);
+  const newer = await cloud.use(createRecall).listNewer({ accountId: cleo.id }, [older]);
   expect(newer.map(({ text }) => text)).toEqual(["I moved to Antwerp"]);
 });
