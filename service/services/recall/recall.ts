@@ -165,7 +165,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
     const row = kind === "source" ? sources.find(accountId, id) : conversations.find(accountId, id);
     if (!row) return undefined;
     const { title, project_id: projectId } = row;
-    const head = { title: title ?? UNTITLED, projectId };
+    const head = { title: title || UNTITLED, projectId };
     if ("url" in row)
       return { ...head, saidAt: row.ingested_at ?? 0, passages: splitPassages([sources.textOf(row) ?? ""]) };
     if (row.encrypted) return undefined;

@@ -5,7 +5,7 @@ import { isOwnChat } from "#common/toolNames.ts";
 import { AlertLine, LinkButton, Skeleton, useLoad } from "#ui/index.ts";
 import { EarlierPassphraseDialog } from "../../components/EarlierPassphraseDialog.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
-import { isConnectionFailure } from "../../lib/api/errors.ts";
+import { isConnectionFailure, saysDeleted } from "../../lib/api/errors.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import type { ConversationRecord } from "../../lib/history/record.ts";
 import {
@@ -32,6 +32,13 @@ function continueAddress(id: string, record: ConversationRecord): string {
     "corvane",
   ];
   return `/app/chat?${new URLSearchParams({ continue: record.id ?? id, tool_chain: chain.join(",") })}`;
+}
+
+function describeFailure(error: Error): string {
+  if (saysDeleted(error)) return "This conversation has been deleted.";
+  return error instanceof UnreadableConversation || isConnectionFailure(error)
+    ? error.message
+    : "Failed to load or decrypt conversation.";
 }
 
 export default function ConversationView() {
@@ -72,9 +79,7 @@ export default function ConversationView() {
       <LinkButton onClick={goBack}>← Back</LinkButton>
       {loading && <Skeleton lines={6} label="Loading..." />}
       {error && !loading && !asksForKey && !earlierSalt && (
-        <AlertLine onRetry={reload}>
-          {problem || isConnectionFailure(error) ? error.message : "Failed to load or decrypt conversation."}
-        </AlertLine>
+        <AlertLine onRetry={reload}>{describeFailure(error)}</AlertLine>
       )}
       {record && (
         <>

@@ -269,6 +269,13 @@ describe("the viewer", () => {
     await screen.findByRole("heading", { name: "Hidden" });
   });
 
+  it("says of a conversation that it was deleted on another device", async () => {
+    await uploadConversation(service.account, { id: "a/b" });
+    await service.account.delete("/v1/threads/a%2Fb");
+    open();
+    await screen.findByText("This conversation has been deleted.");
+  });
+
   it("removes a conversation that has moved to the user's devices from the service", async () => {
     await uploadConversation(service.account, {
       id: "a/b",

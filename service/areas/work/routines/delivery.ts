@@ -25,7 +25,7 @@ export function requireDeliverable({ deliveries, quietHours, webhookUrl = "" }: 
   const other = deliveries.find((type) => !CHANNELS.includes(type));
   if (other)
     throw badRequest(
-      `This service cannot deliver by ${other}. It delivers by email, by webhook and as a notification.`,
+      `This service cannot deliver by ${other}. Under "delivery" write "type: notification", "type: email" or "type: webhook".`,
     );
   if (deliveries.includes("webhook")) requireWebhookUrl(webhookUrl);
   if (quietHours && !QUIET_HOURS.test(quietHours))

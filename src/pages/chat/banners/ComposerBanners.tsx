@@ -57,7 +57,9 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
     compactDisabled,
     budgetMode,
     areKeysLocked: usePageState((state) => state.areKeysLocked),
-    showOnboardingBanner: usePageState((state) => state.showOnboardingBanner) && !isAsked,
+    // Until the catalogue is here, nobody knows whether a team's key or the operator's answers.
+    showOnboardingBanner:
+      usePageState((state) => state.showOnboardingBanner && state.catalog !== null) && !isAsked,
     hasEndpoints: usePageState(canAsk),
     conversationOverridesCount: overrides,
   });

@@ -61,7 +61,7 @@ interface Props {
 }
 
 export function HistoryRow({ hit, selected, onSelect, onDelete }: Props) {
-  const title = hit.title || hit.id;
+  const title = hit.title || "Untitled";
   return (
     <li className="history-row">
       <input

@@ -2,6 +2,7 @@
 
 import type { WorkComment, WorkExecution } from "#common/api/work/tasks.ts";
 import { Button, type Loaded, TextAreaField, useAction } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
 import { sendOnEnter } from "../../../../lib/sendOnEnter.ts";
@@ -45,7 +46,7 @@ export function Comments({
                   {attempt > 0 ? `From attempt ${attempt} · ` : author && `${author} · `}
                   {formatDateTime(created_at)}
                 </p>
-                <p className="work-text">{body}</p>
+                {attempt > 0 ? <Prose text={body} /> : <p className="work-text">{body}</p>}
               </div>
             </li>
           );
