@@ -32,11 +32,19 @@ export function useWireXRay(
 ) {
   const [xrayOpen, setXrayOpen] = useState(false);
   const [excludedWords, setExcludedWords] = useState<ReadonlySet<string>>(new Set());
-  const [settledText, setSettledText] = useState(text);
+  const [settledText, setSettledText] = useState("");
 
   useEffect(() => {
-    const timer = setTimeout(() => setSettledText(text), TYPING_PAUSE_MS);
-    return () => clearTimeout(timer);
+    const typing = new AbortController();
+    const settle = () => {
+      if (!typing.signal.aborted) setSettledText(text);
+    };
+    // Without the patterns it would be shown as it is typed, and not as it is sent.
+    const timer = setTimeout(() => fetchPatterns().then(settle, () => {}), TYPING_PAUSE_MS);
+    return () => {
+      clearTimeout(timer);
+      typing.abort();
+    };
   }, [text]);
 
   useWindowEvent<KeyboardEvent>("keydown", (event) => {
@@ -54,18 +62,10 @@ export function useWireXRay(
     });
   }, []);
 
-  const [hasPatterns, setHasPatterns] = useState(false);
-  useEffect(() => {
-    fetchPatterns().then(
-      () => setHasPatterns(true),
-      () => {},
-    );
-  }, []);
-
   const names = useNames(settledText, isPrivate && settledText !== "");
   const { pills, redacted } = useMemo(
-    () => previewRedaction(hasPatterns ? settledText : "", { excludedWords, reversalMap }, names),
-    [settledText, excludedWords, reversalMap, names, hasPatterns],
+    () => previewRedaction(settledText, { excludedWords, reversalMap }, names),
+    [settledText, excludedWords, reversalMap, names],
   );
   const namesFollow = isPrivate && settledText !== "" && !names;
   return { xrayOpen, setXrayOpen, excludedWords, pills, wireText: redacted, namesFollow, toggleBypassWord };
