@@ -20,12 +20,11 @@ export function mergeField(name: string, before: unknown, theirs: unknown, mine:
   if (isText(before) && isText(theirs) && isText(mine)) return mergeEdits(before, [mine, theirs]);
   if (Array.isArray(before) && Array.isArray(theirs) && Array.isArray(mine)) {
     // A change that is sent again, since its answer was lost, adds nothing twice.
-    const [known, there] = [before, theirs].map(
-      (items) => new Set(items.map((item) => JSON.stringify(item))),
-    ) as [Set<string>, Set<string>];
-    const isNew = (text: string) => known.has(text) || !there.has(text);
-    const kept = mine.filter((item) => isNew(JSON.stringify(item)));
-    return mergeEdits<readonly unknown[]>(before, [theirs, kept]);
+    const textOf = (item: unknown) => JSON.stringify(item);
+    const known = new Set(before.map(textOf));
+    const added = new Set(theirs.map(textOf).filter((text) => !known.has(text)));
+    const rest = mine.filter((item) => !added.has(textOf(item)));
+    return mergeEdits<readonly unknown[]>(before, [theirs, rest]);
   }
   return mine;
 }

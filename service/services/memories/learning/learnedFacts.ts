@@ -23,6 +23,7 @@ const tellersOf = (sources: readonly MemoryEvidence[]) =>
 
 export function createLearnedFacts({ db, now, use }: ServiceContext) {
   const [store, scopes] = [use(createMemoryStore), use(createMemoryScopes)];
+  const insertRow = () => db.prepare("INSERT INTO learned_facts VALUES (NULL, ?, ?, ?, ?, ?)");
   const addMissing = () => {
     const isKnown = db.prepare("SELECT 1 FROM learned_facts WHERE memory_id = ? AND conversation_id = ?");
     const rows = db.prepare<[], MemoryRow>(
@@ -33,7 +34,6 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
         if (!isKnown.get(row.id, conversationId))
           insertRow().run(row.account_id, conversationId, row.id, row.updated_at, 1);
   };
-  const insertRow = () => db.prepare("INSERT INTO learned_facts VALUES (NULL, ?, ?, ?, ?, ?)");
   migrate(db, "learned-facts", [
     `CREATE TABLE learned_facts (
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
