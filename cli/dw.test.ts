@@ -615,6 +615,20 @@ test("the tool itself: a folder in, all three formats out, errors as the caller 
   expect(JSON.parse(wrong.stderr).error).toContain("missing");
 });
 
+test("what a model on one computer has answered stays marked as such on the next one", () => {
+  const homes = ["old", "imported", "restored"].map((name) => join(folder, name));
+  const [old = "", imported = "", restored = ""] = homes;
+  const openHistory = (home: string) => createHistory(openDatabase(dataFolderOf(join(home, "ipc-token"))));
+  const head = { id: "corvane-desktop:1", tool: "corvane-desktop", title: "Geese", timestamp: 1 } as const;
+  openHistory(old).append({ ...head, source: "capture" }, [{ role: "user", content: "Which geese?" }]);
+  openHistory(old).keepHere(head.id, "qwen3:8b");
+  const output = join(folder, "old.json");
+  dw(["history", "export", "--all", "--format", "json", "--output", output], { home: old });
+  dw(["import", output], { home: imported });
+  dw(["history", "restore"], { home: restored, input: dw(["history", "dump"], { home: old }).stdout });
+  expect(homes.map((home) => openHistory(home).findLocalModel(head.id))).toEqual(Array(3).fill("qwen3:8b"));
+});
+
 test("the tool reads a backup folder, with its key alone", async () => {
   const home = join(folder, "restored");
   const backup = join(folder, "backup");

@@ -10,20 +10,21 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { writeCsvRow } from "#common/csv.ts";
 import { readLargeJson } from "#common/imports/largeJson.ts";
-import type { Conversation, ConversationSummary } from "#node/history/history.ts";
+import type { Conversation, ConversationSummary, ExportedHead } from "#node/history/history.ts";
 import { readLines, writeLines } from "#node/history/historyLines.ts";
 import { type Command, type Invocation, readIds, withHistory } from "../command.ts";
 
-type Conversations = Iterable<Conversation>;
+type Conversations = Iterable<Conversation & Pick<ExportedHead, "localModel">>;
 
 const dateOf = (timestamp: number) => new Date(timestamp).toISOString();
 
 const FORMATS: Record<string, (conversations: Conversations) => Iterable<string>> = {
   *json(conversations) {
     let separator = "[\n";
-    for (const { summary, messages } of conversations) {
-      const { id, tool, title, timestamp, source } = summary;
-      yield separator + JSON.stringify({ id, tool, title, timestamp: dateOf(timestamp), source, messages });
+    for (const { summary, messages, localModel } of conversations) {
+      const { id, tool, title, source } = summary;
+      const timestamp = dateOf(summary.timestamp);
+      yield separator + JSON.stringify({ id, tool, title, timestamp, source, localModel, messages });
       separator = ",\n";
     }
     yield separator === "[\n" ? "[]\n" : "\n]\n";

@@ -26,6 +26,8 @@ export interface ImportedConversation {
   readonly id?: string | null;
   /** In Corvane's own exports: its id in the history that it comes from. */
   readonly historyId?: string;
+  /** In the window's own exports: the model on its computer that has answered. No vendor gets it with later questions. */
+  readonly localModel?: string;
   readonly title: string | null;
   /** Times as the export wrote them. */
   readonly created?: string | undefined;

@@ -41,8 +41,10 @@ export const isWindowConversation = ({ id, tool, source, messages }: Item): bool
 export function readWindowConversation(item: Item): ImportedConversation {
   const historyId = firstText(item.id);
   const isPrivate = historyId.startsWith("private:");
+  const localModel = firstText(item.localModel);
   return {
     historyId,
+    ...(localModel && { localModel }),
     ...conversationOf(firstText(item.tool), {
       id: historyId.slice(historyId.indexOf(":") + 1),
       title: item.title,

@@ -33,6 +33,12 @@ export interface ConversationHead {
   readonly projectId?: string;
 }
 
+/** As exports have it. */
+export interface ExportedHead extends ConversationHead {
+  /** The model on its computer that has answered. */
+  readonly localModel?: string | undefined;
+}
+
 export interface ConversationSummary extends ConversationHead {
   readonly scope: string;
   readonly tier: string;
@@ -233,6 +239,12 @@ export function createHistory(db: Database) {
     wipeRemoved();
   }
 
+  /** A model on this computer has answered in it. No vendor gets it unless its user says so. */
+  const keepHere = (id: string, model: string): void =>
+    void db.prepare("INSERT OR REPLACE INTO local_conversations VALUES (?, ?)").run(id, model);
+  const findLocalModel = (id: string): string | undefined =>
+    db.prepare<[string], string>("SELECT model FROM local_conversations WHERE id = ?").pluck().get(id);
+
   const lastOf = db.prepare<[string], Pick<MessageRow, "id" | "timestamp">>(
     "SELECT message_id AS id, timestamp FROM messages WHERE conversation = ? ORDER BY key DESC LIMIT 1",
   );
@@ -263,11 +275,8 @@ export function createHistory(db: Database) {
       append(stored.summary, inOrder);
     }) as typeof append,
 
-    /** A model on this computer has answered in it. No vendor gets it unless its user says so. */
-    keepHere: (id: string, model: string): void =>
-      void db.prepare("INSERT OR REPLACE INTO local_conversations VALUES (?, ?)").run(id, model),
-    findLocalModel: (id: string): string | undefined =>
-      db.prepare<[string], string>("SELECT model FROM local_conversations WHERE id = ?").pluck().get(id),
+    keepHere,
+    findLocalModel,
 
     /** When a conversation last went on, in milliseconds since 1970. */
     findLastTime: (id: string): number | undefined =>
@@ -310,8 +319,9 @@ export function createHistory(db: Database) {
         .get(JSON.stringify(prefixes)) ?? 0,
 
     /** Takes over what is new in one conversation of an export; answers how many messages that were. */
-    importConversation: db.transaction((head, messages) => {
+    importConversation: db.transaction((head: ExportedHead, messages) => {
       forgetting.beginAnew(head.id);
+      if (head.localModel) keepHere(head.id, head.localModel);
       const fresh = withoutKnown(messages, get(head.id)?.messages ?? []);
       if (fresh.length === 0) return 0;
       const wasIndexed = db
@@ -330,7 +340,7 @@ export function createHistory(db: Database) {
         if (searchable && (wasIndexed || hidesSome)) index.run(lastInsertRowid, content);
       }
       return fresh.length;
-    }) as Store<number>,
+    }) as (head: ExportedHead, messages: readonly ConversationMessage[]) => number,
 
     /** Earlier versions knew words by their accents, and cut them at vowel signs. For the daemon, which has the time. */
     renewIndex: (): Promise<void> =>
@@ -414,11 +424,11 @@ export function createHistory(db: Database) {
         .all(new Date(now - 60_000).toISOString()),
 
     /** One conversation after another, the oldest first, so that the whole never stands in memory. */
-    *everything(): Generator<Conversation> {
+    *everything(): Generator<Conversation & Pick<ExportedHead, "localModel">> {
       const ids = db.prepare<[], string>("SELECT id FROM conversations ORDER BY timestamp, id").pluck().all();
       for (const id of ids) {
         const conversation = get(id);
-        if (conversation) yield conversation;
+        if (conversation) yield { ...conversation, localModel: findLocalModel(id) };
       }
     },
 

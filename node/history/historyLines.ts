@@ -5,7 +5,7 @@
 import { isAccountCopy } from "#common/desktopChats.ts";
 import { asRecord, asText } from "#common/normalise.ts";
 import { createLineReader, parseLine } from "../jsonLines.ts";
-import type { ConversationHead, ConversationMessage, History } from "./history.ts";
+import type { ConversationMessage, ExportedHead, History } from "./history.ts";
 
 export interface LinesReport {
   /** Conversations that were new, or had new messages. */
@@ -21,15 +21,15 @@ export function* writeLines(
   history: Pick<History, "everything">,
   except: ReadonlySet<unknown>,
 ): Generator<string> {
-  for (const { summary, messages } of history.everything()) {
+  for (const { summary, messages, localModel } of history.everything()) {
     const { id, tool, title, timestamp, source, projectId } = summary;
     if (isAccountCopy(id) || except.has(id)) continue;
-    yield `${JSON.stringify({ id, tool, title, timestamp, source, projectId, messages })}\n`;
+    yield `${JSON.stringify({ id, tool, title, timestamp, source, projectId, localModel, messages })}\n`;
   }
 }
 
-function readLine(line: Record<string, unknown>): [ConversationHead, ConversationMessage[]] | undefined {
-  const { id, tool, title, timestamp, source, projectId, messages } = line;
+function readLine(line: Record<string, unknown>): [ExportedHead, ConversationMessage[]] | undefined {
+  const { id, tool, title, timestamp, source, projectId, localModel, messages } = line;
   if (!asText(id) || !Number.isFinite(timestamp) || !Array.isArray(messages)) return undefined;
   const head = {
     id: asText(id),
@@ -38,6 +38,7 @@ function readLine(line: Record<string, unknown>): [ConversationHead, Conversatio
     timestamp: Number(timestamp),
     source: source === "capture" ? source : "local",
     ...(asText(projectId) && { projectId: asText(projectId) }),
+    ...(asText(localModel) && { localModel: asText(localModel) }),
   } as const;
   const said = messages.map(asRecord).map((message) => ({
     role: asText(message.role),
