@@ -495,9 +495,6 @@ describe("a strategy", () => {
     scene.vendors.answerNext({ text: "Costly.", outputTokens: 9_000_000 });
     expect((await run(STRATEGY_PRESETS[2]?.graph ?? {})).body.error).toBe("strategy_limit_reached");
     expect(scene.vendors.questions).toHaveLength(1);
-
-    scene.vendors.answerNext({ text: "Late", ending: "stall" });
-    expect((await run({ constraints: { max_wall_ms: 50 } })).status).toBe(504);
   });
 
   it("hands a graph that costs too much to its fallback model", async () => {
@@ -507,5 +504,11 @@ describe("a strategy", () => {
     };
     await run(graph, `\n  fallback_on_budget: {vendor: openai, model_hint: ${GPT_MINI}}`);
     expect(scene.vendors.questions.map(({ model }) => model)).toEqual([GPT_MINI]);
+  });
+
+  // The last one here: on a busy machine its question arrives after its end, and would stand among those of the next.
+  it("ends when its time is up", async () => {
+    scene.vendors.answerNext({ text: "Late", ending: "stall" });
+    expect((await run({ constraints: { max_wall_ms: 50 } })).status).toBe(504);
   });
 });
