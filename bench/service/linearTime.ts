@@ -117,7 +117,7 @@ const OTHER_READERS: Readonly<Record<string, Read>> = {
 };
 
 /** These open long texts with nothing in them, which patterns say nothing about. */
-const USUAL: readonly HostileText[] = " |a|0|a.|\n|[|{|<|<a>|\"|'|[[|- |> |é|語|\u0301|-----BEGIN A"
+const USUAL: readonly HostileText[] = " |a|0|a.|\n|1:a\r|[|{|<|<a>|\"|'|[[|- |> |é|語|\u0301|-----BEGIN A"
   .split("|")
   .map((unit) => ({ unit }));
 

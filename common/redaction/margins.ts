@@ -5,7 +5,9 @@
 import { type PlainReading, readWith } from "../foldText.ts";
 import { listMatches } from "../listMatches.ts";
 
-const NUMBER = /^(?:[ \t]{0,8}(?:L\d{1,7}:|\d{1,7}(?:[→\t:]| ?\|)) ?|[\w./-]{1,200}?[:-]\d{1,7}[:-])/gm;
+/** Only "\n" ends a line here: what looks for the lines around a number would go through all of a text that has others. */
+const NUMBER =
+  /(?<![^\n])(?:[ \t]{0,8}(?:L\d{1,7}:|\d{1,7}(?:[→\t:]| ?\|)) ?|[\w./-]{1,200}?[:-]\d{1,7}[:-])/g;
 /** Ports stand in the same place, behind the name of a server. */
 const MOST_LINES = 1_000;
 
