@@ -18,6 +18,9 @@ export interface ImportedMessage {
   readonly timestamp: string | null;
   /** The web chat's own mark of what was said in Private mode, which no later question takes along. */
   readonly _privacy?: "private";
+  /** Of an account's own export: who has answered. What a model on its user's computer has, no vendor gets. */
+  readonly vendor?: string;
+  readonly model?: string;
 }
 
 export interface ImportedConversation {

@@ -85,12 +85,14 @@ export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
       const record = asRecord(parseJson(firstText(item.blob)));
       const conversation = conversationOf(tool, {
         ...(isCapturedTool(tool) ? identityOfCaptured(record) : identityOfChat(item, record)),
-        messages: itemsOf(record.messages).flatMap(({ id, role, content, timestamp, _privacy }) =>
-          buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
-            ...message,
-            ...(storedIdOf({ id }) && { id: firstText(id) }),
-            ...(_privacy === "private" && { _privacy }),
-          })),
+        messages: itemsOf(record.messages).flatMap(
+          ({ id, role, content, timestamp, _privacy, vendor, model }) =>
+            buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
+              ...message,
+              ...(storedIdOf({ id }) && { id: firstText(id) }),
+              ...(_privacy === "private" && { _privacy }),
+              ...(firstText(vendor) && { vendor: firstText(vendor), model: firstText(model) }),
+            })),
         ),
       });
       return { ...conversation, historyId: firstText(item.id) };

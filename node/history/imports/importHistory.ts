@@ -66,7 +66,7 @@ export async function importHistory({
   let keptOut = 0;
 
   function take(conversation: ImportedConversation): void {
-    const { tool, title, created, updated, localModel } = conversation;
+    const { tool, title, created, updated } = conversation;
     if (conversation.messages.length === 0) return;
     vendor ??= tool;
     conversations++;
@@ -98,7 +98,9 @@ export async function importHistory({
         title: (named || "Untitled conversation").slice(0, 200),
         timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
         source: "local",
-        localModel,
+        localModel:
+          conversation.localModel ??
+          conversation.messages.findLast(({ vendor }) => vendor === "ollama")?.model,
       },
       messages,
     );

@@ -1,8 +1,10 @@
 import { expect, it } from "vitest";
 import { EXPORT_READERS } from "#common/imports/readExport.ts";
+import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { createLocalConversations } from "#service/services/conversations/localConversations.ts";
 import { startTestService } from "#tests/testService.tsx";
 import { deriveConversationId } from "../../../lib/history/record.ts";
-import { uploadConversation } from "../../../lib/history/upload.ts";
+import { uploadConversation as upload } from "../../../lib/history/upload.ts";
 import { importStore, runImport } from "./importRun.ts";
 import { toRecord } from "./records.ts";
 
@@ -20,8 +22,25 @@ it("knows a conversation without an id of its own again: when it has grown, and 
   };
   const early = read("Early", "Who?", "Why?", "Where?");
   for (const record of early)
-    await uploadConversation(record, { conversationId: await deriveConversationId(record, account.id) });
+    await upload(record, { conversationId: await deriveConversationId(record, account.id) });
   expect(await bringIn(...early, ...read("Geese", "Who?", "Why?", "Where?"))).toBe(1);
   expect(await bringIn(...early, ...read("Geese", "Who?", "Why?", "Where?", "When?"))).toBe(1);
   expect((await account.get("/v1/sync/search")).body.hits).toHaveLength(2);
+});
+
+it("knows what a model on this computer has answered again: no vendor gets it with later questions", async () => {
+  const { account, cloud } = await startTestService();
+  const answer = { role: "assistant", content: "Larch.", vendor: "ollama", model: "qwen3:8b" };
+  await uploadConversation(account, {
+    id: "shed",
+    record: { messages: [{ role: "user", content: "Which wood?" }, answer] },
+  });
+  const document = (await account.get("/v1/auth/export")).body;
+  await account.delete("/v1/threads/shed");
+  await runImport(EXPORT_READERS.corvane(document).map(toRecord), {
+    label: "Corvane",
+    notes: [],
+    isOwn: true,
+  });
+  expect(cloud.use(createLocalConversations).listTexts(account.id).size).toBe(1);
 });
