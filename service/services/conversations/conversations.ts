@@ -1,5 +1,6 @@
 /** The account's stored conversations: saving, reading and removing. Finding them is in `search.ts`. */
 import { randomUUID } from "node:crypto";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { EarlierPassphrase } from "#common/api/settings/encryption.ts";
 import type { TextMatch } from "#common/chat/messageText.ts";
 import { PRIVATE_TITLE } from "#common/chat/privateTitle.ts";
@@ -97,6 +98,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   const changeLog = createChangeLog(db);
   const savedListeners: SavedListener[] = [];
   const removedListeners: Listener[] = [];
+  const unreadableListeners: Listener[] = [];
 
   const upsert = db
     .prepare<[object], number>(
@@ -114,6 +116,22 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   const every = db.prepare<[string], ConversationRow>(
     "SELECT * FROM conversations WHERE account_id = ? ORDER BY updated_at DESC, key DESC",
   );
+  const encryptedWithKey = db.prepare<[number], { account_id: string; id: string }>(
+    "SELECT account_id, id FROM conversations WHERE key = ? AND encrypted",
+  );
+  const forgetReadable = () =>
+    rewriteOnce(db, {
+      name: "words-of-encrypted-conversations",
+      table: "conversations",
+      rewrite(key) {
+        const row = encryptedWithKey.get(key);
+        if (row) for (const listener of unreadableListeners) listener(row.account_id, row.id);
+      },
+    });
+  // Earlier versions kept some of their words. In the next turn everybody listens who has any.
+  nextTurn()
+    .then(() => (db.open ? forgetReadable() : undefined))
+    .catch((failure) => log(`Words of some encrypted conversations are still kept: ${messageOf(failure)}`));
   const encryptedIds = db.prepare<[string, string | null], { id: string }>(
     `SELECT id FROM conversations WHERE account_id = ? AND encrypted AND earlier_salt IS ?
      ORDER BY updated_at DESC, key DESC`,
@@ -393,6 +411,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     onRemoved: (listener: Listener) => void removedListeners.push(listener),
     /** Removed, or saved with end-to-end encryption: of its words, the service may keep nothing that it can read. */
     onUnreadable(listener: Listener): void {
+      unreadableListeners.push(listener);
       removedListeners.push(listener);
       savedListeners.push((accountId, id) => {
         if (one.get(accountId, id)?.encrypted) listener(accountId, id);
