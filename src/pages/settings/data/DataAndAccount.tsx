@@ -5,6 +5,7 @@ import { useNavigate } from "react-router";
 import { Button, downloadBlob, TextField, useAction } from "#ui/index.ts";
 import { whileLeaving } from "../../../lib/api/sessionRefresh.ts";
 import { signOutByHand } from "../../../lib/signOut.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { deleteAccount, loadExport } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
@@ -41,6 +42,7 @@ function DeleteAccountBlock() {
   const [typed, setTyped] = useState("");
   const { busy, error, run } = useAction();
   const navigate = useNavigate();
+  const isAdministrator = authStore(({ user }) => user?.isAdmin);
 
   const remove = async () => {
     const { blobDeleteErrors } = await whileLeaving(async () => {
@@ -64,6 +66,12 @@ function DeleteAccountBlock() {
         teams. What your calls cost stays in the books, and what you wrote in rooms, groups and tasks stays
         there for the others, without your name. <strong>Cannot be undone.</strong>
       </p>
+      {isAdministrator && (
+        <p className="settings-card__text">
+          You are an administrator of this service. If no other is left, another account becomes one: that of
+          whoever has the most rights in your teams, or has been here the longest.
+        </p>
+      )}
       <TextField
         label={
           <>
