@@ -651,13 +651,15 @@ test("a backup folder of last year takes nothing from what a later one has broug
     [2025, ["Why?"]],
   ] as const) {
     const backup = join(folder, `backup-${year}`);
-    const blob = JSON.stringify({ messages: said.map((content) => ({ role: "user", content })) });
+    const answer = { role: "user", vendor: "ollama", model: "qwen3:8b" };
+    const blob = JSON.stringify({ messages: said.map((content) => ({ ...answer, content })) });
     const conversation = { id: "geese", tool: "corvane", title: "Geese", blob };
     await prepareBackupFolder(backup);
     await writeBackup(backup, key, { ...conversation, updated_at: `${year}-05-01T10:00:00.000Z` });
     await readBackupFolder(history, backup, await listBackupFiles(backup), key);
   }
   expect(spoken()).toEqual([["corvane", "Geese", ["user: Why?", "user: Because."]]]);
+  expect(history.findLocalModel("backup:geese"), "no vendor gets it").toBe("qwen3:8b");
 });
 
 test("developer tools are set up beside what their settings hold, and use the history", () => {

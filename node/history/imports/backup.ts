@@ -3,10 +3,13 @@ import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 import { type BackupConversation, readBackup } from "../backupFolder.ts";
 import type { ConversationMessage, History } from "../history.ts";
 
-function messagesOf({ blob }: BackupConversation): ConversationMessage[] {
+function readMessages({ blob }: BackupConversation): Record<string, unknown>[] {
   const { messages } = asRecord(parseJson(blob));
-  return (Array.isArray(messages) ? messages : []).flatMap((message) => {
-    const { role, content, timestamp, _privacy } = asRecord(message);
+  return (Array.isArray(messages) ? messages : []).map(asRecord);
+}
+
+const toLocal = (messages: readonly Record<string, unknown>[]) =>
+  messages.flatMap(({ role, content, timestamp, _privacy }): ConversationMessage | ConversationMessage[] => {
     if (typeof content !== "string") return [];
     return {
       role: cutText(role, 30) || "assistant",
@@ -16,10 +19,9 @@ function messagesOf({ blob }: BackupConversation): ConversationMessage[] {
       ...(_privacy === "private" && { searchable: false }),
     };
   });
-}
 
 export async function readBackupFolder(
-  history: Pick<History, "replace" | "findLastTime" | "indexNew">,
+  history: Pick<History, "replace" | "keepHere" | "findLastTime" | "indexNew">,
   folder: string,
   files: readonly string[],
   key: string,
@@ -41,7 +43,10 @@ export async function readBackupFolder(
       source: "local",
     } as const;
     if (timestamp < (history.findLastTime(head.id) ?? 0)) continue;
-    history.replace(head, messagesOf(conversation));
+    const messages = readMessages(conversation);
+    history.replace(head, toLocal(messages));
+    const local = messages.findLast(({ vendor }) => vendor === "ollama");
+    if (local) history.keepHere(head.id, cutText(local.model, 256));
     written++;
   }
   await history.indexNew();
