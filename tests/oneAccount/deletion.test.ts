@@ -225,7 +225,8 @@ test.each<[string, (scene: Scene) => Promise<() => Promise<unknown>>]>([
   expect(places).toEqual(expect.arrayContaining(["the export", "the next question"]));
   expect(places).toContain("the index");
   await remove();
-  expect(await scene.findWord()).toEqual([]);
+  // The other computer wipes its files behind its answers.
+  await expect.poll(() => scene.findWord()).toEqual([]);
 });
 
 test("a deleted fact leaves with no further question, though the chat in which it was said is kept", async () => {
