@@ -49,6 +49,7 @@ export interface RetrievalRequest {
 
 interface Item extends Omit<Recalled, "kind"> {
   readonly origin: ContextSource;
+  readonly heading: string;
 }
 
 /** How many memories a strategy takes, and how many characters of conversations and sources. */
@@ -78,7 +79,7 @@ const RETIRED =
 const DELETED =
   "The user has deleted a memory that earlier answers of this conversation were given. Leave out personal details " +
   "that stand in those answers alone.";
-const HEADINGS: Record<string, string> = { source: "Source", conversation: "Earlier conversation" };
+const HEADINGS = { source: "Source", conversation: "Earlier conversation" } as const;
 
 const estimateTokens = (text: string) => Math.ceil(text.length / 4);
 const round = (score: number) => Math.round(score * 100) / 100;
@@ -91,13 +92,12 @@ function describe(
   notes: readonly string[],
   repeats?: Repeats,
 ): { text: string; meta: ContextMeta } {
-  const blocks = items.map(({ origin, title, text, saidAt, begunAt }) => {
-    const heading = HEADINGS[origin.source ?? ""];
+  const blocks = items.map((item) => {
+    const { heading, title, text, saidAt, begunAt } = item;
     const days = describeDays(saidAt, begunAt);
-    return heading
-      ? `[${heading} of ${days}: ${title}]\n${repeats?.replacePassages(text) ?? text}`
-      : // A colleague may have written it, which is no word of the user's.
-        `[${origin.scope_type === "team" ? "Team memory" : "Memory"} of ${days}] ${text}`;
+    return isMemory(item)
+      ? `[${heading} of ${days}] ${text}`
+      : `[${heading} of ${days}: ${title}]\n${repeats?.replacePassages(text) ?? text}`;
   });
   const text = [...(items.length > 0 ? [INTRODUCTION, ...blocks] : []), ...notes].join("\n\n");
   const scores = items.map(({ score }) => score);
@@ -111,7 +111,7 @@ function describe(
       mean_score: round(scores.reduce((sum, score) => sum + score, 0) / (scores.length || 1)),
       tokens_used: estimateTokens(text),
       tokens_injected: estimateTokens(text),
-      sources: items.map(({ origin, text, saidAt: _, begunAt: __, ...item }) => ({
+      sources: items.map(({ origin, text, saidAt: _, begunAt: __, heading: ___, ...item }) => ({
         ...item,
         ...origin,
         tokens: estimateTokens(text),
@@ -181,11 +181,15 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const toItem = ({ kind, ...found }: Recalled): Item[] => {
       const text = kind === "source" ? readOutside(found.text) : found.text;
       if (kind !== "memory")
-        return [{ ...found, text, origin: { source: kind, project_id: found.projectId } }];
+        return [
+          { ...found, text, heading: HEADINGS[kind], origin: { source: kind, project_id: found.projectId } },
+        ];
       const [row] = memorySearch.findByIds(readable, [found.id]);
       if (!row) return [];
       const told = `${found.text}${reviews.describeDispute(accountId, row.id, heldBack)}`;
-      return [{ ...found, text: told, origin: originOf(row, readable) }];
+      // A colleague may have written it, which is no word of the user's.
+      const heading = scopes.isShared(memoryStore.stateOf(row).scope) ? "Team memory" : "Memory";
+      return [{ ...found, text: told, heading, origin: originOf(row, readable) }];
     };
     const chosen = new Map<string, Item>();
     const take = (recalled: readonly Recalled[]) => {

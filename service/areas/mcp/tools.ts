@@ -138,7 +138,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           .map(({ id, state }) => ({ id, state, text: textOfMemory(state) }))
           .filter(({ text }) => !standing.includes(text))
           .map(({ id, state, text }) => {
-            const source = state.scope.type === "team" ? "a team's, said" : "said";
+            const source = scopes.isShared(state.scope) ? "a team's, said" : "said";
             const dispute = reviews.describeDispute(accountId, id, heldBack);
             return `${text} (${source} on ${describeDays(state.saidAt)})${dispute}`;
           });

@@ -341,6 +341,9 @@ test("a copy in a team reaches its members, who change it only with the right to
   const asked = { accountId: ben.id };
   expect(await used("What is the capital of Peru?", asked)).toEqual([]);
   expect(await used("What is the capital of Peru?", { ...asked, projectId: project.id })).toEqual([wish]);
+  await remember(ada, "My desk stands at the window.", { scope_type: "project", scope_id: project.id });
+  const { text } = await retrieve("Where is my desk?", { ...asked, projectId: project.id });
+  expect(text).toMatch(/\[Team memory of \S+ My desk/);
   // By the traces of a deleted one its words could be guessed.
   await ada.delete(`${MEMORY}/${id}`, { rationale: "Gone" });
   const countTraces = async (account: TestAccount) =>

@@ -14,8 +14,9 @@ export interface Scope {
   readonly writable: boolean;
 }
 
-export function createMemoryScopes({ use }: ServiceContext) {
+export function createMemoryScopes({ db, use }: ServiceContext) {
   const [projects, { members }] = [use(createProjects), use(createAccountPeople)];
+  const selectOfTeam = db.prepare("SELECT 1 FROM projects WHERE id = ? AND team_id NOT NULL");
 
   function listReadable(accountId: string): Scope[] {
     const spaces = members.spacesOf(accountId);
@@ -43,6 +44,10 @@ export function createMemoryScopes({ use }: ServiceContext) {
   return {
     listReadable,
     isNamed,
+
+    /** Whether others write there, and read. */
+    isShared: ({ type, projectId }: Pick<Scope, "type" | "projectId">): boolean =>
+      type === "team" || selectOfTeam.get(projectId) !== undefined,
 
     /** Of a single scope, without a look at all others. */
     isReadable: (accountId: string, { type, id, projectId }: Pick<Scope, "type" | "id" | "projectId">) =>

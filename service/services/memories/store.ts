@@ -121,7 +121,7 @@ function prefixesOf(state: MemoryState): string[] {
 
 export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   const [encryption, index] = [use(createEncryption), use(createBlindIndex)];
-  use(createMemoryScopes);
+  const scopes = use(createMemoryScopes);
   use(createConversations);
   migrate(db, "memories", STEPS);
   const listeners: Listener[] = [];
@@ -137,7 +137,6 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
        expires_at = $expiresAt, updated_at = $now, state = $state
      RETURNING *`,
   );
-  const ofTeam = db.prepare("SELECT 1 FROM projects WHERE id = ? AND team_id NOT NULL");
   const putWords = db.prepare("INSERT OR REPLACE INTO memory_words (rowid, tokens) VALUES (?, ?)");
   const addRevision = db.prepare("INSERT INTO memory_revisions VALUES (?, ?, ?, ?, ?, ?, ?)");
   const one = db.prepare<[string], MemoryRow>("SELECT * FROM memories WHERE id = ?");
@@ -197,7 +196,7 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
 
   /** Also as it is shown: earlier versions have stored such quotes. */
   const hideChats = (state: MemoryState): MemoryState =>
-    state.scope.type === "team" || ofTeam.get(state.scope.projectId) ? keepChatsPrivate(state) : state;
+    scopes.isShared(state.scope) ? keepChatsPrivate(state) : state;
 
   const write = db.transaction((before: MemoryRow | undefined, given: MemoryState, change: Change) => {
     const { type, id, projectId } = given.scope;
