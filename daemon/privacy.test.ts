@@ -327,4 +327,11 @@ test("what a model on this computer has answered goes to no vendor by itself", a
   expect(await ask(later, merger)).toMatchObject({ vendor: "openai", system: "" });
   // As it goes on from the Memory page, which knows of no model.
   expect(await ask(here, merger)).toMatchObject({ vendor: "ollama" });
+
+  // Until another model is picked, with which it then goes on.
+  const models = createModelCatalogProvider(daemon.client);
+  await models.select({ vendor: "openai", modelId: GPT });
+  expect(await ask(here, merger)).toMatchObject({ vendor: "openai" });
+  await models.selectAutomatic();
+  expect(await ask(here, merger)).toMatchObject({ vendor: "openai" });
 });

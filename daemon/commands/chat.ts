@@ -93,10 +93,10 @@ export const chat = ((services) => {
             : NOTHING_REMEMBERED;
         const { vendor, modelId } = asRecord(args.model);
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
+        // What stays on this computer of a chat lies apart from what the account has.
+        const places = sessionId ? [`${RECORDING_TOOL}:${sessionId}`, ACCOUNT_COPY_PREFIX + sessionId] : [];
         const answeredHere =
-          cutText(args.answered_here, 256) ||
-          history.findLocalModel(`${RECORDING_TOOL}:${sessionId}`) ||
-          history.findLocalModel(ACCOUNT_COPY_PREFIX + sessionId);
+          cutText(args.answered_here, 256) || places.map(history.findLocalModel).find(Boolean);
         const whom: Pick<Question, "model" | "localOnly"> =
           args.model !== undefined
             ? { model: choices.picked(vendor, modelId) }
@@ -105,8 +105,9 @@ export const chat = ((services) => {
               ? { model: { vendor: "ollama", modelId: answeredHere }, localOnly: true }
               : {};
         const mode = oneOf(args.mode, CHAT_MODES, "auto");
+        const verifyLevel = oneOf(args.verify_level, VERIFY_LEVELS, "basic");
         const known = await contextFor(services, {
-          staysHere: whom.localOnly === true || (await assistant.staysHere({ ...whom, mode })),
+          staysHere: whom.localOnly === true || (await assistant.staysHere({ ...whom, mode, verifyLevel })),
           prompt,
           allowed: isAllowed,
           remembered,
@@ -123,7 +124,7 @@ export const chat = ((services) => {
           context: known.text,
           instructions: known.instructions,
           preferredVendors: known.preferredVendors,
-          verifyLevel: oneOf(args.verify_level, VERIFY_LEVELS, "basic"),
+          verifyLevel,
           incognito: args.save_history === false,
           areLimitsFresh: true,
           overLimitConfirmed: args.confirm_over_limit === true,
@@ -161,6 +162,10 @@ export const chat = ((services) => {
             services.projects.active()?.id,
           );
         const upload = isFromModel && unlessDiskIsFull(keep);
+        if (isFromModel && answeredHere)
+          unlessDiskIsFull(() => {
+            for (const id of places) history.noteAnswer(id, answer.vendor, answer.modelId);
+          });
         return {
           kept_for_account: Boolean(upload),
           result: {
@@ -221,7 +226,8 @@ export const chat = ((services) => {
           // Nobody looks for the sentence that no model is connected, and no model should be told it.
           { searchable: args.raw_vendor !== RESPONDER.vendor || kind === "prompt" },
         );
-        if (args.raw_vendor === "ollama") history.keepHere(id, cutText(args.model, 256));
+        if (kind === "response" && args.raw_vendor !== RESPONDER.vendor)
+          history.noteAnswer(id, cutText(args.raw_vendor, 64), cutText(args.model, 256));
         return { captured: true, captured_at: capturedAt, project_id: projectId };
       },
     }),

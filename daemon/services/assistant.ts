@@ -282,10 +282,15 @@ export function createAssistant(options: {
     ask,
 
     /** Whether models on this computer alone would get the question. */
-    async staysHere({ model, mode = "auto" }: Pick<Question, "model" | "mode">): Promise<boolean> {
+    async staysHere({
+      model,
+      mode = "auto",
+      verifyLevel,
+    }: Pick<Question, "model" | "mode" | "verifyLevel">): Promise<boolean> {
       try {
         const { candidates, fallbacks } = choices.candidates(await reachable(false), { wanted: model });
-        const asked = mode === "auto" || mode === "single" ? candidates.slice(0, 1) : candidates;
+        const isAlone = (mode === "auto" || mode === "single") && verifyLevel !== "full";
+        const asked = isAlone ? candidates.slice(0, 1) : candidates;
         return asked.length > 0 && [...asked, ...fallbacks].every(({ connection }) => isLocal(connection));
       } catch {
         // The question itself will say why nobody can answer it.

@@ -275,6 +275,11 @@ export function createHistory(db: Database) {
       append(stored.summary, inOrder);
     }) as typeof append,
 
+    /** Whose its latest answer is. With a vendor's, its user has let it go. */
+    noteAnswer(id: string, vendor: string, model: string): void {
+      if (vendor === "ollama") keepHere(id, model);
+      else db.prepare("DELETE FROM local_conversations WHERE id = ?").run(id);
+    },
     keepHere,
     findLocalModel,
 

@@ -20,13 +20,17 @@ const headOf = (id: string, [question, answer]: StoredTurn, projectId?: string |
 });
 
 export function createCopies(history: History, outbox: Outbox) {
-  function appendTurns(localId: string, turns: readonly UnsentTurn[]): void {
-    for (const { turn, projectId } of turns) history.append(headOf(localId, turn, projectId), turn);
+  function noteAnswer(localId: string, messages: readonly StoredMessage[]): void {
+    const last = messages.findLast(({ vendor }) => vendor);
+    if (last) history.noteAnswer(localId, cutText(last.vendor, 64), cutText(last.model, 256));
   }
 
-  function keepLocalHere(localId: string, messages: readonly StoredMessage[]): void {
-    const local = messages.findLast(({ vendor }) => vendor === "ollama");
-    if (local) history.keepHere(localId, cutText(local.model, 256));
+  function appendTurns(localId: string, turns: readonly UnsentTurn[]): void {
+    for (const { turn, projectId } of turns) history.append(headOf(localId, turn, projectId), turn);
+    noteAnswer(
+      localId,
+      turns.flatMap(({ turn }) => turn),
+    );
   }
 
   /** Takes the turns that the service turns out to have out of the outbox, and answers the others. */
@@ -56,7 +60,7 @@ export function createCopies(history: History, outbox: Outbox) {
       const head = headOf(copyIdOf(id), turn, projectId);
       history.append(head, turn);
       history.setSource(head.id, head.source);
-      keepLocalHere(head.id, turn);
+      noteAnswer(head.id, turn);
     },
 
     /** Takes over a conversation of the delta. One that is encrypted end to end comes without its blob. */
@@ -74,7 +78,7 @@ export function createCopies(history: History, outbox: Outbox) {
         ...(typeof project_id === "string" && { projectId: project_id }),
       };
       history.replace(head, messages.map(toLocalMessage));
-      keepLocalHere(head.id, messages);
+      noteAnswer(head.id, messages);
       appendTurns(head.id, unsent);
     },
 
