@@ -126,7 +126,7 @@ export interface ShaperOptions {
   readonly readRedactionMode?: () => Promise<RedactionMode>;
   readonly readProject?: (projectId: string) => Promise<ProjectContext>;
   /** The imported chats and those of the account, which are not in the vault. */
-  readonly recallChats?: (question: string) => Promise<readonly Passage[]>;
+  readonly recallChats?: (question: string, staysHere: boolean) => Promise<readonly Passage[]>;
   readonly recallFiles?: (question: string) => Promise<readonly Passage[]>;
 }
 
@@ -136,11 +136,13 @@ const byDay = <Dated extends { readonly saidOn?: string | undefined }>(passages:
 
 /**
  * With the project's brief and pinned memories, and what conversations and files say about the question; a share id names
- * the one source to ask, whose closest excerpts then go along. With context off, the question goes alone.
+ * the one source to ask, whose closest excerpts then go along. With context off, the question goes alone. Only a model on
+ * this computer, with which the question stays here, gets what such a model has answered.
  */
 export async function shapeQuestion(
   { store, conversations, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
   { question, shareId, projectId, contextEnabled = true, messages = [] }: Payload<"primaryStage.shapePrompt">,
+  staysHere = false,
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
   const ask = async () =>
     shareId
@@ -149,12 +151,13 @@ export async function shapeQuestion(
           question,
           messages.map(({ content }) => content),
           projectId ?? null,
+          staysHere,
         )) ?? []);
   const matches = contextEnabled ? await ask() : [];
   const files = contextEnabled && !shareId ? ((await recallFiles?.(question)) ?? []) : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
-  const recalled = contextEnabled && !shareId ? ((await recallChats?.(question)) ?? []) : [];
+  const recalled = contextEnabled && !shareId ? ((await recallChats?.(question, staysHere)) ?? []) : [];
   const chats = recalled.filter(({ id }) => !pinned.some((memory) => memory.id === id));
   const toSource = ({ id, title }: Passage) => ({ id, title });
   const excerpts = [...pinned, ...byDay([...matches, ...chats]), ...files];

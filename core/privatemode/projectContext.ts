@@ -32,8 +32,12 @@ export async function readProjectContext(
 }
 
 /** Private mode answers without the daemon too, and then without these. */
-export const recallChats = (client: Pick<IpcClient, "request">, question: string): Promise<Passage[]> =>
-  client.request("RECALL_CHATS", { question }).then(
+export const recallChats = (
+  client: Pick<IpcClient, "request">,
+  question: string,
+  staysHere = false,
+): Promise<Passage[]> =>
+  client.request("RECALL_CHATS", { question, stays_here: staysHere }).then(
     ({ excerpts }) => parsePassages(excerpts),
     () => [],
   );

@@ -162,7 +162,7 @@ export function createPrivateModeProvider({
     choices.get(contextId) ?? (found.local.list().length > 0 ? { vendor: "ollama" } : undefined);
 
   return {
-    shapePrompt: (input) => shapeQuestion(shaper, input),
+    shapePrompt: (input) => shapeQuestion(shaper, input, findChoice()?.vendor === "ollama"),
 
     async listProviders() {
       const online = isOnline();
@@ -230,10 +230,11 @@ export function createPrivateModeProvider({
     const connection = await open(vendor);
     if (!connection)
       throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key on this computer.");
-    const { prompt, earlier, sourceCount, redactions, sources } = await shapeQuestion(shaper, {
-      ...asked,
-      messages,
-    });
+    const { prompt, earlier, sourceCount, redactions, sources } = await shapeQuestion(
+      shaper,
+      { ...asked, messages },
+      isLocal,
+    );
     const started = performance.now();
     let sentEarlier = earlier;
     const called = { vendor, modelId: await findModelId(connection, model) };

@@ -113,7 +113,7 @@ test("a private question draws on earlier chats by meaning, and on sensitive one
   recall.close();
 });
 
-test("what a model on this computer has answered stays out of questions to vendors", async () => {
+test("what a model on this computer has answered goes along with questions to such a model alone", async () => {
   const { device, vaultId, open, follow } = await start();
   const said = turn("merger", "2027-01-07", "We plan a merger with Contoso.", "In which month?");
   const [question, answer] = said.messages;
@@ -123,9 +123,14 @@ test("what a model on this computer has answered stays out of questions to vendo
   const recall = open();
   await follow(recall);
   await recall.settle();
-  expect(JSON.stringify(await recall.choose("What merger with Contoso do we plan?"))).not.toContain(
-    "Contoso",
-  );
+  const shape = (staysHere: boolean) =>
+    shapeQuestion(
+      { store: createVectorStore(), conversations: recall },
+      { question: "What merger do we plan?" },
+      staysHere,
+    );
+  expect((await shape(false)).prompt).not.toContain("Contoso");
+  expect((await shape(true)).prompt).toContain("Contoso");
   recall.close();
 });
 

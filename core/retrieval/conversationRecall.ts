@@ -75,8 +75,10 @@ function groupTurns(bundles: readonly TeskConversation[]): Turns[] {
   return [...conversations.values()].sort(([one], [other]) => timeOf(one) - timeOf(other));
 }
 
-const isAnsweredHere = ({ messages }: TeskConversation) =>
-  messages.some(({ model }) => asRecord(model).provider === "ollama");
+/** Whether its latest answer is that of a model on this computer. */
+const isAnsweredHere = (turns: Turns) =>
+  turns.flatMap(({ messages }) => messages.map(({ model }) => asRecord(model).provider)).findLast(Boolean) ===
+  "ollama";
 
 /** Tells one state of a conversation from every other without reading its texts. */
 const describeState = (turns: Turns): string =>
@@ -251,12 +253,12 @@ export function createConversationRecall({
   }
 
   /** What was said in other projects, and what a model on this computer has answered: it goes to no vendor unasked. */
-  function listLeftOut(projectId: string | null | undefined): Set<string> {
+  function listLeftOut(projectId: string | null | undefined, staysHere: boolean): Set<string> {
     const ids = new Set<string>();
     for (const [id, turns] of conversations) {
       const project = turns.map(projectOf).findLast(Boolean);
       const isElsewhere = projectId !== undefined && project && project !== projectId;
-      if (isElsewhere || turns.some(isAnsweredHere)) ids.add(id);
+      if (isElsewhere || (!staysHere && isAnsweredHere(turns))) ids.add(id);
     }
     return ids;
   }
@@ -265,6 +267,7 @@ export function createConversationRecall({
     question: string,
     known: readonly string[],
     projectId: string | null | undefined,
+    staysHere: boolean,
   ): Promise<RetrievalMatch[]> {
     if (!opened) return [];
     const { index, indexing } = opened;
@@ -276,7 +279,7 @@ export function createConversationRecall({
         now: Date.now(),
         timeOf: (id) => timeOf(conversations.get(id)?.at(-1)),
         originOf: () => "said",
-        except: listLeftOut(projectId),
+        except: listLeftOut(projectId, staysHere),
       }),
       createRetiredTest(),
     ]);
@@ -297,8 +300,9 @@ export function createConversationRecall({
       question: string,
       known: readonly string[] = [],
       projectId?: string | null,
+      staysHere = false,
     ): Promise<RetrievalMatch[]> =>
-      choose(question, known, projectId).catch((failure) => {
+      choose(question, known, projectId, staysHere).catch((failure) => {
         log(`Earlier chats could not be searched: ${messageOf(failure)}`);
         return [];
       }),

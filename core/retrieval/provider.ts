@@ -31,7 +31,8 @@ export function createRetrievalProvider({
     /** A share's id is the path that the user has added. Without one, the conversations answer too. */
     async ask({ question, shareId }) {
       const passages = await askFiles(question, shareId);
-      const matches = shareId === undefined ? ((await conversations?.choose(question)) ?? []) : [];
+      const matches =
+        shareId === undefined ? ((await conversations?.choose(question, [], undefined, true)) ?? []) : [];
       const sources = [
         ...passages.map(({ name }) => ({ id: name.slice(-MAX_ID), title: basename(name).slice(0, 240) })),
         ...dedupeSources(matches),

@@ -197,7 +197,10 @@ interface HistoryCommands {
   LIST_CONVERSATIONS: Conversations;
   SEARCH_CONVERSATIONS: Command<Payload<"history.search">, Conversations["reply"]>;
   GET_CONVERSATION: As<"history.get">;
-  RECALL_CHATS: Command<{ question: string }, { excerpts: (Passage & { saidOn: string })[] }>;
+  RECALL_CHATS: Command<
+    { question: string; stays_here?: boolean },
+    { excerpts: (Passage & { saidOn: string })[] }
+  >;
   LIST_RETIRED_FACTS: Command<
     { from: number; known: string },
     { facts: readonly RetiredFact[]; total: number; mark: string }

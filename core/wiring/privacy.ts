@@ -80,7 +80,7 @@ export function createPrivacyGroup(
               // The model has to know which excerpt the question speaks of.
               text: isNamed ? `${basename(path)}:\n${text}` : text,
             })),
-          recallChats: (question) => recallChats(createDriftwellIpcClient(), question),
+          recallChats: (...asked) => recallChats(createDriftwellIpcClient(), ...asked),
           bookCall: (call) => getUsageBook().book(call),
           readRedactionMode: async () => (await privacy.read()).redactionMode,
           isOnline: shell.online,

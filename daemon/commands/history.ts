@@ -67,6 +67,7 @@ export const history = (({ history, recall, projects, accountHistory, retiredFac
         const chosen = await recall.choose({
           question: requiredText(args, "question", MAX_CONTENT),
           projectId: projects.active()?.id,
+          staysHere: args.stays_here === true,
           except: history.listIds("", "capture").filter((id) => !isAccountCopy(id)),
         });
         return {
