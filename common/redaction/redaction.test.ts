@@ -96,6 +96,23 @@ test.each([
   expect(redact(text).redacted).toBe(redacted);
 });
 
+test("lists of personal numbers and keys in their order are taken for no numbered lines", () => {
+  const lists = [
+    ["212-555-0187", "212-556-0143"],
+    ["123-45-6789", "123-46-6780"],
+    ["0170/123-45-67"],
+    ["eu-1-ada@example.org", "eu-2-bob@example.org"],
+    ["sk-ant-1-Xk29fLq0vBn7Xk29fLq0vBn7", "sk-ant-2-Yk29fLq0vBn7Xk29fLq0vBn7"],
+  ];
+  const { hide } = createPseudonyms("balanced");
+  for (const list of lists)
+    expect(
+      hide(list.join("\n"))
+        .split("\n")
+        .filter((line) => !/^\[\w+\]$/.test(line)),
+    ).toEqual([]);
+});
+
 test.each<[string, (line: string, at: number) => string]>([
   ["as it is", (line) => line],
   ["with line numbers", (line, at) => `${at + 1}\t${line}`],
