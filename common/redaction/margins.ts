@@ -45,7 +45,8 @@ function withoutNumbers(text: string): PlainReading | undefined {
 }
 
 const HUNK = /^(?:@@|\*\*\* Add File)/m;
-const FIRST_SIGN = /^(?:@@|\*\*\* Add File|[^\r\n])/gm;
+/** An empty line ends a patch, whose own empty lines have a sign. A key that follows begins with hyphens of its own. */
+const FIRST_SIGN = /^(?!-----[A-Z])(?:@@|\*\*\* Add File|[^\r\n])|(?<=\n)(?=\r?\n)/gm;
 
 function withoutSigns(text: string): PlainReading | undefined {
   if (!HUNK.test(text)) return undefined;

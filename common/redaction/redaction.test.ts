@@ -96,6 +96,13 @@ test.each([
   expect(redact(text).redacted).toBe(redacted);
 });
 
+test("what follows a patch is hidden as ever", () => {
+  const patch = "@@ -1 +1 @@\n-a\n+b\n\n";
+  const { hide } = createPseudonyms("balanced");
+  const key = `-----BEGIN PRIVATE KEY-----\n${"MIICdgIBADANBgkq".repeat(4)}\n-----END PRIVATE KEY-----`;
+  for (const secret of ["+49 170 1234567", key]) expect(hide(patch + secret)).toMatch(/\n\n\[\w+\]$/);
+});
+
 test("lists of personal numbers and keys in their order are taken for no numbered lines", () => {
   const lists = [
     ["212-555-0187", "212-556-0143"],
