@@ -10,7 +10,7 @@ import { listMatches } from "../listMatches.ts";
  * Telephone numbers, dates and keys hold numbers between hyphens too, so there only the name of a file counts.
  */
 const NUMBER =
-  /(?<![^\n])(?:[ \t]{0,8}(?:L\d{1,7}:|\d{1,7}(?:[→\t:]| ?\|)) ?|(?=[\d./-]{0,200}[A-Za-z_])[\w./-]{1,200}:\d{1,7}:|[\w./-]{1,200}?\.[A-Za-z]\w{0,9}-\d{1,7}-)/g;
+  /(?<![^\n])(?:[ \t]{0,8}(?:L\d{1,6}:|\d{1,6}(?:[→\t:]| ?\|)) ?|(?=[\d./-]{0,200}[A-Za-z_])[\w./-]{1,200}:\d{1,7}:|[\w./-]{1,200}?\.[A-Za-z]\w{0,9}-\d{1,7}-)/g;
 /** Ports stand in the same place, behind the name of a server. */
 const MOST_LINES = 1_000;
 

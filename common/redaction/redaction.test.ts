@@ -108,15 +108,16 @@ test("lists of personal numbers and keys in their order are taken for no numbere
     ["212-555-0187", "212-556-0143"],
     ["123-45-6789", "123-46-6780"],
     ["0170/123-45-67"],
+    ["1000001\t1000002", "1000002\t1000003"],
     ["eu-1-ada@example.org", "eu-2-bob@example.org"],
     ["sk-ant-1-Xk29fLq0vBn7Xk29fLq0vBn7", "sk-ant-2-Yk29fLq0vBn7Xk29fLq0vBn7"],
   ];
-  const { hide } = createPseudonyms("balanced");
+  const { hide } = createPseudonyms("strict");
   for (const list of lists)
     expect(
       hide(list.join("\n"))
         .split("\n")
-        .filter((line) => !/^\[\w+\]$/.test(line)),
+        .filter((line) => !/^(?:\[\w+\]\s?)+$/.test(line)),
     ).toEqual([]);
 });
 
