@@ -54,6 +54,12 @@ const IN_STEP = { state: "synced", deviceCount: 2, transport: "direct" };
 type Device = Awaited<ReturnType<typeof join>>;
 
 const settled = (check: () => unknown) => expect.poll(check);
+/** With the passes that run every half a minute: two digests that cross leave both devices unsure until the next one. */
+const settledStatus = ({ engine, runTimedPass }: Device) =>
+  settled(async () => {
+    await runTimedPass();
+    return engine.getStatus();
+  });
 const ids = async ({ vaultStore }: Device, vaultId: string) =>
   (await vaultStore.readBundles(vaultId).catch(() => [])).map(({ id }) => id).sort();
 
@@ -107,7 +113,7 @@ test("what is written on either device, together or apart, is on both", async ()
   await laptop.engine.syncNow();
   const all = ["desk-1", "desk-2", "laptop-1", "laptop-2"];
   for (const device of [desk, laptop]) await settled(() => ids(device, vaultId)).toEqual(all);
-  await settled(() => desk.engine.getStatus()).toEqual(IN_STEP);
+  await settledStatus(desk).toEqual(IN_STEP);
   expect((await desk.engine.listDevices()).devices).toEqual([
     { deviceId: desk.id, label: "Desk (this device)", lastSeenAt: expect.any(String) },
     { deviceId: laptop.id, label: "Laptop", lastSeenAt: expect.any(String) },
@@ -132,7 +138,7 @@ test.each(["older", "newer"])(
     for (const device of [older, newer]) {
       await settled(() => ids(device, vaultId)).toEqual(["newer", "older"]);
       await settled(() => personalIds(device)).toEqual([vaultId]);
-      await settled(() => device.engine.getStatus()).toMatchObject({ state: "synced", deviceCount: 2 });
+      await settledStatus(device).toMatchObject({ state: "synced", deviceCount: 2 });
     }
   },
 );
@@ -274,7 +280,7 @@ test("devices are in step only when neither lacks anything, and a full disk is n
   // The code need not be typed again.
   laptop.vaultStore.importEnvelope = importEnvelope;
   await laptop.runTimedPass();
-  for (const { engine } of [desk, laptop]) await settled(() => engine.getStatus()).toEqual(IN_STEP);
+  for (const device of [desk, laptop]) await settledStatus(device).toEqual(IN_STEP);
 
   laptop.vaultStore.applyDelta = diskFull;
   await desk.vaultStore.addBundle(vaultId, conversation("after"));
@@ -283,13 +289,13 @@ test("devices are in step only when neither lacks anything, and a full disk is n
   await settled(() => desk.engine.getStatus()).toMatchObject({ state: "syncing" });
   laptop.vaultStore.applyDelta = applyDelta;
   await desk.engine.syncNow();
-  for (const { engine } of [desk, laptop]) await settled(() => engine.getStatus()).toEqual(IN_STEP);
+  for (const device of [desk, laptop]) await settledStatus(device).toEqual(IN_STEP);
   expect(await ids(laptop, vaultId)).toEqual(["after", "before"]);
 
   // What one of them removes for itself keeps nobody waiting.
   await laptop.vaultStore.removeBundles(vaultId, () => true);
   await laptop.engine.syncNow();
-  for (const { engine } of [desk, laptop]) await settled(() => engine.getStatus()).toEqual(IN_STEP);
+  for (const device of [desk, laptop]) await settledStatus(device).toEqual(IN_STEP);
   expect([await ids(desk, vaultId), await ids(laptop, vaultId)]).toEqual([["after", "before"], []]);
 });
 
@@ -310,7 +316,7 @@ test("two devices at rest send each other a hash, and name their entries once on
   const vaultId = await pair(desk, laptop);
   await desk.vaultStore.addBundle(vaultId, conversation("first"));
   await desk.engine.syncNow();
-  for (const device of [desk, laptop]) await settled(() => device.engine.getStatus()).toEqual(IN_STEP);
+  for (const device of [desk, laptop]) await settledStatus(device).toEqual(IN_STEP);
   await settled(async () => {
     const before = network.packets.length;
     await desk.engine.syncNow();
