@@ -4,6 +4,8 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     isolate: false,
+    // One less by default, which leaves a processor idle.
+    maxWorkers: "100%",
     // A busy machine makes a test slow, not wrong; a limit only ends what would never end.
     testTimeout: 300_000,
     hookTimeout: 120_000,
