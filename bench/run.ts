@@ -2,6 +2,9 @@
 import { readdirSync } from "node:fs";
 import type { Row } from "./row.ts";
 
+// Otherwise the first server of Vite's sets it to "development", for the builds that are measured later too.
+process.env.NODE_ENV = "production";
+
 const wanted = process.argv.slice(2);
 const names = readdirSync(import.meta.dirname)
   .filter((file) => file.endsWith(".ts") && !["row.ts", "run.ts"].includes(file))

@@ -1,0 +1,773 @@
+import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { addToHistory } from "#common/chat/mergeMessages.ts";
+import { makePdf } from "#node/documents/testing/makePdf.ts";
+import { createServersModels } from "#service/services/assistant/vendorModels.ts";
+import { createAccountPeople } from "#service/services/people.ts";
+import { register } from "#service/testing/testCloud.ts";
+import { installEntityModel } from "#tests/entityWorker.ts";
+import { loadConversation } from "../../lib/history/stored.ts";
+import { saveChatConversation } from "../../lib/history/upload.ts";
+import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
+import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
+import { authStore } from "../../lib/stores/auth.ts";
+import { clearVendorKeys } from "../../lib/vault/vendorKeys.ts";
+import { findHeldConversation } from "./state/conversation.ts";
+import { eventStream } from "./testing/chatPage.tsx";
+import {
+  chat,
+  choosePrivacy,
+  contextOfLastTurn,
+  openBeforeEach,
+  press,
+  showAllControls,
+} from "./testing/chatSteps.ts";
+
+const PREVIEW = "/v1/pseudonymize/preview-prompt";
+
+openBeforeEach();
+
+describe("sending", () => {
+  test("a team's locks win over the member's choice to save nothing and to rewrite nothing", async () => {
+    const owner = await register(chat.cloud, "owner@example.org");
+    const { id } = (await owner.post("/v1/teams", { name: "Library" })).body.team;
+    chat.cloud.use(createAccountPeople).members.add(id, chat.account.id, "member");
+    await owner.put(`/v1/teams/${id}/locked-fields`, { save_history: true, prompt_engineering: true });
+    await chat.account.post("/v1/account/preferences", {
+      prompt_defaults: { saveHistory: false, promptEngineering: false },
+    });
+    chat.open();
+    await chat.ask("Hello [[say: Good day.]]");
+    await waitFor(async () => expect(await chat.stored()).toContain("Good day."));
+    expect(chat.turns()[0]?.prompt_options).toMatchObject({ prompt_engineering: true });
+  });
+
+  test("an open chat follows what another device sets, and keeps what was set in it", async () => {
+    chat.open();
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await chat.account.post("/v1/account/preferences", { default_privacy_mode: "private" });
+    await chat.ask("My name is John");
+    await screen.findByText(/Your message was NOT sent/);
+
+    await choosePrivacy("Smart");
+    await chat.user.clear(chat.box());
+    act(() => void savePromptPrefs({ systemPrompt: "Answer like a sailor." }));
+    await chat.account.post("/v1/account/preferences", {
+      prompt_defaults: { saveHistory: false, applyMemory: false },
+    });
+    await chat.ask("Hello [[say: Good day.]]");
+    expect(chat.turns()[0]?.prompt_options).toMatchObject({
+      system_prompt: "Answer like a sailor.",
+      apply_memory: false,
+    });
+    expect(chat.sent("/v1/sync/upload")).toEqual([]);
+  });
+
+  test("what is set in the composer and on other pages reaches the vendor", async () => {
+    await chat.account.post("/v1/account/preferences", { system_prompt: "Answer like a librarian." });
+    showAllControls();
+    chat.open();
+    await press("Controls");
+    await press(/^Length:/);
+    await press("Brief", "menuitemradio");
+    act(() => void savePromptPrefs({ temperatureAuto: false, temperature: 0.35 }));
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await press(/^Model:/);
+    await press(/^GPT-6 Luna/i);
+    await press(/^Model: GPT/);
+    await press(/^Adjust options/);
+    await chat.user.clear(screen.getByLabelText("Max output tokens"));
+    await chat.user.type(screen.getByLabelText("Max output tokens"), "4096{Escape}");
+    await chat.user.upload(
+      document.querySelector("[type=file]") as HTMLElement,
+      new File(["Joists: 75 × 250"], "survey.md"),
+    );
+    await screen.findByText("survey.md (0 KB)");
+    await chat.ask("What does the survey say?");
+
+    const [question] = chat.vendors.questions;
+    expect(question?.model).toBe("gpt-6-luna");
+    expect(question?.system).toContain("Answer like a librarian.");
+    expect(question?.raw).toContain("Joists: 75 × 250");
+    expect(chat.turns()[0]?.prompt_options.temperature).toBe(0.35);
+    expect(chat.turns()[0]?.prompt_options).toMatchObject({ length_target: "brief", max_tokens: 4096 });
+    expect(chat.turns()[0]?.prompt_options).not.toHaveProperty("tone");
+    await chat.ask("And the roof?");
+    expect(chat.vendors.questions.at(-1)?.model).toBe("gpt-6-luna");
+    expect(chat.turns().at(-1)?.prompt_options).toMatchObject({ max_tokens: 4096 });
+    expect(sessionLogStore.getState().entries.map(({ message }) => message)).toContainEqual(
+      expect.stringMatching(/^← openai · gpt-6-luna — 1,000↑ 100↓ \(1,100 tokens\) — \$0\.\d{4} /),
+    );
+  });
+
+  const pick = async (name: RegExp) => {
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await press(/^Model:/);
+    await press(name);
+  };
+
+  test("a conversation keeps its models over a reload, and Retry asks the one that the picker shows", async () => {
+    const asked = () => chat.vendors.questions.map(({ model }) => model);
+    chat.open();
+    await chat.ask("By the default");
+    const reopen = `?thread=${await chat.thread()}`;
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    cleanup();
+    chat.open(reopen);
+    await screen.findByText("By the default");
+    await chat.ask("By the default again");
+    expect(asked()).toEqual(["gpt-6.1-sol", "gpt-6.1-sol"]);
+
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("By my choice");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
+    cleanup();
+    chat.open(reopen);
+    await screen.findByText("By my choice");
+    chat.vendors.answerNext({ status: 400 });
+    await chat.ask("Fails");
+    await pick(/^GPT-5.4 mini/i);
+    await press("Retry");
+    await waitFor(() => expect(asked().slice(2)).toEqual(["gpt-6-luna", "gpt-6-luna", "gpt-5.4-mini"]));
+    const isDefault = chat.turns().map(({ prompt_options }) => prompt_options.default_pin);
+    expect(isDefault).toEqual([true, true, undefined, undefined, undefined]);
+  });
+
+  test("a conversation has the model that was picked last, on whichever device", async () => {
+    const settingsOf = () => `dw_cs_${chat.params().get("thread")}`;
+    const ask = async (text: string, stored: number) => {
+      await chat.ask(text);
+      await waitFor(async () => expect(await chat.stored()).toHaveLength(stored));
+    };
+    chat.open();
+    await pick(/^GPT-6 Luna/i);
+    await ask("Here", 2);
+    const here = localStorage.getItem(settingsOf()) ?? "";
+    const reopen = async (settings: string | null, lastQuestion: string) => {
+      const [key, at] = [settingsOf(), `?thread=${await chat.thread()}`];
+      cleanup();
+      sessionStorage.clear();
+      if (settings) localStorage.setItem(key, settings);
+      else localStorage.removeItem(key);
+      chat.open(at);
+      await screen.findByText(lastQuestion);
+    };
+    await reopen(null, "Here");
+    await ask("On the phone", 4);
+    await pick(/^GPT-5.4 mini/i);
+    await ask("With another one", 6);
+    await reopen(here, "With another one");
+    await ask("Here again", 8);
+    const asked = chat.vendors.questions.map(({ model }) => model);
+    expect(asked).toEqual(["gpt-6-luna", "gpt-6-luna", "gpt-5.4-mini", "gpt-5.4-mini"]);
+  });
+
+  test("another model gets a question as it was first asked, without what came after it", async () => {
+    chat.addVendorKeys("openai", "anthropic");
+    chat.open();
+    await chat.ask("Write a poem [[say: Long.]]");
+    await chat.ask("Make it shorter [[say: Short.]]");
+    for (const [turns, choice] of [
+      [3, /Your key/],
+      [4, "Auto (Corvane picks)"],
+    ] as const) {
+      await waitFor(() => expect(screen.getAllByText("try another model")).toHaveLength(turns - 1));
+      await chat.user.click(screen.getAllByText("try another model").at(-1) as Element);
+      await chat.user.click((await screen.findAllByText(choice))[0] as Element);
+      await waitFor(() => expect(chat.turns()).toHaveLength(turns));
+      await waitFor(() => expect(screen.queryByLabelText("Stop generating")).toBeNull());
+      expect(contextOfLastTurn()).toEqual(["Write a poem [[say: Long.]]", "Long."]);
+    }
+    await chat.ask("And a title");
+    // Of the three answers to the second question, the newest.
+    expect(contextOfLastTurn()).toHaveLength(4);
+  });
+
+  test("who has no key is offered the models on this computer", async () => {
+    clearVendorKeys();
+    chat.vendors.localModels.push({ name: "qwen3:8b" }, { name: "gemma3:4b" });
+    chat.open();
+    await screen.findByText("Ollama is running here with 2 models: ask one");
+    await press("Ask qwen3:8b");
+    await chat.ask("Hello");
+    expect(chat.vendors.questions[0]).toMatchObject({ protocol: "ollama", model: "qwen3:8b" });
+    await screen.findByText(/^Answered by qwen3:8b/);
+    await press("try another model");
+    await press(/^gemma3:4b/);
+    await screen.findByText(/^Answered by gemma3:4b/);
+    await chat.ask("/ai what is a boat?");
+    await screen.findByText(/Processed locally by ollama/);
+  });
+
+  test("who is new is led to where a repository's decisions are remembered", async () => {
+    chat.open();
+    const link = await screen.findByRole("link", { name: "Import a repository" });
+    expect(link.getAttribute("href")).toBe("/app/memory/settings");
+  });
+
+  test("who is new and is answered on the team's key is not asked for one", async () => {
+    clearVendorKeys();
+    const { body } = await chat.account.post("/v1/teams", { name: "Farm" });
+    await chat.account.post(`/v1/teams/${body.team.id}/keys/openai`, { key: "sk-team" });
+    chat.open();
+    await screen.findByRole("link", { name: "Import a repository" });
+  });
+
+  test("a question waits for its photograph, which takes a moment to read", async () => {
+    let finish = () => {};
+    const read = () =>
+      new Promise((_, reject) => {
+        finish = () => reject(new Error("This browser draws no pictures."));
+      });
+    vi.stubGlobal("createImageBitmap", read);
+    onTestFinished(() => void vi.unstubAllGlobals());
+    chat.open();
+    await chat.type("Which bird is this?");
+    const { settledResults } = vi.mocked(globalThis.fetch).mock;
+    await waitFor(() => expect(settledResults.filter(({ type }) => type === "incomplete")).toEqual([]));
+    const file = new File(["A goose"], "bird.png", { type: "image/png" });
+    fireEvent.change(document.querySelector("[type=file]") as HTMLElement, { target: { files: [file] } });
+    await chat.user.keyboard("{Enter}");
+    expect(chat.box().value).toBe("Which bird is this?");
+    finish();
+    await screen.findByText(/^Answered by/);
+    expect(chat.turns()).toMatchObject([{ attachments: [{ name: "bird.png" }] }]);
+  });
+
+  test("a file that is too long for the service to keep goes along with the next question and its check", async () => {
+    showAllControls();
+    chat.open();
+    await press("Controls");
+    const log = new File([`Oil 80%\n${"ok\n".repeat(80_000)}`], "engine.log", { type: "text/plain" });
+    await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, log);
+    await screen.findByText(/engine.log/);
+    await chat.ask("How is the engine?");
+    await chat.ask("And the oil?");
+    expect(chat.vendors.questions.map(({ raw }) => raw.includes("Oil 80%"))).toEqual([true, true]);
+    expect(screen.queryByText(/Answered without engine.log/)).toBeNull();
+
+    await press("Verify");
+    chat.vendors.questions.length = 0;
+    await chat.ask("Is that enough?");
+    await screen.findByText("Could not be checked");
+    expect(chat.vendors.questions.filter(({ raw }) => raw.includes("Oil 80%")).length).toBeGreaterThan(3);
+  });
+
+  test("one model answers, and three do where the user takes up the offer", async () => {
+    chat.open();
+    await chat.ask("Compare oak with pine");
+    expect(chat.vendors.questions).toHaveLength(1);
+    await screen.findByText("They answer side by side, at ~3× cost.");
+    await press("Ask three models?");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(4));
+    expect(chat.turns().at(-1)).toMatchObject({ mode: "compare", context: [] });
+
+    const [choice] = await screen.findAllByRole("button", { name: "Continue with this model" });
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    await chat.user.click(choice as HTMLElement);
+    const id = await chat.thread();
+    await waitFor(async () => {
+      const { body } = await chat.account.get(`/v1/sync/conversation/${id}`);
+      expect(body.blob).toContain("continued_with");
+    });
+    cleanup();
+    chat.open(`?thread=${id}`);
+    await screen.findByText("The chat goes on with this answer.");
+  });
+
+  test("before it is sent, a question says that several models will answer it", async () => {
+    await chat.account.post("/v1/account/preferences", { ai_preference: "multi-manual" });
+    chat.open();
+    await chat.type("Compare oak with pine");
+    await screen.findByText("Several models will answer this: Best of several, ~4× cost.");
+    await press("Ask one model");
+    await chat.ask(" for joists");
+    expect(chat.vendors.questions).toHaveLength(1);
+  });
+
+  test("Verify holds the answer against other models' answers, and its cost is the answer's", async () => {
+    localStorage.setItem("dw_verify_mode", "1");
+    const claims = [
+      { text: "The tower opened in 1850.", asserted_by: [1], disputed_by: [2, 3, 4] },
+      { text: "It stands in Paris.", asserted_by: [1, 2, 3, 4] },
+    ];
+    chat.vendors.answerNext(
+      "The tower opened in 1850. It stands in Paris.",
+      ...Array(3).fill("The tower opened in 1889. It stands in Paris."),
+      ...Array(2).fill(JSON.stringify({ claims })),
+    );
+    chat.open();
+    await chat.ask("When did the tower open?");
+    await screen.findByText("Significant disagreement");
+    expect(document.body.textContent).toContain("says: “The tower opened in 1889.”");
+    const calls = chat.cloud.db
+      .prepare<[], { cost_usd: number; conversation_id: string }>("SELECT * FROM calls")
+      .all();
+    expect(calls).toHaveLength(6);
+    await waitFor(() =>
+      expect(new Set(calls.map((call) => call.conversation_id))).toEqual(
+        new Set([chat.params().get("thread")]),
+      ),
+    );
+    const spent = calls.reduce((sum, { cost_usd }) => sum + cost_usd, 0);
+    await screen.findByText(`$${spent.toFixed(4)}`);
+
+    chat.vendors.questions.length = 0;
+    await chat.ask("Was it the tallest then?");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(6));
+    for (const { raw } of chat.vendors.questions.slice(0, 4))
+      expect(raw).toContain("When did the tower open?");
+  });
+
+  /** The stored answer, which is the first, names all that was booked. */
+  async function untilFigureIsWhole(): Promise<void> {
+    const spent = chat.cloud.db.prepare("SELECT sum(cost_usd) FROM calls").pluck().get() as number;
+    expect(spent).toBeGreaterThan(0);
+    await waitFor(async () => {
+      const { body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);
+      expect(JSON.parse(body.blob).messages[1].usage.cost_usd).toBeCloseTo(spent, 6);
+    });
+  }
+
+  test("what a check found and cost outlasts a reload, also when it ends after the answer was saved", async () => {
+    let open = () => {};
+    const opened = new Promise<void>((resolve) => {
+      open = resolve;
+    });
+    const held = { text: "In 1889.", holdUntil: opened };
+    const claims = [{ text: "It opened in 1850.", asserted_by: [1], disputed_by: [2, 3, 4] }];
+    localStorage.setItem("dw_verify_mode", "1");
+    chat.vendors.answerNext("In 1850.", ...[held, held, held], ...Array(2).fill(JSON.stringify({ claims })));
+    chat.open();
+    await chat.ask("When did the tower open?");
+    await screen.findByText("Verifying");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    open();
+    await screen.findByText("Significant disagreement");
+
+    await untilFigureIsWhole();
+    const reopen = `?thread=${await chat.thread()}`;
+    cleanup();
+    chat.open(reopen);
+    await screen.findByText("Significant disagreement");
+  });
+
+  test.each([
+    [
+      "an answer that broke off",
+      [{ text: "In the year ", ending: "break" } as const],
+      /^This reply was cut off/,
+    ],
+    ["a check that failed", ["In 1850.", ...Array(9).fill("")], "Could not be checked"],
+    ["an answer to a reworded question", ["When did it open?", "In 1850."], "Could not be checked", "full"],
+  ])("%s shows what it has cost", async (_, answers, notice, rewording = "none") => {
+    localStorage.setItem("dw_rephrase_mode", rewording);
+    localStorage.setItem("dw_verify_mode", "1");
+    chat.vendors.answerNext(...answers);
+    chat.open();
+    await chat.ask("When did the tower open?");
+    await screen.findAllByText(notice);
+    await untilFigureIsWhole();
+  });
+
+  test("a chat that began on this computer stays there when a key is added, until its user sends it away", async () => {
+    const setModels = (...names: string[]) => {
+      const { localModels } = chat.vendors;
+      localModels.splice(
+        0,
+        localModels.length,
+        ...names.map((name) => ({ name, capabilities: ["completion"] })),
+      );
+      chat.cloud.use(createServersModels).forget();
+    };
+    const asked = () => chat.vendors.questions.map(({ vendor }) => vendor);
+    clearVendorKeys();
+    setModels("qwen3:8b");
+    chat.open();
+    await chat.ask("My boat is called Zorblax.");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const reopen = `?thread=${chat.params().get("thread")}`;
+    cleanup();
+    chat.addVendorKeys("openai");
+    chat.open(reopen);
+    await screen.findByText("My boat is called Zorblax.");
+    await screen.findByLabelText("Model: qwen3:8b (local)");
+    await chat.ask("Which paint suits it?");
+    expect(asked()).toEqual(["ollama", "ollama"]);
+
+    setModels();
+    await chat.ask("And which sails for Aunt Ida?");
+    await screen.findByText("This chat has stayed on this computer");
+    expect(asked()).toHaveLength(2);
+    await chat.user.clear(chat.box());
+    await chat.type("And which sails?");
+    await press(/^Send it to OpenAI/);
+    await waitFor(() => expect(asked()).toEqual(["ollama", "ollama", "openai"]));
+    expect(chat.vendors.questions.at(-1)?.raw).toMatch(/Zorblax.*which sails/);
+    expect(chat.vendors.questions.at(-1)?.raw).not.toContain("Ida");
+    expect(chat.box().value).toBe("");
+  });
+
+  test("a question for the default model on this computer stays there when that one fails", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.cloud.use(createServersModels).forget();
+    const default_model = { vendor: "ollama", model_id: "qwen3:8b" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    chat.vendors.answerNext({ status: 401, body: { error: "unauthorized" } });
+    chat.open();
+    await chat.ask("My boat is called Zorblax.");
+    await screen.findByText("Error: Ollama refused the question: unauthorized");
+    expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
+  });
+
+  test.each([
+    [{}, true],
+    [{ ctrlKey: true }, true],
+    [{ metaKey: true, altKey: true }, true],
+    [{ shiftKey: true }, false],
+    [{ altKey: true }, false],
+    [{ isComposing: true }, false],
+    [{ keyCode: 229 }, false],
+  ])("Enter with %o sends: %s", async (modifiers, sends) => {
+    chat.open("?q=Increase%20by%2010%25");
+    expect([chat.box().value, chat.params().has("q")]).toEqual(["Increase by 10%", false]);
+    fireEvent.keyDown(chat.box(), { key: "Enter", ...modifiers });
+    expect(screen.queryByLabelText("Stop generating") !== null).toBe(sends);
+    if (sends) await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+  });
+
+  test("neither typing nor a later answer draws an earlier message again", async () => {
+    chat.open();
+    await chat.ask("First");
+    // A message works its age out whenever it is drawn.
+    const later = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 3 * 60_000);
+    onTestFinished(() => later.mockRestore());
+    await chat.ask("Second");
+    const ages = [...document.querySelectorAll("article time")].map((time) => time.textContent);
+    expect(ages.slice(0, 3)).toEqual(["just now", "just now", expect.stringMatching(/m ago$/)]);
+  });
+
+  test("what the shield replaced in one turn doesn't reach the vendor with a later one, also after a reload", async () => {
+    const page = chat.open();
+    await chat.ask("Write to mara@example.org");
+    screen.getByText(/ · 1 item hidden · /);
+    await chat.ask("Shorter");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText("Shorter");
+    await chat.ask("Shorter still");
+    expect(chat.vendors.questions.map(({ turns }) => turns[0]?.content)).toEqual(
+      Array(3).fill(expect.stringMatching(/^Write to \[EMAIL_\d+\]$/)),
+    );
+  });
+
+  test("outside private mode a place reaches the vendor as typed, and the entity model is never loaded", async () => {
+    const hub = installEntityModel();
+    chat.open();
+    await chat.ask("Hello");
+    await chat.ask("Plan a 3-day trip to London with John");
+    expect(chat.vendors.questions.at(-1)?.turns.at(-1)?.content).toBe(
+      "Plan a 3-day trip to London with John",
+    );
+    expect(hub.loads).toBe(0);
+  });
+
+  test("a firm keeps its placeholder in a private conversation", async () => {
+    installEntityModel();
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.ask("I work at Acme");
+    await chat.ask("Is it Acme?");
+    const [first, , second] = chat.vendors.questions.at(-1)?.turns ?? [];
+    const [firm] = /\[ORG_\d+\]/.exec(first?.content ?? "") ?? [];
+    expect(firm).toBeDefined();
+    expect(second?.content).toBe(`Is it ${firm}?`);
+  });
+
+  test("Stop during the preview sends nothing, then or later", async () => {
+    chat.script(PREVIEW, new Promise(() => {}));
+    chat.open();
+    await chat.type("Never mind");
+    await press("Send");
+    await waitFor(() => expect(chat.sent(PREVIEW)).toHaveLength(1));
+    await press("Stop generating");
+    await waitFor(() => expect(chat.box().value).toBe("Never mind"));
+    await chat.user.clear(chat.box());
+    await chat.ask("Second");
+    expect(chat.turns().map(({ prompt, context }) => [prompt, context])).toEqual([["Second", []]]);
+  });
+
+  test("a turn that is not saved to history leaves no preview in the activity log", async () => {
+    savePromptPrefs({ saveHistory: false });
+    chat.open();
+    await chat.ask("Quiet question");
+    const { body, text } = await chat.account.get("/v1/trace");
+    expect(body).toHaveLength(1);
+    expect(text).not.toContain("Quiet question");
+  });
+
+  test("the first question names the conversation, and a name that the user gave stays", async () => {
+    chat.open();
+    await chat.ask("Plan the summer fair");
+    await chat.ask("thanks");
+    const path = `/v1/sync/conversation/${await chat.thread()}`;
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    const { body } = await chat.account.get(path);
+    expect(body.title).toBe("Plan the summer fair");
+    const record = { ...JSON.parse(body.blob), title: "Fair" };
+    await chat.account.post("/v1/sync/upload", {
+      conversationId: await chat.thread(),
+      tool: "dw-web",
+      title: "Fair",
+      blob: JSON.stringify(record),
+    });
+    await chat.ask("One more thing");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
+    expect((await chat.account.get(path)).body.title).toBe("Fair");
+  });
+
+  test("a file goes along with later questions while it is at hand, and is named once it is gone", async () => {
+    const attach = async (name: string, type: string, content: BlobPart) => {
+      await chat.user.upload(
+        document.querySelector("[type=file]") as HTMLElement,
+        new File([content], name, { type }),
+      );
+      await screen.findByText(new RegExp(`^${name}`));
+    };
+    // Compressing takes typed arrays that the test's browser doesn't have.
+    const pdf = new Uint8Array(await makePdf("The fair is on 14 June", { compress: false }));
+    const page = chat.open();
+    await attach("plan.pdf", "application/pdf", pdf);
+    await attach("pond.png", "image/png", "picture");
+    await chat.ask("What is this?");
+    await chat.ask("And this?");
+    expect(chat.vendors.questions[1]?.files).toHaveLength(2);
+    expect(screen.queryByText(/^Answered without/)).toBeNull();
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText("And this?");
+    await chat.ask("When is it?");
+    expect(chat.vendors.questions[2]?.system).toContain("The fair is on 14 June");
+    screen.getByText(/^Answered without pond\.png from earlier in this conversation/);
+
+    await chat.user.click(screen.getAllByText("try another model")[0] as Element);
+    await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+    await waitFor(() => expect(screen.getAllByText(/^Answered without pond\.png from/)).toHaveLength(2));
+    expect(chat.turns().at(-1)?.prompt).toBe("What is this?");
+  });
+
+  test("incognito turns stay out of history, also after a change to smart", async () => {
+    chat.vendors.answerNext("Secret answer", "Open answer");
+    chat.open();
+    await choosePrivacy("Incognito");
+    await chat.ask("Secret question");
+    expect(chat.turns()[0]?.prompt_options.ephemeral).toBe(true);
+    await choosePrivacy("Smart");
+    await chat.ask("Open question");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Open question", "Open answer"]));
+    expect(chat.sent("/v1/sync/upload")).toHaveLength(1);
+  });
+
+  test("the account's default privacy mode holds for the very first turn, and never over a conversation's own", async () => {
+    await chat.account.post("/v1/account/preferences", { default_privacy_mode: "private" });
+    const page = chat.open("?q=My%20name%20is%20John");
+    fireEvent.keyDown(chat.box(), { key: "Enter" });
+    await screen.findByText(/Your message was NOT sent/);
+    expect([chat.sent(PREVIEW), chat.turns()]).toEqual([[], []]);
+
+    await choosePrivacy("Incognito");
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText("It is not in your history.");
+    screen.getByRole("button", { name: "Privacy mode: Incognito" });
+  });
+
+  test("a question that is about what was said on another device takes that along", async () => {
+    chat.open();
+    await chat.ask("First [[say: One.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const path = `/v1/sync/conversation/${await chat.thread()}`;
+    const { body: before } = await chat.account.get(path);
+    const { messages, ...record } = JSON.parse(before.blob);
+    const added = ["On the phone", "Two."].map((content, at) => ({ ...messages[at], id: content, content }));
+    await chat.account.post("/v1/sync/upload", {
+      ...{ conversationId: before.id, tool: before.tool, storageMode: "standard", encrypted: false },
+      blob: JSON.stringify({ ...record, messages: [...messages, ...added] }),
+    });
+    await chat.ask("Third");
+    expect(contextOfLastTurn()).toEqual(["First [[say: One.]]", "One.", "On the phone", "Two."]);
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
+  });
+
+  test("a conversation that another device has deleted does not come back with the next question", async () => {
+    chat.vendors.answerNext("One", "Two", "Three");
+    chat.open();
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["First", "One"]));
+    const path = `/v1/threads/${await chat.thread()}`;
+    await chat.account.delete(path);
+    await chat.ask("Second");
+    expect(contextOfLastTurn()).toEqual([]);
+    expect(screen.queryByText("One")).toBeNull();
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Second", "Two"]));
+
+    // Deleted after the question has left.
+    let answer = (_: Response) => {};
+    chat.script("/v1/orchestrate", new Promise<Response>((resolve) => (answer = resolve)));
+    await chat.type("Third");
+    await chat.user.keyboard("{Enter}");
+    await waitFor(() => expect(chat.turns()).toHaveLength(3));
+    await chat.account.delete(path);
+    answer(eventStream({ text: "Three" }, { done: true, model: "gpt-6.1-sol" }));
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Third", "Three"]));
+    screen.getByText(/^This conversation was deleted/);
+  });
+
+  test("a turn that another device saves between this one's reading and its upload is kept", async () => {
+    chat.vendors.answerNext("One", "Two");
+    chat.open();
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["First", "One"]));
+    const conversationId = await chat.thread();
+    const path = `/v1/sync/conversation/${conversationId}`;
+    const { body: before } = await chat.account.get(path);
+    const record = JSON.parse(before.blob);
+    record.messages.push({ role: "user", content: "Elsewhere" }, { role: "assistant", content: "There" });
+    await chat.account.post("/v1/sync/upload", {
+      conversationId,
+      tool: "dw-web",
+      blob: JSON.stringify(record),
+    });
+
+    chat.script(path, Response.json(before));
+    await chat.ask("Second");
+    await waitFor(async () =>
+      expect(await chat.stored()).toEqual(["First", "One", "Elsewhere", "There", "Second", "Two"]),
+    );
+  });
+
+  test.each(["shared", "private"] as const)(
+    "two devices say the same words at the same time, one renames the chat, and nothing is lost (%s encryption)",
+    async (encryption_mode) => {
+      authStore.setState(({ user }) => ({ user: { ...user, encryption_mode } }));
+      chat.vendors.answerNext("Hello.");
+      chat.open();
+      await chat.ask("Hello");
+      const id = await chat.thread();
+      const read = () => loadConversation(id);
+      await waitFor(async () => expect((await read()).messages).toHaveLength(2));
+
+      let answer = () => {};
+      const holdUntil = new Promise<void>((resolve) => {
+        answer = resolve;
+      });
+      chat.vendors.answerNext({ text: "Here.", holdUntil });
+      await chat.type("Go on");
+      await chat.user.keyboard("{Enter}");
+      await waitFor(() => expect(chat.turns()).toHaveLength(2));
+      const copy = await read();
+      const own = ["Go on", "There."].map((content, at) => ({
+        ...{ id: `there-${at}`, role: at ? "assistant" : "user", content },
+      }));
+      const { revision } = copy;
+      await saveChatConversation({
+        ...{ conversationId: id, stored: { plane: "farm" }, title: "Renamed", revision },
+        ...addToHistory(copy, { own }),
+      });
+      answer();
+
+      const all = ["Hello", "Hello.", "Go on", "There.", "Go on", "Here."];
+      await waitFor(async () => {
+        const { title, messages } = await read();
+        expect([title, ...messages.map(({ content }) => content)]).toEqual(["Renamed", ...all]);
+      });
+      expect(await read()).toMatchObject({ plane: "farm" });
+      for (const [text, times] of [
+        ["Go on", 2],
+        ["There.", 1],
+        ["Here.", 1],
+      ] as const)
+        await waitFor(() => expect(screen.getAllByText(text)).toHaveLength(times));
+    },
+  );
+
+  test("a question that is sent while its conversation still opens waits for it, and goes out once", async () => {
+    const page = chat.open();
+    await chat.ask("First [[say: One.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+    const search = `?${chat.params()}`;
+    page.unmount();
+
+    const goOn = chat.hold("GET /v1/sync/conversation/");
+    chat.open(search);
+    expect(document.activeElement).toBe(chat.box());
+    await chat.user.keyboard("Second{Enter}{Enter}");
+    await screen.findByLabelText("Stop generating");
+    expect([chat.turns().length, chat.box().value]).toEqual([1, "Second"]);
+    goOn();
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    expect(contextOfLastTurn()).toEqual(["First [[say: One.]]", "One."]);
+    expect([chat.turns().length, chat.box().value]).toEqual([2, ""]);
+  });
+
+  test("a conversation that can't be loaded is not written over", async () => {
+    chat.vendors.answerNext("One");
+    const page = chat.open();
+    await chat.ask("First");
+    await waitFor(() => expect(sessionLogStore.getState().entries.at(-1)?.message).toBe("Saved to history"));
+    const id = await chat.thread();
+    page.unmount();
+
+    chat.fail(`GET /v1/sync/conversation/${id}`);
+    chat.open(`?thread=${id}`);
+    await screen.findByText("That conversation could not be opened, so this is a new one.");
+    await chat.ask("Second");
+    expect(chat.turns().at(-1)?.session_id).not.toBe(id);
+  });
+
+  test("an imported conversation goes on as a new one, which the next import leaves alone", async () => {
+    const said = (role: string, content: string) => ({ role, content });
+    const messages = [said("user", "Who repairs my boiler?"), said("assistant", "Ms Berg.")];
+    const imported = {
+      conversationId: "i",
+      tool: "chatgpt",
+      title: "Boiler",
+      blob: JSON.stringify({ messages }),
+    };
+    await chat.account.post("/v1/sync/upload", imported);
+    chat.open("?continue=i&tool_chain=chatgpt,corvane");
+    await screen.findByText("Ms Berg.");
+    chat.vendors.answerNext("On 555 0100.");
+    await chat.ask("How do I reach her?");
+    expect(contextOfLastTurn()).toEqual(["Who repairs my boiler?", "Ms Berg."]);
+    expect(Object.fromEntries(chat.params())).toEqual({ thread: expect.not.stringMatching(/^i$/) });
+
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    await chat.account.post("/v1/sync/upload", imported);
+    expect((await chat.stored()).at(-1)).toBe("On 555 0100.");
+    expect((await chat.account.get("/v1/sync/search")).body.hits).toHaveLength(2);
+  });
+
+  test("signing out removes the account's instructions and conversation settings from the browser", async () => {
+    savePromptPrefs({ systemPrompt: "I am Ada." });
+    chat.open();
+    await choosePrivacy("Incognito");
+    await act(() => authStore.getState().logout());
+    expect(Object.keys(localStorage).filter((key) => /^dw_(cs_|prompt_prefs)/.test(key))).toEqual([]);
+  });
+});
