@@ -7,8 +7,8 @@ import { build } from "./build.mjs";
 import { prepare, root } from "./prepare.mjs";
 import { withKeyring } from "./sessionBus.mjs";
 
-const { compiled } = await prepare({ forTests: true });
-await Promise.all([build(), compiled()]);
+const { meanwhile } = await prepare({ forTests: true });
+await meanwhile(build);
 const { command, args, stdio } = withKeyring(["npx", "tsx", "bench/run.ts", ...process.argv.slice(2)]);
 const { status } = spawnSync(command, args, { cwd: root, stdio });
 process.exitCode = status ?? 1;

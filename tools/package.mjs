@@ -64,8 +64,8 @@ exec "$here/resources/runtime/node" "$here/resources/app/dist/cloud/serve.js" "$
 const folder = resolve(process.argv[2] ?? join(root, "dist/corvane-desktop"));
 if (existsSync(folder) && !existsSync(join(folder, "resources/runtime")))
   fail(`${folder} is there already and holds something else. Name another folder.`);
-const { compiled } = await prepare();
-await Promise.all([build(), compiled()]);
+const { meanwhile } = await prepare();
+await meanwhile(build);
 pruneBuilds(0);
 
 rmSync(folder, { recursive: true, force: true });

@@ -142,7 +142,7 @@ async function finish(steps) {
 
 /**
  * Installs what is missing. The database compiles for a minute on one processor, and much can be done without it:
- * `compiled` waits for it.
+ * `meanwhile` does that, and waits for both, also when it fails.
  */
 export async function prepare({ forTests = false, forService = false } = {}) {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
@@ -152,5 +152,11 @@ export async function prepare({ forTests = false, forService = false } = {}) {
   const programs = forTests ? TO_TEST : forService ? {} : TO_RUN;
   await finish([installPrograms(programs), installPackages()]);
   const compiling = finish([compileDatabase()]);
-  return { compiled: () => compiling };
+  return {
+    async meanwhile(work) {
+      const [done] = await Promise.allSettled([work(), compiling]);
+      if (done.status === "rejected") throw done.reason;
+      return done.value;
+    },
+  };
 }

@@ -12,9 +12,10 @@ const program = join(root, "dist/cloud/serve.js");
 const command = process.argv.slice(2);
 // The files of the running service stay as they are while it gets a command.
 if (command.length === 0 || !existsSync(program)) {
-  const { compiled } = await prepare({ forService: true });
-  await build(["web", "cloud"]).catch(() => fail("The service could not be built; the lines above say why."));
-  await compiled();
+  const { meanwhile } = await prepare({ forService: true });
+  await meanwhile(() => build(["web", "cloud"])).catch(() =>
+    fail("The service could not be built; the lines above say why."),
+  );
 }
 
 const service = spawn(process.execPath, [program, ...command], { stdio: "inherit" });

@@ -45,11 +45,10 @@ if (!existsSync(join(root, "dist/core/launch.js")))
   console.log(
     "Corvane Desktop starts for the first time: it installs what it needs and builds itself. This takes a few minutes, later starts take seconds.\n",
   );
-const { compiled } = await prepare();
-await build([], { isQuiet: true }).catch(() =>
+const { meanwhile } = await prepare();
+await meanwhile(() => build([], { isQuiet: true })).catch(() =>
   fail("Corvane Desktop could not be built; the lines above say why."),
 );
-await compiled();
 
 const application = beginApplication();
 let askedAt;

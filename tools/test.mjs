@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { fail, prepare, root } from "./prepare.mjs";
 import { withKeyring } from "./sessionBus.mjs";
 
-const { compiled } = await prepare({ forTests: true });
+const { meanwhile } = await prepare({ forTests: true });
 
 const reports = mkdtempSync(join(tmpdir(), "corvane-tests-"));
 process.on("exit", () => rmSync(reports, { recursive: true, force: true }));
@@ -59,9 +59,7 @@ function test([title, { command, args, stdio }]) {
   return report(title, started, status === 0) ? [] : [title];
 }
 
-const checks = Object.entries(CHECKS).map(check);
-await compiled();
-const faults = (await Promise.all(checks)).flat();
+const faults = (await meanwhile(() => Promise.all(Object.entries(CHECKS).map(check)))).flat();
 if (faults.length > 0) fail(`Failed: ${faults.join(", ")}.`);
 const failed = Object.entries(TESTS).flatMap(test);
 
