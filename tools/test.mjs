@@ -2,7 +2,7 @@
 import { spawn, spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { fail, prepare, root } from "./prepare.mjs";
 import { withKeyring } from "./sessionBus.mjs";
 
@@ -65,9 +65,24 @@ const failed = Object.entries(TESTS).flatMap(test);
 
 /** A runner that broke down has left no report. */
 const read = (report) => (existsSync(report) ? JSON.parse(readFileSync(report, "utf8")) : {});
-const { numPassedTests = 0, numFailedTests = 0, numPendingTests = 0, numTodoTests = 0 } = read(unit);
+const {
+  testResults = [],
+  numPassedTests = 0,
+  numFailedTests = 0,
+  numPendingTests = 0,
+  numTodoTests = 0,
+} = read(unit);
 const { expected = 0, unexpected = 0, flaky = 0, skipped = 0 } = read(walks).stats ?? {};
 const passed = numPassedTests + expected + flaky;
 const left = numPendingTests + numTodoTests + skipped;
+
+/** Failed unit tests are named again at the end, where the walks' long output doesn't hide them. */
+for (const { name, message, assertionResults } of testResults) {
+  const file = relative(root, name);
+  if (message) console.log(`\n${file}\n${message}`);
+  for (const { status, fullName, failureMessages } of assertionResults) {
+    if (status === "failed") console.log(`\n${file} › ${fullName}\n${failureMessages.join("\n")}`);
+  }
+}
 console.log(`\n${passed} passed, ${numFailedTests + unexpected} failed, ${left} skipped`);
 if (failed.length > 0) fail(`Failed: ${failed.join(", ")}.`);

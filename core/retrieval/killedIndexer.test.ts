@@ -21,8 +21,15 @@ test("after a kill at any moment the next start finds everything again", async (
     for (let round = 0; round < KILLS_PER_LANE; round++) {
       names.push(...(await runAndKill(program, { dir: device.dir, vaultId, account, seed, round })));
       const vaultStore = device.restart();
+      // The vault's copy of the index is written behind all else, and must not meet the next program's changes.
+      const copies: Promise<unknown>[] = [];
+      const setIndex: typeof vaultStore.setIndex = (...args) => {
+        const copy = vaultStore.setIndex(...args);
+        copies.push(copy);
+        return copy;
+      };
       const vectorStore = createVaultBackedVectorStore({
-        vaultStore,
+        vaultStore: { ...vaultStore, setIndex },
         storePath: join(device.dir, "retrieval-index.enc.json"),
         warn: () => undefined,
       });
@@ -34,6 +41,7 @@ test("after a kill at any moment the next start finds everything again", async (
         const found = await vectorStore.query(`${name} flies south`, { limit: 4_000 });
         expect(found.map(({ sourceTitle }) => sourceTitle)).toContain(name);
       }
+      for (const copy of copies) await copy;
     }
     indexed += names.length;
     expect(readdirSync(device.dir).filter((name) => name.endsWith(".tmp"))).toEqual([]);

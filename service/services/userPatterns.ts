@@ -231,12 +231,14 @@ export function createTimeLimit(limitMs: number, explain: () => Error) {
   }
   return <Result>(work: () => Result): Result => {
     spend(0);
-    const patienceMs = attempt ? attempt.endsAt - performance.now() : remainingMs;
+    let patienceMs = attempt ? attempt.endsAt - performance.now() : remainingMs;
     let done = runFor(Math.min(patienceMs, remainingMs), work);
-    if (!done && remainingMs > 0) {
+    while (!done && remainingMs > 0) {
       if (attempt?.current && Number.isFinite(attempt.endsAt))
         throw new LongSearch(attempt.current, remainingMs, spend);
-      done = runFor(remainingMs, work);
+      // No search had begun that another thread could go on with, as on a busy machine. It gets a little longer.
+      patienceMs = Math.max(PATIENCE_MS, 2 * patienceMs);
+      done = runFor(Math.min(patienceMs, remainingMs), work);
     }
     if (!done) throw explain();
     return done.result;

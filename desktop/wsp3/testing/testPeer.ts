@@ -30,7 +30,8 @@ if (host) {
   const admitted = new Promise((resolve) => transport.onMessage(resolve));
   await transport.send(to, { type: "admit", holder: await device.asHolder() });
   await admitted;
-  await transport.send(to, message);
+  // A busy machine can keep the other process from answering until the session ends. Whoever syncs then sends again.
+  await transport.send(to, message).catch(() => transport.send(to, message));
   console.log(describe(JSON.stringify(message)));
   await transport.close();
   process.exit();

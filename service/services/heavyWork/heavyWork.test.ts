@@ -59,7 +59,11 @@ test("while a slow pattern searches in a thread, others are answered, and a text
   const search = (length: number, limitMs: number) => {
     const withinLimit = createTimeLimit(limitMs, () => new Error("Too slow."));
     const find = compilePattern("a(?:.*b)?");
-    return runSearches("", () => withinLimit(() => [...find("a".repeat(length))]).length);
+    const prepareSlowly = () => {
+      for (const started = performance.now(); performance.now() < started + 60; );
+      return "a".repeat(length);
+    };
+    return runSearches("", () => withinLimit(() => [...find(prepareSlowly())]).length);
   };
   const ended: string[] = [];
   const searched = search(1_000_000, 3_000).catch(({ message }) => ended.push(message));
