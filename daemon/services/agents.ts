@@ -159,7 +159,7 @@ export function createAgents(options: {
   }
 
   /** The outcome is kept among the memories: nothing else shows what an agent has found. */
-  function remember({ runId }: AgentRun, goal: string, answer: string): void {
+  function remember({ runId, modelPath = "" }: AgentRun, goal: string, answer: string): void {
     const at = now();
     const said = (role: string, content: string) => ({ role, content, timestamp: isoDate(at) });
     const title = cutBeforeSecret(goal.trim().replace(/\s+/g, " "), 80);
@@ -167,6 +167,8 @@ export function createAgents(options: {
       said("user", goal),
       said("assistant", answer),
     ]);
+    const [vendor = "", ...model] = modelPath.split("/");
+    history.noteAnswer(memoryOf(runId), vendor, model.join("/"));
   }
 
   /** One that stays here is still among the memories. */
