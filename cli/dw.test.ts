@@ -326,6 +326,22 @@ test("of an account's export, the encrypted conversations are left out and count
   await expect(importOf(stored(true))).rejects.toThrow("end-to-end encrypted");
 });
 
+test("no export doubles the account's chats on a computer that has them, or brings back one that was removed", async () => {
+  const messages = [{ role: "user", content: "Why?" }];
+  const head = { id: "account:c1", tool: "dw-web", title: "Geese", timestamp: 1, source: "cloud" } as const;
+  const stored = { ...head, id: "c1", encrypted: false, blob: JSON.stringify({ messages }) };
+  const exports = [
+    file("account.json", { conversations: [stored] }),
+    file("window.json", [{ ...head, messages }]),
+  ];
+  history.append(head, messages);
+  for (const path of exports) expect(await importHistory({ path, history })).toMatchObject({ written: 0 });
+  history.remove({ id: head.id });
+  for (const path of exports)
+    expect(await importHistory({ path, history })).toMatchObject({ written: 0, keptOut: 1 });
+  expect(spoken()).toEqual([]);
+});
+
 test("an archive, without credentials, once, and again after a removal", async () => {
   const secret = `sk-${"a1B2".repeat(8)}`;
   const archive = new ZipWriter(new Uint8ArrayWriter());

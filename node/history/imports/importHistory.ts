@@ -1,5 +1,6 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
+import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import {
   type ExportSource,
   type ImportedConversation,
@@ -70,12 +71,13 @@ export async function importHistory({
     if (conversation.messages.length === 0) return;
     vendor ??= tool;
     conversations++;
-    // It was exported from this history, and never left it.
+    // It was exported from this history or from its account, and never left it. One with end-to-end encryption lies here empty.
     const { historyId } = conversation;
-    if (historyId && (present.has(historyId) || history.get(historyId))) return;
+    const places = historyId ? [historyId, ACCOUNT_COPY_PREFIX + historyId] : [];
+    if (places.some((place) => present.has(place) || history.get(place)?.messages.length)) return;
     const id = `${tool}:${identityOf(conversation)}`.slice(0, 256);
     // Each export holds everything anew.
-    if (history.isKeptOut(id)) {
+    if ([id, ...places].some(history.isKeptOut)) {
       keptOut++;
       return;
     }
