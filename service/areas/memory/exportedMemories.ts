@@ -6,6 +6,7 @@ import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
+import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore, type MemoryRow } from "../../services/memories/store.ts";
 
@@ -22,6 +23,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
     use(createMemorySearch),
     use(createMemoryStore),
   ];
+  const scopes = use(createMemoryScopes);
 
   function isKnown(accountId: string, { id, content, project_id }: ExportedMemory): boolean {
     if (store.find(id)?.account_id === accountId) return true;
@@ -37,9 +39,10 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
 
   /** The wordings that the account lacks of a memory that an earlier export has brought. */
   function listLater(accountId: string, brought: MemoryRow, { earlier, content }: ExportedMemory): unknown[] {
-    // What was withdrawn, deleted or given away here since must not come back.
-    if (brought.account_id !== accountId || brought.status !== "active") return [];
-    const present = textOf(store.stateOf(brought).words.body);
+    const { scope, words } = store.stateOf(brought);
+    // What was withdrawn, deleted or given away here since must not come back, and a team reads no later words of its giver.
+    if (brought.account_id !== accountId || brought.status !== "active" || scopes.isShared(scope)) return [];
+    const present = textOf(words.body);
     const at = earlier.findLastIndex((wording) => textOf(wording) === present);
     return at < 0 ? [] : [...earlier.slice(at + 1), content];
   }

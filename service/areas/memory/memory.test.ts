@@ -78,6 +78,19 @@ test("another account's export brings each memory as it is now, whichever comes 
   expect(await listed("")).toEqual([]);
 });
 
+test("a memory that was given to a team hears nothing of what a later export says of its owner", async () => {
+  const bring = (content: string, ...earlier: string[]) =>
+    ada.post(`${MEMORY}/imports`, {
+      memories: [{ id: "work", content, earlier, status: "active", pinned: false, sensitive: false }],
+    });
+  await bring("I work at the harbour.");
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
+  const [{ id }] = (await ada.get(MEMORY)).body.memories;
+  await ada.post(`${MEMORY}/${id}/reparent`, { scope_type: "team", scope_id: team.id, rationale: "Ours" });
+  await bring("I am looking for another job.", "I work at the harbour.");
+  expect(await listed("scope_type=team")).toEqual(["I work at the harbour."]);
+});
+
 test("a fact is used where it fits, corrected, withdrawn, and brought back by each revision", async () => {
   const id = await remember(ada, "My dog is called Rex.");
   expect(await used("What do dogs like?")).toEqual(["My dog is called Rex."]);
@@ -447,6 +460,11 @@ describe("a sensitive text without consent", () => {
     });
     expect(correction.body.action).toBe("review");
     expect(await listed("")).toEqual([CANDIDATE]);
+
+    const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Family" })).body;
+    await ada.post(`${MEMORY}/${id}/reparent`, { scope_type: "team", scope_id: team.id });
+    // That is who will read it.
+    expect((await ada.get(`${MEMORY}/reviews`)).body.reviews).toMatchObject([{ scopeType: "team" }]);
   });
 });
 

@@ -184,7 +184,8 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     return {
       id: row.id,
       reason: row.reason,
-      scopeType: proposed.scope.type,
+      // Where its words will stand: the memory may have been moved to a team meanwhile.
+      scopeType: (present ?? proposed).scope.type,
       sourceTool: proposed.sourceTool,
       state: row.state,
       updatedAt: isoDate(row.updated_at),

@@ -13,7 +13,8 @@ export function createMemoryHome({ use }: ServiceContext): ItemHome {
 
   function read(accountId: string, id: string): string | undefined {
     const row = store.find(id);
-    if (row?.account_id !== accountId) return undefined;
+    // What its user has given to a team since is the team's.
+    if (row?.scope_id !== accountId) return undefined;
     const { deleted, words } = store.stateOf(row);
     return deleted ? undefined : memoryBodyText(words.body);
   }

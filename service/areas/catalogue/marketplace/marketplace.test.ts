@@ -386,7 +386,13 @@ describe("the built-in items", () => {
     expect(memories).toMatchObject([{ body: "My timezone is CET." }]);
     const installed = async () => slugsOf((await user.get("/v1/marketplace/installed")).body.items);
     expect(await installed()).toEqual([slug]);
-    await user.delete(`/v1/tesk/memory/${memories[0].id}`, { rationale: "Moved" });
+    const { team } = (await user.post("/v1/people/CREATE_TEAM", { name: "Night shift" })).body;
+    const [moved] = memories;
+    await user.post(`/v1/tesk/memory/${moved.id}/reparent`, { scope_type: "team", scope_id: team.id });
+    await install(user, slug, { TIMEZONE: "JST" });
+    const [own, ofTeam] = (await user.get("/v1/tesk/memory")).body.memories;
+    expect([own.body, ofTeam.body]).toEqual(["My timezone is JST.", "My timezone is CET."]);
+    await user.delete(`/v1/tesk/memory/${own.id}`, { rationale: "Moved" });
     expect(await installed()).toEqual([]);
     const paused = { "X-DW-Privacy-Mode": "private" };
     const body = { answers: ANSWERS };
