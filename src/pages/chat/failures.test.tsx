@@ -482,6 +482,26 @@ describe("when a turn does not go well", () => {
     expect([JSON.stringify(chat.turns()).includes("John"), await chat.stored()]).toEqual([false, []]);
   });
 
+  test.each(["Private", "Incognito"])(
+    "a question that is tried again in %s mode is stored no more than its answer",
+    async (mode) => {
+      installEntityModel();
+      chat.open();
+      await chat.ask("First");
+      await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+      chat.script(ORCHESTRATE, refusal(502, { message: "Not now." }));
+      await chat.ask("Embarrassing question");
+      await choosePrivacy(mode);
+      await press("Retry");
+      await waitFor(() => expect(screen.getAllByText("Details")).toHaveLength(2));
+      const id = await chat.thread();
+      cleanup();
+      chat.open(`?thread=${id}`);
+      await screen.findByText("First");
+      expect(await chat.stored()).toHaveLength(2);
+    },
+  );
+
   test("a vendor's streamed complaint gives way to the error when no fallback answers", async () => {
     const complaint = { answer: "OpenAI: invalid key", usage: { output_tokens: 0 } };
     chat.script(

@@ -15,7 +15,7 @@ import {
   putMessage,
   removeMessage,
 } from "../state/conversation.ts";
-import { keepQuestion } from "../state/history.ts";
+import { forgetQuestion, keepQuestion } from "../state/history.ts";
 import type { ChatPage } from "../state/page.ts";
 import { formatCommandResult, parseAiCommand, resolveAiCommand } from "./aiCommand.ts";
 import { showStopped } from "./failures.ts";
@@ -54,6 +54,8 @@ function showTurn(turn: Turn): void {
   const { page, conversation } = turn;
   turn.showPrompt();
   if (isStored(turn)) keepQuestion(conversation, turn.plan.id, turn.projectId);
+  // It was asked in a mode that is stored, and is tried again in one that is not.
+  else if (conversation.asked === turn.plan.id) forgetQuestion(conversation, turn.plan.id);
   // From its first turn on, a conversation keeps its settings whatever becomes of the defaults.
   writeConversationSettings(conversation.id, turn.settings);
   page.host?.setThreadParam(conversation.id);
