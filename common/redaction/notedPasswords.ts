@@ -154,7 +154,9 @@ function* matchNoted(text: string) {
     if (index < done || isOther) continue;
     const match = matchAt(text, index);
     if (!match) continue;
-    done = index + match[0].length;
+    const { between = "", value = "" } = match.groups ?? {};
+    // The next line may begin with a name of its own.
+    done = index + match[0].length - (between.includes("\n") ? value.length : 0);
     yield match;
   }
 }

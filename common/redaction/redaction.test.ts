@@ -103,6 +103,15 @@ test("what follows a patch is hidden as ever", () => {
   for (const secret of ["+49 170 1234567", key]) expect(hide(patch + secret)).toMatch(/\n\n\[\w+\]$/);
 });
 
+test.each([
+  "Moje hasło to miecznik\nHasło do banku: kotek2019",
+  "A senha do cartão é 4471\nSenha do banco: girassol77",
+  "Wi-Fi key\nWi-Fi key: sunflower77",
+  "Das ist mein Passwort\nPasswort2: Sonnenblume77",
+])("a password is hidden also where the line before it ends with another one or its name: %s", (note) =>
+  expect(createPseudonyms("credentials").hide(note)).toMatch(/: \[\w+\]$/),
+);
+
 test("lists of personal numbers and keys in their order are taken for no numbered lines", () => {
   const lists = [
     ["212-555-0187", "212-556-0143"],
