@@ -333,10 +333,13 @@ test("no export doubles the account's chats on a computer that has them, or brin
   const exports = [
     file("account.json", { conversations: [stored] }),
     file("window.json", [{ ...head, messages }]),
+    file("private.json", [{ ...head, id: "private:2", tool: "corvane-desktop", messages }]),
   ];
+  const present = new Set(["private:2"]);
   history.append(head, messages);
-  for (const path of exports) expect(await importHistory({ path, history })).toMatchObject({ written: 0 });
-  history.remove({ id: head.id });
+  for (const path of exports)
+    expect(await importHistory({ path, history, present })).toMatchObject({ written: 0 });
+  for (const id of [head.id, "private:2"]) history.remove({ id });
   for (const path of exports)
     expect(await importHistory({ path, history })).toMatchObject({ written: 0, keptOut: 1 });
   expect(spoken()).toEqual([]);
@@ -676,6 +679,32 @@ test("a backup folder of last year takes nothing from what a later one has broug
   }
   expect(spoken()).toEqual([["corvane", "Geese", ["user: Why?", "user: Because."]]]);
   expect(history.findLocalModel("backup:geese"), "no vendor gets it").toBe("qwen3:8b");
+});
+
+test("a backup folder doubles no chat of a signed-in computer, and brings back none that was removed", async () => {
+  const [backup, key] = [join(folder, "backup-again"), createBackupKey()];
+  const messages = [{ role: "user", content: "Why?" }];
+  const conversation = {
+    tool: "corvane",
+    title: "Geese",
+    updated_at: TIME,
+    blob: JSON.stringify({ messages }),
+  };
+  await prepareBackupFolder(backup);
+  for (const id of ["here", "removed", "lost"]) await writeBackup(backup, key, { ...conversation, id });
+  const read = async () => readBackupFolder(history, backup, await listBackupFiles(backup), key);
+  const head = {
+    id: "account:here",
+    tool: "corvane",
+    title: "Geese",
+    timestamp: 1,
+    source: "cloud",
+  } as const;
+  history.append(head, messages);
+  expect(await read()).toEqual({ written: 2, unreadable: 0 });
+  history.remove({ id: "backup:removed" });
+  await read();
+  expect(history.listIds("").toSorted()).toEqual(["account:here", "backup:lost"]);
 });
 
 test("developer tools are set up beside what their settings hold, and use the history", () => {

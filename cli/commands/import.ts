@@ -38,7 +38,9 @@ async function importBackup(
   if (unreadable === files.length) throw new Error("That key does not open the backup.");
   if (json) return JSON.stringify({ written, unreadable });
   const left = unreadable > 0 ? ` ${unreadable} files are damaged or under another key.` : "";
-  return `Imported ${written} of ${files.length} conversations from the backup.${left}`;
+  const others =
+    written + unreadable < files.length ? " The others were here already, or have been removed here." : "";
+  return `Imported ${written} of ${files.length} conversations from the backup.${others}${left}`;
 }
 
 async function importOne(path: string, { options, print }: Pick<Invocation, "options" | "print">) {

@@ -449,7 +449,8 @@ export function createHistory(db: Database) {
         .pluck()
         .all({ id: id ?? null, tool: tool ?? null });
       removeEach(ids);
-      if (id && ids.length > 0) forgetting.keepOut(id);
+      // A private chat lies in the window's vault, and in the window's readable exports.
+      if (id && (ids.length > 0 || id.startsWith("private:"))) forgetting.keepOut(id);
       return ids.length;
     },
   };

@@ -1,4 +1,5 @@
 /** Reads a backup folder back into the local history. Reading it twice changes nothing, nor does an older one. */
+import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 import { type BackupConversation, readBackup } from "../backupFolder.ts";
 import type { ConversationMessage, History } from "../history.ts";
@@ -21,7 +22,7 @@ const toLocal = (messages: readonly Record<string, unknown>[]) =>
   });
 
 export async function readBackupFolder(
-  history: Pick<History, "replace" | "keepHere" | "findLastTime" | "indexNew">,
+  history: Pick<History, "get" | "replace" | "keepHere" | "findLastTime" | "isKeptOut" | "indexNew">,
   folder: string,
   files: readonly string[],
   key: string,
@@ -42,7 +43,9 @@ export async function readBackupFolder(
       timestamp,
       source: "local",
     } as const;
-    if (timestamp < (history.findLastTime(head.id) ?? 0)) continue;
+    if (timestamp < (history.findLastTime(head.id) ?? 0) || history.isKeptOut(head.id)) continue;
+    // This computer is signed in to the account.
+    if (history.get(ACCOUNT_COPY_PREFIX + id)?.messages.length) continue;
     const messages = readMessages(conversation);
     history.replace(head, toLocal(messages));
     const local = messages.findLast(({ vendor }) => vendor === "ollama");
