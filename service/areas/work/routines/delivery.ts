@@ -47,8 +47,12 @@ const pathOf = (routineId: string, runId: string) => `/app/routines?routine=${ro
 const readsOwnData = ({ inputs }: RoutineDocument) =>
   inputs.some(({ type }) => type === "memory" || type === "spending");
 
-const describeHeld = ({ webhookUrl = "" }: RoutineDocument) =>
-  `It draws on what your account knows, so ${new URL(webhookUrl).host} gets it only once you have read it and send it.`;
+const describeHeld = (routine: StoredRoutine) => {
+  const reason = readsOwnData(routine)
+    ? "It draws on what your account knows"
+    : "The routine was switched off after this run";
+  return `${reason}, so ${new URL(routine.webhookUrl ?? "").host} gets it only once you have read it and send it.`;
+};
 
 export function createRoutineDelivery({ now, log, use }: ServiceContext) {
   const [store, scheduler] = [use(createRoutineStore), use(createScheduler)];
@@ -76,7 +80,8 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
     const title = isSuccess ? routine.name : `${routine.name} failed`;
     const path = pathOf(routine.id, runId);
     const isPosted = isSuccess && routine.deliveries.includes("webhook") && routine.webhookUrl !== undefined;
-    const isHeld = isPosted && readsOwnData(routine);
+    // An update that sends results elsewhere switches the routine off, and this result is from before it.
+    const isHeld = isPosted && (readsOwnData(routine) || !routine.enabled);
     if (isHeld) store.setHeld(accountId, runId, true);
     const wantsMail = isSuccess && routine.deliveries.includes("email");
     const mayMail = wantsMail && mailbox.mayWriteTo(accountId);

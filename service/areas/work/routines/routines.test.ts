@@ -207,6 +207,20 @@ delivery: [{type: webhook, url: "https://hooks.invalid/in"}]`,
   await expect.poll(async () => (await listNotices())[0].title).toContain("could not be delivered");
 });
 
+test("a result that waits for the morning goes to no server that an update has named meanwhile", async () => {
+  const schedule = 'schedule: {cron: "0 23 * * *", quiet_hours: "22:00-07:00"}';
+  const { id, runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    `${schedule}\ninputs: [{type: memory, query: ducks}]`,
+  );
+  const ada = await runDueAt("2031-05-05T23:00Z");
+  const hook = 'delivery: [{type: webhook, url: "https://hooks.invalid/in"}]';
+  await ada.post("/v1/routines/import", { yaml: yamlOf(`${schedule}\n${hook}`) });
+  const later = await runDueAt("2031-05-06T07:00Z");
+  const [run] = (await later.get(`/v1/routines/${id}/history`)).body.runs;
+  expect((await later.get(`/v1/routines/runs/${run.id}`)).body.waits_to_be_sent_to).toBe("hooks.invalid");
+});
+
 test("a result that waited to be sent can still be read when the routine sends nothing any more", async () => {
   const hook = 'delivery: [{type: webhook, url: "https://hooks.invalid/in"}]';
   const { id, runDueAt } = await startWithRoutine(
