@@ -51,7 +51,10 @@ export function createLocalConversations({ db, use }: ServiceContext) {
     else drop.run(accountId, id);
   }
 
-  conversations.onRemoved((accountId, id) => void drop.run(accountId, id));
+  conversations.onRemoved((accountId, id) => {
+    // What memory has learned from it outlives it, and stays here too.
+    if (!learned.isSource(accountId, id)) drop.run(accountId, id);
+  });
   // The window and other devices save conversations too.
   conversations.onSaved((accountId, id) => {
     const { vendor, model } = conversations.find(accountId, id) ?? {};

@@ -156,6 +156,25 @@ test("its words and what memory has learned from it go along with no vendor's qu
   expect(listReaders()).toHaveLength(1);
 });
 
+test("what memory keeps of a deleted chat goes along with no vendor's question", async () => {
+  const user = await beginHere();
+  await upload(user, "ollama");
+  const text = `My sister's boat is called ${NAME}.`;
+  const fact = { text, quote: text, kind: "fact", confidence: 0.95, sensitive: false };
+  scene.vendors.learn(() => JSON.stringify(fact));
+  const said = { conversationId: "s1", tool: "dw-web", projectId: null, text, at: scene.cloud.clock.now };
+  await scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor: "ollama", messages: [said] });
+  await user.delete("/v1/threads/s1");
+  await scene.cloud.use(createRecall).settle();
+  scene.vendors.questions.length = 0;
+
+  const prompt_options = { inject_context: true, apply_memory: true };
+  const prompt = "What is my sister's boat called?";
+  await user.ask({ session_id: "s2", prompt, prompt_options, endpoints: EVERY_KEY });
+  expect(scene.vendors.questions).toHaveLength(1);
+  expect(listReaders()).toEqual([]);
+});
+
 test.each([
   ["waits for a decision", undefined],
   ["was approved", "approve"],

@@ -122,6 +122,10 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
       ).filter((memoryId) => changeable.some(({ id }) => id === store.find(memoryId)?.scope_id));
     },
 
+    /** Whether any memory has been told in the conversation. */
+    isSource: (accountId: string, conversationId: string): boolean =>
+      selectSaidIn.get(accountId, conversationId) !== undefined,
+
     /** The memories for which these conversations are the only source. */
     listOnlyFrom: (accountId: string, conversationIds: readonly string[]): string[] =>
       keepOnlyFrom(selectSaidInAny.all({ accountId, ids: JSON.stringify(conversationIds) }), conversationIds),
