@@ -226,7 +226,9 @@ export const chat = ((services) => {
           // Nobody looks for the sentence that no model is connected, and no model should be told it.
           { searchable: args.raw_vendor !== RESPONDER.vendor || kind === "prompt" },
         );
-        if (kind === "response" && args.raw_vendor !== RESPONDER.vendor)
+        // Another device's turn may come after a later one from here, which then is the latest.
+        const isLatest = !earlier || earlier >= (history.findLastTime(id) ?? 0);
+        if (isLatest && kind === "response" && args.raw_vendor !== RESPONDER.vendor)
           history.noteAnswer(id, cutText(args.raw_vendor, 64), cutText(args.model, 256));
         return { captured: true, captured_at: capturedAt, project_id: projectId };
       },
