@@ -106,8 +106,11 @@ export const chat = ((services) => {
               : {};
         const mode = oneOf(args.mode, CHAT_MODES, "auto");
         const verifyLevel = oneOf(args.verify_level, VERIFY_LEVELS, "basic");
+        const { preferredVendors = [] } = services.projects.active() ?? {};
         const known = await contextFor(services, {
-          staysHere: whom.localOnly === true || (await assistant.staysHere({ ...whom, mode, verifyLevel })),
+          staysHere:
+            whom.localOnly === true ||
+            (await assistant.staysHere({ ...whom, preferredVendors, mode, verifyLevel })),
           prompt,
           allowed: isAllowed,
           remembered,

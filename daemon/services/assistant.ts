@@ -284,11 +284,15 @@ export function createAssistant(options: {
     /** Whether models on this computer alone would get the question. */
     async staysHere({
       model,
+      preferredVendors,
       mode = "auto",
       verifyLevel,
-    }: Pick<Question, "model" | "mode" | "verifyLevel">): Promise<boolean> {
+    }: Pick<Question, "model" | "preferredVendors" | "mode" | "verifyLevel">): Promise<boolean> {
       try {
-        const { candidates, fallbacks } = choices.candidates(await reachable(false), { wanted: model });
+        const { candidates, fallbacks } = choices.candidates(await reachable(false), {
+          wanted: model,
+          preferredVendors,
+        });
         const isAlone = (mode === "auto" || mode === "single") && verifyLevel !== "full";
         const asked = isAlone ? candidates.slice(0, 1) : candidates;
         return asked.length > 0 && [...asked, ...fallbacks].every(({ connection }) => isLocal(connection));
