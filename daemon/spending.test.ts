@@ -95,3 +95,20 @@ test("what goes to a vendor or to the account's service stands in the applicatio
     stop();
   }
 });
+
+test("a chat with a model on this computer does not go on at the account's service while that model is away", async () => {
+  const asked: string[] = [];
+  const service = await serve((request, response) => {
+    asked.push(String(request.url));
+    request.resume();
+    response.setHeader("content-type", "application/json");
+    const choice = { message: { content: "Twelve." }, finish_reason: "stop" };
+    response.end(JSON.stringify({ choices: [choice] }));
+  });
+  await daemon.signIn(service);
+  expect(await turn()).toMatchObject({ content: "Twelve." });
+  const count = () => asked.filter((address) => address.endsWith("/chat/completions")).length;
+  expect(count()).toBe(1);
+  expect(await turn({ answeredHere: "qwen3:8b" })).not.toMatchObject({ content: "Twelve." });
+  expect(count()).toBe(1);
+});

@@ -161,8 +161,13 @@ export function createAssistant(options: {
     const { prompt, messages = [], context = "", instructions, model, signal } = question;
     const { verifyLevel = "off" } = question;
     const allowed = await reachable(question.localOnly === true);
+    const isLocalWanted =
+      question.localOnly === true ||
+      privacy.settings().localPrivateMode ||
+      (model ?? choices.selected())?.vendor === "ollama";
     if (allowed.length === 0) {
-      const answer = question.mayAskAccount && (await askAccount(question));
+      // While Ollama is closed, its chats don't go on elsewhere.
+      const answer = question.mayAskAccount && !isLocalWanted && (await askAccount(question));
       if (answer) return answer;
       // Who has a key behind a locked keyring is not told to store one.
       await connections.requireReadable();
@@ -181,10 +186,6 @@ export function createAssistant(options: {
         answered: false,
       };
     }
-    const isLocalWanted =
-      question.localOnly === true ||
-      privacy.settings().localPrivateMode ||
-      (model ?? choices.selected())?.vendor === "ollama";
     // The models on this computer don't stand in for vendors whose keys are locked.
     if (!isLocalWanted && allowed.every(({ vendor }) => vendor === "ollama"))
       await connections.requireReadable();
