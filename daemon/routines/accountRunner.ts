@@ -165,6 +165,8 @@ export function createAccountRunner(
   async function startDueRuns(ask: Ask, signal: AbortSignal): Promise<boolean> {
     const isDue = ({ id, nextRunAt }: { id: string; nextRunAt: string }) =>
       Date.parse(nextRunAt) <= now() || unansweredClaims.has(id);
+    // Whoever has switched a routine off meanwhile wants no run of it.
+    for (const { id, enabled } of listOwn()) if (!enabled) unansweredClaims.delete(id);
     const due = listOwn().filter((routine) => isDue(routine) && !running.has(routine.id));
     for (const { id } of due) {
       const source = await claim(ask, id);

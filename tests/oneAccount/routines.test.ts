@@ -110,21 +110,31 @@ test("a due run is handed out once, and only for the runner's key", async () => 
   ]);
 });
 
-test("a run whose handing out was cut off is handed out again", async () => {
-  const { cloud, desk, passMinute, waitForRuns } = await startScene();
+test("a run whose handing out was cut off is handed out again, unless its routine is off by then", async () => {
+  const { cloud, desk, browser, id, passMinute, waitForRuns } = await startScene();
   const store = cloud.use(createRoutineStore);
   const { put } = store;
-  vi.spyOn(store, "put").mockImplementationOnce((routine) => {
-    put(routine);
-    desk.line.cut();
-  });
-  await passMinute();
-  await desk.daemon.syncAccount();
+  async function cutOffHandingOut() {
+    vi.spyOn(store, "put").mockImplementationOnce((routine) => {
+      put(routine);
+      desk.line.cut();
+    });
+    await passMinute();
+    await desk.daemon.syncAccount();
+  }
+  await cutOffHandingOut();
   expect(desk.countRuns()).toBe(0);
   await desk.line.mend();
   await desk.daemon.syncAccount();
   await waitForRuns(1);
   expect(desk.countRuns()).toBe(1);
+
+  desk.daemon.answerWith(() => ({ text: "Never", ending: "stall" }));
+  await cutOffHandingOut();
+  await browser.patch(`/v1/routines/${id}/disable`);
+  await desk.line.mend();
+  await desk.daemon.syncAccount();
+  expect((await desk.routines.get({ id })).routine.running).toBeFalsy();
 });
 
 test("the window stops a run wherever it goes on, and nobody is told of what they have stopped", async () => {
