@@ -109,6 +109,6 @@ test("a chat with a model on this computer does not go on at the account's servi
   expect(await turn()).toMatchObject({ content: "Twelve." });
   const count = () => asked.filter((address) => address.endsWith("/chat/completions")).length;
   expect(count()).toBe(1);
-  expect(await turn({ answeredHere: "qwen3:8b" })).not.toMatchObject({ content: "Twelve." });
+  await expect(turn({ answeredHere: "qwen3:8b" })).rejects.toThrow("Start it, or pick another model.");
   expect(count()).toBe(1);
 });

@@ -161,13 +161,10 @@ export function createAssistant(options: {
     const { prompt, messages = [], context = "", instructions, model, signal } = question;
     const { verifyLevel = "off" } = question;
     const allowed = await reachable(question.localOnly === true);
-    const isLocalWanted =
-      question.localOnly === true ||
-      privacy.settings().localPrivateMode ||
-      (model ?? choices.selected())?.vendor === "ollama";
+    // A chat of Ollama's that is closed now goes on nowhere else: this refuses, and says what to do.
+    if (allowed.length === 0 && model?.vendor === "ollama") choices.candidates(allowed, { wanted: model });
     if (allowed.length === 0) {
-      // While Ollama is closed, its chats don't go on elsewhere.
-      const answer = question.mayAskAccount && !isLocalWanted && (await askAccount(question));
+      const answer = question.mayAskAccount && (await askAccount(question));
       if (answer) return answer;
       // Who has a key behind a locked keyring is not told to store one.
       await connections.requireReadable();
@@ -186,6 +183,10 @@ export function createAssistant(options: {
         answered: false,
       };
     }
+    const isLocalWanted =
+      question.localOnly === true ||
+      privacy.settings().localPrivateMode ||
+      (model ?? choices.selected())?.vendor === "ollama";
     // The models on this computer don't stand in for vendors whose keys are locked.
     if (!isLocalWanted && allowed.every(({ vendor }) => vendor === "ollama"))
       await connections.requireReadable();
