@@ -416,6 +416,12 @@ describe("the built-in items", () => {
     expect((await user.get(`/v1/routines/${routine.id}/source`)).body.yaml).toContain(
       "https://github.com/o/r/pulls",
     );
+    const { yaml } = (await user.get(`/v1/routines/${routine.id}/source`)).body;
+    await user.post("/v1/routines/import", { yaml, runner: { key: "k", name: "Pi" } });
+    await install(user, "routine-morning-pr-security-brief", { OWNER: "o", REPOSITORY: "s" });
+    expect((await user.get("/v1/routines")).body.routines, "it runs where it ran").toMatchObject([
+      { id: routine.id, runner: { name: "Pi" } },
+    ]);
     expect((await install(user, "theme-command-dark")).body.theme).toMatchObject({
       mode: "dark",
       accent_color: "#22c55e",

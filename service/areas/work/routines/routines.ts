@@ -81,8 +81,9 @@ export function createRoutines(context: ServiceContext) {
       return routine && readSource(routine).yaml;
     },
     add(accountId, { name, yaml, timezone }, known) {
-      // An update keeps the hour, also while its user travels.
-      const { id, enabled, sends_to } = add(accountId, { yaml, ...(!known && { timezone }) }).routine;
+      // An update keeps the hour, also while its user travels, and the computer that runs it.
+      const place = known ? { keepsRunner: true } : { timezone };
+      const { id, enabled, sends_to } = add(accountId, { yaml, ...place }).routine;
       const next = enabled
         ? "It runs as before."
         : `Enable it there to let it run.${sends_to ? ` Then it sends its results to ${sends_to}.` : ""}`;
@@ -197,7 +198,13 @@ export function createRoutines(context: ServiceContext) {
       yaml,
       runner: computer,
       timezone,
-    }: { yaml: string; runner?: { key: string; name: string } | undefined; timezone?: string | undefined },
+      keepsRunner = false,
+    }: {
+      yaml: string;
+      runner?: { key: string; name: string } | undefined;
+      timezone?: string | undefined;
+      keepsRunner?: boolean;
+    },
   ) {
     const stored = store.list(accountId);
     const findKnown = (id: string) => stored.find(({ dwpId }) => dwpId === id);
@@ -213,6 +220,7 @@ export function createRoutines(context: ServiceContext) {
       id: known?.id ?? randomUUID(),
       enabled: known?.enabled === true && isKnownReach(known, document),
       yaml,
+      ...(keepsRunner && known?.runner && { runner: known.runner }),
       ...(computer && { runner: { id: sha256Hex(computer.key), name: computer.name } }),
     };
     return { outbound_hosts: listOutboundHosts(routine), routine: save(routine) };
