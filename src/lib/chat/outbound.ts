@@ -75,8 +75,10 @@ export interface DraftName extends ConversationName {
  * it. Of some chats only this page knows that a model on this computer has answered last.
  */
 export function nameConversation(id: string, messages: readonly ChatMessage[]): ConversationName {
-  const answeredBy = vendorOfPin(lastServedModel(messages));
-  return { session_id: id, ...(answeredBy === "ollama" && { answered_here: true }) };
+  const last = messages.findLast(({ role, model }) => role === "assistant" && model);
+  // The window names the vendor beside the model only.
+  const isLocal = [last?.vendor, vendorOfPin(lastServedModel(messages))].includes("ollama");
+  return { session_id: id, ...(isLocal && { answered_here: true }) };
 }
 
 const taken = new WeakMap<ChatMessage, ChatMessage>();

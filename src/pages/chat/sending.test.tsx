@@ -12,6 +12,7 @@ import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { clearVendorKeys } from "../../lib/vault/vendorKeys.ts";
+import { enablePrivateMode } from "../settings/privacy/enablePrivateMode.ts";
 import { findHeldConversation } from "./state/conversation.ts";
 import { eventStream } from "./testing/chatPage.tsx";
 import {
@@ -412,6 +413,22 @@ describe("sending", () => {
     expect(chat.vendors.questions.at(-1)?.raw).toMatch(/Zorblax.*which sails/);
     expect(chat.vendors.questions.at(-1)?.raw).not.toContain("Ida");
     expect(chat.box().value).toBe("");
+  });
+
+  test("an encrypted chat of the window that came in an export and was answered on this computer stays there", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.cloud.use(createServersModels).forget();
+    await enablePrivateMode("the first passphrase");
+    chat.addVendorKeys("openai");
+    const messages = [
+      { role: "user", content: "My boat is called Zorblax." },
+      { role: "assistant", content: "Ahoy.", vendor: "ollama", model: "qwen3:8b" },
+    ];
+    await saveChatConversation({ conversationId: "window", messages });
+    chat.open("?thread=window");
+    await screen.findByText("Ahoy.");
+    await chat.ask("Which paint suits it?");
+    expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
   });
 
   test("a question for the default model on this computer stays there when that one fails", async () => {
