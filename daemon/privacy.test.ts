@@ -22,7 +22,8 @@ import { createNaturalCommandProvider } from "#core/runtime/models/naturalComman
 import { createSharedCommandsProvider } from "#core/runtime/models/sharedCommands.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
-import { dataFolderOf } from "#node/database.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
+import { createHistory } from "#node/history/history.ts";
 import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
@@ -305,6 +306,17 @@ test.each([
   await capture("tokyo", "A note");
   await capture("tokyo", "東京の図書館では床の補強が必要です。");
   expect(await createConversationHistoryProvider(daemon.client).search({ query })).toMatchObject({ total });
+});
+
+test("a search finds what an import has brought that was cut off before its end", async () => {
+  const { search } = createConversationHistoryProvider(daemon.client);
+  await daemon.restart({}, () => {
+    const db = openDatabase(dataFolderOf(daemon.tokenPath));
+    const head = { id: "chatgpt:1", tool: "chatgpt", title: "Pond", timestamp: 1, source: "local" } as const;
+    createHistory(db).importConversation(head, [{ role: "user", content: "Which geese?" }]);
+    db.close();
+  });
+  await expect.poll(() => search({ query: "geese" })).toMatchObject({ total: 1 });
 });
 
 test("what a model on this computer has answered goes to no vendor by itself", async () => {

@@ -25,6 +25,8 @@ export const history = (({ history, recall, projects, accountHistory, retiredFac
   history.wipeRemoved();
   // What fails is tried again by the next daemon.
   history.renewIndex().catch(() => {});
+  // An import that was cut off has left this to others.
+  history.indexNew().catch(() => {});
   return {
     commands: defineCommands({
       LIST_CONVERSATIONS(args) {

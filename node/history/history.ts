@@ -359,7 +359,7 @@ export function createHistory(db: Database) {
     async indexNew(): Promise<number> {
       const yieldIfDue = createYielder();
       let total = 0;
-      for (let some = indexSome(); some > 0; some = indexSome()) {
+      for (let some = indexSome.immediate(); some > 0; some = indexSome.immediate()) {
         total += some;
         await yieldIfDue();
       }
