@@ -1,9 +1,12 @@
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { asRecord } from "#common/normalise.ts";
 import { followDaemonRequests } from "#core/privatemode/daemonRequests.ts";
 import { createTraceLedger } from "#core/privatemode/traceLedger.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -96,19 +99,39 @@ test("what goes to a vendor or to the account's service stands in the applicatio
   }
 });
 
-test("a chat with a model on this computer does not go on at the account's service while that model is away", async () => {
-  const asked: string[] = [];
-  const service = await serve((request, response) => {
-    asked.push(String(request.url));
+/** Of each question that the account's service gets, the model that it names. */
+async function serveAccount() {
+  const asked: unknown[] = [];
+  const origin = await serve(async (request, response) => {
+    if (request.url?.endsWith("/chat/completions")) asked.push(asRecord(await json(request)).model);
     request.resume();
     response.setHeader("content-type", "application/json");
     const choice = { message: { content: "Twelve." }, finish_reason: "stop" };
     response.end(JSON.stringify({ choices: [choice] }));
   });
-  await daemon.signIn(service);
-  expect(await turn()).toMatchObject({ content: "Twelve." });
-  const count = () => asked.filter((address) => address.endsWith("/chat/completions")).length;
-  expect(count()).toBe(1);
+  return { asked, origin };
+}
+
+test("a chat with a model on this computer does not go on at the account's service while that model is away", async () => {
+  const { asked, origin } = await serveAccount();
+  await daemon.signIn(origin);
+  await turn();
+  expect(asked).toEqual(["corvane/auto"]);
   await expect(turn({ answeredHere: "qwen3:8b" })).rejects.toThrow("Start it, or pick another model.");
-  expect(count()).toBe(1);
+  expect(asked).toHaveLength(1);
+});
+
+test("while Ollama is closed, the account's service is asked for the model that was selected there, and for no vendor's", async () => {
+  const { asked, origin } = await serveAccount();
+  await daemon.client.request("LOGOUT");
+  daemon.localModels.push({ name: "qwen3:8b" });
+  const models = createModelCatalogProvider(daemon.client);
+  await models.list();
+  await models.select({ vendor: "ollama", modelId: "qwen3:8b" });
+  await daemon.restart({}, () => {
+    daemon.localModels.length = 0;
+  });
+  await daemon.signIn(origin);
+  await turn();
+  expect(asked).toEqual(["ollama:qwen3:8b"]);
 });

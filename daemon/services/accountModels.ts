@@ -35,7 +35,15 @@ export function createAccountModels(
     /** Undefined where the service has no key for this account either. */
     async ask(
       messages: readonly (Message | { readonly role: "system"; readonly content: string })[],
-      { incognito, signal }: { readonly incognito: boolean; readonly signal: AbortSignal },
+      {
+        model: wanted,
+        incognito,
+        signal,
+      }: {
+        readonly model: ModelRef | undefined;
+        readonly incognito: boolean;
+        readonly signal: AbortSignal;
+      },
     ): Promise<AccountAnswer | undefined> {
       const { cloudMode, localPrivateMode } = privacy.settings();
       if (session.isSignedOut() || localPrivateMode || cloudMode === "private") return undefined;
@@ -45,7 +53,11 @@ export function createAccountModels(
           "content-type": "application/json",
           "x-dw-privacy-mode": incognito ? "incognito" : "smart",
         },
-        body: JSON.stringify({ model: ANY_MODEL, messages }),
+        // Who has selected a model on this computer asks no vendor. The service may have the same one.
+        body: JSON.stringify({
+          model: wanted?.vendor === "ollama" ? `ollama:${wanted.modelId}` : ANY_MODEL,
+          messages,
+        }),
         signal,
       };
       const response = await session

@@ -136,7 +136,11 @@ export function createAssistant(options: {
         ...earlier,
         { role: "user", content: asked },
       ],
-      { incognito, signal: signal ? AbortSignal.any([signal, timeout]) : timeout },
+      {
+        model: choices.selected(),
+        incognito,
+        signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+      },
     );
     if (!found) return undefined;
     const { text, cut, model, usage: used } = found;
