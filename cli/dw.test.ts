@@ -13,7 +13,7 @@ import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { buildPrograms } from "#daemon/testing/testPrograms.ts";
@@ -418,6 +418,21 @@ test("a newer export adds what is new to a known conversation, and only what the
       { passage: expect.stringContaining(query) },
     ]);
   }
+});
+
+test("an export without time zones doubles nothing after a journey", async () => {
+  const rows = ["AI,2026-01-01T10:00:05,Because.", "Human,2026-01-01T10:00:00,Why?"];
+  const write = (...lines: string[]) =>
+    file(
+      "copilot.csv",
+      ["Author,Time,Message,Conversation", ...lines.map((line) => `${line},Geese`)].join("\n"),
+    );
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("TZ", "Europe/Berlin");
+  await importHistory({ path: write(...rows), history });
+  vi.stubEnv("TZ", "America/New_York");
+  await importHistory({ path: write("Human,2026-01-01T10:09:00,Why?", ...rows), history });
+  expect(spoken()).toEqual([["copilot", "Geese", [...talk, "user: Why?"]]]);
 });
 
 const nested = [

@@ -144,9 +144,17 @@ export function titleOf(prompt: string): string {
 }
 
 function withoutKnown(messages: readonly ConversationMessage[], known: readonly ConversationMessage[]) {
-  const own = messages.map(toComparable);
-  const pairs = pairMessages({ own, stored: known.map(toComparable) });
-  return own.flatMap((one) => (pairs.has(one) ? [] : one.message));
+  const [own, stored] = [messages.map(toComparable), known.map(toComparable)];
+  const pairs = pairMessages({ own, stored });
+  const paired = new Set(pairs.values());
+  // Some exports write the hour without its time zone, which is another one after a journey.
+  const untimed = <Message extends object>(message: Message) => ({ ...message, id: undefined });
+  const rest = own.filter((one) => !pairs.has(one)).map(untimed);
+  const sameWords = pairMessages({
+    own: rest,
+    stored: stored.filter((one) => !paired.has(one)).map(untimed),
+  });
+  return rest.flatMap((one) => (sameWords.has(one) ? [] : one.message));
 }
 
 export type History = ReturnType<typeof createHistory>;
