@@ -112,6 +112,13 @@ test.each([
   expect(createPseudonyms("credentials").hide(note)).toMatch(/: \[\w+\]$/),
 );
 
+test("a password in front of its name is hidden also in a list and in what a search shows", () => {
+  for (const before of ["- ", "Home:\n    * ", "notes/home.md:12: "])
+    expect(createPseudonyms("credentials").hide(`${before}swordfish is our wifi password`)).toBe(
+      `${before}[PASSWORD_1] is our wifi password`,
+    );
+});
+
 test("lists of personal numbers and keys in their order are taken for no numbered lines", () => {
   const lists = [
     ["212-555-0187", "212-556-0143"],

@@ -17,7 +17,7 @@ const OWNERS =
   "the|our|my|your|his|her|their|das|unser|mein|dein|le|notre|mon|ton|la|nuestra|mi|tu|nostra|mia|nossa|minha|het|ons|mijn";
 
 const BEFORE_NAME = new RegExp(
-  String.raw`(?<=^|[\n.!?:;(]\s{0,2})${MARKS}(?<value>${WORD})${MARKS}[ \t](?:is|was|ist|war|est|es|è|é)[ \t](?:${OWNERS})[ \t](?:(?!not[ \t])[\p{L}’'-]{2,20}[ \t]){0,3}?${NAMES}(?!\p{L})(?=[ \t]{0,4}(?:[.,!;)]|\r?\n|$)|[ \t](?:for|of|to|für|vo[nm]|du|del?|van)[ \t])`,
+  String.raw`(?<=(?:^|[\n.!?:;(])\s{0,8}(?:[-*•+]\s{1,3})?)${MARKS}(?<value>${WORD})${MARKS}[ \t](?:is|was|ist|war|est|es|è|é)[ \t](?:${OWNERS})[ \t](?:(?!not[ \t])[\p{L}’'-]{2,20}[ \t]){0,3}?${NAMES}(?!\p{L})(?=[ \t]{0,4}(?:[.,!;)]|\r?\n|$)|[ \t](?:for|of|to|für|vo[nm]|du|del?|van)[ \t])`,
   "dgiu",
 );
 const SET_TO = new RegExp(
