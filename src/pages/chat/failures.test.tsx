@@ -19,7 +19,8 @@ import { currentEncryptionSalt, followEncryptionMode } from "../../lib/vault/enc
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { clearVendorKeys, getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import { enablePrivateMode } from "../settings/privacy/enablePrivateMode.ts";
-import { findHeldConversation } from "./state/conversation.ts";
+import { type Conversation, findHeldConversation } from "./state/conversation.ts";
+import { followStoredTurns } from "./state/history.ts";
 import { eventStream } from "./testing/chatPage.tsx";
 import {
   chat,
@@ -120,6 +121,22 @@ describe("when a turn does not go well", () => {
     chat.vendors.answerNext("All of it");
     await press("Retry");
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "All of it"]));
+  });
+
+  test("an answer has its place also where another tab takes its question back meanwhile", async () => {
+    const say = (id: string, role = "user") => ({ id, role, content: id });
+    const first = [say("First"), say("One", "assistant")];
+    await saveChatConversation({ conversationId: "both", messages: [...first, say("Second")] });
+    const answer = chat.hold("POST /v1/orchestrate");
+    chat.vendors.answerNext("Two");
+    chat.open("?thread=both");
+    await press("Retry");
+    await waitFor(() => expect(chat.turns()).toHaveLength(1));
+    await saveChatConversation({ conversationId: "both", messages: first, removed: ["Second"] });
+    await act(() => followStoredTurns(findHeldConversation("both") as Conversation));
+    answer();
+    await screen.findByText("Two");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["First", "One", "Second", "Two"]));
   });
 
   test("Retry runs the same turn in the error's place, and the error is no part of the conversation", async () => {

@@ -127,8 +127,12 @@ function takeCopy(
     removeDeletedTurns(conversation);
     return;
   }
-  const { messages: own } = conversation.getState();
-  const merged = mergeMessages({ own, stored, removed: conversation.removed, removedIds });
+  const { messages: own, phase } = conversation.getState();
+  const isAsked = phase === "loading" || phase === "streaming";
+  // Without the question that is being answered, its answer would have no place.
+  const underWay = isAsked ? own.findLast(({ role }) => role === "user")?.id : undefined;
+  const goneIds = removedIds?.filter((id) => id !== underWay);
+  const merged = mergeMessages({ own, stored, removed: conversation.removed, removedIds: goneIds });
   const messages = merged.map((entry) =>
     entry.own ? withLaterFields(entry.own, entry.stored) : toChatMessage(entry.stored),
   );
