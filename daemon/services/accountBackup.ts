@@ -18,6 +18,8 @@ interface BackupState {
   readonly folder: string;
   /** Up to here the folder has the account's changes. */
   readonly cursor: number;
+  /** How many conversations it held after the last pass that could write there. */
+  readonly held?: number;
   /** What the account was told last. */
   readonly reported?: string;
 }
@@ -36,6 +38,10 @@ export function createAccountBackup({
 
   async function write(folder: string, { ask }: SyncPass): Promise<void> {
     await prepareBackupFolder(folder);
+    const before = documents.get<BackupState | null>(STATE, null);
+    // It was emptied, or another disk lies in its place: with later changes alone it would be no backup.
+    if (before && (await listBackupFiles(folder)).length < (before.held ?? 0))
+      documents.set(STATE, { ...before, cursor: 0, held: 0 });
     for (let hasMore = true; hasMore; ) {
       const state = documents.get<BackupState | null>(STATE, null);
       const since = state?.folder === folder ? state.cursor : 0;
@@ -74,7 +80,8 @@ export function createAccountBackup({
     if (state?.reported === JSON.stringify(body)) return;
     await pass.ask("POST /v1/sync/backup", { body });
     const place = state?.folder === folder ? state : { folder, cursor: 0 };
-    documents.set(STATE, { ...place, reported: JSON.stringify(body) });
+    const held = error === null ? { held: conversations } : {};
+    documents.set(STATE, { ...place, ...held, reported: JSON.stringify(body) });
   }
 
   accountSync.addStep({

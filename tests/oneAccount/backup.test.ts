@@ -45,3 +45,19 @@ test("each changed conversation goes encrypted into the folder and each deleted 
     { summary: { title: "Geese" }, messages: [{}, { content: "Thirteen geese" }] },
   ]);
 });
+
+test("a folder that was emptied, or that another disk has taken the place of, gets all conversations again", async () => {
+  const { browser, daemon } = await startSignedIn();
+  const folder = mkdtempSync(join(tmpdir(), "corvane-backup-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  await browser.patch("/v1/sync/settings", { localStoragePath: folder });
+  await uploadConversation(browser, { id: "geese", title: "Geese", answer: "Twelve geese" });
+  await uploadConversation(browser, { id: "ducks", title: "Ducks", answer: "Two ducks" });
+  await daemon.syncAccount();
+  expect(readdirSync(folder)).toHaveLength(2);
+
+  for (const file of readdirSync(folder)) rmSync(join(folder, file));
+  await uploadConversation(browser, { id: "swans", title: "Swans", answer: "One swan" });
+  await daemon.syncAccount();
+  expect(readdirSync(folder)).toHaveLength(3);
+});
