@@ -11,6 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { listTree } from "./listTree.ts";
+import { createWsp3ShareEngine } from "./shareEngine.ts";
 import { createSharesStore } from "./sharesStore.ts";
 import type { FileShareEngine } from "./types.ts";
 
@@ -95,6 +96,20 @@ test("a member's access changes, with and without an end", async () => {
   expect(engine.revokeMember).toHaveBeenCalledWith(shareId, "@river");
   await store.removeShare(shareId);
   expect(await store.listShares()).toEqual({ shares: [] });
+});
+
+test("a folder that is shared with the user's devices again is served to them again", async () => {
+  const engine = createWsp3ShareEngine({ isPeerConnected: () => true, isOwnDevice: async () => true });
+  const call = { peerId: "aa", session: undefined, body: {} };
+  const served = async () => Object(await engine.handlers()["share.list"]?.(call)).shares.length;
+  const store = open(engine);
+  const share = { absolutePath: docs(), withHandle: "@my-devices" };
+  const { shareId } = await store.createShare(share);
+  expect(await served()).toBe(1);
+  await store.removeMember({ shareId, memberId: "own-devices" });
+  expect(await served()).toBe(0);
+  await store.createShare(share);
+  expect(await served()).toBe(1);
 });
 
 test("what cannot be shared is refused with its reason", async () => {

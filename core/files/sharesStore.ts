@@ -172,7 +172,7 @@ export function createSharesStore({
         ? "Folder sync with your other devices started"
         : `Shared with ${withHandle}${readOnly ? " (read only)" : ""}`;
 
-      const share = await change((shares) => {
+      const { share, isNew } = await change((shares) => {
         const known = shares.find(({ path }) => path === absolutePath);
         const base: FileShareRecord = known ?? {
           id: randomUUID(),
@@ -187,9 +187,11 @@ export function createSharesStore({
         const isMember = base.members.some(({ memberId }) => memberId === member.memberId);
         const joined = isMember ? base : noted({ ...base, members: [...base.members, member] }, note);
         const next = { ...joined, folderSync: joined.folderSync || folderSync };
-        return [known ? replace(shares, next) : [...shares, next], next];
+        return [known ? replace(shares, next) : [...shares, next], { share: next, isNew: !isMember }];
       });
 
+      // The engine goes on refusing whom it was once told to, also when it is told of them anew.
+      if (isNew) await attempt(() => engine.remove(share.id));
       if (!(await attempt(() => engine.publish(share))))
         await change((shares) => {
           const waiting = "Saved on this computer; waiting for the sharing engine to connect";
