@@ -6,7 +6,8 @@ import { readReply } from "./readReply.ts";
 const UNTITLED = { title: "Untitled project" };
 
 export function createProjectWorkspaceProvider(
-  client: IpcClient = createDriftwellIpcClient(),
+  // A change waits for the account. Whoever is told too early that it failed makes it twice.
+  client: IpcClient = createDriftwellIpcClient({ timeoutMs: 15_000 }),
 ): Provider<"projects"> {
   return {
     list: async () =>

@@ -110,7 +110,7 @@ export function createAccountArtifacts(
   }
   const save = async (change: Promise<{ artifact: unknown }>) =>
     entryOf((await thenRefresh(change)).artifact) as AccountEntry;
-  const { ask } = accountService;
+  const { ask, askToAdd } = accountService;
   const inTime = () => ({ signal: AbortSignal.timeout(WRITE_TIMEOUT_MS) });
 
   return {
@@ -119,7 +119,7 @@ export function createAccountArtifacts(
     add(fields: Fields): Promise<AccountEntry> {
       const { kind: label, slug, version } = fields;
       const body = { label, slug, version, ...bodyOf(fields) };
-      return save(ask("POST /v1/artifacts/texts", { body, ...inTime() }));
+      return save(askToAdd("POST /v1/artifacts/texts", { body, ...inTime() }));
     },
     /** Sends only what the user changed: the window shows a long name or description cut short. */
     update(entry: AccountEntry, fields: Fields, revision = entry.revision): Promise<AccountEntry> {

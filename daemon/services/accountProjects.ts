@@ -72,7 +72,7 @@ export function createAccountProjects(options: {
     await refresh();
     return reply;
   }
-  const { ask } = accountService;
+  const { ask, askToAdd } = accountService;
 
   return {
     refresh,
@@ -81,8 +81,11 @@ export function createAccountProjects(options: {
     copy: (): Copy => (session.isSignedOut() ? NONE : documents.get(COPY, NONE)),
     create: async (fields: ProjectFields) =>
       cutText(
-        (await thenRefresh(ask("POST /v1/projects", { body: { ...bodyOf(fields), title: fields.title } })))
-          .project?.id,
+        (
+          await thenRefresh(
+            askToAdd("POST /v1/projects", { body: { ...bodyOf(fields), title: fields.title } }),
+          )
+        ).project?.id,
         64,
       ),
     /** The copy goes along, so that what was changed elsewhere meanwhile stays. */

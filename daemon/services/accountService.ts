@@ -93,14 +93,21 @@ export function createAccountService(
     return asRecord(reply);
   }
 
+  async function ask(key: string, input: UntypedCall & AskOptions = {}): Promise<Reply> {
+    const { params, query, body, ...options } = input;
+    const { method, path } = buildRequest(key, input);
+    return askPath(path, { method, ...options, ...(body !== undefined && { body: body as object }) });
+  }
+
   return {
     send,
+    ask: ask as Ask,
 
-    ask: (async (key: string, input: UntypedCall & AskOptions = {}) => {
-      const { params, query, body, ...options } = input;
-      const { method, path } = buildRequest(key, input);
-      return askPath(path, { method, ...options, ...(body !== undefined && { body: body as object }) });
-    }) as Ask,
+    /** For what adds something: it is there once, also when the answer was lost and the user tries again. */
+    askToAdd: ((key: string, input: UntypedCall & AskOptions = {}) =>
+      sendOnce(`${key} ${JSON.stringify(input.body)}`, (repeatKey) =>
+        ask(key, { ...input, repeatKey }),
+      )) as Ask,
 
     /** For teams, rooms and whiteboards, whose commands here and there are the same. */
     askPeople(command: string, args: object, signal: AbortSignal): Promise<Reply> {

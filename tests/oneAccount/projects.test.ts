@@ -1,7 +1,11 @@
 /** The account's projects, changed in the desktop window and in the web app at once. */
-import { expect, test } from "vitest";
+import { once } from "node:events";
+import { createServer, request } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
-import { startSignedIn } from "./testing/computers.ts";
+import { desktopTokens } from "#service/testing/testCloud.ts";
+import { startComputer, startService, startSignedIn } from "./testing/computers.ts";
 
 test("the window's changes of a project keep those of the web app, and never write over its instructions", async () => {
   const { daemon, browser } = await startSignedIn();
@@ -22,4 +26,29 @@ test("the window's changes of a project keep those of the web app, and never wri
   // The window has shown the other text by now.
   await window.update({ id, systemPrompt: "Name them." });
   expect(await read()).toMatchObject({ system_prompt: "Name them." });
+});
+
+test("a project whose first answer was lost on the way is there once when its user tries again", async () => {
+  const { daemon, browser, line } = await startComputer(startService());
+  let isLost = true;
+  const way = createServer((asked, reply) => {
+    const { method, headers } = asked;
+    const passedOn = request(line.origin + asked.url, { method, headers }, (answer) => {
+      if (isLost && method === "POST" && asked.url?.endsWith("/v1/projects")) {
+        isLost = false;
+        reply.destroy();
+      } else answer.pipe(reply.writeHead(answer.statusCode ?? 0, answer.headers));
+    });
+    asked.pipe(passedOn);
+  });
+  await once(way.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void way.close().closeAllConnections());
+  const { port } = way.address() as AddressInfo;
+  await daemon.signIn(`http://127.0.0.1:${port}`, await desktopTokens(browser));
+
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const geese = { title: "Geese", systemPrompt: "", memoryScopeIds: [], preferredVendors: [] };
+  await expect(window.create(geese)).rejects.toThrow("can't be reached");
+  const { id } = await window.create(geese);
+  expect((await browser.get("/v1/projects")).body.projects).toMatchObject([{ id }]);
 });

@@ -70,7 +70,7 @@ const WHITEBOARD = { status: "active" } as const;
 const ENTRY = { canvas: { x: coordinateOf, y: coordinateOf } };
 
 export function createCollaborationProvider({
-  client = createDriftwellIpcClient(),
+  client = createDriftwellIpcClient({ timeoutMs: 15_000 }),
   emit,
 }: {
   client?: IpcClient;

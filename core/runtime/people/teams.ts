@@ -33,7 +33,7 @@ const TEAM: Specials<Result<"teams.get">["team"]> = {
 const typeOf = (value: unknown) => oneOf(value, TEAM_TYPES, "team");
 
 export function createTeamsProvider({
-  client = createDriftwellIpcClient(),
+  client = createDriftwellIpcClient({ timeoutMs: 15_000 }),
 }: {
   client?: IpcClient;
 } = {}): Provider<"teams"> {
