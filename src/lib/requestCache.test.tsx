@@ -42,3 +42,14 @@ it("never shows one team's members as another's", async () => {
   rerender({ team: "c" });
   expect(result.current.data).toBeUndefined();
 });
+
+it("does not bring back what was deleted while the list was being read", async () => {
+  const answers: ((rows: string[]) => void)[] = [];
+  const { result } = renderHook(() =>
+    useCachedQuery("routines", () => new Promise<string[]>((resolve) => answers.push(resolve))),
+  );
+  act(() => result.current.setData((rows = []) => rows.filter((row) => row !== "deleted")));
+  await act(async () => answers[0]?.(["kept", "deleted"]));
+  await act(async () => answers[1]?.(["kept"]));
+  expect(result.current).toMatchObject({ data: ["kept"], loading: false });
+});

@@ -10,6 +10,8 @@ interface Entry {
   promise: Promise<unknown> | null;
   data: unknown;
   hasData: boolean;
+  /** By the page, since the present load began. */
+  isChanged: boolean;
 }
 
 export type Fetcher<T> = () => Promise<T>;
@@ -18,9 +20,15 @@ function createRequestCache() {
   const entries = new Map<string, Entry>();
 
   function load<T>(key: string, fetcher: Fetcher<T>): Promise<T> {
-    const entry = entries.get(key) ?? { promise: null, data: undefined, hasData: false };
+    const entry = entries.get(key) ?? { promise: null, data: undefined, hasData: false, isChanged: false };
     entries.set(key, entry);
-    entry.promise ??= fetcher()
+    async function read(): Promise<T> {
+      entry.isChanged = false;
+      const data = await fetcher();
+      // It may be from before the change.
+      return entry.isChanged ? read() : data;
+    }
+    entry.promise ??= read()
       .then((data) => {
         entry.data = data;
         entry.hasData = true;
@@ -110,7 +118,7 @@ export function useCachedQuery<T>(
       newest.current.data = data;
       setState((current) => ({ ...current, key, data }));
       const entry = requestCache.entries.get(key);
-      if (entry) Object.assign(entry, { data, hasData: true });
+      if (entry) Object.assign(entry, { data, hasData: true, isChanged: true });
     },
     [key],
   );

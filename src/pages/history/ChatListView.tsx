@@ -3,6 +3,7 @@
 import { History, SearchX } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
+import type { HistoryListItem } from "#common/api/history.ts";
 import { pluralize } from "#common/text.ts";
 import {
   AlertLine,
@@ -87,8 +88,8 @@ export default function ChatListView() {
   const { filters, changeFilters, projectId } = useHistoryFilters();
   const [semantic, setSemantic] = useState(false);
   const list = useHistoryList({ filters, semantic, projectId });
-  const deletion = useDeletion((gone) => list.setItems((hits) => hits.filter(({ id }) => !gone.has(id))));
-  const { selection, deletingMany } = deletion;
+  const deletion = useDeletion();
+  const { selection, deletingMany, deletedIds } = deletion;
   const [selecting, setSelecting] = useState(false);
   const [selectError, setSelectError] = useState("");
 
@@ -99,10 +100,14 @@ export default function ChatListView() {
   }
 
   const { progress } = list;
-  const loaded = list.data?.items ?? progress?.found ?? [];
+  const withoutDeleted = (hits: readonly HistoryListItem[] = []) =>
+    hits.filter(({ id }) => !deletedIds.has(id));
+  const loaded = withoutDeleted(list.data?.items ?? progress?.found);
   const found = progress && !list.data ? "by-content" : list.data?.found;
   const titled = filterLoaded(loaded, filters, found);
-  const inMessages = (list.inMessages?.found ?? []).filter((hit) => !titled.some(({ id }) => id === hit.id));
+  const inMessages = withoutDeleted(list.inMessages?.found).filter(
+    (hit) => !titled.some(({ id }) => id === hit.id),
+  );
   const hits = titled.length > 0 ? titled : inMessages;
   const ids = hits.map(({ id }) => id);
   useFoundNews(filters.q, list.data && titled.length, "conversation");

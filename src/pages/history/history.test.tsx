@@ -155,6 +155,14 @@ describe("the list", () => {
     screen.getByRole("option", { name: "Claude" });
   });
 
+  it("takes a deleted conversation off the list also where only its messages had the searched word", async () => {
+    renderPage(<ChatListView />, { at: "/?q=joists" });
+    await press("Delete Floor");
+    await press("Confirm");
+    await screen.findByText("No conversations match your filters");
+    expect(listedTitles()).toEqual([]);
+  });
+
   it("shows the newest encrypted titles before all others are here", async () => {
     authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
     const record = { tool: "chatgpt", messages: [], created_at: "2024-05-01T10:00:00.000Z" };

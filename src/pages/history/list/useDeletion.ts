@@ -16,8 +16,10 @@ const DELETED_AT_ONCE = 200;
 
 const conversations = (count: number) => pluralize(count, "conversation");
 
-export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
+export function useDeletion() {
   const selection = useSelection();
+  /** A search that began before may still find them. */
+  const [deletedIds, setDeletedIds] = useState<ReadonlySet<string>>(new Set());
   const [confirm, question] = useConfirmDialog();
   const [error, setError] = useState("");
   /** What the button says while many are deleted. */
@@ -46,7 +48,7 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
 
   function forget(ids: string[]): void {
     const deleted = new Set(ids);
-    onDeleted(deleted);
+    setDeletedIds((before) => new Set([...before, ...ids]));
     void removeUnsavedTurns(deleted);
     leaveDeletedChat(deleted);
     void forgetConversations(ids);
@@ -98,6 +100,7 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
 
   return {
     selection,
+    deletedIds,
     question,
     error,
     clearError: () => setError(""),
