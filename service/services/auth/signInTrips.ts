@@ -4,19 +4,24 @@ import { getCookie, setCookie } from "hono/cookie";
 import type { ServiceContext } from "../../context.ts";
 import { isPublicOrigin } from "../../deployment.ts";
 import { refuse } from "../../errors.ts";
+import { strangerOf } from "../../sender.ts";
+import { createRateLimits } from "../rateLimits.ts";
 import type { ProviderId } from "./signInProviders.ts";
 import { createOneTimeTokens } from "./tokens.ts";
 
 const STATE_COOKIE = "corvane_oauth_state";
 export const TRIP_MINUTES = 15;
+/** Enough for an office behind one address in the morning. */
+const TRIPS_A_MINUTE = 300;
 
 type Trip = { readonly provider: ProviderId; readonly verifier: string } | { readonly provider: "saml" };
 
 export function createSignInTrips({ config, use }: ServiceContext) {
-  const tokens = use(createOneTimeTokens);
+  const [tokens, limits] = [use(createOneTimeTokens), use(createRateLimits)];
   return {
     /** Returns the state that the provider must bring back. */
     begin(c: Context, trip: Trip): string {
+      limits.take(`sign-in elsewhere ${strangerOf(c)}`, TRIPS_A_MINUTE);
       const state = tokens.issue("oauth-state", trip, { minutes: TRIP_MINUTES });
       setCookie(c, STATE_COOKIE, state, {
         path: "/",

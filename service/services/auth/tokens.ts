@@ -1,5 +1,6 @@
 /** Secrets that the service hands out and recognises later without keeping them. */
 import { randomBytes } from "node:crypto";
+import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -32,6 +33,7 @@ export function createOneTimeTokens({ db, now, use }: ServiceContext) {
     hash TEXT PRIMARY KEY, kind TEXT NOT NULL, data TEXT NOT NULL, expires_at INTEGER NOT NULL,
     account_id TEXT REFERENCES accounts ON DELETE CASCADE
   ) STRICT`,
+    "CREATE INDEX one_time_tokens_by_end ON one_time_tokens (expires_at)",
   ]);
   const insert = db.prepare("INSERT INTO one_time_tokens VALUES (?, ?, ?, ?, ?)");
   const find = db.prepare<[string, string], { data: string; expires_at: number }>(
@@ -41,8 +43,12 @@ export function createOneTimeTokens({ db, now, use }: ServiceContext) {
   const selectWith = db.prepare<[string, string, string, number], { hash: string; data: string }>(
     "SELECT hash, data FROM one_time_tokens WHERE kind = ? AND data ->> ? = ? AND expires_at > ?",
   );
-  // Kept for a while after their end, so that an expired link can be told from one that never was.
-  const clean = db.prepare("DELETE FROM one_time_tokens WHERE expires_at < ?");
+  // Kept for a while after their end, so that an expired link can be told from one that never was. That is nothing to
+  // those of a sign-in elsewhere, which anybody can begin again and again.
+  const clean = db.prepare<[{ now: number; longAgo: number }]>(
+    `DELETE FROM one_time_tokens
+     WHERE expires_at < $now AND (expires_at < $longAgo OR kind IN ('oauth-state', 'sso-request'))`,
+  );
 
   return {
     issue(
@@ -60,7 +66,7 @@ export function createOneTimeTokens({ db, now, use }: ServiceContext) {
       },
     ): string {
       reserve.spend(() => {
-        clean.run(now() - 30 * 24 * 3_600_000);
+        clean.run({ now: now(), longAgo: now() - 30 * DAY_MS });
         insert.run(hashToken(token), kind, JSON.stringify(data), now() + minutes * 60_000, accountId);
       });
       return token;

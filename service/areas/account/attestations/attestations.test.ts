@@ -21,3 +21,19 @@ test("a device's claim counts once, while it is fresh, and only as it was signed
   expect(await bind(claim)).toBe(200);
   expect(await bind(claim)).toBe(403);
 });
+
+test("made-up devices flood nobody with mails", async () => {
+  const accountId = "ben@example.org";
+  await register(cloud, accountId);
+  const bindNew = async () => {
+    const { publicKey, secretKey: secretKeyHex } = identityFromMnemonic(generateMnemonic());
+    const claim = createDeviceAttestationClaim({
+      ...{ accountId, publicKey, secretKeyHex },
+      clock: () => cloud.clock.now,
+    });
+    return (await cloud.browser().post("/v1/attestations/bind", claim)).status;
+  };
+  const statuses: number[] = [];
+  for (let device = 0; device < 6; device++) statuses.push(await bindNew());
+  expect(statuses).toEqual([200, 200, 200, 200, 200, 429]);
+});

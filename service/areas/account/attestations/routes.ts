@@ -9,8 +9,10 @@ import { migrate } from "#node/database.ts";
 import { verifySignature } from "#node/sodium.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { strangerOf } from "../../../sender.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createAskedMails } from "../../../services/auth/askedMails.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 
@@ -18,6 +20,7 @@ const LONGEST_WAY_MS = 10 * 60_000;
 
 export default defineRoutes(attestationsApi, ({ db, now, use }) => {
   const [accounts, limits, mailbox] = [use(createAccounts), use(createRateLimits), use(createMailbox)];
+  const countAskedMail = use(createAskedMails);
   migrate(db, "device-identities", [
     `CREATE TABLE IF NOT EXISTS device_identities (
     public_key TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -34,8 +37,11 @@ export default defineRoutes(attestationsApi, ({ db, now, use }) => {
   }));
 
   return {
-    "POST /v1/attestations/bind": ({ body: { accountId, publicKey, keySignature: signature, issuedAt } }) => {
-      limits.take("attestations", 60);
+    "POST /v1/attestations/bind": ({
+      body: { accountId, publicKey, keySignature: signature, issuedAt },
+      c,
+    }) => {
+      limits.take(`attestations ${strangerOf(c)}`, 60);
       const isReal =
         /^[0-9a-f]{64}$/.test(publicKey) &&
         /^[0-9a-f]{128}$/.test(signature) &&
@@ -45,13 +51,15 @@ export default defineRoutes(attestationsApi, ({ db, now, use }) => {
         throw refuse(403, "invalid_claim", "The device's claim is not valid.");
       const account = accounts.find(accountId);
       if (!account) throw refuse(404, "not_found", "Account not found");
+      const isNew = known?.account_id !== account.id;
+      if (isNew) countAskedMail(c, account.email);
 
       db.prepare("INSERT OR REPLACE INTO device_identities VALUES (?, ?, ?)").run(
         publicKey,
         account.id,
         issuedAt,
       );
-      if (known?.account_id !== account.id)
+      if (isNew)
         mailbox.send({
           to: account.email,
           subject: "A device was linked to your account",

@@ -220,6 +220,22 @@ test("one stranger causes ten mails a day to an address, whose owner still gets 
   expect(await askFrom("198.51.100.1")).toBe(200);
 });
 
+test("what a stranger begins without end is refused, and leaves nothing that fills the disk or the memory", async () => {
+  const visitor = cloud.browser();
+  const repeat = async (count: number, send: (round: number) => Promise<{ status: number }>) => {
+    for (let round = 1; round < count; round++) expect((await send(round)).status).toBeLessThan(400);
+    expect((await send(count)).status).toBe(429);
+  };
+  const begin = () => visitor.get("/v1/oauth/google");
+  await repeat(301, begin);
+  cloud.clock.now += 16 * MINUTE;
+  await begin();
+  expect(cloud.db.prepare("SELECT count(*) FROM one_time_tokens").pluck().get()).toBe(1);
+  await repeat(1_001, (round) =>
+    visitor.post("/v1/auth/password-reset/request", { email: `${round}@example.org` }),
+  );
+});
+
 test("a new password that its owner sets while signed in ends no application's access", async () => {
   const { email, ...browser } = await register(cloud, "a@example.org");
   const stranger = await register(cloud, "b@example.org");

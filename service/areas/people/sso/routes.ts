@@ -143,7 +143,6 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
     },
     "GET /sso/saml/login/:org": async ({ params: { org }, c }) => {
       const config = requireConfig(org);
-      limits.take(`sso ${org} ${strangerOf(c)}`, 300);
       return c.redirect(
         await serviceProvider.requestLogin(org, config, trips.begin(c, { provider: "saml" })),
       );
