@@ -2,7 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { remember } from "./areas/memory/testing/memories.ts";
 import { createMailbox } from "./services/mailbox.ts";
+import { createAssertions } from "./services/memories/assertions.ts";
 import { createAccountPeople } from "./services/people.ts";
 import type { AccessFixture, CreateAccessFixture } from "./testing/areaFixtures.ts";
 import {
@@ -77,9 +79,11 @@ async function sendAs(account: TestAccount, method: string, path: string, fields
 /** Nothing is stored under their ids: each account hears of its own turns. `turns.test.ts` tries a stranger. */
 const OF_LIVE_TURNS = ["/v1/orchestrate/trace/:sessionId", "/v1/orchestrate/turns/:id/usage"];
 
-test("nobody reads, changes or removes what belongs to another account", async () => {
+test("nobody reads, changes or removes what belongs to another account, even of a teammate", async () => {
   const owner = await register(cloud, "owner@example.org");
   const other = await register(cloud, "other@example.org");
+  const { team } = (await owner.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, other.id, "member");
   const fixtures: AccessFixture[] = [];
   for (const createFixture of Object.values(FIXTURES))
     fixtures.push(await createFixture({ cloud, owner, secret: SECRET }));
@@ -120,6 +124,115 @@ test("nobody reads, changes or removes what belongs to another account", async (
   expect(leaks).toEqual([]);
   expect((await other.get("/v1/auth/me")).status, "the stranger was signed in to the end").toBe(200);
   expect(await everything()).toEqual(before);
+});
+
+const MEMORY = "/v1/tesk/memory";
+interface Gift {
+  readonly giver: TestAccount;
+  readonly team: { readonly scope_type: string; readonly scope_id: string };
+  assert(content: string, more?: object): Promise<string>;
+  give(id: string): Promise<unknown>;
+}
+
+/**
+ * Each file that changes what a memory says, with a memory of a team's that must not tell the secret: its giver said that
+ * before, says it later, or has not decided yet.
+ */
+const WRITERS: Record<string, (gift: Gift) => Promise<unknown>> = {
+  async "./areas/catalogue/marketplace/homes.ts"({ giver, give }) {
+    const install = (TIMEZONE: string) =>
+      giver.post("/v1/templates/memory-timezone-template/install", { answers: { TIMEZONE } });
+    await install("CET");
+    const [{ id }] = (await giver.get(`${MEMORY}?q=CET`)).body.memories;
+    await give(id);
+    await install(SECRET);
+  },
+  async "./areas/memory/exportedMemories.ts"({ giver, give }) {
+    const bring = (content: string, ...earlier: string[]) =>
+      giver.post(`${MEMORY}/imports`, {
+        memories: [{ id: "1", content, earlier, status: "active", pinned: false, sensitive: false }],
+      });
+    await bring("I work at the quay");
+    const [{ id }] = (await giver.get(`${MEMORY}?q=quay`)).body.memories;
+    await give(id);
+    await bring(`I work at ${SECRET}`, "I work at the quay");
+  },
+  async "./areas/memory/routes.ts"({ assert, give }) {
+    const id = await assert(`My boat is called ${SECRET}`);
+    await assert("My boat is red", { intent: "correction", target_memory_id: id });
+    await give(id);
+  },
+  async "./services/memories/assertions.ts"({ giver, assert, give }) {
+    const { memory_id: id } = cloud.use(createAssertions).remember(giver.id, {
+      ...{ origin: "conversation", content: `${SECRET} sells boats`, sourceId: "chat" },
+      finding: {
+        ...{ quote: `${SECRET} sells boats`, confidence: 1, kind: "fact", topics: [] },
+        names: [{ name: SECRET, type: "person" }],
+      },
+    });
+    await assert("A friend sells boats", { intent: "correction", target_memory_id: id });
+    await give(id);
+  },
+  async "./services/memories/memories.ts"({ giver, team, assert, give }) {
+    const id = await assert("The crane is old");
+    await give(id);
+    await giver.post(`${MEMORY}/${id}/reparent`, { scope_type: "individual", scope_id: giver.id });
+    await assert(`The crane belongs to ${SECRET}`, { intent: "correction", target_memory_id: id });
+    await assert("The crane is green", { intent: "correction", target_memory_id: id });
+    await giver.post(`${MEMORY}/${id}/promote`, team);
+    await give(id);
+  },
+  async "./services/memories/reviews.ts"({ giver, team, assert }) {
+    await assert(`My doctor is ${SECRET}, so I leave at noon`, team);
+    const [{ id }] = (await giver.get(`${MEMORY}/reviews`)).body.reviews;
+    await giver.post(`${MEMORY}/reviews/${id}/decision`, { decision: "edit", content: "I leave at noon" });
+    await assert(`My doctor says ${SECRET}`, team);
+  },
+};
+/** `chats.test.ts` tries it: "what somebody says in their own chat in a team's project". */
+const LEARNS_FROM_CHATS = "./services/memories/learning/factEngine.ts";
+
+test("a team reads of what a member has given to it only the words that it was given with", async () => {
+  const sources = import.meta.glob<string>(["./**/*.ts", "!./**/*.test.ts", "!./**/testing/**"], {
+    ...{ eager: true, query: "?raw", import: "default" },
+  });
+  const writers = Object.keys(sources).filter((file) => /\brevise\(|\btargetId\b/.test(sources[file] ?? ""));
+  expect(writers.sort(), "a new writer of memories is tried here").toEqual(
+    [...Object.keys(WRITERS), LEARNS_FROM_CHATS].sort(),
+  );
+
+  const [giver, mate] = [
+    await register(cloud, "giver@example.org"),
+    await register(cloud, "mate@example.org"),
+  ];
+  const { id: teamId } = (await giver.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body.team;
+  cloud.use(createAccountPeople).members.add(teamId, mate.id, "member");
+  const team = { scope_type: "team", scope_id: teamId };
+  for (const write of Object.values(WRITERS))
+    await write({
+      ...{ giver, team, assert: (content, more) => remember(giver, content, more) },
+      give: (id) => giver.post(`${MEMORY}/${id}/reparent`, team),
+    });
+
+  const memories: { id: string; current_revision: number }[] = (await mate.get(MEMORY)).body.memories;
+  expect(memories).toHaveLength(7);
+  const ids = [...memories.map(({ id }) => id), teamId, "team"];
+  const listLeaks = async () => {
+    const leaks: string[] = [];
+    for (const { method, path, access } of cloud.endpoints)
+      if (method === "GET" && access === "account")
+        for (const filled of fillPath(path, ids))
+          if ((await sendAs(mate, method, filled, {})).includes(SECRET)) leaks.push(filled);
+    return leaks;
+  };
+  expect(await listLeaks()).toEqual([]);
+  for (const { id, current_revision } of memories)
+    for (let target_revision = 1; target_revision < current_revision; target_revision++)
+      await mate.post(`${MEMORY}/${id}/rollback`, { target_revision });
+  expect(await listLeaks(), "after a look at earlier revisions").toEqual([]);
+  await giver.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect((await mate.get(MEMORY)).body.memories).toHaveLength(7);
+  expect(await listLeaks(), "once the giver's account is deleted").toEqual([]);
 });
 
 test("endpoints of administrators and operators refuse everybody else", async () => {

@@ -7,7 +7,7 @@ import type { ServiceContext } from "../../context.ts";
 import type { MemoryState } from "./memoryState.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
-import { createMemoryStore, type MemoryRow } from "./store.ts";
+import { createMemoryStore, type MemoryRow, textOfMemory } from "./store.ts";
 
 interface Wanted {
   readonly q: string;
@@ -53,7 +53,10 @@ export function createKnowledgeGraph({ use }: ServiceContext) {
         const node = nodeOf(row, state);
         nodes.set(node.id, node);
         for (const topic of state.words.topics) count("topic", topic);
-        for (const { name, type } of state.words.names) count(type === "place" ? "place" : "entity", name);
+        // A correction can have taken a name out, which a team that reads the memory now must not hear.
+        const text = textOfMemory(state);
+        for (const { name, type } of state.words.names)
+          if (createTextFilter(name)(text)) count(type === "place" ? "place" : "entity", name);
       }
       const holdsText = createTextFilter(q);
       const isWanted = ({ nodeType, label }: KnowledgeNode) =>

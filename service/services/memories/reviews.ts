@@ -181,11 +181,12 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     const target = isCorrection && row.state === "pending" ? store.find(memoryId) : undefined;
     const present = target && store.stateOf(target);
     const known = present && scopes.isReadable(row.account_id, present.scope) ? present : undefined;
+    // Where its words will stand: the memory may have been moved to a team meanwhile.
+    const { scope } = present ?? proposed;
     return {
       id: row.id,
       reason: row.reason,
-      // Where its words will stand: the memory may have been moved to a team meanwhile.
-      scopeType: (present ?? proposed).scope.type,
+      scopeType: scopes.isShared(scope) ? "team" : scope.type,
       sourceTool: proposed.sourceTool,
       state: row.state,
       updatedAt: isoDate(row.updated_at),

@@ -222,6 +222,10 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
       now: now(),
       state: sealed,
     }) as MemoryRow;
+    // A team reads a candidate as its author has approved it, and never what they have edited out of it.
+    if (before?.status === "pending_review" && scopes.isShared(state.scope))
+      for (const { number } of revisionStates.all(row.key))
+        overwriteRevision.run(ownerId, sealed, row.key, number);
     indexWords(row, state, before ? listStates(before) : []);
     addRevision.run(row.key, row.revision, ownerId, change.action, change.rationale, now(), sealed);
     for (const listener of listeners) listener(row, before, change.accountId);
@@ -255,10 +259,10 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
          WHERE space_id = coalesce(memories.team_id, projects.team_id) AND account_id != $accountId AND NOT is_shut_out
          ORDER BY role NOT IN ('admin', 'parent', 'lead'), role != 'project_admin', role != 'member', key LIMIT 1) AS heir
      FROM memories LEFT JOIN projects ON projects.id = memories.project_id
-     WHERE memories.account_id = $accountId AND heir NOT NULL LIMIT $rows`,
+     WHERE memories.account_id = $accountId AND status <> 'pending_review' AND heir NOT NULL LIMIT $rows`,
   );
   const rationale = "The account of whoever kept it was deleted";
-  /** What a team knows together outlasts the account under whose key it was encrypted. */
+  /** What a team knows together outlasts the account under whose key it was encrypted. A candidate was its author's alone. */
   const passOnSome = db.transaction((accountId: string, rows: number): number => {
     const shared = selectShared.all({ accountId, rows });
     for (const { heir, ...row } of shared) {
