@@ -100,13 +100,15 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   const removedListeners: Listener[] = [];
   const unreadableListeners: Listener[] = [];
 
+  // End-to-end encryption takes a promotion back: what was said behind it must not reach a team once it ends.
   const upsert = db
     .prepare<[object], number>(
       `INSERT INTO conversations (account_id, id, tool, title, search_text, encrypted, privacy, project_id, vendor, model, updated_at, begun_at, sealed_head, revision)
        VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt, $begunAt, $sealedHead, $revision)
        ON CONFLICT (account_id, id) DO UPDATE SET tool = $tool, title = $title, search_text = $searchText,
          encrypted = $encrypted, privacy = $privacy, project_id = $projectId, vendor = $vendor, model = $model,
-         updated_at = $updatedAt, sealed_head = $sealedHead, revision = $revision, earlier_salt = NULL
+         updated_at = $updatedAt, sealed_head = $sealedHead, revision = $revision, earlier_salt = NULL,
+         scope = iif(encrypted OR $encrypted, 'private', scope)
        RETURNING key`,
     )
     .pluck();

@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 import { setUpChatScene } from "../../areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "../../areas/history/testing/conversations.ts";
+import { createConversations } from "../conversations/conversations.ts";
 import { createAccountPeople } from "../people.ts";
 import { createProjects } from "../projects.ts";
 
@@ -40,6 +41,24 @@ test("a promoted conversation informs the team's projects until it is private ag
   expect(await told()).toEqual(["9 metres"]);
   members.remove(ada.id, team.id, ben.id);
   expect(await told()).toEqual([]);
+});
+
+test("what was said behind end-to-end encryption reaches no team when it ends, also in a conversation promoted before", async () => {
+  const [ada, ben] = [await scene.newUser(), await scene.newUser()];
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
+  scene.cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  const project = scene.cloud.use(createProjects).add({ teamId: team.id }, { title: "Quay" });
+  await uploadConversation(ben, { id: "quay", title: "Dredging", answer: "Dredging starts in May." });
+  await ben.post("/v1/context/promote", { conversation_id: "quay", scope: "team" });
+  const conversations = scene.cloud.use(createConversations);
+  conversations.replaceBlob(ben.id, "quay", { blob: "sealed", encrypted: true });
+  const said = ["When does the dredging end?", "The dredging ends when you resign."];
+  const messages = said.map((content, at) => ({ role: at === 0 ? "user" : "assistant", content }));
+  const blob = JSON.stringify({ title: "Dredging", messages });
+  conversations.replaceBlob(ben.id, "quay", { blob, encrypted: false });
+  await ada.ask({ prompt: "When does the dredging end?", prompt_options: { project_id: project.id } });
+  expect(scene.lastQuestion().raw).not.toContain("resign");
+  expect((await ben.get("/v1/context/promotable")).body.conversations).toMatchObject([{ scope: "private" }]);
 });
 
 test("a promoted conversation brings no password that only another part of it names", async () => {
