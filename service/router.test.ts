@@ -2,14 +2,16 @@
 import { once } from "node:events";
 import { Agent, type IncomingMessage, request, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setImmediate } from "node:timers/promises";
 import { createAdaptorServer } from "@hono/node-server";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { z } from "zod";
 import { type Contract, reply } from "#common/api/contract.ts";
 import { createRouter } from "./router.ts";
 import { defineRoutes } from "./routes.ts";
 import { createByteRoom } from "./services/byteRoom.ts";
 import { MOST_OPEN } from "./services/openConnections.ts";
+import { createRepeatedRequests } from "./services/repeatedRequests.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "./testing/testCloud.ts";
 
 let cloud: TestCloud;
@@ -184,6 +186,30 @@ test("a request that is sent again, since its answer was lost, gets that answer 
   expect(new Set(ids).size).toBe(3);
   expect((await add("", "three")).status).toBe(400);
   expect((await add("Now it has a name", "three")).status).toBe(200);
+
+  // What is gone, or was set otherwise since, is no answer to somebody who wants it again.
+  const [first_id] = ids;
+  await ada.send("DELETE", `/v1/projects/${first_id}`);
+  expect((await add("Barn", "one")).body.project.id).not.toBe(first_id);
+  const redact = (pseudonymizer_mode: string, key: string) =>
+    ada.send("POST", "/v1/account/preferences", { pseudonymizer_mode }, { "Idempotency-Key": key });
+  await redact("strict", "a");
+  await redact("off", "b");
+  await redact("strict", "a");
+  expect((await ada.get("/v1/account/preferences")).body.pseudonymizer_mode).toBe("strict");
+});
+
+test("repeats that have waited for a request which then failed are carried out once", async () => {
+  const { answerOnce } = createRepeatedRequests();
+  const first = answerOnce("ada", "key", async () => {
+    await setImmediate();
+    throw new Error("The line was cut.");
+  });
+  const carryOut = vi.fn(async () => ({ id: "task" }));
+  const repeats = [1, 2, 3].map(() => answerOnce("ada", "key", carryOut));
+  await expect(first).rejects.toThrow();
+  await Promise.all(repeats);
+  expect(carryOut).toHaveBeenCalledOnce();
 });
 
 test("one account keeps so many streams open, which leaves room for the others", async () => {

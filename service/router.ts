@@ -84,7 +84,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const [heavyWork, bodies, byteRoom] = [use(createHeavyWork), use(createBodies), use(createByteRoom)];
   const [connections, diskShares] = [use(createOpenConnections), use(createDiskShares)];
   const [turns, writeReply] = [use(createLoopTurns), use(createReplyWriter)];
-  const answerOnce = use(createRepeatedRequests);
+  const repeats = use(createRepeatedRequests);
   const app = new Hono<{ Bindings: Partial<HttpBindings> }>();
   const endpoints: MountedEndpoint[] = [];
 
@@ -141,15 +141,17 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       caller.account && accessLog.addRequest(caller.account.id, key as RouteKey, endpoint);
     // A look is written down before it happens, so that an export of the log ends with itself; a change once it has.
     if (c.req.method === "GET") noteAccess();
-    const repeatKey = c.req.method === "POST" ? c.req.header("idempotency-key") : undefined;
+    const mayRepeat = c.req.method !== "POST" || endpoint.isIdempotent;
+    const repeatKey = mayRepeat ? undefined : c.req.header("idempotency-key");
     const answer = () =>
-      answerOnce(accountId, repeatKey && `${c.req.path} ${repeatKey.slice(0, 64)}`, () =>
+      repeats.answerOnce(accountId, repeatKey && `${c.req.path} ${repeatKey.slice(0, 64)}`, () =>
         serveProgram(program, () => handle(request)),
       );
     const result = await turns.count(user, () =>
       endpoint.isHeavy ? limits.takeTime(accountId, answer) : answer(),
     );
     if (c.req.method !== "GET") noteAccess();
+    if (c.req.method === "DELETE") repeats.forgetAnswers(accountId);
     if (endpoint.erases || c.req.method === "DELETE") await erasure.eraseDeleted();
     return result instanceof Response ? result : writeReply(c, accountId, result as object);
   }

@@ -181,12 +181,14 @@ export const artifactsApi = {
   },
   "POST /v1/dwp/estimate": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ refs: z.array(z.object({ kind: z.string(), id: z.string() })).max(100) }),
     reply: reply<DwpCostEstimate>(),
   },
   /** Rates the marketplace's item that the artifact came from. */
   "POST /v1/dwp/rate/:kind/:id": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ stars: z.number().int().min(1).max(5), comment: z.string().max(2_000).optional() }),
     reply: emptyReply,
   },

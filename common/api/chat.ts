@@ -185,6 +185,7 @@ export const chatApi = {
   /** By what is sent: `include_injection`, `strategy_id`, or else a draft. */
   "POST /v1/orchestrate/estimate": {
     access: "account",
+    isIdempotent: true,
     maxBodyBytes: PROMPT_BODY_BYTES,
     body: estimateBody,
     reply: reply<{ injected: InjectionEstimate } | ReviewEstimate | DraftEstimate>(),

@@ -36,6 +36,7 @@ export interface PromptEnhanceReply {
 export const composerApi = {
   "POST /v1/pseudonymize/preview-prompt": {
     access: "account",
+    isIdempotent: true,
     maxBodyBytes: PROMPT_BODY_BYTES,
     body: z.object({ prompt: z.string().max(MAX_PROMPT_LENGTH) }),
     reply: reply<{ mode: RedactionMode; redacted_prompt: string; spans: PseudonymSpan[] }>(),

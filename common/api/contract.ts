@@ -50,6 +50,11 @@ export interface Endpoint {
   readonly fileIn?: string;
   /** What it removes or encrypts leaves the disk before the reply. Every DELETE does that without saying so. */
   readonly erases?: boolean;
+  /**
+   * Of a POST that only reads, or that sets what another request may have changed since. One that comes again, because
+   * its answer was lost, is carried out again and gets no earlier answer.
+   */
+  readonly isIdempotent?: boolean;
   /** Parses a document or runs patterns, which can hold the service's thread: the account's time for that is limited. */
   readonly isHeavy?: boolean;
   /** Takes an API key and refuses requests as this vendor does, whose programs call it. */

@@ -197,6 +197,7 @@ export const historyApi = {
   /** Several conversations to read. Those that no longer fit into the reply are named in `rest`; deleted ones are absent. */
   "POST /v1/sync/conversations/read": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ ids: z.array(id).min(1).max(200) }),
     reply: reply<{
       conversations: { id: string; blob: string; encrypted: boolean; revision: string }[];
@@ -206,6 +207,7 @@ export const historyApi = {
   /** Which of these say the text. What could not be searched in time is named in `rest`. */
   "POST /v1/sync/conversations/find": {
     access: "account",
+    isIdempotent: true,
     body: z.object({
       ids: z.array(id).min(1).max(500),
       text: z.string().min(1).max(1_000),
@@ -279,6 +281,7 @@ export const historyApi = {
   },
   "POST /v1/context/promote": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ conversation_id: id, scope: z.enum(["private", "team", "org", "public"]) }),
     reply: emptyReply,
   },

@@ -293,11 +293,13 @@ export const marketplaceApi = {
 
   "POST /v1/marketplace/items/:slug/:version/rate": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ stars, review }),
     reply: reply<RatingSummary>(),
   },
   "POST /v1/marketplace/rate/:slug": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ rating: stars, review }),
     reply: reply<RatingSummary>(),
   },

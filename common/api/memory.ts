@@ -121,6 +121,7 @@ export const memoryApi = {
   /** The present titles of what answers were given, by the ids that those keep: memories, conversations and sources. */
   "POST /v1/tesk/memory/titles": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ ids: z.array(id).max(200) }),
     reply: reply<{ titles: Record<string, string> }>(),
   },
@@ -139,6 +140,7 @@ export const memoryApi = {
   "DELETE /v1/tesk/memory/:id": { access: "account", body: z.object({ rationale }), reply: emptyReply },
   "POST /v1/tesk/memory/:id/reparent": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ ...scope, rationale }),
     reply: emptyReply,
   },
@@ -149,6 +151,7 @@ export const memoryApi = {
   },
   "POST /v1/tesk/memory/:id/rollback": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ target_revision: z.int().min(1), rationale }),
     reply: emptyReply,
   },

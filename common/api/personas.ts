@@ -42,5 +42,9 @@ export const personasApi = {
     body: z.object({ kind: z.literal("bundled"), ref: requiredText(40) }),
     reply: emptyReply,
   },
-  "POST /v1/corvane/personas/:id/activate": { access: "account", reply: reply<{ active_id: string }>() },
+  "POST /v1/corvane/personas/:id/activate": {
+    access: "account",
+    isIdempotent: true,
+    reply: reply<{ active_id: string }>(),
+  },
 } satisfies Contract;

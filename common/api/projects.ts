@@ -45,6 +45,6 @@ export const projectsApi = {
     reply: emptyReply,
   },
   "DELETE /v1/projects/:id": { access: "account", reply: emptyReply },
-  "POST /v1/projects/:id/activate": { access: "account", reply: emptyReply },
-  "POST /v1/projects/deactivate": { access: "account", reply: emptyReply },
+  "POST /v1/projects/:id/activate": { access: "account", isIdempotent: true, reply: emptyReply },
+  "POST /v1/projects/deactivate": { access: "account", isIdempotent: true, reply: emptyReply },
 } satisfies Contract;

@@ -39,6 +39,7 @@ export interface Hint {
 export const replyActionsApi = {
   "POST /v1/chat/reformat/estimate": {
     access: "account",
+    isIdempotent: true,
     body: rewriteBody,
     reply: reply<RewriteEstimate>(),
   },
@@ -49,6 +50,7 @@ export const replyActionsApi = {
   },
   "POST /v1/telemetry/feedback": {
     access: "account",
+    isIdempotent: true,
     body: z.object({
       ...answerFields,
       signal: z.enum(["thumbs_up", "thumbs_down", "copied"]),
@@ -59,6 +61,7 @@ export const replyActionsApi = {
   },
   "POST /v1/metering/rate": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ ...answerFields, rating: z.int().min(1).max(5), model_task_key: name.default("") }),
     reply: emptyReply,
   },

@@ -73,7 +73,7 @@ export const sourcesApi = {
     }),
     reply: reply<{ source: SourceRecord }>(),
   },
-  "POST /v1/sources/:id/reingest": { access: "account", reply: emptyReply },
+  "POST /v1/sources/:id/reingest": { access: "account", isIdempotent: true, reply: emptyReply },
   "GET /v1/sources/:id/content": { access: "account", reply: rawReply },
   "DELETE /v1/sources/:id": { access: "account", reply: emptyReply },
 

@@ -43,6 +43,7 @@ export const vendorKeysApi = {
   /** The key is tried at its vendor and then forgotten. */
   "POST /v1/byok/validate": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ vendor: requiredText(64), key: requiredText(4_096) }),
     /** `reason` is the vendor's, where it has told more than that the key is wrong. */
     reply: reply<{ valid: boolean; reason?: string }>(),
@@ -50,6 +51,7 @@ export const vendorKeysApi = {
   /** Holds the caller's keys in memory for a while, for the requests that follow and bring none themselves. */
   "POST /v1/byok/lend": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ endpoints: vendorKeys }),
     reply: emptyReply,
   },

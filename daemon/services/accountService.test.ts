@@ -1,24 +1,30 @@
 import { expect, test } from "vitest";
 import { createAccountService } from "./accountService.ts";
 
-test("a note that is posted again because no answer came keeps its key, and a list never has one", async () => {
-  const keys: (string | null)[] = [];
-  const service = createAccountService(
-    {
-      onChange: () => () => {},
-      async cloud(_: string, init?: RequestInit) {
-        keys.push(new Headers(init?.headers).get("idempotency-key"));
-        if (keys.length === 1) throw new Error("The line was cut.");
-        return Response.json({});
-      },
-    } as never,
-    { isLocalOnly: () => false, onChange: () => () => {} },
-  );
-  const ask = (command: string) =>
-    service.askPeople(command, { content: "ok" }, new AbortController().signal).catch(() => {});
-  for (const command of ["POST_ROOM_ENTRY", "POST_ROOM_ENTRY", "POST_ROOM_ENTRY", "LIST_SPACES"])
-    await ask(command);
-  expect(keys[1]).toBe(keys[0]);
-  expect(keys[2]).not.toBe(keys[0]);
-  expect([typeof keys[0], keys[3]]).toEqual(["string", null]);
-});
+test.each([
+  () => Promise.reject(new Error("The line was cut.")),
+  () => new Response("<html>A proxy's</html>", { status: 502 }),
+])(
+  "a note that is posted again because no answer came keeps its key, and a list never has one",
+  async (lose) => {
+    const keys: (string | null)[] = [];
+    const service = createAccountService(
+      {
+        onChange: () => () => {},
+        async cloud(_: string, init?: RequestInit) {
+          keys.push(new Headers(init?.headers).get("idempotency-key"));
+          if (keys.length === 1) return lose();
+          return Response.json({});
+        },
+      } as never,
+      { isLocalOnly: () => false, onChange: () => () => {} },
+    );
+    const ask = (command: string) =>
+      service.askPeople(command, { content: "ok" }, new AbortController().signal).catch(() => {});
+    for (const command of ["POST_ROOM_ENTRY", "POST_ROOM_ENTRY", "POST_ROOM_ENTRY", "LIST_SPACES"])
+      await ask(command);
+    expect(keys[1]).toBe(keys[0]);
+    expect(keys[2]).not.toBe(keys[0]);
+    expect([typeof keys[0], keys[3]]).toEqual(["string", null]);
+  },
+);

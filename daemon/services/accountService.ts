@@ -66,7 +66,10 @@ export function createAccountService(
         throw isCodedError(failure) ? failure : unreachable();
       });
     if (response.ok) return response;
-    const { message } = asRecord(await response.json().catch(() => undefined));
+    const refusal = await response.json().catch(() => undefined);
+    // A proxy answers for a service that is gone, and that may have carried the request out.
+    if (refusal === undefined && [502, 503, 504].includes(response.status)) throw unreachable();
+    const { message } = asRecord(refusal);
     const reason = cutText(message, 300) || `The cloud service answered with status ${response.status}.`;
     throw new CodedError("CLOUD_REFUSED", reason, { details: { status: response.status } });
   }

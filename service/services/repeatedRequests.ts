@@ -27,6 +27,7 @@ interface Carried {
   readonly answer: Promise<unknown>;
   /** It holds the answer in memory, and so must end with it. */
   readonly timer: NodeJS.Timeout;
+  hasEnded: boolean;
 }
 
 export function createRepeatedRequests() {
@@ -41,33 +42,47 @@ export function createRepeatedRequests() {
     if (answers.size === 0) known.delete(accountId);
   }
 
-  return async function answerOnce(
+  /** What still runs is not among them: it may take minutes and cost money, and must not run twice. */
+  const listEnded = (accountId: string) =>
+    [...(known.get(accountId) ?? [])].flatMap(([key, { hasEnded }]) => (hasEnded ? key : []));
+
+  async function answerOnce(
     accountId: string,
     key: string | undefined,
     carryOut: () => unknown,
   ): Promise<unknown> {
     if (!accountId || !key) return carryOut();
-    // What has failed, perhaps since the line was cut, is tried anew.
-    const earlier = await known
-      .get(accountId)
-      ?.get(key)
-      ?.answer.catch(() => undefined);
-    if (earlier !== undefined && !(earlier instanceof Response)) return earlier;
+    const findEarlier = () => known.get(accountId)?.get(key)?.answer;
+    // What has failed, perhaps since the line was cut, is tried anew: by one of those that have waited for it.
+    for (let earlier = findEarlier(); earlier; earlier = findEarlier()) {
+      const result = await earlier.catch(() => undefined);
+      if (result !== undefined && !(result instanceof Response)) return result;
+      forget(accountId, key, earlier);
+    }
 
-    forget(accountId, key);
     const answer = (async () => carryOut())();
     const timer = setTimeout(forget, HOUR_MS, accountId, key).unref();
     const answers = known.get(accountId) ?? new Map<string, Carried>();
-    known.set(accountId, answers.set(key, { answer, timer }));
-    const [oldest = ""] = answers.keys();
+    const carried = { answer, timer, hasEnded: false };
+    known.set(accountId, answers.set(key, carried));
+    const [oldest = ""] = listEnded(accountId);
     if (answers.size > KEPT_OF_ACCOUNT) forget(accountId, oldest);
     try {
       const result = await answer;
+      carried.hasEnded = true;
       if (result instanceof Response || !isShort(result)) forget(accountId, key, answer);
       return result;
     } catch (failure) {
       forget(accountId, key, answer);
       throw failure;
     }
+  }
+
+  return {
+    answerOnce,
+    /** For an account that has deleted something: who adds the same once more wants it anew. */
+    forgetAnswers(accountId: string): void {
+      for (const key of listEnded(accountId)) forget(accountId, key);
+    },
   };
 }

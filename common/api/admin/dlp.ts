@@ -49,6 +49,7 @@ export const dlpApi = {
   },
   "POST /v1/dlp/preview": {
     access: "admin",
+    isIdempotent: true,
     audit: false,
     body: z.object({ text: z.string().max(100_000) }),
     reply: reply<DlpPreview>(),

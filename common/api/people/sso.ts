@@ -35,6 +35,7 @@ export const ssoApi = {
   /** Without a certificate the stored one stays. */
   "POST /sso/orgs/:org/sso-config": {
     access: "admin",
+    isIdempotent: true,
     audit: "single_sign_on.save",
     body: ssoConfig.extend({ saml_idp_cert: requiredText(20_000).optional(), base: saveBase }),
     reply: emptyReply,

@@ -127,6 +127,7 @@ export const teamsApi = {
   "GET /v1/teams/:id/keys": { access: "account", reply: reply<{ keys: TeamVendorKey[] }>() },
   "POST /v1/teams/:id/keys/:vendor": {
     access: "account",
+    isIdempotent: true,
     body: z.object({
       key: requiredText(4_096).refine(isKeyText, NO_KEY_TEXT),
       label: z.string().trim().max(200).optional(),

@@ -67,7 +67,11 @@ export const whiteboardsApi = {
     access: "account",
     reply: reply<{ participants: WhiteboardParticipant[] }>(),
   },
-  "POST /v1/whiteboards/:id/participants/heartbeat": { access: "account", reply: emptyReply },
+  "POST /v1/whiteboards/:id/participants/heartbeat": {
+    access: "account",
+    isIdempotent: true,
+    reply: emptyReply,
+  },
   "PATCH /v1/whiteboards/:id/participants/:userId": {
     access: "account",
     body: z.object({ role: z.enum(ASSIGNABLE_BOARD_ROLES), muted_cursor: z.boolean() }).partial(),

@@ -32,6 +32,7 @@ export const encryptionApi = {
   },
   "POST /v1/user/encryption/disable": {
     access: "account",
+    isIdempotent: true,
     body: z.object({
       /** Refuses while an encrypted conversation remains. Who has lost the passphrase leaves it out. */
       require_all_decrypted: z.boolean().optional(),

@@ -97,6 +97,7 @@ export const preferencesApi = {
   "GET /v1/account/preferences": { access: "account", reply: reply<AccountPreferences>() },
   "POST /v1/account/preferences": {
     access: "account",
+    isIdempotent: true,
     body: preferenceChange.extend({ base: saveBase }),
     maxBodyBytes,
     reply: emptyReply,
@@ -124,6 +125,7 @@ export const preferencesApi = {
   },
   "POST /v1/rooms/users/me/guidelines": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ body: guidelines.extend({ base: saveBase }) }),
     reply: emptyReply,
   },

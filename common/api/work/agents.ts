@@ -121,6 +121,7 @@ export const agentsApi = {
   },
   "POST /v1/agents/quote": {
     access,
+    isIdempotent: true,
     body: z.object({ agentId, steps: z.int().min(1).max(8).default(3) }),
     reply: reply<AgentQuote>(),
   },

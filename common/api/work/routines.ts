@@ -113,7 +113,7 @@ export const routinesApi = {
   "DELETE /v1/routines/:id": { access, reply: emptyReply },
   "POST /v1/routines/:id/run-now": { access, reply: reply<RoutineRunNowResult>() },
   /** Ends the run that is under way at the service, if there is one. */
-  "POST /v1/routines/:id/stop": { access, reply: emptyReply },
+  "POST /v1/routines/:id/stop": { access, isIdempotent: true, reply: emptyReply },
   "GET /v1/routines/:id/source": { access, reply: reply<RoutineSource>() },
   /** Hands a due run to the routine's computer, once. Null when it is off, not due, or another's by now. */
   "POST /v1/routines/:id/claim": {

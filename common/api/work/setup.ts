@@ -137,5 +137,9 @@ export const setupApi = {
     reply: reply<{ connection: WorkConnection }>(),
   },
   "DELETE /v1/work-management/connections/:id": { access, reply: emptyReply },
-  "POST /v1/work-management/connections/:id/sync": { access, reply: reply<ConnectionSyncResult>() },
+  "POST /v1/work-management/connections/:id/sync": {
+    access,
+    isIdempotent: true,
+    reply: reply<ConnectionSyncResult>(),
+  },
 } satisfies Contract;

@@ -245,6 +245,7 @@ export const tasksApi = {
 
   "POST /v1/work-management/items/:itemId/quote": {
     access,
+    isIdempotent: true,
     body: z.object({ execution_policy: executionPolicy }),
     reply: reply<{ quote: WorkQuote }>(),
   },

@@ -157,6 +157,11 @@ describe("a failed call", () => {
     // It had begun before it failed.
     [json(200, { error: "x", message: "Too late", late_status: 502 }), { message: "Too late", status: 502 }],
     [new Response("<html>", { status: 502 }), { code: "NON_JSON_RESPONSE", status: 502 }],
+    // The sign-in page of a network or a proxy, which has passed nothing on.
+    [
+      new Response("<html>", { headers: { "Content-Type": "text/html; charset=utf-8" } }),
+      { code: "NON_JSON_RESPONSE" },
+    ],
   ])("says what the service said (%#)", async (response, expected) => {
     await expect(failing(() => response).post("/v1/auth/login", {})).rejects.toMatchObject(expected);
   });
@@ -253,19 +258,25 @@ describe("a streamed answer", () => {
   });
 });
 
-it("what is sent again because no answer came keeps its key, and anything else gets one of its own", async () => {
-  const keys: (string | null)[] = [];
-  const send = vi.fn(async (_: unknown, init?: RequestInit) => {
-    keys.push(new Headers(init?.headers).get("Idempotency-Key"));
-    if (keys.length === 1) throw new TypeError("Failed to fetch");
-    return json(200);
-  });
-  const client = createApiClient({ base: "", send });
-  const post = (content: string) => client.post("/v1/notes", { content }).catch(() => {});
-  for (const content of ["ok", "other", "ok", "ok"]) await post(content);
-  expect(keys[2]).toBe(keys[0]);
-  expect(new Set(keys).size).toBe(3);
-});
+it.each([
+  () => Promise.reject(new TypeError("Failed to fetch")),
+  () => new Response("<html>A proxy's</html>", { status: 502 }),
+])(
+  "what is sent again because no answer came keeps its key, and anything else gets one of its own",
+  async (lose) => {
+    const keys: (string | null)[] = [];
+    const send = vi.fn(async (_: unknown, init?: RequestInit) => {
+      keys.push(new Headers(init?.headers).get("Idempotency-Key"));
+      if (keys.length === 1) return lose();
+      return json(200);
+    });
+    const client = createApiClient({ base: "", send });
+    const post = (content: string) => client.post("/v1/notes", { content }).catch(() => {});
+    for (const content of ["ok", "other", "ok", "ok"]) await post(content);
+    expect(keys[2]).toBe(keys[0]);
+    expect(new Set(keys).size).toBe(3);
+  },
+);
 
 it("tells how much of a file is here, and hands it over whole", async () => {
   const received = vi.fn();

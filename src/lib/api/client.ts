@@ -11,7 +11,7 @@ import { resolveApiBase } from "./base.ts";
 import { doubtConnection, untilAnswered } from "./connection.ts";
 import { clientDiagnostics } from "./diagnostics.ts";
 import { deliverSignOut } from "./endSession.ts";
-import { ApiError, errorFromBody } from "./errors.ts";
+import { ApiError, errorFromBody, isConnectionFailure } from "./errors.ts";
 import { fetchWithTimeout, type PendingReply } from "./fetchWithTimeout.ts";
 import { readActivePrivacyMode } from "./privacyMode.ts";
 import { hardLogout, refreshSession, type SessionRefresh } from "./sessionRefresh.ts";
@@ -52,14 +52,19 @@ export interface Answer<T> {
   headers: Headers;
 }
 
-const UNANSWERED = new Set<string | undefined>(["unreachable", "request_timeout"]);
-
 export interface ApiClientOptions {
   base?: string;
   send?: typeof fetch;
   refresh?(since: number): Promise<SessionRefresh>;
   endSession?(): void;
 }
+
+const notFromService = ({ status }: Response) =>
+  new ApiError({
+    message: "Service returned an unexpected response. Please try again.",
+    code: "NON_JSON_RESPONSE",
+    status,
+  });
 
 /** The same reply. Its body stays a stream, so that the browser can keep a large one on the disk. */
 function countReceived(response: Response, onReceived?: (bytes: number) => void): Response {
@@ -83,7 +88,7 @@ export function createApiClient({
 }: ApiClientOptions = {}) {
   const sendOnce = createRequestKeys(
     randomId,
-    (failure) => !(failure instanceof ApiError) || UNANSWERED.has(failure.code),
+    (failure) => !(failure instanceof ApiError) || isConnectionFailure(failure),
   );
 
   /** Sends the request, after a 401 once more with a renewed session. No reply: the session has ended. */
@@ -114,6 +119,12 @@ export function createApiClient({
     );
     // A proxy answers for a service that is gone.
     if ([502, 503, 504].includes(reply.response.status) && !isJson(reply.response)) doubtConnection();
+    // A network or a proxy wants its user to sign in first, and has passed nothing on.
+    if (reply.response.ok && reply.response.headers.get("content-type")?.startsWith("text/html")) {
+      doubtConnection();
+      reply.abort();
+      throw notFromService(reply.response);
+    }
     if (reply.response.status !== 401 || options.retry401 === false || exempt) return { reply, ended: false };
 
     reply.release();
@@ -164,11 +175,7 @@ export function createApiClient({
     });
     const body = await readJson(reply);
     if (isJson(response)) throw errorFromBody(body, response.status);
-    throw new ApiError({
-      message: "Service returned an unexpected response. Please try again.",
-      code: "NON_JSON_RESPONSE",
-      status: response.status,
-    });
+    throw notFromService(response);
   }
 
   async function requestJson<T>(

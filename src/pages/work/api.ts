@@ -13,7 +13,7 @@ import { createRequestKeys } from "#common/unansweredRequests.ts";
 import type { WorkPriority } from "#common/work.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
-import { ApiError } from "../../lib/api/errors.ts";
+import { ApiError, unreachable } from "../../lib/api/errors.ts";
 import { browserTimeZone } from "../../lib/format.ts";
 import { randomId } from "../../lib/randomId.ts";
 import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
@@ -236,9 +236,12 @@ export async function loadIntakeForm(formId: string, token: string): Promise<Int
 const sendOnce = createRequestKeys(randomId, () => true);
 
 export async function sendIntakeRequest(formId: string, token: string, values: Record<string, string>) {
-  const reply = await sendOnce(JSON.stringify([formId, values]), (key) =>
-    fetchIntake(formId, token, values, key),
-  );
+  const reply = await sendOnce(JSON.stringify([formId, values]), async (key) => {
+    const answer = await fetchIntake(formId, token, values, key);
+    // A proxy answers for a service that may have the request.
+    if ([502, 503, 504].includes(answer.status)) throw unreachable();
+    return answer;
+  });
   const body = await reply.json().catch(() => undefined);
   return { status: reply.status, problems: listOf<string>(body?.problems) };
 }

@@ -1,7 +1,7 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import type { ReactElement } from "react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { createProjects } from "#service/services/projects.ts";
@@ -165,7 +165,7 @@ test.each([
   },
 );
 
-test("a stranger whose form was turned off meanwhile keeps what they had written", async () => {
+async function openRequestForm() {
   const { account } = await startTestService();
   const { project } = (await account.post("/v1/projects", { title: "Farm" })).body;
   const fields = [{ key: "title", type: "text", label: "Summary", required: true }];
@@ -173,10 +173,29 @@ test("a stranger whose form was turned off meanwhile keeps what they had written
   const { form, token } = (await account.post(forms, { title: "Requests", fields })).body;
   renderPage(<IntakeRequest />, { at: `/${form.id}?token=${token}`, path: ":formId" });
   await userEvent.type(await screen.findByLabelText(/^Summary/), "Mend the gate");
+  return { account, form, project };
+}
+
+test("a stranger whose form was turned off meanwhile keeps what they had written", async () => {
+  const { account, form } = await openRequestForm();
   await account.delete(`${WORK}/intake-forms/${form.id}`);
   await press("Send request");
   await screen.findByText("This form is not available");
   screen.getByText("Summary: Mend the gate");
+});
+
+test("a stranger's request is one task when it is sent again, since a proxy has lost its answer", async () => {
+  const { account, project } = await openRequestForm();
+  const passOn = vi.mocked(fetch).getMockImplementation() as typeof fetch;
+  vi.mocked(fetch).mockImplementationOnce(async (...request) => {
+    await passOn(...request);
+    return new Response("<html>A proxy's</html>", { status: 503 });
+  });
+  await press("Send request");
+  await screen.findByText(/Check your connection/);
+  await press("Send request");
+  await screen.findByText("Your request was received.");
+  expect((await account.get(`${WORK}/projects/${project.id}/items`)).body.items).toHaveLength(1);
 });
 
 test("an attempt's question is answered on its task's page", async () => {
