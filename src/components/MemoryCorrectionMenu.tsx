@@ -7,6 +7,7 @@ import {
   submitMemoryCorrection,
 } from "../lib/memory/corrections.ts";
 import { isMemoryOpen } from "../lib/memory/gate.ts";
+import { useIsReadByTeam } from "../lib/memory/readers.ts";
 import "./MemoryCard.css";
 
 export interface MemoryCorrectionMenuProps {
@@ -30,6 +31,11 @@ export function MemoryCorrectionMenu({
   const [open, setOpen] = useState(false);
   const [marked, setMarked] = useState("");
   const { busy, error, run } = useAction();
+  const isOfTeam = useIsReadByTeam(projectScopeId);
+  // It is there to keep a memory to fewer questions, and must not tell it to more people.
+  const withoutProject = projectScopeId
+    ? isOfTeam && "A team reads what this project remembers"
+    : "No project is available for this memory";
   const root = useRef<HTMLDivElement>(null);
   const trigger = useRef<HTMLButtonElement>(null);
 
@@ -84,14 +90,14 @@ export function MemoryCorrectionMenu({
         <div className="sheet memory-correction__menu">
           <Menu label="Correction reason">
             {MEMORY_CORRECTION_REASONS.map(({ reason, label }, at) => {
-              const unavailable = reason === "project_only" && !projectScopeId;
+              const unavailable = reason === "project_only" && withoutProject;
               return (
                 <MenuItem
                   key={reason}
                   title={label}
-                  tooltip={unavailable ? "No project is available for this memory" : undefined}
+                  tooltip={unavailable || undefined}
                   tabIndex={at === 0 ? 0 : -1}
-                  disabled={busy || unavailable}
+                  disabled={busy || Boolean(unavailable)}
                   onPick={() => void correct(reason, label)}
                 />
               );

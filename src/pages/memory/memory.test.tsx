@@ -41,6 +41,19 @@ it("a new fact shows at once, and one click keeps it to the active project", asy
   expect(await stored()).toMatchObject([{ body: "The barn is red", scope_type: "project" }]);
 });
 
+it("one click gives no memory to the team whose project is active", async () => {
+  const { account } = service;
+  await remember(account, "The barn is red");
+  const { team } = (await account.post("/v1/teams", { name: "Harbour" })).body;
+  const { project } = (await account.post(`/v1/teams/${team.id}/projects`, { name: "Quay" })).body;
+  await account.post(`/v1/projects/${project.id}/activate`);
+  renderPage(<Memory />);
+  await screen.findByText("Only Quay");
+  await press("Correct this memory");
+  const only = screen.getByRole<HTMLButtonElement>("menuitem", { name: "Only for this project" });
+  expect([only.disabled, only.title]).toEqual([true, "A team reads what this project remembers"]);
+});
+
 it.each([
   [<Memory key="home" />, "Memory is paused"],
   [<MemorySettings key="settings" />, "Memory settings are available in Smart mode."],
@@ -256,9 +269,10 @@ it("a conversation becomes public only after a question", async () => {
 });
 
 it("a contradiction shows the memory that it names; another one is found by its words and merged", async () => {
+  const { team } = (await service.account.post("/v1/teams", { name: "Harbour" })).body;
   const [named, other] = [
     await remember(service.account, "My dog is Rex"),
-    await remember(service.account, "Geese"),
+    await remember(service.account, "Geese", { scope_type: "team", scope_id: team.id }),
   ];
   service.cloud.use(createAssertions).remember(service.account.id, {
     ...{ origin: "conversation", content: "My dog is Fido", targetId: named },
@@ -276,6 +290,7 @@ it("a contradiction shows the memory that it names; another one is found by its 
   await press("Details");
   await userEvent.type(screen.getByLabelText("Find another memory"), "gee");
   await press("Choose: Geese");
+  await screen.findByText("Existing memory · a team reads it");
   await press("Merge");
   await screen.findByText("Nothing needs your attention");
   const bodies = Object.fromEntries(

@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import { memoryBodyText } from "#common/memory.ts";
 import { Button, SearchField, useLoad } from "#ui/index.ts";
 import { memoryTitle } from "../../../lib/memory/labels.ts";
+import { useIsReadByTeam } from "../../../lib/memory/readers.ts";
 import { getMemory, IN_FORCE, listMemories } from "../api.ts";
 
 const MAX_FOUND = 5;
@@ -24,12 +25,16 @@ export function MemoryChoice({ chosenId, isContradicted, onChoose }: MemoryChoic
     key: query,
     enabled: query !== "",
   });
+  const isReadByTeam = useIsReadByTeam(chosen.data?.scope_id, chosen.data?.scope_type);
   const others = found.data?.memories.filter(({ id }) => id !== chosenId);
   return (
     <div className="flow memory-choice">
       {chosenId && (
         <div className="memory-choice__chosen">
-          <p className="note">{isContradicted ? "It contradicts what is remembered" : "Existing memory"}</p>
+          <p className="note">
+            {isContradicted ? "It contradicts what is remembered" : "Existing memory"}
+            {isReadByTeam && " · a team reads it"}
+          </p>
           {chosen.data && (
             <p>
               <Link to={`/app/memory/library/${chosenId}`}>
