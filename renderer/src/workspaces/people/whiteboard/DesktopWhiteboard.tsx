@@ -23,6 +23,8 @@ const CONNECTION_TONES = {
 
 type Words = Readonly<Record<string, string>>;
 const NO_WORDS: Words = {};
+/** Only the window that wrote a change can send it later. */
+const THIS_WINDOW = crypto.randomUUID();
 
 interface DesktopWhiteboardInput {
   whiteboards: readonly Whiteboard[];
@@ -40,20 +42,26 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
   if (isGone || listed?.status === "archived") choose(offered[0]?.id ?? "");
   else if (!chosen.id && offered[0]) choose(offered[0].id);
 
-  /** By board, what was typed there and has not arrived. On boards that are still open to the user it is sent later. */
+  /** By board and window, what was typed there and has not arrived. */
   const [unsaved, setUnsaved] = useKept("unsaved on whiteboards", NO_WORDS);
-  const keepUnsaved = (id: string, words: string) =>
-    setUnsaved(({ [id]: _, ...others }) => (words ? { ...others, [id]: words } : others));
-  const lost = complete
-    ? Object.entries(unsaved).filter(([id]) => !offered.some((one) => one.id === id))
-    : [];
+  const keepUnsaved = (key: string, words: string) =>
+    setUnsaved(({ [key]: _, ...others }) => (words ? { ...others, [key]: words } : others));
+  const lost = Object.entries(complete ? unsaved : NO_WORDS).flatMap(([key, words]) => {
+    const [id, window] = key.split(" ");
+    const isOpen = offered.some((one) => one.id === id);
+    if (isOpen && window === THIS_WINDOW) return [];
+    const reason = isOpen
+      ? "Not saved: Corvane was closed before the whiteboard could be reached again."
+      : "Not saved: the whiteboard is archived, or you no longer take part in it.";
+    return [{ key, words, reason }];
+  });
 
   const board = useWhiteboard({
     boardId: chosen.id,
     opening: chosen.opening,
     listedTitle: listed?.title,
     onRenamed,
-    onUnsaved: keepUnsaved,
+    onUnsaved: (id, words) => keepUnsaved(`${id} ${THIS_WINDOW}`, words),
   });
   const { session, connection, error } = board;
   const blocks = session?.blocks() ?? [];
@@ -110,13 +118,8 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
         )}
       </header>
       {error && <AlertLine onDismiss={board.dismissError}>{error}</AlertLine>}
-      {lost.map(([id, words]) => (
-        <UnsentNotice
-          key={id}
-          reason="Not saved: the whiteboard is archived, or you no longer take part in it."
-          text={words}
-          onDiscard={() => keepUnsaved(id, "")}
-        />
+      {lost.map(({ key, words, reason }) => (
+        <UnsentNotice key={key} reason={reason} text={words} onDiscard={() => keepUnsaved(key, "")} />
       ))}
       {chosen.id ? (
         <>

@@ -38,6 +38,8 @@ export interface BoardSessionOptions {
   boardId: string;
   /** Also called without any change of the view, when there are new blocks to draw. */
   onChange(changes: Partial<BoardView>): void;
+  /** Hears the words of the blocks whose changes wait to be sent, and nothing (`""`) once they have arrived. */
+  onUnsaved?(words: string): void;
   bridge?: Bridge;
   /** What earlier sessions could not send, by board. */
   leftOver?: Map<string, Unsent>;
@@ -50,6 +52,7 @@ const LEFT_OVER = new Map<string, Unsent>();
 export function openBoard({
   boardId,
   onChange,
+  onUnsaved = () => {},
   bridge = collaborationBridge,
   leftOver = LEFT_OVER,
 }: BoardSessionOptions) {
@@ -70,6 +73,16 @@ export function openBoard({
   let retry: ReturnType<typeof setTimeout> | undefined;
   let sending: Promise<boolean> | undefined;
   let presence: Presence = new Map();
+  /** Whether somebody was told of unsaved words. */
+  let waits = earlier.length > 0;
+
+  const tellUnsaved = () => {
+    const words = readBlocks().flatMap(({ id, title, content }) =>
+      unsaved.has(id) ? [title, content].filter(Boolean).join("\n") : [],
+    );
+    if (words.length > 0) waits = true;
+    if (waits) onUnsaved(words.join("\n\n"));
+  };
 
   const setConnection = (state: WhiteboardConnectionState, error?: string) => {
     connection = state;
@@ -109,8 +122,11 @@ export function openBoard({
         unsent.sent(update);
       }
       unsaved.clear();
+      if (waits) onUnsaved("");
+      waits = false;
       return true;
     } catch (failure) {
+      if (active) tellUnsaved();
       retryLater(errorText(failure));
       return false;
     }
@@ -196,18 +212,14 @@ export function openBoard({
       void connect();
     },
     remove: (id: string): void => change(() => map.delete(id)),
-    /** Answers the words of the blocks whose changes have not arrived. */
-    close(): string {
-      const words = readBlocks().flatMap(({ id, title, content }) =>
-        unsaved.has(id) ? [title, content].filter(Boolean).join("\n") : [],
-      );
+    close(): void {
+      tellUnsaved();
       active = false;
       clearTimeout(retry);
       for (const stop of stopListening) stop();
       if (unsent.next()) leftOver.set(boardId, unsent);
       bridge.unsubscribeWhiteboard(boardId).catch(() => {});
       document.destroy();
-      return words.join("\n\n");
     },
   };
 }

@@ -20,7 +20,7 @@ interface WhiteboardInput {
   /** The name that the list of boards has for it. */
   listedTitle: string | undefined;
   onRenamed(): void;
-  /** Hears what the service has not taken when the board closes. */
+  /** Hears what the service has not taken, and nothing (`""`) once it has. */
   onUnsaved(boardId: string, words: string): void;
 }
 
@@ -35,16 +35,19 @@ export function useWhiteboard({ boardId, opening, listedTitle, onRenamed, onUnsa
   useEffect(() => {
     if (!boardId) return;
     let active = true;
-    const session = openBoard({ boardId, onChange: (changes) => active && change(changes) });
+    const session = openBoard({
+      boardId,
+      onChange: (changes) => active && change(changes),
+      onUnsaved: (words) => onUnsaved(boardId, words),
+    });
     change({ session });
-    onUnsaved(boardId, "");
     collaborationBridge.getWhiteboard(boardId).then(
       ({ whiteboard }) => active && change({ title: whiteboard.title }),
       () => {},
     );
     return () => {
       active = false;
-      onUnsaved(boardId, session.close());
+      session.close();
     };
   }, [id]);
 
