@@ -1,9 +1,10 @@
+import { Resolver } from "node:dns/promises";
 import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { hostname } from "node:os";
 import { gzipSync } from "node:zlib";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createNamedFetch, fetchPublic } from "./wayOut.ts";
 
 /** The name leads to this computer, as any name can. */
@@ -53,6 +54,13 @@ test("an address inside is never asked, by number or by name, also while a conne
         code: "ADDRESS_FORBIDDEN",
       });
   expect(asked).toEqual([]);
+});
+
+test("a name of somebody's is asked of the name servers, and takes no turn of the system's lookup, which all share", async () => {
+  const asked = vi.spyOn(Resolver.prototype, "resolve4").mockResolvedValue(["10.0.0.7"] as never);
+  await expect(fetchPublic("https://slow.example/")).rejects.toMatchObject({ code: "ADDRESS_FORBIDDEN" });
+  expect(asked).toHaveBeenCalledWith("slow.example");
+  asked.mockRestore();
 });
 
 test("an answer comes as a fetch has it: redirects unfollowed, pieces as they arrive, until the signal ends it", async () => {

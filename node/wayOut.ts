@@ -3,7 +3,8 @@
  * `fetchKnown` asks addresses that stand in the code or in the operator's settings. An address that a user has named
  * could lead into the network where the program runs, and takes `createNamedFetch`.
  */
-import { type LookupAddress, lookup } from "node:dns";
+import type { LookupAddress } from "node:dns";
+import { Resolver } from "node:dns/promises";
 import { type IncomingMessage, request as requestPlain } from "node:http";
 import { request as requestSecure } from "node:https";
 import type { LookupFunction } from "node:net";
@@ -49,13 +50,28 @@ export const isInnerHost = (url: URL): boolean =>
 const refuseHost = (host: string) =>
   new CodedError("ADDRESS_FORBIDDEN", `${host} has no address in the public web.`);
 
+/**
+ * Asks the name servers itself. The system's lookup takes two names at a time for the whole program, so those of a slow
+ * server would keep everybody else's questions from their vendors.
+ */
+async function findAddresses(host: string): Promise<LookupAddress[]> {
+  // A new one knows the network in which the computer is now.
+  const resolver = new Resolver({ timeout: 3_000, tries: 2 });
+  const list = (family: 4 | 6, asked: Promise<string[]>) =>
+    asked.then(
+      (addresses) => addresses.map((address) => ({ address, family })),
+      () => [],
+    );
+  return (await Promise.all([list(4, resolver.resolve4(host)), list(6, resolver.resolve6(host))])).flat();
+}
+
 /** Looks where the connection is made, so that a name can't lead elsewhere after its check. */
 const createPublicLookup =
   (port: string): LookupFunction =>
   (host, options, answer) => {
-    lookup(host, { ...options, all: true }, (failure, found: LookupAddress[]) => {
-      const [first] = found ?? [];
-      if (failure || !first || found.some(({ address }) => isInnerAddress(address, port)))
+    void findAddresses(host).then((found) => {
+      const [first] = found;
+      if (!first || found.some(({ address }) => isInnerAddress(address, port)))
         return answer(refuseHost(host), "", 0);
       return options.all ? answer(null, found) : answer(null, first.address, first.family);
     });
