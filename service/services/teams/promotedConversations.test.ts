@@ -1,10 +1,11 @@
 /** What a member promotes to a team reaches answers in the team's projects and rooms, and nothing else does. */
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { setUpChatScene } from "../../areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "../../areas/history/testing/conversations.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createAccountPeople } from "../people.ts";
 import { createProjects } from "../projects.ts";
+import { createRecall } from "../recall/recall.ts";
 
 const scene = setUpChatScene();
 
@@ -41,6 +42,30 @@ test("a promoted conversation informs the team's projects until it is private ag
   expect(await told()).toEqual(["9 metres"]);
   members.remove(ada.id, team.id, ben.id);
   expect(await told()).toEqual([]);
+});
+
+test("whoever leaves the team while a question is being answered leaves nothing of their own in it", async () => {
+  const [ada, ben, cleo] = [await scene.newUser(), await scene.newUser(), await scene.newUser()];
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
+  const { members } = scene.cloud.use(createAccountPeople);
+  for (const { id } of [cleo, ben]) members.add(team.id, id, "member");
+  const project = scene.cloud.use(createProjects).add({ teamId: team.id }, { title: "Quay" });
+  const title = "Dredging the harbour";
+  for (const author of [cleo, ben]) {
+    await uploadConversation(author, { id: "shared", title, answer: "It begins in May." });
+    await author.post("/v1/context/promote", { conversation_id: "shared", scope: "team" });
+  }
+  await uploadConversation(ben, { id: "own", title, answer: "It costs me my job." });
+  const recall = scene.cloud.use(createRecall);
+  const { choose } = recall;
+  vi.spyOn(recall, "choose").mockImplementation((request) => {
+    if (request.accountId === cleo.id) members.remove(ben.id, team.id, ben.id);
+    return choose(request);
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  await ada.ask({ prompt: "What about dredging the harbour?", prompt_options: { project_id: project.id } });
+  expect(scene.lastQuestion().raw).toContain("in May");
+  expect(scene.lastQuestion().raw).not.toContain("my job");
 });
 
 test("what was said behind end-to-end encryption reaches no team when it ends, also in a conversation promoted before", async () => {

@@ -31,29 +31,28 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
        LIMIT ${MAX_MEMBERS}`,
     )
     .pluck();
-  const selectKept = db
-    .prepare<[string, string], string>(
-      `SELECT id FROM conversations JOIN space_members AS member ON member.account_id = conversations.account_id
-       WHERE space_id = ? AND member.account_id = ? AND NOT (${PROMOTED})`,
-    )
-    .pluck();
+  const selectOfMember = (condition: string) =>
+    db
+      .prepare<[string, string], string>(
+        `SELECT id FROM conversations JOIN space_members AS member ON member.account_id = conversations.account_id
+         WHERE space_id = ? AND member.account_id = ? AND ${condition}`,
+      )
+      .pluck();
+  const [selectPromoted, selectKept] = [selectOfMember(PROMOTED), selectOfMember(`NOT (${PROMOTED})`)];
 
   return {
     async find({ accountId, teamId, question, projectId, withOwn, excludedIds = [] }: TeamQuestion) {
       const found: Recalled[] = [];
       for (const author of selectAuthors.all({ accountId, teamId, withOwn: Number(withOwn) })) {
-        const kept = new Set([...selectKept.all(teamId, author), ...excludedIds]);
         const chosen = await recall.choose({
           ...{ accountId: author, question, projectId, characters: CHARACTERS },
           kinds: ["conversation"],
-          except: [...kept],
+          except: [...selectKept.all(teamId, author), ...excludedIds],
         });
-        found.push(
-          ...(await hideNamed(
-            author,
-            chosen.filter(({ id }) => !kept.has(id)),
-          )),
-        );
+        const readable = await hideNamed(author, chosen);
+        // Asked last: meanwhile its author may have taken one back, begun another, or left the team.
+        const promoted = new Set(selectPromoted.all(teamId, author));
+        found.push(...readable.filter(({ id }) => promoted.has(id)));
       }
       return found.sort((a, b) => b.score - a.score).slice(0, MAX_PASSAGES);
     },
