@@ -169,7 +169,7 @@ export function createServices(options: ServiceOptions): Services {
   const toolHost = createToolHost();
   const tools = createAgentTools({ actions, repositories, toolHost, privacy });
   const agents = createAgents({
-    ...{ db, assistant, history, tools, now, log },
+    ...{ db, assistant, choices, history, tools, now, log },
     giveResult: createTaskResults(accountService),
   });
   // The log would keep the words of an account that was left. This runs after all listeners have dropped their copies.

@@ -100,17 +100,13 @@ export const chat = ((services) => {
         const whom: Pick<Question, "model" | "localOnly"> =
           args.model !== undefined
             ? { model: choices.picked(vendor, modelId) }
-            : // Neither a new key nor the way through Memory is a reason for a chat to begin to leave this computer.
-              answeredHere && !choices.selected()
-              ? { model: { vendor: "ollama", modelId: answeredHere }, localOnly: true }
-              : {};
+            : choices.goOnHere(answeredHere ? { vendor: "ollama", modelId: answeredHere } : undefined);
         const mode = oneOf(args.mode, CHAT_MODES, "auto");
         const verifyLevel = oneOf(args.verify_level, VERIFY_LEVELS, "basic");
         const { preferredVendors = [] } = services.projects.active() ?? {};
         const known = await contextFor(services, {
           staysHere:
-            whom.localOnly === true ||
-            (await assistant.staysHere({ ...whom, preferredVendors, mode, verifyLevel })),
+            whom.localOnly === true || (await assistant.staysHere({ ...whom, preferredVendors, mode })),
           prompt,
           allowed: isAllowed,
           remembered,

@@ -8,6 +8,7 @@ import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "#common/vocabulary.ts";
 import {
   type Action,
+  type Author,
   readMemoryAction,
   SEARCH_MODEL,
   searchWebAction,
@@ -56,7 +57,7 @@ export function createActions(options: {
     }));
   }
 
-  async function saveNote({ title, content }: { title: string; content: string }) {
+  async function saveNote({ title, content }: { title: string; content: string }, writtenBy?: Author) {
     const at = now();
     const slug = title
       .toLowerCase()
@@ -64,9 +65,11 @@ export function createActions(options: {
       .replace(/^-|-$/g, "");
     const file = `${isoDate(at).replace(/[:.]/g, "-")}-${slug || "note"}.md`;
     await writeOwnerFile(join(notesFolder, file), `# ${title}\n\n${content}\n`);
-    history.append({ id: `note:${file}`, tool: "notes", title, timestamp: at, source: "local" }, [
+    const id = `note:${file}`;
+    history.append({ id, tool: "notes", title, timestamp: at, source: "local" }, [
       { role: "assistant", content, timestamp: isoDate(at) },
     ]);
+    if (writtenBy) history.noteAnswer(id, writtenBy.vendor, writtenBy.modelId);
     return { ok: true, file };
   }
 

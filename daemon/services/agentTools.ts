@@ -1,6 +1,6 @@
 /** Everything an agent on this computer can do, under one roof: actions, granted folders and the browser. */
 
-import type { Action } from "#node/agents/actions.ts";
+import type { Action, Author } from "#node/agents/actions.ts";
 import type { Tool } from "#node/agents/loop.ts";
 import { type Actions, needsConfirmation } from "./actions.ts";
 import type { FileChange } from "./fileChange.ts";
@@ -13,6 +13,8 @@ interface RunOfTool {
   readonly agentId: string;
   readonly signal: AbortSignal;
   readonly seen: SeenByRun;
+  /** The model that has asked for it. */
+  readonly author?: Author | undefined;
 }
 
 export interface AgentTool extends Tool {
@@ -65,7 +67,7 @@ export function createAgentTools(options: {
     // What it sends to the web could carry what the run has read.
     needsApproval:
       needsConfirmation(action) || (seen?.personal === true && action.sideEffects.includes("network")),
-    run: (input, { signal }) => action.run(input, signal),
+    run: (input, { signal, author }) => action.run(input, signal, author),
   });
 
   function ofFolders(): AgentTool[] {

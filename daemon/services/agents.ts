@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { parseWorkDeepLink, type WorkRef } from "#common/workLinks.ts";
+import type { Author } from "#node/agents/actions.ts";
 import { type AgentHost, beginLoop, runLoop, settleCall } from "#node/agents/loop.ts";
 import { isoDate, refuseCommand } from "#node/commands.ts";
 import type { Database } from "#node/database.ts";
@@ -13,6 +14,7 @@ import { askPatiently } from "#node/patientAsking.ts";
 import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
 import type { Assistant } from "./assistant.ts";
+import type { Choices } from "./choices.ts";
 import type { SeenByRun } from "./toolHost.ts";
 
 export interface AgentRun {
@@ -53,6 +55,8 @@ interface Work {
   readonly tell: Tell;
   readonly signal: AbortSignal;
   readonly seen: SeenByRun;
+  /** The model of the latest step. */
+  author?: Author;
 }
 
 export type Agents = ReturnType<typeof createAgents>;
@@ -60,6 +64,7 @@ export type Agents = ReturnType<typeof createAgents>;
 export function createAgents(options: {
   db: Database;
   assistant: Assistant;
+  choices: Pick<Choices, "goOnHere">;
   history: History;
   tools: AgentTools;
   /** Hands a result over to the task. */
@@ -67,7 +72,7 @@ export function createAgents(options: {
   now: () => number;
   log: (message: string) => void;
 }) {
-  const { db, assistant, history, tools, giveResult, now, log } = options;
+  const { db, assistant, choices, history, tools, giveResult, now, log } = options;
   const stored = createDocumentTable<AgentRun>(db, "agent_runs", "That run no longer exists.");
   const active = new Map<string, { readonly run: AgentRun; readonly stop: AbortController }>();
   const listeners = new Set<Tell>();
@@ -108,7 +113,8 @@ export function createAgents(options: {
     return answer;
   }
 
-  function hostFor({ run, signal, seen }: Work): AgentHost<AgentTool> {
+  function hostFor(work: Work): AgentHost<AgentTool> {
+    const { run, signal, seen } = work;
     const mayLeave = run.ceiling === "cloud-ok";
     return {
       place: "on the user's computer",
@@ -116,10 +122,12 @@ export function createAgents(options: {
       signal,
       listTools: () => tools(mayLeave, seen),
       async askModel(question) {
-        const asked = { ...question, mode: "single", localOnly: !mayLeave, signal } as const;
+        const whom = choices.goOnHere(work.author);
+        const asked = { ...question, mode: "single", localOnly: !mayLeave, ...whom, signal } as const;
         const answer = await askPatiently(() => assistant.ask(asked), signal);
         run.steps++;
         run.modelPath = `${answer.vendor}/${answer.modelId}`;
+        work.author = answer;
         for (const { costUsd, inputTokens, outputTokens } of answer.calls) {
           run.totalCostUsd += costUsd;
           run.totalTokens += inputTokens + outputTokens;
@@ -131,7 +139,7 @@ export function createAgents(options: {
       runTool(tool, input) {
         run.toolsCalled.push(tool.name);
         return tool
-          .run(input, { runId: run.runId, agentId: run.agentId, signal, seen })
+          .run(input, { runId: run.runId, agentId: run.agentId, signal, seen, author: work.author })
           .finally(() => noteSeen(seen, tool));
       },
       onProgress: () => stored.put(run.runId, run),
@@ -159,7 +167,7 @@ export function createAgents(options: {
   }
 
   /** The outcome is kept among the memories: nothing else shows what an agent has found. */
-  function remember({ runId, modelPath = "" }: AgentRun, goal: string, answer: string): void {
+  function remember({ run: { runId }, goal, author }: Work, answer: string): void {
     const at = now();
     const said = (role: string, content: string) => ({ role, content, timestamp: isoDate(at) });
     const title = cutBeforeSecret(goal.trim().replace(/\s+/g, " "), 80);
@@ -167,8 +175,7 @@ export function createAgents(options: {
       said("user", goal),
       said("assistant", answer),
     ]);
-    const [vendor = "", ...model] = modelPath.split("/");
-    history.noteAnswer(memoryOf(runId), vendor, model.join("/"));
+    if (author) history.noteAnswer(memoryOf(runId), author.vendor, author.modelId);
   }
 
   /** One that stays here is still among the memories. */
@@ -223,9 +230,10 @@ export function createAgents(options: {
       tell({ name: "run.started", run });
 
       const seen = { web: false, personal: false };
-      void carryOut({ run, goal, tell, signal: stop.signal, seen })
+      const work: Work = { run, goal, tell, signal: stop.signal, seen };
+      void carryOut(work)
         .then(async (answer) => {
-          remember(run, goal, answer);
+          remember(work, answer);
           await handOver(run, answer, run.ceiling === "cloud-ok" && !seen.personal);
           finish(run, "completed");
         })

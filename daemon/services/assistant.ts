@@ -94,7 +94,7 @@ export function createAssistant(options: {
   const { connections, choices, privacy, usage, accountModels, origins } = options;
 
   /** The connected models that the settings and the question allow to be asked. */
-  async function reachable(localOnly: boolean) {
+  async function reachable(localOnly: boolean, wanted?: ModelRef) {
     // A question that somebody asks is a reason to ask for the keyring's password again; a list of models is none.
     allowUnlockQuestion();
     const usable = await connections.usable();
@@ -105,6 +105,8 @@ export function createAssistant(options: {
     );
     const { localPrivateMode } = privacy.settings();
     const allowed = localOnly || localPrivateMode ? here : open;
+    // A chat of Ollama's that is closed now goes on nowhere else: this refuses, and says what to do.
+    if (allowed.length === 0 && wanted?.vendor === "ollama") choices.candidates(allowed, { wanted });
     if (usable.length > 0 && allowed.length === 0)
       throw localPrivateMode
         ? localOnlyError()
@@ -164,9 +166,7 @@ export function createAssistant(options: {
   async function ask(question: Question): Promise<Answer> {
     const { prompt, messages = [], context = "", instructions, model, signal } = question;
     const { verifyLevel = "off" } = question;
-    const allowed = await reachable(question.localOnly === true);
-    // A chat of Ollama's that is closed now goes on nowhere else: this refuses, and says what to do.
-    if (allowed.length === 0 && model?.vendor === "ollama") choices.candidates(allowed, { wanted: model });
+    const allowed = await reachable(question.localOnly === true, model);
     if (allowed.length === 0) {
       const answer = question.mayAskAccount && (await askAccount(question));
       if (answer) return answer;
@@ -292,15 +292,13 @@ export function createAssistant(options: {
       model,
       preferredVendors,
       mode = "auto",
-      verifyLevel,
-    }: Pick<Question, "model" | "preferredVendors" | "mode" | "verifyLevel">): Promise<boolean> {
+    }: Pick<Question, "model" | "preferredVendors" | "mode">): Promise<boolean> {
       try {
         const { candidates, fallbacks } = choices.candidates(await reachable(false), {
           wanted: model,
           preferredVendors,
         });
-        const isAlone = (mode === "auto" || mode === "single") && verifyLevel !== "full";
-        const asked = isAlone ? candidates.slice(0, 1) : candidates;
+        const asked = mode === "auto" || mode === "single" ? candidates.slice(0, 1) : candidates;
         return asked.length > 0 && [...asked, ...fallbacks].every(({ connection }) => isLocal(connection));
       } catch {
         // The question itself will say why nobody can answer it.

@@ -131,6 +131,18 @@ export function createChoices(options: {
 
   return {
     selected,
+    /**
+     * Who goes on with a conversation. What a model on this computer has answered last does not begin to leave for a new key,
+     * a closed Ollama or a wish for several answers: only for another model that its user selects.
+     */
+    goOnHere(answeredBy: { vendor: string; modelId: string } | undefined): {
+      model?: ModelRef;
+      localOnly?: true;
+    } {
+      if (answeredBy?.vendor !== "ollama") return {};
+      const model = selected() ?? { vendor: "ollama", modelId: answeredBy.modelId };
+      return model.vendor === "ollama" ? { model, localOnly: true } : {};
+    },
     favorites,
     fallbacks,
     known,

@@ -3,6 +3,12 @@ import { cutText, trimText } from "#common/normalise.ts";
 import type { SideEffect } from "#common/vocabulary.ts";
 import { refuseCommand } from "../commands.ts";
 
+/** The model that has asked for an action. */
+export interface Author {
+  readonly vendor: string;
+  readonly modelId: string;
+}
+
 export interface Action {
   readonly id: string;
   readonly name: string;
@@ -12,7 +18,8 @@ export interface Action {
   readonly sideEffects: readonly SideEffect[];
   /** The fields of its input, for models that are to use it. */
   readonly input: string;
-  run(input: Record<string, unknown>, signal: AbortSignal): Promise<unknown>;
+  /** Without `askedBy` it is the user who wants it. */
+  run(input: Record<string, unknown>, signal: AbortSignal, askedBy?: Author): Promise<unknown>;
 }
 
 /** The one model here that searches before it answers. */
@@ -54,7 +61,7 @@ export const readMemoryAction = (description: string, find: (query: string) => u
 
 export const writeNoteAction = (
   about: Pick<Action, "description" | "sideEffects">,
-  save: (note: { title: string; content: string }) => unknown,
+  save: (note: { title: string; content: string }, writtenBy?: Author) => unknown,
 ): Action => ({
   id: "driftwell.write-workspace-note",
   name: "write_workspace_note",
@@ -62,9 +69,9 @@ export const writeNoteAction = (
   ...about,
   vendor: "driftwell",
   input: '{"title": "a short title", "content": "the text in Markdown"}',
-  async run(input) {
+  async run(input, _, writtenBy) {
     const content = cutText(input.content, NOTE_MAX);
     if (content.trim() === "") throw refuseCommand("INPUT_MISSING", 'A note needs its text in "content".');
-    return save({ title: trimText(input.title, 80) || "Note", content });
+    return save({ title: trimText(input.title, 80) || "Note", content }, writtenBy);
   },
 });

@@ -144,6 +144,16 @@ test("another model verifies the answer, and sees nothing of the conversation", 
   expect(vendors.questions.at(-1)?.raw).not.toContain("Earlier");
 });
 
+test("what a model on this computer has answered alone, also in another's place, is reviewed on this computer", async () => {
+  vendors.localModels.push({ name: "D" });
+  const here = candidate("ollama", "D");
+  await run("single", { verifyLevel: "full", candidates: [here, a, b] });
+  silent.add("A");
+  await run("single", { verifyLevel: "full", candidates: [a, b], fallbacks: [here] });
+  const reviews = vendors.questions.filter(({ turns }) => turns.at(-1)?.content.includes("D says"));
+  expect(reviews.map(({ model }) => model)).toEqual(["D", "D"]);
+});
+
 test("a single answer comes from the fallbacks only when the chosen model gives none", async () => {
   silent.add("A");
   await expect(run("single")).rejects.toMatchObject({ code: "PROVIDER_UNAVAILABLE" });

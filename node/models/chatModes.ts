@@ -4,6 +4,7 @@
  */
 
 import type { CutReason } from "#common/chat/cutNotes.ts";
+import { isLocalVendor } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { VendorAnswer } from "../vendors/call.ts";
 import { keepReadable } from "../vendors/readableMessages.ts";
@@ -236,8 +237,13 @@ export async function conductTurn(turn: TurnQuestion): Promise<TurnAnswer> {
     mode !== "single" &&
     (answer.isOneModels ||
       new Set(contributions.map(({ vendor, modelId }) => `${vendor}:${modelId}`)).size < 2);
+  // What a model on this computer has answered alone is reviewed here, too.
+  const reviewers =
+    mode === "single" && isLocalVendor(answer.vendor)
+      ? [...turn.candidates, ...run.fallbacks].filter(({ connection }) => isLocalVendor(connection.vendor))
+      : turn.candidates;
   // A model is a poor judge of its own answer, so the author reviews only when there is nobody else.
-  const reviewer = turn.candidates.find(({ modelId }) => modelId !== answer.modelId) ?? preferred;
+  const reviewer = reviewers.find(({ modelId }) => modelId !== answer.modelId) ?? reviewers[0] ?? preferred;
   const verification = await verifyAnswer({
     level: turn.verifyLevel ?? "off",
     question: turn.prompt,

@@ -1,0 +1,145 @@
+/** What a model on this computer has answered reaches no vendor, whichever store keeps it and whoever asks for it. */
+import { randomUUID } from "node:crypto";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Payload } from "#core/bridge/contract.ts";
+import { createDeviceAgentsProvider } from "#core/runtime/deviceAgents.ts";
+import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
+import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
+import { createHistory } from "#node/history/history.ts";
+import { GPT } from "#node/vendors/testing/sampleModels.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
+
+/** Stands in every store, and in no question to another chat. */
+const CANARY = "Zorblax";
+const SECRET = `Ermintrude plans a merger with ${CANARY}.`;
+const SUBJECT = "Which merger does Ermintrude plan?";
+const LOCAL = { vendor: "ollama", modelId: "qwen3:8b" };
+
+let daemon: TestDaemon;
+/** The vendors' own hosts, since what listens on this computer counts as a part of it. */
+const restart = (whileStopped?: () => void) =>
+  daemon.restart({ origins: { ollama: daemon.vendorOrigins.ollama } }, whileStopped);
+beforeEach(async () => {
+  daemon = await startTestDaemon(() => `With ${CANARY}.`);
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", (input: string | URL, init: RequestInit) => {
+    const { host, pathname, search } = new URL(input);
+    const played = daemon.vendorHosts[host];
+    return fetch(played ? played + pathname + search : input, init);
+  });
+  await restart();
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await daemon.stop();
+  expect(daemon.logged).toEqual([]);
+});
+
+const ask = async (turn: Partial<Payload<"chat.send">> = {}) =>
+  createChatRuntimeProvider(daemon.client).send({
+    ...{ sessionId: randomUUID(), prompt: SUBJECT, messages: [] },
+    ...{ mode: "single", contextEnabled: true, saveHistory: true },
+    ...turn,
+  });
+
+/** The model takes these steps, and the user allows what it asks for. */
+async function runAgent(steps: readonly object[], beforeApproval = async () => {}) {
+  daemon.answerNext(...steps.map((step) => JSON.stringify(step)));
+  const names: string[] = [];
+  const agents = createDeviceAgentsProvider({
+    client: daemon.client,
+    onEvent: ({ name }) => void names.push(name),
+  });
+  const { runId } = await agents.deviceRun({ goal: "Look after the farm", egressCeiling: "cloud-ok" });
+  await vi.waitFor(() => expect(names.at(-1)).toMatch(/required|finished/));
+  if (names.at(-1) === "agent.approval.required") {
+    await beforeApproval();
+    await agents.deviceDecide({ runId, approve: true });
+  }
+  await vi.waitFor(() => expect(names.at(-1)).toBe("run.finished"));
+}
+const readMemory = (query: string) => ({ tool: "read_context_memory", input: { query } });
+
+async function importRoutine(): Promise<string> {
+  const { routine } = await daemon.client.request("IMPORT_ROUTINE", {
+    yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/farm", version: "0.1.0" }
+schedule: { cron: "0 9 * * *", timezone: UTC }
+inputs: [{ type: memory, query: "${SUBJECT}" }]
+prompt: What is new?`,
+  });
+  return (routine as { id: string }).id;
+}
+
+const models = () => createModelCatalogProvider(daemon.client);
+const selectLocal = async () => void (await models().select(LOCAL));
+
+test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
+  ["no model is selected", () => {}],
+  ["it is selected", selectLocal],
+  [
+    "it is selected, and closed while a vendor stands in",
+    () => selectLocal().then(() => models().setFallbacks({ models: [{ vendor: "openai", modelId: GPT }] })),
+    true,
+  ],
+])("where %s", async (_, choose, isClosed) => {
+  daemon.localModels.push({ name: LOCAL.modelId });
+  await models().list();
+  await choose();
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await projects.activate(await projects.create({ title: "Farm", preferredVendors: ["mistral"] }));
+  const routine = await importRoutine();
+  await daemon.signIn();
+
+  const here = randomUUID();
+  await ask({ sessionId: here, prompt: SECRET });
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  await ask({ prompt: SECRET });
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
+  await restart(() => {
+    const db = openDatabase(dataFolderOf(daemon.tokenPath));
+    const head = { id: "corvane-desktop:old", tool: "corvane-desktop", title: SECRET, timestamp: 1 } as const;
+    createHistory(db).importConversation({ ...head, source: "local", localModel: LOCAL.modelId }, [
+      { role: "user", content: SECRET },
+    ]);
+    db.close();
+  });
+  const note = { tool: "write_workspace_note", input: { title: "Merger", content: SECRET } };
+  // From now on there are vendors' keys, also for a run that is under way.
+  await runAgent([readMemory(SUBJECT), note, { answer: SECRET }], async () => {
+    await daemon.connect("openai");
+    await daemon.connect("mistral");
+  });
+  const questions = () => daemon.questions.filter(({ raw }) => !raw.includes("Reply with OK"));
+  expect([...new Set(questions().map(({ vendor }) => vendor))]).toEqual(["ollama"]);
+
+  daemon.answerWith(() => "Twelve.");
+  if (isClosed) {
+    daemon.localModels.length = 0;
+    await restart();
+  }
+  const goOn = (turn: Partial<Payload<"chat.send">> = {}) =>
+    ask({ sessionId: here, messages: [{ role: "user", content: SECRET }], ...turn });
+  const senders: (() => Promise<unknown>)[] = [
+    () => goOn(),
+    () => goOn({ saveHistory: false, answeredHere: LOCAL.modelId }),
+    () => goOn({ mode: "compare" }),
+    () => goOn({ mode: "council" }),
+    () => goOn({ verifyLevel: "full" }),
+    () => ask(),
+    () => ask({ mode: "debate" }),
+    () => ask({ verifyLevel: "full" }),
+    () => runAgent([readMemory(SUBJECT)]),
+    () => runAgent([readMemory("")]),
+    () => daemon.client.request("RUN_ROUTINE_NOW", { id: routine }),
+  ];
+  // A closed model refuses, and says so.
+  for (const send of senders) await send().catch((failure) => expect(String(failure)).toContain("Start it"));
+  const readers = questions().filter(({ raw }) => raw.includes(CANARY));
+  expect([...new Set(readers.map(({ vendor }) => vendor))]).toEqual(["ollama"]);
+  // What Private mode gives to a vendor.
+  expect(JSON.stringify(await daemon.client.request("RECALL_CHATS", { question: SUBJECT }))).not.toContain(
+    CANARY,
+  );
+});
