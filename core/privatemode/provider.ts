@@ -264,6 +264,7 @@ export function createPrivateModeProvider({
       sentLength: [prompt, ...sentEarlier.map(({ content }) => content)].join("").length,
       receivedLength: received.writtenLength,
       isWhole: received.stopReason !== "",
+      isStopped: live.signal?.aborted === true,
       latencyMs: Math.round(performance.now() - started),
     });
     await bookCall?.({ ...called, ...usage }).catch(() => {});

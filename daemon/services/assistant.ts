@@ -237,8 +237,8 @@ export function createAssistant(options: {
       onStage({ status, vendor, modelId }) {
         if (status === "running") unfinished.writer = { vendor, modelId };
       },
-      // What was written of an answer is paid for, also when it was stopped or broke off.
-      onFailedCall: ({ code: _, ...call }) => call.outputTokens > 0 && book(call),
+      // What was read and written is paid for, also when the answer was stopped or broke off.
+      onFailedCall: ({ code: _, ...call }) => call.inputTokens + call.outputTokens > 0 && book(call),
       ...(system && { system }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),

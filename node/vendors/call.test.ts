@@ -164,6 +164,19 @@ test("a stream that falls silent is given up, and what it wrote is accounted for
   expect(failed).toMatchObject([{ code: "PROVIDER_TIMEOUT", inputTokens: 3, outputTokens: 5 }]);
 });
 
+test("a question that is stopped before its first word is accounted for with what its vendor has read", async () => {
+  const failed: FailedCall[] = [];
+  const stop = new AbortController();
+  const asked = vendors.nextQuestion();
+  const options = { signal: stop.signal, onFailedCall: (call: FailedCall) => failed.push(call) };
+  const answer = ask("openai", "slow", options);
+  await asked;
+  stop.abort();
+  await expect(answer).rejects.toThrow();
+  expect(failed).toMatchObject([{ code: "ABORTED", inputTokens: 1, outputTokens: 0 }]);
+  expect(failed[0]?.costUsd).toBeGreaterThan(0);
+});
+
 test("a stream can still be stopped after a garbage collection", async () => {
   setFlagsFromString("--expose-gc");
   const collectGarbage: () => void = runInNewContext("gc");

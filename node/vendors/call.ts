@@ -121,7 +121,15 @@ const lengthOf = ({ messages, system = "" }: VendorCall) =>
 
 async function request(call: VendorCall): Promise<VendorAnswer> {
   const { connection, messages, onText, signal, origins } = call;
-  const { fetch: send = chooseFetch(connection, call) } = call;
+  const { fetch: usual = chooseFetch(connection, call) } = call;
+  /** Whether the vendor has the question, and has not refused it. */
+  let isTaken = false;
+  const send: Fetch = async (...sent) => {
+    isTaken = true;
+    const reply = await usual(...sent);
+    isTaken = reply.ok;
+    return reply;
+  };
   const { vendor } = connection;
   const { label } = vendorOf(vendor);
   const model = refer(connection, call.modelId || firstModelOf(connection));
@@ -138,6 +146,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       sentLength: lengthOf(call),
       receivedLength: reader.received.writtenLength,
       isWhole: reader.received.stopReason !== "",
+      isStopped: isTaken && signal?.aborted === true,
     }),
     latencyMs: Math.round(performance.now() - started),
   });

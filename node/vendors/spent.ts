@@ -9,15 +9,18 @@ export interface Traffic {
   readonly receivedLength: number;
   /** Whether the vendor has said that its answer ends here. */
   readonly isWhole: boolean;
+  /** Whether the user has stopped it after it went out: the vendor charges for what it has read, also before its first word. */
+  readonly isStopped?: boolean;
 }
 
 /** The vendor's own counts; an estimate where text has arrived and the counts for it have not. */
 export function spentOn(
   model: ReachedModel,
-  { counts, sentLength, receivedLength, isWhole }: Traffic,
+  { counts, sentLength, receivedLength, isWhole, isStopped = false }: Traffic,
 ): TokenUsage {
   const counted = usageOf(model, counts);
-  if (receivedLength === 0 || (isWhole && counted.outputTokens > 0)) return counted;
+  const needsEstimate = receivedLength > 0 || (isStopped && counted.inputTokens === 0);
+  if (!needsEstimate || (isWhole && counted.outputTokens > 0)) return counted;
   const outputTokens = Math.max(counted.outputTokens, estimateTokens(receivedLength));
   if (counted.inputTokens === 0) {
     const inputTokens = estimateTokens(sentLength);

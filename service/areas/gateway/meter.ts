@@ -38,8 +38,7 @@ export function createMeter(
     /** Why the answer ended in an error, if it did. Its beginning must not pass for a whole one. */
     findFailure: () => failure,
     spent(isStopped = false): TokenUsage {
-      const spent = spentOn(model, { counts, sentLength, receivedLength, isWhole });
-      return isStopped && spent.inputTokens === 0 ? estimateRead(model, sentLength) : spent;
+      return spentOn(model, { counts, sentLength, receivedLength, isWhole, isStopped });
     },
   };
 }
