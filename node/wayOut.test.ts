@@ -21,6 +21,13 @@ beforeAll(async () => {
       return void response
         .writeHead(200, { "content-encoding": "gzip" })
         .end(gzipSync(`Geese for ${request.headers["user-agent"]}`));
+    if (request.url === "/flood") {
+      const flood = () => {
+        while (response.write(Buffer.alloc(1_024 * 1_024)));
+      };
+      response.on("drain", flood);
+      return flood();
+    }
     if (request.url === "/endless") return void response.write("first");
     request.pipe(response.setHeader("x-kind", request.headers["content-type"] ?? ""));
   });
@@ -78,4 +85,6 @@ test("an answer comes as a fetch has it: redirects unfollowed, pieces as they ar
   stopping.abort();
   await expect(reader?.read()).rejects.toThrow();
   await expect(at("/", { signal: stopping.signal })).rejects.toThrow();
+  // Or else it would fill the memory.
+  await expect((await at("/flood")).text()).rejects.toThrow();
 });

@@ -117,6 +117,23 @@ function decompress(reply: IncomingMessage): Readable {
   return decompressor ? pipeline(reply, decompressor, () => {}) : reply;
 }
 
+const MB = 1_024 * 1_024;
+const [LARGEST_REPLY, LARGEST_TOGETHER] = [64 * MB, 256 * MB];
+/** How much has come of the replies that are being read. */
+const received = new Map<Readable, number>();
+
+/** A server that somebody has named may send without end, and whoever reads its reply keeps all of it in the memory. */
+function countPiece(content: Readable, bytes: number): void {
+  if (content.closed) return;
+  received.set(content, (received.get(content) ?? 0) + bytes);
+  let [largest, most, total] = [content, 0, 0];
+  for (const [one, size] of received) {
+    total += size;
+    if (size > most) [largest, most] = [one, size];
+  }
+  if (most > LARGEST_REPLY || total > LARGEST_TOGETHER) largest.destroy(new Error("The reply is too long."));
+}
+
 function toResponse(reply: IncomingMessage): Response {
   const { statusCode: status = 0, statusMessage: statusText = "" } = reply;
   const headers = new Headers();
@@ -127,13 +144,15 @@ function toResponse(reply: IncomingMessage): Response {
     return new Response(null, { status, statusText, headers });
   }
   const content = decompress(reply);
+  content.once("close", () => received.delete(content));
   const pieces = content[Symbol.asyncIterator]();
   const body = new ReadableStream<Uint8Array>(
     {
       async pull(controller) {
         const { done, value } = await pieces.next().catch(fail);
-        if (done) controller.close();
-        else controller.enqueue(value);
+        if (done) return controller.close();
+        countPiece(content, value.length);
+        controller.enqueue(value);
       },
       cancel: () => void content.destroy(),
     },
