@@ -157,6 +157,25 @@ test("what an import says is as old as its chats: the newest statement holds, wh
   );
 });
 
+test("a reading of any length is watched, so that it goes on after a restart", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 1);
+  let goOn = () => {};
+  const holdUntil = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  scene.vendors.learn(() => ({ text: "NONE", holdUntil }));
+  await start(user);
+  await expect.poll(() => scene.vendors.learning, { interval: 5 }).not.toHaveLength(0);
+  const scheduler = scene.cloud.use(createScheduler);
+  scene.cloud.clock.now += 16 * 60_000;
+  await scheduler.runDue();
+  expect(scheduler.findDueTime("memory-import-reading", user.id)).toBeGreaterThan(scene.cloud.clock.now);
+  goOn();
+  await settled(user);
+  expect(scheduler.findDueTime("memory-import-reading", user.id)).toBeUndefined();
+});
+
 test("a reading that the service's end has cut off goes on after the restart", async () => {
   const user = await scene.newUser();
   await importChats(user, 2);

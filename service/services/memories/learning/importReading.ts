@@ -169,11 +169,11 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   }
 
   async function run(accountId: string): Promise<void> {
+    // Goes on after a restart of the service. Each look plans the next one.
+    scheduler.schedule({ kind: KIND, key: accountId, accountId, dueAt: now() + WATCHDOG_MS });
     if (running.has(accountId)) return;
     const stop = new AbortController();
     running.set(accountId, stop);
-    // Goes on after a restart of the service.
-    scheduler.schedule({ kind: KIND, key: accountId, accountId, dueAt: now() + WATCHDOG_MS });
     try {
       await readAll(accountId, stop.signal);
     } catch (failure) {
