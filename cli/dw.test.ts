@@ -1,10 +1,11 @@
-import { execFile, spawnSync } from "node:child_process";
+import { execFile, execFileSync, spawnSync } from "node:child_process";
 import {
   appendFileSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   truncateSync,
   writeFileSync,
 } from "node:fs";
@@ -643,6 +644,20 @@ test("the tool itself: a folder in, all three formats out, errors as the caller 
   ]);
   expect(exported("csv")).toContain('"A note with ""quotes"", commas\nand lines."\r\n');
   expect(exported("markdown")).toContain("# Geese");
+
+  const [link, kept, pipe] = ["link", "kept.json", "pipe"].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  writeFileSync(kept, "An earlier export");
+  symlinkSync(kept, link);
+  execFileSync("mkfifo", [pipe]);
+  const exportTo = (output: string) =>
+    dw(["history", "export", "--all", "--format", "json", "--output", output], { home });
+  expect(exportTo(link).stdout).toContain(kept);
+  expect(readFileSync(kept, "utf8")).toContain("Geese");
+  expect(exportTo(pipe).stderr).toContain("is no file");
 
   const wrong = dw(["import", join(folder, "missing"), "--json"], { home });
   expect(wrong.status).toBe(1);

@@ -2,12 +2,12 @@
  * The developer tools that can use the local history: where each keeps its settings and what is written there.
  * Most get the history as an MCP server; those with hooks also hand their conversations over.
  */
-import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { applyEdits, modify, type ParseError, parse } from "jsonc-parser";
 import { isRecord } from "#common/normalise.ts";
-import { isMissing, writeOwnerFile } from "#node/ownerFiles.ts";
+import { followLink, isMissing, writeOwnerFile } from "#node/ownerFiles.ts";
 
 /** Under which the tools' settings list the history. */
 const SERVER_NAME = "corvane";
@@ -195,7 +195,6 @@ export async function configure(tool: DeveloperTool, dw: string): Promise<void> 
     const formattingOptions = { insertSpaces: true, tabSize: 2 };
     edited = applyEdits(edited, modify(edited, [...entry.path], wanted, { formattingOptions }));
   }
-  // Settings are often links into a folder of their own, which a rename would cut.
-  const target = existsSync(tool.file) ? realpathSync(tool.file) : tool.file;
-  await writeOwnerFile(target, edited);
+  // Settings are often links into a folder of their own.
+  await writeOwnerFile(await followLink(tool.file), edited);
 }

@@ -13,7 +13,7 @@ import {
   rmSync,
   writeSync,
 } from "node:fs";
-import { mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, open, readFile, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { parseJson } from "#common/normalise.ts";
@@ -60,6 +60,9 @@ async function replace(fs: OwnerFs, from: string, to: string): Promise<void> {
     }
   }
 }
+
+/** Where a file that the user names lies. A write in the place of a link would cut it and leave its file as it was. */
+export const followLink = (path: string): Promise<string> => realpath(path).catch(() => path);
 
 export async function writeOwnerFile(
   path: string,

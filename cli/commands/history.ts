@@ -12,6 +12,7 @@ import { writeCsvRow } from "#common/csv.ts";
 import { readLargeJson } from "#common/imports/largeJson.ts";
 import type { Conversation, ConversationSummary, ExportedHead } from "#node/history/history.ts";
 import { readLines, writeLines } from "#node/history/historyLines.ts";
+import { followLink } from "#node/ownerFiles.ts";
 import { type Command, type Invocation, readIds, withHistory } from "../command.ts";
 
 type Conversations = Iterable<Conversation & Pick<ExportedHead, "localModel">>;
@@ -59,26 +60,28 @@ function* chain(...lists: Conversations[]): Conversations {
   for (const list of lists) yield* list;
 }
 
-const isFolder = (path: string) =>
-  stat(path).then(
-    (info) => info.isDirectory(),
-    () => false,
-  );
+/** Undefined where nothing lies. */
+const look = (path: string) => stat(path).catch(() => undefined);
 
 async function exportAll({ options, print }: Invocation): Promise<void> {
   const format = Object.hasOwn(FORMATS, String(options.format)) && FORMATS[String(options.format)];
   if (!format) throw new Error(`Choose a format: ${Object.keys(FORMATS).join(", ")}.`);
   if (typeof options.output !== "string") throw new Error("Name the file to write with --output.");
   const given = options.stdin ? await readGiven() : [];
-  const target = resolve(options.output);
-  if (await isFolder(target)) throw new Error(`${target} is a folder. Name the file to write.`);
-  if (!(await isFolder(dirname(target)))) throw new Error(`There is no folder ${dirname(target)}.`);
+  const target = await followLink(resolve(options.output));
+  const present = await look(target);
+  if (present && !present.isFile())
+    throw new Error(
+      `${target} is ${present.isDirectory() ? "a folder" : "no file"}. Name the file to write.`,
+    );
+  if (!(await look(dirname(target)))?.isDirectory())
+    throw new Error(`There is no folder ${dirname(target)}.`);
   const temporary = `${target}.${process.pid}.part`;
   try {
     await withHistory((history) =>
       pipeline(
         Readable.from(format(chain(history.everything(), given))),
-        createWriteStream(temporary, { mode: 0o600 }),
+        createWriteStream(temporary, { mode: 0o600, flush: true }),
       ),
     );
     await rename(temporary, target);

@@ -1,4 +1,4 @@
-import { chmodSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { temporaryFolder } from "../testing/testShell.ts";
@@ -28,6 +28,10 @@ test("gives the chosen path as it is, and nothing for a cancelled dialog", async
   expect(await dialogs("printf '%s|' \"$@\"").showSave(save)).toMatch(
     /\/a\.json\|--file-filter=JSON \| \*\.json\|--attach=7\|--modal\|$/,
   );
+  const [kept, link] = [join(folder, "kept.json"), join(folder, "link")];
+  writeFileSync(kept, "");
+  symlinkSync(kept, link);
+  expect(await dialogs(`echo ${link}`).showSave(save)).toBe(kept);
 });
 
 test("never takes a dialog that can't be shown for an answer", async () => {

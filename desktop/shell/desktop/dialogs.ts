@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import type { FileFilter, Shell } from "#core/shell/types.ts";
 import { CodedError } from "#node/errors.ts";
+import { followLink } from "#node/ownerFiles.ts";
 
 export interface Dialogs extends Pick<Shell, "showOpen" | "showSave" | "showWarning" | "showError"> {
   /** Takes open dialogs off the screen; each counts as cancelled. */
@@ -68,15 +69,17 @@ export function createDialogs({ parent, program = "zenity" }: DialogOptions): Di
       ]);
       return path === null ? null : [path];
     },
-    showSave: ({ title, defaultName, filters }) =>
-      ask([
+    async showSave({ title, defaultName, filters }) {
+      const path = await ask([
         "--file-selection",
         "--save",
         "--confirm-overwrite",
         `--title=${title}`,
         `--filename=${join(homedir(), defaultName)}`,
         ...filterArguments(filters),
-      ]),
+      ]);
+      return path === null ? null : followLink(path);
+    },
     async showWarning({ title, message, detail, buttons: [cancel, go] }) {
       const answer = await ask([
         "--question",
