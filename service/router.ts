@@ -143,15 +143,16 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     if (c.req.method === "GET") noteAccess();
     const mayRepeat = c.req.method !== "POST" || endpoint.isIdempotent;
     const repeatKey = mayRepeat ? undefined : c.req.header("idempotency-key");
+    const path = c.req.path.replace(/^\/api\//, "/");
     const answer = () =>
-      repeats.answerOnce(accountId, repeatKey && `${c.req.path} ${repeatKey.slice(0, 64)}`, () =>
+      repeats.answerOnce(accountId, repeatKey && `${path} ${repeatKey.slice(0, 64)}`, () =>
         serveProgram(program, () => handle(request)),
       );
     const result = await turns.count(user, () =>
       endpoint.isHeavy ? limits.takeTime(accountId, answer) : answer(),
     );
     if (c.req.method !== "GET") noteAccess();
-    if (c.req.method === "DELETE") repeats.forgetAnswers(accountId);
+    if (c.req.method === "DELETE") repeats.forgetAnswers(accountId, path.split("/", 3).join("/"));
     if (endpoint.erases || c.req.method === "DELETE") await erasure.eraseDeleted();
     return result instanceof Response ? result : writeReply(c, accountId, result as object);
   }

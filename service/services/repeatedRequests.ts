@@ -80,9 +80,9 @@ export function createRepeatedRequests() {
 
   return {
     answerOnce,
-    /** For an account that has deleted something: who adds the same once more wants it anew. */
-    forgetAnswers(accountId: string): void {
-      for (const key of listEnded(accountId)) forget(accountId, key);
+    /** For an account that has deleted something there: who adds the same once more wants it anew. */
+    forgetAnswers(accountId: string, place: string): void {
+      for (const key of listEnded(accountId)) if (key.startsWith(place)) forget(accountId, key);
     },
   };
 }
