@@ -83,6 +83,8 @@ describe("the list", () => {
     renderPage(<ChatListView />);
     await userEvent.type(screen.getByRole("searchbox"), "night train");
     await screen.findByText("No conversations match your filters");
+    await press("Advanced ▾");
+    expect(screen.queryByText(/never sends it to the server/)).toBeNull();
     await press("+ Semantic search");
     await waitFor(() => expect(listedTitles()).toEqual(["Oslo"]));
   });

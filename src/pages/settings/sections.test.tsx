@@ -91,6 +91,18 @@ test("stale favourites go in one step, and unstarring the default model clears i
   await expect.poll(stored).toMatchObject({ favorite_models: [], default_model: null });
 });
 
+test("a favourite that could not be saved is saved with the next one", async () => {
+  const { account, fail } = await startTestService();
+  renderPage(<FavoritesManager />);
+  const mend = fail("POST /v1/account/preferences");
+  await press("Favorite OpenAI", "checkbox");
+  await screen.findByText("That did not work.");
+  mend();
+  await press("Favorite Google", "checkbox");
+  const stored = async () => (await account.get("/v1/account/preferences")).body.favorite_vendors;
+  await expect.poll(stored).toEqual(["openai", "google"]);
+});
+
 test("a tier's first click copies its default channels, and one that the service lacks can't be chosen", async () => {
   const { account } = await startTestService();
   renderPage(<NotificationsSection />);

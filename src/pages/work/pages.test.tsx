@@ -211,6 +211,26 @@ test("an attempt's question is answered on its task's page", async () => {
   expect((await read()).business_status).toBe("review");
 });
 
+test("a start whose answer was lost is shown with the next reload, and keeps no later one from starting", async () => {
+  const streams = collectEventStreams();
+  const { read, openTask } = await startWithTask();
+  openTask();
+  await screen.findByText("This task has not been run yet.");
+  const send = vi.mocked(fetch).getMockImplementation() as typeof fetch;
+  vi.mocked(fetch).mockImplementation(async (...request) => {
+    const reply = await send(...request);
+    if (!String(request[0]).endsWith("/execute")) return reply;
+    vi.mocked(fetch).mockImplementation(send);
+    throw new TypeError("Lost");
+  });
+  await press("Start");
+  await expect.poll(async () => (await read()).business_status).toBe("review");
+  for (const stream of streams) act(() => stream.onmessage?.(new MessageEvent("message", { data: "{}" })));
+  await screen.findByText("Attempt 1: Finished running");
+  await press("Start");
+  await screen.findByText(/^Attempt 2/);
+});
+
 test("loading what a colleague has just changed keeps the own edit, until it is discarded", async () => {
   const { read, openTask, changeElsewhere } = await startWithTask();
   openTask();

@@ -95,8 +95,9 @@ function FilterPanel({ filters, onChange, semantic, choices }: Props) {
       )}
       <div className="history-filters__foot">
         <p className="note">
-          Search matches conversation titles and tool names. Content search reads message content locally and
-          never sends it to the server as a query.
+          Search matches conversation titles and tool names.
+          {hasPrivateList() &&
+            " Content search reads message content locally and never sends it to the server as a query."}
         </p>
         <Button small disabled={!hasActiveFilter(filters)} onClick={() => onChange(DEFAULT_FILTERS)}>
           Clear all filters

@@ -155,15 +155,23 @@ function FavoritesEditor({ stored, models, staleModels }: Awaited<ReturnType<typ
   const [favorites, setFavorites] = useState<Favorites>(stored);
   const [error, setError] = useState("");
   const lastSave = useRef<Promise<unknown>>(Promise.resolve());
+  const saved = useRef(stored as Favorites);
+  /** A change that failed goes with the next one. */
+  const unsaved = useRef<Partial<Favorites>>({});
 
+  async function save(fields: Partial<Favorites>) {
+    unsaved.current = { ...unsaved.current, ...fields };
+    // With what was saved before, the service adds, removes and moves in the list that it has by now.
+    await savePreferences({ ...(unsaved.current as PreferenceChange), base: { ...saved.current } });
+    saved.current = { ...saved.current, ...unsaved.current };
+    unsaved.current = {};
+  }
   const change: Change = (fields) => {
-    // With what stood here before, the service adds, removes and moves in the list that it has by now.
-    const base = { ...favorites };
     setFavorites({ ...favorites, ...fields });
     setError("");
     // Each save carries a whole list, so none may overtake another.
     lastSave.current = lastSave.current
-      .then(() => savePreferences({ ...(fields as PreferenceChange), base }))
+      .then(() => save(fields))
       .catch((failure) => setError(errorText(failure, "Could not save")));
   };
   const isStale = (model: FavoriteModel) => staleModels.some((other) => isSameModel(other, model));

@@ -1,5 +1,5 @@
 /** Runs a task: the choice of a model, the estimate, the attempts and the acceptance of the result. */
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { Link } from "react-router";
 import type { ExecutionPolicy, WorkComment, WorkItemDetails, WorkQuote } from "#common/api/work/tasks.ts";
 import { isActiveExecution } from "#common/work.ts";
@@ -86,8 +86,9 @@ export function WorkRunPanel({
   const { item, open_blockers: blockers, executions } = details;
   const [model, setModel] = useState({ mode: "auto", name: "" });
   const [quote, setQuote] = useState<WorkQuote>();
-  /** Kept over a failed start, so that the service recognises a repeated one. */
-  const startKey = useRef<string>(undefined);
+  const [panelId] = useState(randomId);
+  /** Stays until another attempt is seen here, so that the service recognises a repeated start. */
+  const startKey = `${panelId}-${executions.length}`;
   /** The agent's result comes as a comment, at any time. */
   const [ranHere, setRanHere] = useState(false);
   const beginQuote = useLatest();
@@ -114,9 +115,7 @@ export function WorkRunPanel({
   const start = () =>
     starting.run(async () => {
       onNotice("");
-      startKey.current ??= randomId();
-      await workManagementApi.execute(item.id, policy, startKey.current);
-      startKey.current = undefined;
+      await workManagementApi.execute(item.id, policy, startKey);
       onNotice("Started. Its progress shows under Attempts.");
       await onReload();
     });
