@@ -159,8 +159,11 @@ const WRITERS: Record<string, (gift: Gift) => Promise<unknown>> = {
   },
   async "./areas/memory/routes.ts"({ assert, give }) {
     const id = await assert(`My boat is called ${SECRET}`);
-    await assert("My boat is red", { intent: "correction", target_memory_id: id });
+    const correct = (content: string) => assert(content, { intent: "correction", target_memory_id: id });
+    await correct("My boat is red");
     await give(id);
+    // On a page that was opened before.
+    await correct(`My boat belongs to ${SECRET}`);
   },
   async "./services/memories/assertions.ts"({ giver, assert, give }) {
     const { memory_id: id } = cloud.use(createAssertions).remember(giver.id, {

@@ -372,11 +372,13 @@ test("what a team's memory said before it was the team's goes with its writer's 
   const team = people.spaces.add(ben.id, { name: "T", visibility: "invite", type: "team", teamType: "team" });
   people.members.add(team.id, ada.id, "member");
   const id = await remember(ada, "Drawings use inches, says my rival.");
-  const correct = (content: string) =>
-    assertMemory(ada, content, { intent: "correction", target_memory_id: id });
+  const correct = (content: string, scope = {}) =>
+    assertMemory(ada, content, { intent: "correction", target_memory_id: id, ...scope });
   await correct("Drawings use centimetres.");
-  await ada.post(`${MEMORY}/${id}/reparent`, { scope_type: "team", scope_id: team.id });
-  await correct("Drawings use millimetres.");
+  const ofTeam = { scope_type: "team", scope_id: team.id };
+  await ada.post(`${MEMORY}/${id}/reparent`, ofTeam);
+  expect((await correct("Drawings use yards, says my rival.")).body.error).toBe("moved");
+  await correct("Drawings use millimetres.", ofTeam);
   await ada.delete("/v1/auth/me", { confirm: "DELETE" });
 
   const store = cloud.use(createMemoryStore);

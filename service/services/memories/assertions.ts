@@ -165,6 +165,9 @@ export function createAssertions({ db, now, use }: ServiceContext) {
       return { action: "review", memory_id: memoryId };
     }
     if (!target) return { action: "created", memory_id: store.insert(proposed, change).id };
+    // Whoever corrects it names where they know it: on a page that was opened before the move, or from a file.
+    if (target.scope_id !== scope.id && scopes.isShared(before.scope))
+      throw refuse(409, "moved", "This memory has been given to a team meanwhile. Reload the page first.");
     store.revise(target, proposed, change);
     reviews.settleOlder(target.id, saidAt);
     return { action: "corrected", memory_id: target.id };
