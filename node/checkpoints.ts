@@ -86,11 +86,10 @@ export function createCheckpoints(db: Database) {
       added = log - before;
     }
     const isLong = log > LONGEST_LOG;
-    const isCalm = added <= FEW_PAGES;
+    const isEmptied = isLong && added <= FEW_PAGES && emptyLog(db, 0);
     // A long read, such as a backup's, has held up the rest, or somebody goes on writing much: the next round tries again,
     // also when nothing is written.
-    if (checkpointed < log || (isLong && !isCalm)) written = undefined;
-    if (isLong && isCalm) emptyLog(db);
+    if (checkpointed < log || (isLong && !isEmptied)) written = undefined;
   });
 
   const timer = setInterval(() => {

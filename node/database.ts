@@ -19,9 +19,12 @@ export type { Database } from "better-sqlite3";
 /** The daemon and its command-line tool find the same data: beside the token. */
 export const dataFolderOf = (tokenFile: string): string => join(dirname(tokenFile), "data");
 
+/** For another program's write. */
+const PATIENCE_MS = 5_000;
+
 export function openDatabase(folder: string, name = "runtime.sqlite"): Database.Database {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const db = new Database(join(folder, name), { timeout: 5_000 });
+  const db = new Database(join(folder, name), { timeout: PATIENCE_MS });
   db.pragma("journal_mode = WAL");
   db.pragma("synchronous = NORMAL");
   db.pragma("foreign_keys = ON");
@@ -133,9 +136,19 @@ export function lockFolder(folder: string, name: string, waitMs = 0): Database.D
   }
 }
 
-/** Writes the write-ahead log into the database and empties it, so that it keeps no earlier version of a page. */
-export function emptyLog(db: Database.Database): void {
-  if (db.open) db.pragma("wal_checkpoint(TRUNCATE)");
+/**
+ * Writes the write-ahead log into the database and empties it, so that it keeps no earlier version of a page. False when
+ * somebody, such as a backup, still reads an earlier state by the end of this time, in which the thread does nothing else.
+ */
+export function emptyLog(db: Database.Database, patienceMs = PATIENCE_MS): boolean {
+  if (!db.open) return true;
+  db.pragma(`busy_timeout = ${patienceMs}`);
+  try {
+    const [state] = db.pragma("wal_checkpoint(TRUNCATE)") as { busy: number }[];
+    return state?.busy === 0;
+  } finally {
+    db.pragma(`busy_timeout = ${PATIENCE_MS}`);
+  }
 }
 
 /** How many pages of a search index are rewritten in one go. */

@@ -1,14 +1,16 @@
 /** The backup that the guide for operators describes: taken while people write, and restored elsewhere. */
 import { execFile } from "node:child_process";
-import { copyFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
+import { openDatabase } from "#node/database.ts";
 import { createCloud } from "./app.ts";
 import { openServiceDatabase } from "./serviceData.ts";
 import { createEncryption } from "./services/encryption.ts";
+import { createErasure } from "./services/erasure.ts";
 import { register, startTestCloud, WEB } from "./testing/testCloud.ts";
 
 test("a backup that was taken during writes restores every row that was saved before it", async () => {
@@ -74,4 +76,20 @@ test("a backup that was taken during writes restores every row that was saved be
   );
   expect(saved.slice(0, before).filter((title) => !titles.includes(title))).toEqual([]);
   expect(restored.use(createEncryption).decrypt(ada.id, sealed)).toBe("The gate sticks.");
+});
+
+test("a deletion during a backup leaves the disk once that has read on, and keeps nobody waiting for it", async () => {
+  const cloud = startTestCloud();
+  const reader = openDatabase(cloud.folder, "cloud.sqlite");
+  onTestFinished(async () => {
+    reader.close();
+    await cloud.close();
+  });
+  reader.exec("BEGIN; SELECT count(*) FROM accounts");
+  await register(cloud, "ada@example.org");
+  const erased = cloud.use(createErasure).eraseDeleted();
+  // Could not run while the service waits.
+  setTimeout(() => reader.exec("COMMIT"), 10);
+  await erased;
+  expect(statSync(`${cloud.db.name}-wal`).size).toBe(0);
 });
