@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { superviseService } from "./serviceSupervisor.ts";
+import { findOwner, superviseService } from "./serviceSupervisor.ts";
 
 test("another program on the service's port stops the start, with the way out", async () => {
   const stranger = createServer((_, response) => response.end('{"ok":true}')).listen(0, "127.0.0.1");
@@ -15,6 +15,17 @@ test("another program on the service's port stops the start, with the way out", 
   await expect(superviseService({ program: "never started", origin, showFailure: () => {} })).rejects.toThrow(
     /CORVANE_CLOUD_PORT=/,
   );
+});
+
+test("the service of another user of this computer gets to see no account of this one", async () => {
+  const theirs = createServer((_, response) => response.end('{"ok":true,"service":"corvane"}'));
+  onTestFinished(() => theirs.close().closeAllConnections());
+  await once(theirs.listen(0, "127.0.0.1"), "listening");
+  const { port } = theirs.address() as AddressInfo;
+  expect(await findOwner(port)).toBe(process.getuid?.());
+  const options = { program: "never started", origin: `http://127.0.0.1:${port}`, showFailure: () => {} };
+  await superviseService({ ...options, ownerOf: async () => process.getuid?.() });
+  await expect(superviseService({ ...options, ownerOf: async () => 1_234 })).rejects.toThrow(/Another user/);
 });
 
 test("a service whose files keep it from starting tells why, once, and is not started again", async () => {

@@ -1,10 +1,13 @@
 /** Keeps the account service running for as long as the application does, however that was started. */
 import { type ChildProcess, fork } from "node:child_process";
+import { readFile } from "node:fs/promises";
 import { CodedError } from "#node/errors.ts";
 import { log } from "#node/log.ts";
 
 /** How often a service that has ended, or that another copy of the application runs, is looked for. */
 const CHECK_MS = 10_000;
+/** As the system's table of connections writes it. */
+const LISTENING = "0A";
 
 /** Undefined when nothing listens. */
 async function isCorvaneService(origin: string): Promise<boolean | undefined> {
@@ -16,16 +19,32 @@ async function isCorvaneService(origin: string): Promise<boolean | undefined> {
   }
 }
 
+/** The user whose program listens on the port; undefined where the system does not tell. */
+export async function findOwner(port: number): Promise<number | undefined> {
+  const table = await readFile("/proc/net/tcp", "utf8").catch(() => "");
+  const place = `:${port.toString(16).toUpperCase().padStart(4, "0")}`;
+  for (const line of table.split("\n")) {
+    const [, local = "", , state, , , , user] = line.trim().split(/\s+/);
+    if (state === LISTENING && local.endsWith(place)) return Number(user);
+  }
+  return undefined;
+}
+
+/** A service that the system runs is meant for everybody. One that another person runs keeps what it gets in their folder. */
+const isOtherPerson = (user = 0) => user >= 1_000 && user <= 60_000 && user !== process.getuid?.();
+
 /** Resolves once the service is on its way. It ends with this process, by the end of its channel. */
 export async function superviseService({
   program,
   origin,
   showFailure,
+  ownerOf = findOwner,
 }: {
   program: string;
   origin: string;
   /** Gets the sentence of a service whose files keep it from starting. It is not started again. */
   showFailure: (message: string) => void;
+  ownerOf?: typeof findOwner;
 }): Promise<void> {
   let child: ChildProcess | undefined;
   let isHopeless = false;
@@ -44,16 +63,16 @@ export async function superviseService({
     });
   }
 
-  const isOurs = await isCorvaneService(origin);
-  // Another program must not get to see accounts.
-  if (isOurs === false) {
-    const { port } = new URL(origin);
+  const port = Number(new URL(origin).port);
+  const isThere = await isCorvaneService(origin);
+  const isOthers = isThere === true && isOtherPerson(await ownerOf(port));
+  // Another program, or another user, must not get to see accounts.
+  if (isThere === false || isOthers)
     throw new CodedError(
       "SERVICE_PORT_TAKEN",
-      `Another program uses port ${port}, which the account service needs. End it, or start with another port: CORVANE_CLOUD_PORT=${Number(port) + 1}`,
+      `Another ${isOthers ? "user of this computer" : "program"} uses port ${port}, which the account service needs. End it, or start with another port: CORVANE_CLOUD_PORT=${port + 1}`,
     );
-  }
-  if (isOurs === undefined) start();
+  if (isThere === undefined) start();
   setInterval(() => {
     if (!child && !isHopeless)
       void isCorvaneService(origin).then((found) => found === undefined && !child && start());
