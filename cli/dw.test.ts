@@ -810,7 +810,10 @@ test("developer tools are set up beside what their settings hold, and use the hi
   const kept = openDatabase(dataFolderOf(join(home, "ipc-token")));
   createHistory(kept).append(
     { id: "agent:1", tool: "agent", title: "Geese", timestamp: 1, source: "local" },
-    [{ role: "user", content: `Count the geese with the API key ${key}`, timestamp: "" }],
+    [
+      { role: "user", content: `Count the geese with the API key ${key}`, timestamp: "" },
+      { role: "user", content: "Said in private", searchable: false },
+    ],
   );
   const local = { id: "corvane-desktop:1", tool: "corvane-desktop", title: "Geese", timestamp: 1 } as const;
   const said = [{ role: "user", content: "Which geese stay with the local model?", timestamp: "" }];
@@ -839,7 +842,7 @@ test("developer tools are set up beside what their settings hold, and use the hi
       .sort((one, other) => one.id - other.id);
   const replies = serve();
   expect(JSON.stringify(replies)).not.toContain(key);
-  expect(JSON.stringify(replies)).not.toContain("with the local model");
+  expect(JSON.stringify(replies)).not.toMatch(/with the local model|Said in private/);
   expect(replies[1].result.content[0].text).toContain(`id: claude-code:${session}\n`);
   expect(replies).toMatchObject([
     { id: 1, result: { protocolVersion: "2025-03-26" } },

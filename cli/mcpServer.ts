@@ -52,7 +52,7 @@ async function search(recall: HistoryRecall, history: History, input: unknown, h
 
 function read(history: History, input: unknown, hide: Hide): string {
   const { id } = TOOLS.read_conversation.input.parse(input);
-  const found = history.get(id);
+  const found = history.getRecallable(id);
   // What a model on this computer has answered goes to no vendor.
   if (!found || history.findLocalModel(id)) throw new Error("There is no conversation with that id.");
   const said = found.messages.map(({ role, content }) => `${role}:\n${content}`).join("\n\n");

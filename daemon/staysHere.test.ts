@@ -103,6 +103,11 @@ test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
     createHistory(db).importConversation({ ...head, source: "local", localModel: LOCAL.modelId }, [
       { role: "user", content: SECRET },
     ]);
+    // Said in private on the web, in a chat that went on in Smart mode.
+    createHistory(db).importConversation({ ...head, id: "account:web", source: "cloud" }, [
+      { role: "user", content: SECRET, searchable: false },
+      { role: "user", content: "Ermintrude's merger is planned for May." },
+    ]);
     db.close();
   });
   const note = { tool: "write_workspace_note", input: { title: "Merger", content: SECRET } };

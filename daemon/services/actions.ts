@@ -45,10 +45,8 @@ export function createActions(options: {
       : history
           .list({ limit: FOUND })
           .conversations.filter(({ id }) => staysHere || !history.findLocalModel(id))
-          .map((summary) => ({
-            ...summary,
-            passage: history.get(summary.id)?.messages[0]?.content ?? "",
-          }));
+          .flatMap(({ id }) => history.getRecallable(id) ?? [])
+          .map(({ summary, messages }) => ({ ...summary, passage: messages[0]?.content ?? "" }));
     return found.map(({ id, title, timestamp, passage }) => ({
       id,
       title,

@@ -27,7 +27,7 @@ const transcriptOf = ({ messages }: Conversation) =>
 
 /** Every pinned conversation that still exists, with as much of its beginning as its share of the room holds. */
 export function readPinnedMemories(history: History, { memoryScopeIds }: Project) {
-  const conversations = memoryScopeIds.flatMap((id) => history.get(id) ?? []);
+  const conversations = memoryScopeIds.flatMap((id) => history.getRecallable(id) ?? []);
   const room = Math.min(PINNED_EACH_MAX, Math.floor(PINNED_MAX / conversations.length));
   return conversations.map((conversation) => ({
     ...conversation.summary,

@@ -117,6 +117,9 @@ const SUMMARY = `
   coalesce(${selectBeginning("AND role = 'assistant'")}, ${selectBeginning()}) AS excerpt,
   (SELECT count(*) FROM messages WHERE conversation = conversations.id) AS message_count`;
 
+/** Stands where a model may not have the title. */
+export const UNTITLED = "Untitled";
+
 /** Imported messages get into the index behind the import. */
 const IS_SEARCHABLE = `(EXISTS (SELECT 1 FROM message_index WHERE rowid = messages.key)
   OR EXISTS (SELECT 1 FROM conversations WHERE id = messages.conversation AND indexed = 0))`;
@@ -257,6 +260,11 @@ export function createHistory(db: Database) {
     "SELECT message_id AS id, timestamp FROM messages WHERE conversation = ? ORDER BY key DESC LIMIT 1",
   );
   const isKnown = db.prepare("SELECT 1 FROM messages WHERE conversation = ? AND message_id = ?");
+  const isNamedInPrivate = db
+    .prepare<[string], number>(
+      `SELECT NOT ${IS_SEARCHABLE} FROM messages WHERE conversation = ? AND role = 'user' ORDER BY key LIMIT 1`,
+    )
+    .pluck();
   const goesOn = (last: Pick<MessageRow, "id" | "timestamp"> | undefined, next: ConversationMessage) =>
     !last ||
     (next.role === "user"
@@ -422,8 +430,13 @@ export function createHistory(db: Database) {
       return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
     },
 
-    /** A conversation without the messages that are kept out of search and recall. */
-    getRecallable: (id: string): Conversation | undefined => get(id, IS_SEARCHABLE),
+    /** As a model may have it: without what was said in private, after which the conversation may be named. */
+    getRecallable(id: string): Conversation | undefined {
+      const found = get(id, IS_SEARCHABLE);
+      return found && isNamedInPrivate.get(id) === 1
+        ? { ...found, summary: { ...found.summary, title: UNTITLED } }
+        : found;
+    },
 
     get: (id: string): Conversation | undefined => get(id),
 

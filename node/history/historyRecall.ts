@@ -19,7 +19,13 @@ import { joinPassages, splitPassages, withTitle } from "../recall/passages.ts";
 import { listTurns, quoteInForce, type SaidTurn } from "../recall/retiredFacts.ts";
 import type { SentenceModel } from "../recall/sentenceModel.ts";
 import { createYielder } from "../yielder.ts";
-import type { Conversation, ConversationSummary, Finding, History } from "./history.ts";
+import {
+  type Conversation,
+  type ConversationSummary,
+  type Finding,
+  type History,
+  UNTITLED,
+} from "./history.ts";
 
 export interface HistoryQuestion {
   readonly question: string;
@@ -36,7 +42,6 @@ export interface HistoryQuestion {
 }
 
 const GROUP = "history";
-const UNTITLED = "Untitled";
 const USUAL_CHARACTERS = 6_000;
 /** Of one conversation in a list for the user. */
 const LISTED_CHARACTERS = 1_200;

@@ -22,6 +22,7 @@ export function readPlainConversation(blob: string) {
   const record = asRecord(parseJson(blob));
   const messages = (Array.isArray(record.messages) ? record.messages : []).map(asRecord);
   const lastAnswer = messages.findLast(({ role }) => role === "assistant");
+  const firstQuestion = messages.find(({ role }) => role === "user");
   return {
     /** Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. */
     messages: messages.flatMap((message): PlainMessage[] => {
@@ -38,6 +39,8 @@ export function readPlainConversation(blob: string) {
       ];
     }),
     title: cutText(record.title, 500) || null,
+    /** A chat is named after its first question, which then goes to no model with later ones. */
+    isNamedInPrivate: firstQuestion?._privacy === "private",
     vendor: cutText(lastAnswer?.vendor, 64) || null,
     model: cutText(lastAnswer?.model, 200) || null,
     /** An imported conversation says when it was last changed; the chat's says nothing. */

@@ -169,7 +169,8 @@ export function createRecall({ db, now, use }: ServiceContext) {
     if ("url" in row)
       return { ...head, saidAt: row.ingested_at ?? 0, passages: splitPassages([sources.textOf(row) ?? ""]) };
     if (row.encrypted) return undefined;
-    const { messages: all } = readPlainConversation(conversations.blobOf(accountId, row));
+    const { messages: all, isNamedInPrivate } = readPlainConversation(conversations.blobOf(accountId, row));
+    if (isNamedInPrivate) head.title = UNTITLED;
     const messages = id === underWay?.id ? all.slice(0, underWay.messages) : all;
     return {
       ...head,

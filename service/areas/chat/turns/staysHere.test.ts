@@ -6,6 +6,7 @@ import { createServersModels } from "../../../services/assistant/vendorModels.ts
 import { createFactEngine } from "../../../services/memories/learning/factEngine.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
+import { createMemoryTools } from "../../mcp/tools.ts";
 import { remember } from "../../memory/testing/memories.ts";
 import { attachment, type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
@@ -42,6 +43,13 @@ async function beginHere(headers: Record<string, string> = {}): Promise<ChatUser
   await user.post("/v1/byok/lend", { endpoints: EVERY_KEY });
   return user;
 }
+
+const learn = (user: ChatUser, vendor: "ollama" | "openai", conversationId: string, quote: string) => {
+  const fact = { text: quote, quote, kind: "fact", confidence: 0.95, sensitive: false };
+  scene.vendors.learn(() => JSON.stringify(fact));
+  const said = { conversationId, tool: "dw-web", projectId: null, text: quote, at: scene.cloud.clock.now };
+  return scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor, messages: [said] });
+};
 
 const PRIVATE = { "X-DW-Privacy-Mode": "private" };
 const INCOGNITO = { "X-DW-Privacy-Mode": "incognito" };
@@ -124,16 +132,10 @@ test("a chat that the service has no record of stays here at its client's word",
 
 test("its words and what memory has learned from it go along with no vendor's question, until one has answered it", async () => {
   const user = await beginHere();
-  const learn = (vendor: "ollama" | "openai", conversationId: string, quote: string) => {
-    const fact = { text: quote, quote, kind: "fact", confidence: 0.95, sensitive: false };
-    scene.vendors.learn(() => JSON.stringify(fact));
-    const said = { conversationId, tool: "dw-web", projectId: null, text: quote, at: scene.cloud.clock.now };
-    return scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor, messages: [said] });
-  };
   await upload(user, "ollama");
   await uploadConversation(user, { id: "s3" });
-  expect((await learn("ollama", "s1", `My sister's boat is called ${NAME}.`)).stored).toBe(1);
-  await learn("openai", "s3", "My sister's boat is called Pelican.");
+  expect((await learn(user, "ollama", "s1", `My sister's boat is called ${NAME}.`)).stored).toBe(1);
+  await learn(user, "openai", "s3", "My sister's boat is called Pelican.");
   expect(scene.vendors.learning.filter(({ raw }) => raw.includes(NAME))).toMatchObject([
     { vendor: "ollama" },
   ]);
@@ -159,11 +161,7 @@ test("its words and what memory has learned from it go along with no vendor's qu
 test("what memory keeps of a deleted chat goes along with no vendor's question", async () => {
   const user = await beginHere();
   await upload(user, "ollama");
-  const text = `My sister's boat is called ${NAME}.`;
-  const fact = { text, quote: text, kind: "fact", confidence: 0.95, sensitive: false };
-  scene.vendors.learn(() => JSON.stringify(fact));
-  const said = { conversationId: "s1", tool: "dw-web", projectId: null, text, at: scene.cloud.clock.now };
-  await scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor: "ollama", messages: [said] });
+  await learn(user, "ollama", "s1", `My sister's boat is called ${NAME}.`);
   await user.delete("/v1/threads/s1");
   await scene.cloud.use(createRecall).settle();
   scene.vendors.questions.length = 0;
@@ -173,6 +171,68 @@ test("what memory keeps of a deleted chat goes along with no vendor's question",
   await user.ask({ session_id: "s2", prompt, prompt_options, endpoints: EVERY_KEY });
   expect(scene.vendors.questions).toHaveLength(1);
   expect(listReaders()).toEqual([]);
+});
+
+test("no store of the account hands them to a vendor, whoever reads it", async () => {
+  const user = await beginHere();
+  await upload(user, "ollama");
+  await learn(user, "ollama", "s1", `My sister's boat is called ${NAME}.`);
+  const messages = CONTEXT.map((message) => ({ ...message, vendor: "ollama", model: "ollama:qwen3:8b" }));
+  // Begun with another assistant, and gone on with here.
+  await uploadConversation(user, { id: "imported", tool: "chatgpt", title: FIRST, record: { messages } });
+  // Begun in private, after which it is named.
+  const smart = { question: "Which paint suits my sister's boat?", answer: "Blue paint suits her boat." };
+  const begun = { role: "user", content: FIRST, _privacy: "private" };
+  const wentOn = [
+    { role: "user", content: smart.question },
+    { role: "assistant", content: smart.answer, vendor: "openai", model: GPT },
+  ];
+  await uploadConversation(user, { id: "private", title: FIRST, record: { messages: [begun, ...wentOn] } });
+  await scene.cloud.use(createRecall).settle();
+  scene.vendors.learn(() => "");
+  scene.vendors.questions.length = 0;
+  scene.vendors.learning.length = 0;
+
+  const question = "What is my sister's boat called, and which paint suits it?";
+  const lookUp = JSON.stringify({ tool: "read_context_memory", input: { query: question } });
+  const yaml = `meta: { tesk: "0.3.0", kind: routine, id: "@me/boats", version: "0.1.0" }
+schedule: { cron: "0 9 * * *", timezone: UTC }
+inputs: [{ type: memory, query: "${question}" }]
+prompt: What is new?`;
+  const readers: Record<string, () => Promise<unknown>> = {
+    "another chat": () => user.ask({ session_id: "s2", prompt: question, endpoints: EVERY_KEY }),
+    "several models": () => user.ask({ session_id: "s4", prompt: question, mode: "council" }),
+    "a debate": () =>
+      user.post("/v1/devezezaze/debate", {
+        ...{ question, strategy: "manual", maxRounds: 1, contextLayers: ["memory", "history"] },
+        participants: [{ id: `openai:${GPT}` }, { id: `openai:${GPT}` }],
+      }),
+    async "an agent"() {
+      scene.vendors.answerNext(lookUp);
+      return user.post("/v1/agents/run", { goal: "Look after the boats" });
+    },
+    async "a routine"() {
+      const { id } = (await user.post("/v1/routines/import", { yaml })).body.routine;
+      return user.post(`/v1/routines/${id}/run-now`);
+    },
+    "a program's search": () =>
+      scene.cloud
+        .use(createMemoryTools)
+        .call("search_history", { accountId: user.id, program: "editor" }, { query: question }),
+    "a program's summary": () =>
+      scene.cloud.use(createMemoryTools).call("read_context", { accountId: user.id, program: "editor" }, {}),
+    "the window's questions": () => user.post("/v1/tesk/memory/recall", { question, project_id: null }),
+    async "the reading of imports"() {
+      await user.post("/v1/tesk/memory/learning/imports", { tool: "chatgpt", vendor: "openai" });
+      const read = async () => (await user.get("/v1/tesk/memory/learning")).body.reading;
+      await expect.poll(read).toMatchObject({ state: "done" });
+    },
+  };
+  for (const [name, read] of Object.entries(readers)) {
+    const handedOut = await read();
+    const sent = [...scene.vendors.questions, ...scene.vendors.learning].map(({ raw }) => raw);
+    expect(JSON.stringify([handedOut, sent]), name).not.toMatch(/Zorblax|invalid_request/);
+  }
 });
 
 test.each([

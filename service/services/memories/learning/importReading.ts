@@ -52,7 +52,9 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
   const [conversations, records] = [use(createConversations), use(createRecords)];
   const [keys, budgets] = [use(createKeys), use(createBudgets)];
-  const UNREAD = `account_id = $accountId AND encrypted = 0 AND tool = coalesce($tool, tool) AND NOT EXISTS (
+  // What went on with a model on this computer is for no vendor.
+  const UNREAD = `account_id = $accountId AND encrypted = 0 AND tool = coalesce($tool, tool) AND id NOT IN (
+    SELECT conversation_id FROM local_conversations WHERE account_id = $accountId) AND NOT EXISTS (
     SELECT 1 FROM read_conversations AS done WHERE done.account_id = conversations.account_id AND conversation_id = id)`;
   const countUnread = db.prepare<[object], { tool: string; count: number }>(
     `SELECT tool, count(*) AS count FROM conversations WHERE ${UNREAD} GROUP BY tool ORDER BY 2 DESC`,
