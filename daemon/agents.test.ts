@@ -169,6 +169,20 @@ test("a task gets its agent's result, which waits for the user if it may hold wh
   expect(comments[1]).toEqual(comment("The barn's password is [REDACTED:password]"));
   expect(await latest()).toMatchObject({ result: "given" });
   expect(keys[1], "handed over again, it does not stand there twice").toBe(runId);
+
+  // The user may have signed in there.
+  const pages = await daemon.client.subscribe(
+    "AGENT_TOOL_HOST_REGISTER",
+    { hostId: "test", tools: ["browser__read"] },
+    ({ callId }) =>
+      pages.send("AGENT_TOOL_HOST_RESULT", { callId, result: { ok: true, state: { title: "Inbox" } } }),
+  );
+  events.length = 0;
+  plan({ tool: "browser__read", input: {} }, { answer: "Your mails are about geese." });
+  await start("What do people write?", { agentRef });
+  await finished();
+  expect(await latest()).toMatchObject({ status: "completed", result: "held" });
+  pages.close();
 });
 
 test("a daemon that starts anew hears of the grants again, and withdrawn ones are gone from it", async () => {

@@ -234,7 +234,9 @@ export function createAgents(options: {
       void carryOut(work)
         .then(async (answer) => {
           remember(work, answer);
-          await handOver(run, answer, run.ceiling === "cloud-ok" && !seen.personal);
+          // Pages open as whoever has signed in there, and what they show can be as private as a file.
+          const isPrivate = seen.personal || run.toolsCalled.some((name) => name.startsWith("browser__"));
+          await handOver(run, answer, run.ceiling === "cloud-ok" && !isPrivate);
           finish(run, "completed");
         })
         .catch((failure) => {

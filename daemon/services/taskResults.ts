@@ -1,6 +1,6 @@
 /**
  * Brings what an agent on this computer has found back to the task that it worked on, as a comment there. Others may read
- * the task: a result that may hold what lies on this computer waits until its user has read it.
+ * the task: a result that may hold what lies on this computer, or what a page shows its user, waits until they have read it.
  */
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
