@@ -1,6 +1,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sumBy } from "#common/figures.ts";
 import type { Payload } from "#core/bridge/contract.ts";
 import { createArtifactLibraryProvider } from "#core/runtime/artifactLibrary.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
@@ -80,6 +81,34 @@ inputs:
 prompt: How are the geese?
 constraints: { max_total_cost_cents: 10 }
 `;
+
+test("a routine's searches count in what its run may cost and has cost, also where the run fails", async () => {
+  const routines = createRoutineProvider(daemon.client);
+  await daemon.connect("openai");
+  await daemon.connect("perplexity");
+  const searching = ROUTINE.replace(
+    / {2}- .*memory.*/,
+    ["geese", "ducks", "swans"].map((query) => `  - { type: search, query: ${query} }`).join("\n"),
+  );
+  const runWithin = async (cents: number) => {
+    const yaml = searching.replace("cents: 10", `cents: ${cents}`);
+    const { routine } = await routines.import({ yaml });
+    return routines.runNow({ id: routine.id });
+  };
+  const sumCents = async () => {
+    const { vendorSpend } = await daemon.client.request("GET_USAGE_DASHBOARD", {});
+    return 100 * sumBy(vendorSpend as { estimatedUsd: number }[], ({ estimatedUsd }) => estimatedUsd);
+  };
+  const whole = await runWithin(10);
+  expect(whole.status).toBe("success");
+  expect(whole.costCents).toBeCloseTo(await sumCents(), 6);
+
+  const before = await sumCents();
+  const cut = await runWithin(whole.costCents / 2);
+  expect(cut).toMatchObject({ status: "error", output: expect.stringContaining("budget") });
+  expect(cut.costCents).toBeLessThanOrEqual(whole.costCents / 2);
+  expect(cut.costCents).toBeCloseTo((await sumCents()) - before, 6);
+});
 
 test("a routine is imported, tried out, scheduled, made up for after a pause, and exported as it was written", async () => {
   const routines = createRoutineProvider(daemon.client);

@@ -15,6 +15,7 @@ import { estimateCost } from "#node/models/estimate.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
+import { findPurse } from "#node/purse.ts";
 import type { ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
@@ -43,8 +44,6 @@ export interface Question {
   readonly localOnly?: boolean;
   /** Without a vendor here, the account's service may answer, on a team's key or the operator's. */
   readonly mayAskAccount?: boolean;
-  /** US dollars that the answer may cost at the most. */
-  readonly budgetUsd?: number;
   /** The account's spending limits were read a moment ago. */
   readonly areLimitsFresh?: boolean;
   /** The user wants this message sent although it goes over the limit for one. */
@@ -206,7 +205,8 @@ export function createAssistant(options: {
       .map((text) => text.length)
       .reduce((sum, length) => sum + length);
     const expected = estimateCost({ mode, candidates, characters });
-    if (question.budgetUsd !== undefined && expected > question.budgetUsd)
+    const purse = findPurse();
+    if (purse && expected > purse.limitUsd - purse.spentUsd)
       throw refuseCommand("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
     const turn = await usage.startTurn(question);
     requireWithinLimits(usage.readLimits(), expected, question.overLimitConfirmed === true);
@@ -215,6 +215,7 @@ export function createAssistant(options: {
     const unfinished = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };
     const book = (call: AnsweredCall) => {
       unfinished.calls.push(call);
+      if (purse) purse.spentUsd += call.costUsd;
       turn.book(call);
     };
     const { onText } = question;

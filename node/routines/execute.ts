@@ -18,7 +18,6 @@ export interface RoutineHost<Answer extends { readonly content: string }>
     context: string;
     /** Known tricks in the inputs, which the context leaves out. */
     heldBack: readonly HeldPassage[];
-    budgetUsd: number;
     signal: AbortSignal;
   }): Promise<Answer>;
   log(message: string): void;
@@ -52,7 +51,6 @@ export async function executeRoutine<Answer extends { readonly content: string }
       prompt: routine.prompt,
       context: inputs.join("\n\n"),
       heldBack,
-      budgetUsd: routine.budgetCentsPerRun / 100,
       signal,
     };
     const answer = await patiently(() => host.askModel(question), signal);

@@ -3,20 +3,18 @@
 import { isoDate, refuseCommand } from "../commands.ts";
 import { isCodedError, messageOf } from "../errors.ts";
 import { askPatiently } from "../patientAsking.ts";
+import { payFrom } from "../purse.ts";
 import { nextRun, type RoutineDocument } from "./document.ts";
 import { executeRoutine, type RoutineHost } from "./execute.ts";
 import type { Routine, RoutineRun, RoutineStore, ToolChainStep } from "./store.ts";
 
 export interface Answer {
   readonly content: string;
-  readonly calls: readonly { vendor: string; modelId: string; costUsd: number }[];
+  readonly calls: readonly { vendor: string; modelId: string }[];
 }
 
 /** Longer timers overflow, and the computer's clock may be set meanwhile. */
 export const LONGEST_SLEEP_MS = 15 * 60_000;
-
-/** Not rounded: most runs cost less than a cent, and a paid one must not read as free. */
-const centsOf = ({ calls }: Answer) => 100 * calls.reduce((total, { costUsd }) => total + costUsd, 0);
 
 const chainOf = ({ calls }: Answer): ToolChainStep[] =>
   calls.map(({ vendor, modelId }, at) => ({
@@ -57,16 +55,20 @@ export async function runOnComputer(
 ): Promise<RoutineRun> {
   const end = AbortSignal.any([signal, stop]);
   const patience = isScheduled ? askWithinBudget : undefined;
-  const outcome = await executeRoutine(routine, host, end, patience).catch((failure) => {
+  const purse = { limitUsd: routine.budgetCentsPerRun / 100, spentUsd: 0 };
+  const running = payFrom(purse, () => executeRoutine(routine, host, end, patience));
+  const outcome = await running.catch((failure) => {
     if (signal.aborted) throw failure;
     return { status: "error", errorMessage: "The run was stopped." } as const;
   });
-  if (outcome.status === "error") return { startedAt, ...endWithout(outcome.errorMessage) };
+  // Not rounded: most runs cost less than a cent, and a paid one must not read as free.
+  const costCents = 100 * purse.spentUsd;
+  if (outcome.status === "error") return { startedAt, ...endWithout(outcome.errorMessage), costCents };
   const { status, output, answer } = outcome;
   return {
     startedAt,
     status,
-    costCents: centsOf(answer),
+    costCents,
     output,
     errorMessage: "",
     toolChain: chainOf(answer),
