@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { EXPORT_READERS } from "#common/imports/readExport.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { createLocalConversations } from "#service/services/conversations/localConversations.ts";
@@ -43,4 +43,17 @@ it("knows what a model on this computer has answered again: no vendor gets it wi
     isOwn: true,
   });
   expect(cloud.use(createLocalConversations).listTexts(account.id).size).toBe(1);
+});
+
+it("waits with the other assistant's notes, too, while there is no connection", async () => {
+  const { account } = await startTestService();
+  const send = vi.mocked(fetch).getMockImplementation() as typeof fetch;
+  vi.mocked(fetch).mockImplementation(async (...request) => {
+    if (!String(request[0]).endsWith("/notes")) return send(...request);
+    vi.mocked(fetch).mockImplementation(send);
+    throw new TypeError("No connection");
+  });
+  const records = read("Tea", "Which?").map((record) => ({ ...record, tool: "chatgpt" }));
+  await runImport(records, { label: "ChatGPT", notes: ["Likes tea."] });
+  expect((await account.get("/v1/vendor-memory")).body.entries).toHaveLength(1);
 });

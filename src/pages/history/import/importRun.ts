@@ -64,7 +64,7 @@ const NOTE_VENDORS = new Map<string, MemoryVendor>([["chatgpt", "openai"]]);
 async function saveNotes(tool: string, notes: readonly string[]): Promise<number> {
   const vendor = NOTE_VENDORS.get(tool);
   if (!vendor || notes.length === 0 || authStore.getState().user?.encryption_mode === "private") return 0;
-  return saveVendorNotes(vendor, notes).catch(() => 0);
+  return saveVendorNotes(vendor, notes);
 }
 
 /**
@@ -201,7 +201,7 @@ export async function runImport(
     );
   }
   const broughtMemories = memories.length > 0 ? await addMemories() : undefined;
-  const savedNotes = isSignedIn() ? await saveNotes(tool, notes) : 0;
+  const savedNotes = await attempt(() => saveNotes(tool, notes)).catch(() => 0);
   releaseTab();
   if (!isSignedIn()) return;
 
