@@ -85,7 +85,8 @@ test.each([
 
 test("a model on this computer answers offline, without a key or a choice, and costs nothing", async () => {
   // It may first have to be loaded, for longer than a vendor is waited for.
-  const { provider } = await start({ isOnline: () => false, idleTimeoutMs: 1 });
+  const choices = createChoiceStore();
+  const { provider } = await start({ isOnline: () => false, idleTimeoutMs: 1, choices });
   await expect(provider.dispatch({ question: "How many geese?" })).rejects.toThrow("start Ollama");
   // It counts from the next question on.
   vendors.localModels.push({ name: "qwen3:8b" });
@@ -101,6 +102,8 @@ test("a model on this computer answers offline, without a key or a choice, and c
     protocol: "ollama",
     body: { options: { num_ctx: 8_192 } },
   });
+  // So a key that is added while Ollama is closed takes no private chat away from it.
+  expect(choices.get()).toEqual({ vendor: "ollama" });
   vendors.localModels.length = 0;
 });
 

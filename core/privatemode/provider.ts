@@ -255,6 +255,8 @@ export function createPrivateModeProvider({
       });
     };
     const { received, failure } = await ask();
+    // Who was answered here stays here, also when a key is added while Ollama is closed.
+    if (isLocal && !choices.get(contextId)) choices.set(undefined, choice);
     void found.lists.refresh([connection]);
     // Booked before it is read: an answer that is empty or was stopped is paid for too.
     const usage = await priceCall({
