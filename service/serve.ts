@@ -27,9 +27,9 @@ process.title = "corvane-cloud";
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 const log = (line: string) => console.log(`[corvane-cloud] ${line}`);
 // What fails in the background for one person must not end the service for everybody.
-process.on("unhandledRejection", (failure) =>
-  log(`Background work failed: ${failure instanceof Error ? failure.stack : String(failure)}`),
-);
+const logFailure = (failure: unknown) =>
+  log(`Background work failed: ${failure instanceof Error ? failure.stack : String(failure)}`);
+process.on("unhandledRejection", logFailure).on("uncaughtException", logFailure);
 
 function giveUp(failure: unknown): void {
   const unusable =

@@ -19,6 +19,8 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { HOUR_MS } from "#common/periods.ts";
 import { createCloud } from "./app.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
+import { createAttachedTexts } from "./services/assistant/attachedTexts.ts";
+import { createKeptOriginals } from "./services/assistant/keptOriginals.ts";
 import { createDiskReserve } from "./services/diskReserve.ts";
 import { register, startTestCloud, WEB } from "./testing/testCloud.ts";
 
@@ -215,6 +217,35 @@ test("on a full disk everything can be read, whatever a look writes by the way, 
     return true;
   });
   expect([await signIn(), (await ada.get("/v1/auth/export")).status]).toEqual([200, 200]);
+});
+
+test("on a full disk it starts anew, though it could clear something up", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const { id } = await register(cloud, "ada@example.org");
+  const text = { name: "notes.txt", text: "The gate sticks." };
+  cloud.use(createAttachedTexts).add(id, "unsaved", [text]);
+  cloud.use(createKeptOriginals).keep(id, "unsaved", [text]);
+  const { db } = cloud;
+  const statement = Object.getPrototypeOf(db.prepare("SELECT 1"));
+  const { run } = statement;
+  const writes = vi.spyOn(statement, "run").mockImplementation(function (
+    this: { source: string },
+    ...values
+  ) {
+    if (!/^\s*(?:INSERT|UPDATE|DELETE)/.test(this.source)) return run.apply(this, values);
+    db.exec("SAVEPOINT tried");
+    const result = run.apply(this, values);
+    if (result.changes > 0) db.exec("ROLLBACK TO tried");
+    db.exec("RELEASE tried");
+    if (result.changes === 0) return result;
+    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  });
+  onTestFinished(() => writes.mockRestore());
+  const inAYear = () => cloud.clock.now + 365 * 24 * HOUR_MS;
+  const restarted = createCloud({ db, webOrigin: WEB, webFolder: cloud.folder, now: inAYear });
+  expect((await restarted.request(`${WEB}/api/health`)).status).toBe(200);
+  await restarted.close();
 });
 
 test("the room for signing in gives way piece by piece, and comes back", async () => {

@@ -2,6 +2,7 @@
 
 import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
+import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createConversations } from "../conversations/conversations.ts";
@@ -42,7 +43,7 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
 
   conversations.onUnreadable((accountId, id) => remove.run(accountId, id));
   // A chat with history switched off never uploads its conversation, so nobody could delete its files.
-  removeOrphans.run(now() - DAY_MS);
+  noteUse(() => removeOrphans.run(now() - DAY_MS));
   scheduler.handle(DROP_JOB, ({ key, accountId }) => {
     const id = key.slice(key.indexOf(" ") + 1);
     if (accountId && !conversations.find(accountId, id)) remove.run(accountId, id);

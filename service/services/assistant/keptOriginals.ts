@@ -8,11 +8,13 @@ import { sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
 import type { MediaFile } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
+import { createGradualDeletion } from "../gradualDeletion.ts";
 import type { TextFile } from "./types.ts";
 
 export const KEPT_DAYS = 30;
@@ -25,7 +27,7 @@ export const isMedia = (file: Original): file is MediaFile => "base64" in file;
 const sizeOf = (file: Original) =>
   isMedia(file) ? Buffer.byteLength(file.base64, "base64") : Buffer.byteLength(file.text);
 
-export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
+export function createKeptOriginals({ db, now, log, use, onClose }: ServiceContext) {
   const [encryption, conversations] = [use(createEncryption), use(createConversations)];
   migrate(db, "kept-originals", [
     `CREATE TABLE kept_originals (
@@ -52,10 +54,17 @@ export function createKeptOriginals({ db, now, use, onClose }: ServiceContext) {
   const insert = db.prepare("INSERT INTO kept_originals VALUES (NULL, ?, ?, ?, ?, ?, ?)");
   const drop = db.prepare("DELETE FROM kept_originals WHERE key = ?");
   const dropOf = db.prepare("DELETE FROM kept_originals WHERE account_id = ? AND conversation_id = ?");
-  const dropOld = db.prepare("DELETE FROM kept_originals WHERE kept_at <= ?");
+  const dropOld = db.prepare(
+    "DELETE FROM kept_originals WHERE key IN (SELECT key FROM kept_originals WHERE kept_at <= ? LIMIT ?)",
+  );
 
   const oldest = () => now() - KEPT_DAYS * DAY_MS;
-  const sweep = () => void dropOld.run(oldest());
+  const repeat = use(createGradualDeletion);
+  const sweep = () =>
+    void repeat(
+      (rows) => dropOld.run(oldest(), rows).changes,
+      () => db.open,
+    ).catch((failure) => log(`Old files of chats are not deleted yet: ${messageOf(failure)}`));
   sweep();
   const sweeper = setInterval(sweep, DAY_MS / 24).unref();
   onClose(() => clearInterval(sweeper));
