@@ -124,7 +124,8 @@ export function ContextSyncPanel() {
         Compare the files your coding tools read — CLAUDE.md, AGENTS.md and Cursor rules — with what Corvane
         remembers. The comparison happens in this browser: nothing is uploaded, and nothing about the
         repository is stored unless you choose “Remember these”, which saves{" "}
-        {project ? `to the memory of ${project.title}` : "to your own memory"}.
+        {project ? `to the memory of ${project.title}` : "to your own memory"}
+        {project?.team_id && ", which a team reads"}.
       </p>
       {!comparable && <p>Memory could not be loaded, so nothing can be compared yet.</p>}
       {comparable && pickFolder && (
