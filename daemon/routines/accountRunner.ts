@@ -26,7 +26,7 @@ import { type AccountRoutines, readSource } from "./accountRoutines.ts";
 import type { AccountRun } from "./accountRunStore.ts";
 
 const KEPT_PRIVATE =
-  "The result stays on the computer that ran it, because of its privacy settings or because it draws on conversations that lie only there.";
+  "The result stays on the computer that ran it, because of its privacy settings or because it draws on conversations that stay there.";
 
 const toPosted = (run: AccountRun): ComputerRun => ({
   id: run.id,
@@ -67,9 +67,15 @@ export function createAccountRunner(
   const isPrivate = () => privacy.isLocalOnly() || privacy.settings().cloudMode === "private";
   const listOwn = () => routines.list().filter(({ runner }) => runner === "this-computer");
 
-  /** Tells when a memory input finds a conversation that the account does not hold, such as a captured or imported one. */
+  /**
+   * Tells when a memory input finds a conversation that the account does not hold, such as a captured or imported one, or
+   * one that a model on this computer has answered: the account delivers results by mail and to other programs.
+   */
   function watchMemory(host: RoutineHost<Answer>, onLocalFinding: () => void): RoutineHost<Answer> {
-    const isLocal = (id: string) => !isAccountCopy(id) || history.get(id)?.summary.source !== "cloud";
+    const isLocal = (id: string) =>
+      !isAccountCopy(id) ||
+      history.get(id)?.summary.source !== "cloud" ||
+      history.findLocalModel(id) !== undefined;
     return {
       ...host,
       findAction(name) {

@@ -1,6 +1,8 @@
 /** One list of routines for the web app and all computers of an account, each routine with one runner. */
 import { hostname } from "node:os";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
+import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
 import { createRoutineProvider } from "#core/runtime/routines.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory } from "#node/history/history.ts";
@@ -235,12 +237,20 @@ test("with Private memory the account gets a run's figures and not its text", as
   ]);
 });
 
-test("a result that draws on an imported conversation stays on the computer, whoever wrote the routine", async () => {
+test.each([
+  ["an imported conversation", { id: "import:1", source: "local" }],
+  ["what a model on this computer has answered", { id: `${ACCOUNT_COPY_PREFIX}1`, source: "cloud" }],
+] as const)("a result that draws on %s stays on the computer, whoever wrote the routine", async (_, head) => {
   const { desk, browser, id, listRuns } = await startScene();
+  desk.daemon.localModels.push({ name: "qwen3:8b" });
+  const models = createModelCatalogProvider(desk.daemon.client);
+  await models.list();
+  await models.select({ vendor: "ollama", modelId: "qwen3:8b" });
   const db = openDatabase(dataFolderOf(desk.daemon.tokenPath));
-  createHistory(db).append({ id: "import:1", tool: "notes", title: "Bank", timestamp: 1, source: "local" }, [
+  createHistory(db).append({ ...head, tool: "notes", title: "Bank", timestamp: 1 }, [
     { role: "user", content: "The safe stands behind the piano." },
   ]);
+  createHistory(db).noteAnswer(head.id, "ollama", "qwen3:8b");
   db.close();
   desk.daemon.answerWith(({ raw }) => (raw.includes("piano") ? "Behind the piano." : "Nothing found."));
 
