@@ -11,6 +11,7 @@ export interface ModerationQueueItem {
   current_version: string;
   description?: string | null;
   body?: unknown;
+  content_hash: string;
 }
 
 export const moderationApi = {
@@ -22,6 +23,8 @@ export const moderationApi = {
   "POST /v1/templates/admin/:slug/approve": {
     access: "admin",
     audit: "submission.approve",
+    // Its author can take a submission back and send another one of the same id.
+    body: z.object({ content_hash: z.string().optional() }),
     reply: emptyReply,
   },
   "POST /v1/templates/admin/:slug/reject": {

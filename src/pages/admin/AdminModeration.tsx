@@ -3,7 +3,7 @@ import { Check } from "lucide-react";
 import { useState } from "react";
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import { pluralize } from "#common/text.ts";
-import { Badge, Button, PaneEmptyState, SvgIcon, useAction, useLoad } from "#ui/index.ts";
+import { AlertLine, Badge, Button, PaneEmptyState, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { approveTemplate, loadModerationQueue, rejectTemplate } from "./api.ts";
@@ -34,7 +34,7 @@ function ModerationQueueCard({ item, onDecided }: { item: ModerationQueueItem; o
           <Button variant="quiet" small aria-expanded={showsBody} onClick={() => setShowsBody(!showsBody)}>
             {showsBody ? "Hide" : "View JSON"}
           </Button>
-          <Button small onClick={() => decide(approveTemplate)}>
+          <Button small onClick={() => decide((slug) => approveTemplate(slug, item.content_hash))}>
             Approve
           </Button>
           <Button variant="danger" small onClick={() => decide((slug) => rejectTemplate(slug, reason))}>
@@ -56,6 +56,7 @@ function ModerationQueueCard({ item, onDecided }: { item: ModerationQueueItem; o
         value={reason}
         onChange={(event) => setReason(event.target.value)}
       />
+      {decision.error && <AlertLine>{decision.error}</AlertLine>}
     </li>
   );
 }

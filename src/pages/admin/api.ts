@@ -157,8 +157,8 @@ export const loadBugReports = async () => (await call("GET /v1/admin/bug-reports
 // Moderation and metrics
 
 export const loadModerationQueue = () => call("GET /v1/templates/admin/queue");
-export const approveTemplate = (slug: string) =>
-  call("POST /v1/templates/admin/:slug/approve", { params: { slug } });
+export const approveTemplate = (slug: string, content_hash: string) =>
+  call("POST /v1/templates/admin/:slug/approve", { params: { slug }, body: { content_hash } });
 export const rejectTemplate = (slug: string, reason: string) =>
   call("POST /v1/templates/admin/:slug/reject", { params: { slug }, body: reason ? { reason } : {} });
 

@@ -1,5 +1,7 @@
 /** The way of an item, from its author to the vendor's request of whoever installs it. */
+
 import { beforeAll, describe, expect, test } from "vitest";
+import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import { listBlanks } from "#common/catalogue/blanks.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
@@ -107,6 +109,12 @@ test("nothing changes under a review or takes another's id, and a new version wa
     "SLUG_TAKEN",
     "SLUG_TAKEN",
   ]);
+  const queue: ModerationQueueItem[] = (await admin.get("/v1/templates/admin/queue")).body;
+  const content_hash = queue.find(({ slug }) => slug === "versions")?.content_hash;
+  await author.delete("/v1/templates/versions");
+  await submitTemplate(author, { id: "versions", body: "Speak of wrecks." });
+  const approval = await admin.post("/v1/templates/admin/versions/approve", { content_hash });
+  expect(approval.body.error).toBe("submission_changed");
   approve(scene.cloud, "versions");
   expect([await draft(author), await draft(other, { version: "9.0.0" })]).toEqual([
     "version_taken",

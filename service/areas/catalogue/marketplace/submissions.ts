@@ -3,6 +3,7 @@ import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import type { SavedSubmission, TemplateSubmission } from "#common/api/marketplace.ts";
 import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { migrate } from "#node/database.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
@@ -181,10 +182,9 @@ export function createSubmissions({ db, use }: ServiceContext) {
 
     /** The oldest first. */
     listQueue: (): ModerationQueueItem[] =>
-      selectQueue
-        .all()
-        .map(listingOf)
-        .map(({ slug, kind, name, author, version, description, body }) => ({
+      selectQueue.all().map((row) => {
+        const { slug, kind, name, author, version, description, body } = listingOf(row);
+        return {
           id: slug,
           slug,
           kind,
@@ -193,10 +193,20 @@ export function createSubmissions({ db, use }: ServiceContext) {
           body,
           author_handle: `@${author}`,
           current_version: version,
-        })),
+          content_hash: sha256Hex(row.listing),
+        };
+      }),
 
-    approve(slug: string): void {
+    /** With the hash of what the administrator has read, nothing else is published. */
+    approve(slug: string, contentHash?: string): void {
       const { accountId, listing } = db.transaction(() => {
+        const pending = selectPending.get(slug);
+        if (pending && contentHash && sha256Hex(pending.listing) !== contentHash)
+          throw refuse(
+            409,
+            "submission_changed",
+            "Its author has sent another one since. Reload the page to read it.",
+          );
         const taken = takeFromQueue(slug);
         items.publish(taken.accountId, taken.listing);
         return taken;

@@ -7,8 +7,8 @@ export default defineRoutes(moderationApi, ({ use }) => {
   const submissions = use(createSubmissions);
   return {
     "GET /v1/templates/admin/queue": () => submissions.listQueue(),
-    "POST /v1/templates/admin/:slug/approve": ({ params }) => {
-      submissions.approve(params.slug);
+    "POST /v1/templates/admin/:slug/approve": ({ params, body }) => {
+      submissions.approve(params.slug, body.content_hash);
       return {};
     },
     "POST /v1/templates/admin/:slug/reject": ({ params, body }) => {
