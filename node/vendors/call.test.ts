@@ -454,6 +454,14 @@ test("no limit goes out unless one is set, and then the thoughts come on top", a
   }
 });
 
+test("a run's limit that is more than a model can write goes down until the model takes it", async () => {
+  const message = "max tokens must be less than or equal to 8000, the maximum output for this model";
+  const refusal = { status: 400, body: { message } };
+  vendors.answerNext(refusal, refusal, "Twelve.");
+  expect((await ask("cohere", "How many?", { maxBilledTokens: 32_000 })).text).toBe("Twelve.");
+  expect(vendors.questions.at(-1)?.raw).toContain('"max_tokens":8000');
+});
+
 test("xAI's reasoning, which it counts beside the completion, is paid for", async () => {
   const usage = {
     prompt_tokens: 10,

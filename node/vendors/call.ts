@@ -59,7 +59,9 @@ export interface VendorAnswer extends AnsweredCall {
 }
 
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
-const NAMES_THE_LIMIT = /max_?(?:completion_|output_?)?tokens/i;
+const NAMES_THE_LIMIT = /max[_ ]?(?:completion_|output_?)?tokens/i;
+/** Every model can write as much. */
+const LEAST_LIMIT = 1_000;
 
 /** As in "Could not process image" and "The PDF specified was not valid". */
 const NAMES_A_FILE = /\b(?:image|picture|pdf|document|file|media|mime)/i;
@@ -91,6 +93,10 @@ function withoutRefusedSettings(call: VendorCall, failure: unknown): VendorCall 
   // Some models use the whole limit up with thinking.
   if ((NAMES_THE_LIMIT.test(reason) || failure.code === "PROVIDER_LIMIT_REACHED") && call.maxTokens)
     return { ...call, maxTokens: undefined };
+  // What may only cost so much keeps a limit, and some models write less than that.
+  const { maxBilledTokens = 0 } = call;
+  if (NAMES_THE_LIMIT.test(reason) && maxBilledTokens > LEAST_LIMIT)
+    return { ...call, maxBilledTokens: Math.floor(maxBilledTokens / 2) };
   return undefined;
 }
 
