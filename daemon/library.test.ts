@@ -101,6 +101,9 @@ test("a routine's searches count in what its run may cost and has cost, also whe
   };
   const whole = await runWithin(10);
   expect(whole.status).toBe("success");
+  expect(daemon.questions.at(-1)?.raw, "no answer may be longer than the budget pays for").toMatch(
+    /"max_\w+":\d/,
+  );
   expect(whole.costCents).toBeCloseTo(await sumCents(), 6);
 
   const before = await sumCents();

@@ -11,7 +11,8 @@ import { refuseCommand } from "#node/commands.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { type AnsweredCall, isGone, modelOf } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
-import { estimateCost } from "#node/models/estimate.ts";
+import { estimateCost, estimateTokens } from "#node/models/estimate.ts";
+import { fitToCost } from "#node/models/fitToCost.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
@@ -206,7 +207,11 @@ export function createAssistant(options: {
       .reduce((sum, length) => sum + length);
     const expected = estimateCost({ mode, candidates, characters });
     const purse = findPurse();
-    if (purse && expected > purse.limitUsd - purse.spentUsd)
+    const leftUsd = purse ? purse.limitUsd - purse.spentUsd : Number.POSITIVE_INFINITY;
+    const [first] = candidates;
+    const planned = { fallbacks, inputTokens: estimateTokens(characters) };
+    const fitting = purse && first && fitToCost(first, planned, leftUsd);
+    if (purse && (!fitting || expected > leftUsd))
       throw refuseCommand("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
     const turn = await usage.startTurn(question);
     requireWithinLimits(usage.readLimits(), expected, question.overLimitConfirmed === true);
@@ -230,7 +235,8 @@ export function createAssistant(options: {
       messages: earlier,
       mode,
       candidates,
-      fallbacks,
+      fallbacks: fitting?.fallbacks ?? fallbacks,
+      maxBilledTokens: fitting?.maxBilledTokens,
       verifyLevel,
       origins,
       onCall: book,

@@ -1,20 +1,15 @@
 /** The model as a run asks it: every call is booked under the run, and none may take it past its cost limit. */
 import { roundUsd, sumBy } from "#common/figures.ts";
-import { type Candidate, modelOf } from "#node/models/askModels.ts";
-import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
-import { costOf, describeModel } from "#node/vendors/catalogue.ts";
+import { modelOf } from "#node/models/askModels.ts";
+import { describeModel } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
+import { limitCost } from "../../services/assistant/limitCost.ts";
 import { parsePin, pinOf } from "../../services/assistant/models.ts";
 import { noKey, vendorBlocked } from "../../services/assistant/refusals.ts";
 import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
-
-/** Below this an answer would only be cut off. */
-const MIN_OUTPUT_TOKENS = 256;
-/** The thoughts and the answer of one step, as far as the run's limit pays for them. */
-const MAX_OUTPUT_TOKENS = 32_000;
 
 /** Who pays for a run, and how much at the most. */
 export interface RunBudget extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId"> {
@@ -57,28 +52,13 @@ export function createMeteredModel({ use }: ServiceContext) {
 
     async ask({ limitUsd, ...run }: RunBudget, question: Question): Promise<TurnResult> {
       const routed = await plan({ ...question, ...run });
-      const { candidates, fallbacks, expectedTokens, expectedUsd, settings } = routed.route;
-      const leftUsd = limitUsd - sumSpent(run);
-      const priceOf = (candidate: Candidate, outputTokens: number) =>
-        costOf(modelOf(candidate), expectedTokens - OUTPUT_TOKENS, outputTokens);
-
-      let maxBilledTokens = MAX_OUTPUT_TOKENS;
-      while (maxBilledTokens >= MIN_OUTPUT_TOKENS && priceOf(candidates[0], maxBilledTokens) > leftUsd)
-        maxBilledTokens = Math.floor(maxBilledTokens * 0.9);
-      if (maxBilledTokens < MIN_OUTPUT_TOKENS)
+      const route = limitCost(routed.route, limitUsd - sumSpent(run));
+      if (!route)
         throw refuse(
           402,
           "run_cost_limit",
           `The run stopped before it went over its cost limit of $${limitUsd.toFixed(2)}.`,
         );
-      const mostUsd = priceOf(candidates[0], maxBilledTokens);
-      const route = {
-        ...routed.route,
-        expectedUsd: Math.min(expectedUsd, mostUsd),
-        held: { expectedUsd: mostUsd, expectedTokens: expectedTokens - OUTPUT_TOKENS + maxBilledTokens },
-        settings: { ...settings, maxBilledTokens },
-        fallbacks: fallbacks.filter((candidate) => priceOf(candidate, maxBilledTokens) <= leftUsd),
-      };
       return assistant.runInTurn({ ...routed, route });
     },
   };

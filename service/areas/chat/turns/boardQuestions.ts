@@ -1,9 +1,11 @@
 /** The questions of a whiteboard's AI blocks. A guest's count against the inviter's budget, up to the guest's cap. */
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import type { Participant } from "#node/people/boardParticipants.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { limitCost } from "../../../services/assistant/limitCost.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
@@ -36,14 +38,15 @@ export function createBoardQuestions({ use }: ServiceContext) {
       })
       .catch(hideReason);
     const left = guest.spendCapUsd - guest.spentUsd;
-    if (left <= 0 || routed.route.expectedUsd > left)
+    const route = left > 0 && routed.route.expectedUsd <= left && limitCost(routed.route, left);
+    if (!route)
       throw refuse(
         402,
         "guest_cap_reached",
         "This would go over your AI spend cap as a guest on this whiteboard.",
       );
     try {
-      return { content: (await assistant.run(routed)).text };
+      return { content: withCutNote(await assistant.run({ ...routed, route })) };
     } catch (failure) {
       return hideReason(failure);
     } finally {

@@ -137,6 +137,7 @@ test("an AI block is redacted and reads no memory, and a guest spends the invite
   await ben.post("/v1/whiteboards/join", { token });
   scene.vendors.answerNext({ text: "Costly.", outputTokens: 10_000_000 });
   expect((await ben.post("/v1/orchestrate", question)).body).toEqual({ content: "Costly." });
+  expect(scene.lastQuestion().raw, "no answer may be longer than the cap pays for").toMatch(/"max_\w+":\d/);
   expect([ada.listCalls().length, ben.listCalls().length]).toEqual([2, 0]);
   expect((await ben.post("/v1/orchestrate", question)).body.error).toBe("guest_cap_reached");
   expect((await ben.get(path)).body.pause_ai).toBe(true);
