@@ -6,6 +6,8 @@ import { compare, type Row } from "./row.ts";
 
 const SHORT = 100_000;
 const LIMIT = 20;
+/** A long text keeps some of them busy for ten seconds, and the limit is twice what they need. */
+const ROUNDS = 3;
 
 /** Each text repeats a beginning that a naive pattern would follow to the end of the line, again and again. */
 const CASES: readonly [what: string, work: (text: string) => unknown, unit: string][] = [
@@ -36,6 +38,7 @@ export async function run(): Promise<Row[]> {
         LIMIT,
         () => work(long),
         () => work(short),
+        ROUNDS,
       ),
     );
   }
