@@ -2,9 +2,11 @@
  * The operating system's credential store, the only place where this application keeps secrets. Where there is
  * none, every operation fails: nothing falls back to a file or to memory.
  */
+import { homedir } from "node:os";
 import type { AsyncEntry } from "@napi-rs/keyring";
 import { asRecord } from "#common/normalise.ts";
-import { CodedError, isCodedError } from "./errors.ts";
+import { hasDiskRoom } from "./diskRoom.ts";
+import { CodedError, DISK_FULL_TEXT, isCodedError } from "./errors.ts";
 import { createKeyedQueue } from "./queue.ts";
 import { createDefaultKeyring, isDefaultKeyringLocked, unlockDefaultKeyring } from "./secretService.ts";
 
@@ -27,9 +29,15 @@ const connected = new Map<string, AsyncEntry>();
 
 const KEYRING_LOCKED = "KEYRING_LOCKED";
 
-/** What to tell the user: a store that is only locked needs no other advice than its password. */
-export const explainKeystoreFailure = (failure: unknown, otherwise: string): string =>
-  isCodedError(failure) && failure.code === KEYRING_LOCKED ? failure.message : otherwise;
+/** What to tell the user: a store that is only locked needs its password, and one on a full disk room to write. */
+export const explainKeystoreFailure = (
+  failure: unknown,
+  otherwise: string,
+  hasRoom = hasDiskRoom(homedir()),
+): string => {
+  if (isCodedError(failure) && failure.code === KEYRING_LOCKED) return failure.message;
+  return hasRoom ? otherwise : DISK_FULL_TEXT;
+};
 
 /** For this long after the user refused to unlock the keyring, a read fails without asking again. */
 const QUIET_MS = 5 * 60_000;

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { CodedError } from "#node/errors.ts";
-import { createDefaultKeystore, createInMemoryKeystore } from "./keystore.ts";
+import { createDefaultKeystore, createInMemoryKeystore, explainKeystoreFailure } from "./keystore.ts";
 
 const real =
   process.env.TEST_KEYRING === undefined ? [] : [["the real one", createDefaultKeystore()] as const];
@@ -83,7 +83,7 @@ test("every failure of the credential store is one and the same", async () => {
   }
 });
 
-test("a store that is only locked is not called missing", async () => {
+test("a store that is only locked, or has no room to write, is not called missing", async () => {
   const locked = async () => {
     throw new CodedError("KEYRING_LOCKED", "Your system's keyring is locked.");
   };
@@ -92,4 +92,5 @@ test("a store that is only locked is not called missing", async () => {
     code: "KEYCHAIN_UNAVAILABLE",
     message: "Your system's keyring is locked.",
   });
+  expect(explainKeystoreFailure(new Error("PlatformFailure"), "missing", false)).toContain("disk is full");
 });
