@@ -58,6 +58,8 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 /** Requests that were on their way while the tokens changed, and an answer that got lost. */
 const GRACE = MINUTE;
+/** A program's spent token that comes again tells of a theft. */
+const SPENT_KEPT = 7 * DAY;
 
 const lifetimeOf = ({ platform, remembered }: Pick<Session, "platform" | "remembered">) => {
   if (platform === "desktop" || platform === PROGRAM) return { access: 60 * MINUTE, refresh: 90 * DAY };
@@ -110,6 +112,8 @@ export function createSessions({ db, now, use }: ServiceContext) {
   const lasting = db.prepare("SELECT 1 FROM session_tokens WHERE session_id = ? AND expires_at > ?");
   const addToken = db.prepare("INSERT INTO session_tokens VALUES (?, ?, ?, ?)");
   const retire = db.prepare("UPDATE session_tokens SET expires_at = min(expires_at, ?) WHERE session_id = ?");
+  // A desktop that is always on gets new ones each hour, for years.
+  const dropOld = db.prepare("DELETE FROM session_tokens WHERE session_id = ? AND expires_at < ?");
   const clean = db.prepare(
     "DELETE FROM sessions WHERE NOT EXISTS (SELECT 1 FROM session_tokens WHERE session_id = id AND expires_at > ?)",
   );
@@ -122,6 +126,7 @@ export function createSessions({ db, now, use }: ServiceContext) {
   const issue = db.transaction((session: Pick<Session, "id" | "platform" | "remembered">): Grant => {
     const { access, refresh } = lifetimeOf(session);
     const [accessToken, refreshToken] = [newToken(), newToken()];
+    dropOld.run(session.id, now() - SPENT_KEPT);
     retire.run(now() + GRACE, session.id);
     addToken.run(hashToken(accessToken), session.id, tokenKind(session.platform, "access"), now() + access);
     addToken.run(

@@ -3,7 +3,13 @@ import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
-import { newProof, register, startTestCloud, type TestCloud } from "../../../testing/testCloud.ts";
+import {
+  desktopTokens,
+  newProof,
+  register,
+  startTestCloud,
+  type TestCloud,
+} from "../../../testing/testCloud.ts";
 
 let cloud: TestCloud;
 let logged: string[];
@@ -126,6 +132,16 @@ test("a desktop has a session of its own, which it renews and ends", async () =>
   await as(renewed.accessToken).post("/v1/auth/logout");
   expect((await as(renewed.accessToken).get("/v1/auth/me")).status).toBe(401);
   expect((await browser.get("/v1/auth/me")).status).toBe(200);
+});
+
+test("a desktop that is on for a month leaves the spent tokens of a week", async () => {
+  let { refreshToken } = await desktopTokens(await register(cloud, "a@example.org"));
+  for (let day = 0; day < 30; day++) {
+    cloud.clock.now += DAY;
+    ({ refreshToken } = (await cloud.browser().post("/v1/auth/refresh", { refreshToken })).body);
+  }
+  const stored = cloud.db.prepare("SELECT count(*) FROM session_tokens WHERE kind = 'refresh'").pluck().get();
+  expect(stored).toBeLessThan(12);
 });
 
 test("the second factor: codes work once, and so do recovery codes", async () => {
