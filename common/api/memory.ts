@@ -250,6 +250,8 @@ export const memoryApi = {
       rationale,
       content: z.string().optional(),
       target_memory_id: id.optional(),
+      /** Who reads the memory, as the page says. */
+      scope_type: z.string().max(20).optional(),
     }),
     reply: emptyReply,
   },

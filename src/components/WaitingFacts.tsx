@@ -14,7 +14,7 @@ function WaitingFactRow({ review }: { review: MemoryReview }) {
   const known = memoryBodyText(review.candidate?.known?.content);
   const decide = (decision: keyof typeof DECIDED) =>
     run(async () => {
-      await decideReview(review.id, decision, undefined, "under the answer");
+      await decideReview(review, decision, undefined, "under the answer");
       setDecided(decision);
     });
   return (
@@ -26,6 +26,7 @@ function WaitingFactRow({ review }: { review: MemoryReview }) {
             It takes the place of: “<bdi>{known}</bdi>”
           </p>
         )}
+        {review.scopeType === "team" && !decided && <p className="note">Your team will read it.</p>}
         <ActionError text={error} />
       </div>
       {decided ? (

@@ -466,7 +466,10 @@ describe("a sensitive text without consent", () => {
     const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Family" })).body;
     await ada.post(`${MEMORY}/${id}/reparent`, { scope_type: "team", scope_id: team.id });
     // That is who will read it.
-    expect((await ada.get(`${MEMORY}/reviews`)).body.reviews).toMatchObject([{ scopeType: "team" }]);
+    const { reviews } = (await ada.get(`${MEMORY}/reviews`)).body;
+    expect(reviews).toMatchObject([{ scopeType: "team" }]);
+    const onOlderPage = { decision: "approve", scope_type: "individual" };
+    expect((await ada.post(`${MEMORY}/reviews/${reviews[0].id}/decision`, onOlderPage)).status).toBe(409);
   });
 });
 

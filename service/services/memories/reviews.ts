@@ -47,6 +47,7 @@ export interface Decision {
   readonly rationale: string;
   readonly content?: string | undefined;
   readonly target_memory_id?: string | undefined;
+  readonly scope_type?: string | undefined;
 }
 
 /** The reason of a candidate that says otherwise than the memory which it would correct. */
@@ -341,6 +342,9 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     decide(accountId: string, id: string, given: Decision): void {
       const row = requireReview(accountId, id);
       if (row.state !== "pending") throw refuse(409, "decided", "This candidate has been decided already.");
+      const isMoved = given.scope_type && given.scope_type !== "team" && toReview(row).scopeType === "team";
+      if (isMoved && given.decision !== "reject")
+        throw refuse(409, "moved", "This memory has been given to a team meanwhile. Reload the page first.");
       db.transaction(() => {
         applyDecision(candidateOf(row), given, {
           accountId,

@@ -1,12 +1,12 @@
 /** Deciding on what waits before it is remembered. */
 import type { memoryApi } from "#common/api/memory.ts";
-import type { MemoryDecision } from "#common/memory.ts";
+import type { MemoryDecision, MemoryReview } from "#common/memory.ts";
 import { clientFor } from "../api/clientFor.ts";
 
 const call = clientFor<typeof memoryApi>();
 
 export const decideReview = (
-  id: string,
+  { id, scopeType }: Pick<MemoryReview, "id" | "scopeType">,
   decision: MemoryDecision,
   given: { content: string; targetId: string } = { content: "", targetId: "" },
   place = "in the memory review inbox",
@@ -15,6 +15,7 @@ export const decideReview = (
     params: { id },
     body: {
       decision,
+      scope_type: scopeType,
       rationale: `User selected ${decision} ${place}`,
       ...(decision === "edit" && { content: given.content }),
       ...((decision === "merge" || decision === "authoritative") && { target_memory_id: given.targetId }),

@@ -44,7 +44,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
   const isDecided = review.state === "approved" || review.state === "rejected";
 
   async function decide(decision: MemoryDecision) {
-    await decideReview(review.id, decision, given);
+    await decideReview(review, decision, given);
     changeTyped();
     onDecided();
   }
