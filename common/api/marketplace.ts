@@ -213,6 +213,7 @@ export type PackComposeRequest = z.output<typeof packComposition>;
 const install = {
   isHeavy: true,
   access: "account",
+  isIdempotent: true,
   /** Without `replace=true`, a new version is refused with 409 `copy_edited` over a copy that its owner has changed. */
   query: z.object({ replace: z.literal("true").optional() }),
   /** Without an answer for each blank, such as [ROLE], the item is refused with 409 `blanks_open` and their names. */
@@ -289,7 +290,11 @@ export const marketplaceApi = {
   "POST /v1/templates/:slug/install": install,
   "POST /v1/dwp/install/:kind/:id": install,
   "POST /v1/marketplace/install/:slug/:version": install,
-  "POST /v1/marketplace/items/:slug/:version/save": { access: "account", reply: emptyReply },
+  "POST /v1/marketplace/items/:slug/:version/save": {
+    access: "account",
+    isIdempotent: true,
+    reply: emptyReply,
+  },
 
   "POST /v1/marketplace/items/:slug/:version/rate": {
     access: "account",

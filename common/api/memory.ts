@@ -134,6 +134,7 @@ export const memoryApi = {
   },
   "POST /v1/tesk/memory/:id/withdraw": {
     access: "account",
+    isIdempotent: true,
     body: z.object({ rationale }),
     reply: emptyReply,
   },

@@ -17,6 +17,7 @@ export const privacyPacksApi = {
     reply: reply<{ packs: { slug: string; name: string; version: string }[] }>(),
   },
   "POST /v1/pseudonymize/packs/:slug/install": {
+    isIdempotent: true,
     access: "account",
     isHeavy: true,
     body: z.object({ version: z.string().default("latest") }),
