@@ -49,6 +49,8 @@ export interface RetiredFact {
   wording: string;
   /** What holds now; empty when nothing took its place. */
   present: string;
+  /** Only a model on the user's computer was told what holds now, so no vendor is. */
+  is_held_back?: true;
   /** The conversations that it was learned from. */
   said_in: string[];
   /** Since when it no longer holds, in milliseconds since 1970; null where that was never said. */

@@ -62,7 +62,7 @@ export async function contextFor(
     staysHere: turn.staysHere,
   });
   const text = [
-    ...[retiredFacts.noteFor(turn.messages)].filter(Boolean),
+    ...[retiredFacts.noteFor(turn.messages, turn.staysHere)].filter(Boolean),
     ...(turn.given ? [turn.given] : []),
     ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
     ...recalled

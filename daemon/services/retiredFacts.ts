@@ -62,11 +62,13 @@ export function createRetiredFacts({
     isStatedIn: ({ conversationId = "", ...turn }: SaidTurn): boolean =>
       findStated({ ...turn, conversationId: conversationId.replace(ACCOUNT_COPY_PREFIX, "") }).length > 0,
     /** For a model that sees these earlier messages; empty when they hold. */
-    noteFor(messages: readonly Message[]): string {
+    noteFor(messages: readonly Message[], staysHere: boolean): string {
       const stated = new Set(listTurns(messages).flatMap((turn) => findStated(turn)));
-      const lines = [...stated].flatMap(({ wording, present }) => {
+      const lines = [...stated].flatMap(({ wording, present, is_held_back }) => {
         if (!wording) return [];
-        return present ? `- ${present} (It was: ${wording})` : `- No longer: ${wording}`;
+        return present && (staysHere || !is_held_back)
+          ? `- ${present} (It was: ${wording})`
+          : `- No longer: ${wording}`;
       });
       return lines.length > 0
         ? ["The user has corrected what follows. It holds over what earlier messages say:", ...lines].join(

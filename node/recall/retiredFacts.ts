@@ -32,11 +32,12 @@ const MAX_LENGTH = 50_000;
 /** What another process has sent. */
 export const readRetiredFacts = (list: unknown): RetiredFact[] =>
   capList(list, MAX_FACTS, (entry) => {
-    const { wording, present, said_in, until, erased } = asRecord(entry);
+    const { wording, present, is_held_back, said_in, until, erased } = asRecord(entry);
     const { key, terms, names } = asRecord(erased);
     return {
       wording: cutText(wording, MAX_LENGTH),
       present: cutText(present, MAX_LENGTH),
+      ...(is_held_back === true && { is_held_back }),
       said_in: textList(said_in, MAX_SOURCES, 256),
       until: typeof until === "number" ? until : null,
       ...(typeof key === "string" && {

@@ -14,6 +14,7 @@ import { createHistory } from "#node/history/history.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { assertMemory, remember } from "#service/areas/memory/testing/memories.ts";
 import { createConversations } from "#service/services/conversations/conversations.ts";
+import { createAssertions } from "#service/services/memories/assertions.ts";
 import { register, type TestAccount } from "#service/testing/testCloud.ts";
 import { type Computer, startComputer, startSignedIn } from "./testing/computers.ts";
 
@@ -444,7 +445,7 @@ const OLD_DENTIST = "My dentist is Kim Osei.";
 
 /** The account remembers a fact that one of its conversations states too. `ask` answers with what the model got. */
 async function startWithDentist() {
-  const { daemon, browser, sync } = await start();
+  const { cloud, daemon, browser, sync } = await start();
   const id = await remember(browser, OLD_DENTIST);
   await uploadConversation(browser, { id: "told", question: OLD_DENTIST, answer: "Noted." });
   await sync();
@@ -459,7 +460,7 @@ async function startWithDentist() {
     });
     return daemon.questions.at(-1)?.system ?? "";
   }
-  return { daemon, browser, id, ask };
+  return { cloud, daemon, browser, id, ask };
 }
 
 test("a fact that was corrected in the account is so from the window's next answer on, also in the open chat", async () => {
@@ -476,6 +477,19 @@ test("a fact that was corrected in the account is so from the window's next answ
   expect(await ask("Write it again, shorter.", messages)).toContain("My dentist is Ada Lind.");
   await browser.post(`/v1/tesk/memory/${id}/withdraw`, { rationale: "Wrong" });
   expect(await ask("Write it again, shorter.", messages)).toContain(`No longer: ${OLD_DENTIST}`);
+});
+
+test("a correction that only a model on this computer was told goes to no vendor with an open chat", async () => {
+  const { cloud, browser, id, ask } = await startWithDentist();
+  const [vendor, content] = ["ollama", "My dentist is Ada Lind."];
+  const messages = [{ role: "user", content: OLD_DENTIST }] as const;
+  const told = { role: "assistant", content: "Noted.", vendor, model: "ollama:qwen3:8b" };
+  await uploadConversation(browser, { id: "here", record: { messages: [...messages, told] } });
+  cloud.use(createAssertions).remember(browser.id, {
+    ...{ origin: "conversation", content, tool: "dw-web", sourceId: "here", targetId: id },
+    finding: { quote: content, kind: "fact", names: [], topics: [], confidence: 1 },
+  });
+  expect(await ask("Write to my dentist.", messages)).toContain(`No longer: ${OLD_DENTIST}`);
 });
 
 test("a fact that was deleted in the account comes back through no earlier conversation in the window", async () => {

@@ -13,6 +13,7 @@ import {
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createLocalConversations } from "../conversations/localConversations.ts";
 import type { PlainMessage } from "../conversations/readable.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
@@ -48,6 +49,7 @@ const UNTITLED = "Untitled";
 
 export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
+  const localConversations = use(createLocalConversations);
 
   /** When the wording no longer stood there, or its memory no longer held. */
   function endOf(wording: string, states: readonly DatedState[]): number | null {
@@ -182,12 +184,14 @@ export function createRetiredWordings({ use }: ServiceContext) {
     async list(accountId: string, known?: string): Promise<{ facts: RetiredFact[]; revision: string }> {
       const [all, readable] = [scopes.listReadable(accountId), scopes.listForTurn(accountId, null)];
       const revised = search.listRevised(readable);
+      const heldBack = localConversations.listTexts(accountId);
       const revision = hash("sha256", JSON.stringify(revised));
       const facts: RetiredFact[] = [];
       const yieldIfDue = createYielder();
       for (const { id, isInForce } of revision === known ? [] : revised) {
         for (const row of search.findAnyByIds(readable, [id]))
-          facts.push(...listRetired(row, isInForce === 1, all));
+          for (const fact of listRetired(row, isInForce === 1, all))
+            facts.push({ ...fact, ...(heldBack.has(id) && { is_held_back: true }) });
         await yieldIfDue();
       }
       return { facts, revision };
