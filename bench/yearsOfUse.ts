@@ -22,7 +22,8 @@ import { importWithVite } from "./service/importWithVite.ts";
 import type * as YearsOfUse from "./service/yearsOfUse.ts";
 import { launchChromium } from "./web/chromium.ts";
 
-const CONVERSATIONS = Number(process.env.CORVANE_BENCH_CONVERSATIONS || 10_000);
+/** A year or two. More take as long for each, and this benchmark up to half an hour. */
+const CONVERSATIONS = Number(process.env.CORVANE_BENCH_CONVERSATIONS || 4_000);
 const PART = 20;
 const PAGES = ["chats", "memory", "projects", "agents", "library", "usage", "settings/data", "activity"];
 const QUIET_MS = 300;
