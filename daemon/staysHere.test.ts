@@ -18,21 +18,10 @@ const SUBJECT = "Which merger does Ermintrude plan?";
 const LOCAL = { vendor: "ollama", modelId: "qwen3:8b" };
 
 let daemon: TestDaemon;
-/** The vendors' own hosts, since what listens on this computer counts as a part of it. */
-const restart = (whileStopped?: () => void) =>
-  daemon.restart({ origins: { ollama: daemon.vendorOrigins.ollama } }, whileStopped);
 beforeEach(async () => {
   daemon = await startTestDaemon(() => `With ${CANARY}.`);
-  const { fetch } = globalThis;
-  vi.stubGlobal("fetch", (input: string | URL, init: RequestInit) => {
-    const { host, pathname, search } = new URL(input);
-    const played = daemon.vendorHosts[host];
-    return fetch(played ? played + pathname + search : input, init);
-  });
-  await restart();
 });
 afterEach(async () => {
-  vi.unstubAllGlobals();
   await daemon.stop();
   expect(daemon.logged).toEqual([]);
 });
@@ -97,7 +86,7 @@ test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
   await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
   await ask({ prompt: SECRET });
   await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
-  await restart(() => {
+  await daemon.restart({}, () => {
     const db = openDatabase(dataFolderOf(daemon.tokenPath));
     const head = { id: "corvane-desktop:old", tool: "corvane-desktop", title: SECRET, timestamp: 1 } as const;
     createHistory(db).importConversation({ ...head, source: "local", localModel: LOCAL.modelId }, [
@@ -122,7 +111,7 @@ test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
   daemon.answerWith(() => "Twelve.");
   if (isClosed) {
     daemon.localModels.length = 0;
-    await restart();
+    await daemon.restart();
   }
   const goOn = (turn: Partial<Payload<"chat.send">> = {}) =>
     ask({ sessionId: here, messages: [{ role: "user", content: SECRET }], ...turn });

@@ -104,9 +104,11 @@ export function createAssistant(options: {
       isLoopback(origins[vendor] ?? endpoint ?? VENDORS[vendor].origin),
     );
     const { localPrivateMode } = privacy.settings();
-    const allowed = localOnly || localPrivateMode ? here : open;
-    // A chat of Ollama's that is closed now goes on nowhere else: this refuses, and says what to do.
-    if (allowed.length === 0 && wanted?.vendor === "ollama") choices.candidates(allowed, { wanted });
+    const ollama = open.filter(isLocal);
+    // Its chats go on with it, also where it runs on another computer of its user's. Closed, it says what to do.
+    const isOllamas = wanted?.vendor === "ollama";
+    if (isOllamas && ollama.length === 0) choices.candidates([], { wanted });
+    const allowed = localPrivateMode ? here : !localOnly ? open : isOllamas ? ollama : here;
     if (usable.length > 0 && allowed.length === 0)
       throw localPrivateMode
         ? localOnlyError()

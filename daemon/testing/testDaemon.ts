@@ -47,8 +47,6 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     secrets,
     questions: vendors.questions as readonly ReceivedQuestion[],
     localModels: vendors.localModels,
-    vendorHosts: vendors.hosts,
-    vendorOrigins: vendors.origins,
     /** What each vendor has today. */
     liveModels: vendors.liveModels,
     answerNext: vendors.answerNext,
