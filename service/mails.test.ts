@@ -96,9 +96,14 @@ test("an account has only so many mails a day sent to itself, and its notices co
   const { cloud, operator, guest, sentTo } = await startMails();
   cloud.use(createAccounts).setVerified(guest.id);
   const { notify } = cloud.use(createNotifications);
-  for (let at = 1; at <= 110; at++)
+  for (let at = 1; at <= 110; at++) {
     notify(guest.id, { kind: "run_result", title: `Run ${at}`, body: "", channels: ["email"] });
-  expect((await sentTo(guest.email)).join()).not.toContain("Run 101");
+    // Whoever changes a budget without end is warned as often.
+    notify(guest.id, { kind: "budget_alert", title: `Budget ${at}`, body: "" });
+  }
+  const mailed = (await sentTo(guest.email)).join();
+  expect(mailed).toContain("Budget 100");
+  expect(mailed).not.toMatch(/(?:Run|Budget) 101/);
   expect((await guest.get("/v1/notifications")).text).toContain("Run 110");
   notify(guest.id, { kind: "sign_in_alert", title: "Somebody else is in", body: "" });
   notify(operator.id, { kind: "run_result", title: "Brief", body: "", channels: ["email"] });

@@ -110,10 +110,13 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
     /** In the service's own words, to whoever needs it to get in or to be safe. The caller limits how often. */
     send: (mail: Mail): void => deliver(mail, null),
 
-    /** What an account has sent to itself, with a routine or by its notices. Answers whether it was sent. */
-    sendToOwner(accountId: string, mail: Omit<Mail, "to">): boolean {
-      if (outgoing.isOn && limits.count(`mails to ${accountId}`, TO_ITSELF, DAY_MINUTES) !== undefined)
-        return false;
+    /**
+     * What an account has sent to itself, with a routine or by its notices. Answers whether it was sent. Of warnings, each
+     * kind counts apart, so that nothing else keeps them away.
+     */
+    sendToOwner(accountId: string, mail: Omit<Mail, "to">, warning = ""): boolean {
+      const counted = `mails to ${accountId} ${warning}`;
+      if (outgoing.isOn && limits.count(counted, TO_ITSELF, DAY_MINUTES) !== undefined) return false;
       deliver({ ...mail, to: accounts.get(accountId).email }, null);
       return true;
     },

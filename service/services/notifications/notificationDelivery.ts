@@ -73,11 +73,9 @@ export function createNotificationDelivery(
   /** Answers whether it was sent. */
   function sendMail(accountId: string, { kind, title, body, path, senderId }: Notice): boolean {
     const mail = { subject: title, text: body, ...(path && { path }) };
-    const to = accounts.get(accountId).email;
-    if (senderId !== undefined && senderId !== accountId) return mailbox.sendFor(senderId, { to, ...mail });
-    if (tierOf(kind) !== "safety") return mailbox.sendToOwner(accountId, mail);
-    mailbox.send({ to, ...mail });
-    return true;
+    if (senderId !== undefined && senderId !== accountId)
+      return mailbox.sendFor(senderId, { to: accounts.get(accountId).email, ...mail });
+    return mailbox.sendToOwner(accountId, mail, tierOf(kind) === "safety" ? kind : undefined);
   }
 
   function deliver(accountId: string, notice: Notice): void {
