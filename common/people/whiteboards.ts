@@ -33,7 +33,12 @@ export type BlockChange =
       /** Tells a change that is sent once more, since its answer was lost, from a new one. */
       readonly edit_id?: string;
     }
-  | { readonly type: "object_delete"; readonly object_id: string };
+  | {
+      readonly type: "object_delete";
+      readonly object_id: string;
+      /** The block as it was deleted, which the page notes for itself. */
+      readonly seen?: WhiteboardBlock;
+    };
 
 export type ClientFrame =
   | { readonly type: "get_snapshot" }
@@ -64,6 +69,9 @@ export type WhiteboardSocketMessage =
   | ({ readonly type: "cursor" } & Cursor)
   | { readonly type: "presence_leave"; readonly user_id: string }
   | { readonly type: "removed" };
+
+/** The fields that hold people's words. */
+export const WRITTEN_FIELDS = ["text", "code", "prompt", "label", "items", "comments"];
 
 const WRITTEN_TEXTS = new Set(["text", "code", "prompt", "label"]);
 

@@ -9,12 +9,12 @@ import {
   type BlockChange,
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
+  WRITTEN_FIELDS,
 } from "#common/people/whiteboards.ts";
 
 /** Both changes as one, if the second follows right after the first. */
 function join(first: BlockChange, second: BlockChange): BlockChange | undefined {
-  if (second.type === "object_delete") return second;
-  if (first.type === "object_delete") return undefined;
+  if (second.type === "object_delete" || first.type === "object_delete") return second;
   const { letters, ...seenFields } = second.base ?? {};
   const isNextOf = (seen: object, written: object) =>
     Object.entries(seen).every(([name, value]) => isEqual(value, asRecord(written)[name] ?? null));
@@ -34,7 +34,14 @@ function listDifferences(before: WhiteboardBlock, after: WhiteboardBlock): Recor
   return Object.fromEntries(names.map((name) => [name, before[name] ?? null]));
 }
 
-export function createBlockSync(send: (change: BlockChange) => void) {
+/** What somebody has written since, or a model has answered, outlasts a deletion that comes late. */
+function isOvertaken(change: BlockChange, blocks: readonly WhiteboardBlock[]): boolean {
+  const seen = change.type === "object_delete" && change.seen;
+  const now = seen && blocks.find(({ id }) => id === change.object_id);
+  return Boolean(now && [...WRITTEN_FIELDS, "result"].some((name) => !isEqual(now[name], seen[name])));
+}
+
+export function createBlockSync(sendFrame: (change: BlockChange) => void) {
   let confirmed: readonly WhiteboardBlock[] = [];
   let unconfirmed: BlockChange[] = [];
   /** How many of them have been sent. The service may have taken those, so they stay as they are. */
@@ -50,18 +57,29 @@ export function createBlockSync(send: (change: BlockChange) => void) {
   /** From a connection's first snapshot until it closes. */
   let isLive = false;
 
+  const send = (change: BlockChange) =>
+    sendFrame(change.type === "object_delete" ? { type: change.type, object_id: change.object_id } : change);
+
   function listBlocks(): readonly WhiteboardBlock[] {
     shown ??= unconfirmed.reduce(applyChange, confirmed);
     return shown;
   }
 
-  function takeSnapshot(blocks: readonly WhiteboardBlock[], snapshotEpoch = epoch): void {
+  /** Answers with the latest deletion that no longer holds, since others have written in its block. */
+  function takeSnapshot(blocks: readonly WhiteboardBlock[], snapshotEpoch = epoch): BlockChange | undefined {
     const lost = snapshotEpoch === epoch ? [] : [...unsavedIds].map(repeatChange);
     confirmed = blocks;
     hasSnapshot = true;
-    if (isLive) return;
+    if (isLive) return undefined;
     isLive = true;
-    unconfirmed = [...lost, ...unconfirmed];
+    let overtaken: BlockChange | undefined;
+    let expected = blocks;
+    unconfirmed = [...lost, ...unconfirmed].filter((change) => {
+      const isKept = !isOvertaken(change, expected);
+      if (isKept) expected = applyChange(expected, change);
+      else overtaken = change;
+      return isKept;
+    });
     sentCount = unconfirmed.length;
     if (snapshotEpoch !== epoch) {
       saved = blocks;
@@ -69,11 +87,12 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     }
     epoch = snapshotEpoch;
     for (const change of unconfirmed) send(change);
+    return overtaken;
   }
 
   function repeatChange(id: string): BlockChange {
     const [before, data] = [saved, confirmed].map((blocks) => blocks.find((block) => block.id === id));
-    if (!data) return { type: "object_delete", object_id: id };
+    if (!data) return { type: "object_delete", object_id: id, ...(before && { seen: before }) };
     return {
       type: "object_update",
       object_id: id,
@@ -108,7 +127,20 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     else unconfirmed.push(change);
   }
 
-  function change(next: BlockChange): void {
+  /** A deletion knows its block, and a block that is put back what it was, for the case that others have changed it. */
+  function noteSeen(change: BlockChange): BlockChange {
+    if (change.type === "object_delete") {
+      const sent = unconfirmed.slice(0, sentCount).reduce(applyChange, confirmed);
+      const seen = sent.find(({ id }) => id === change.object_id);
+      return { ...(seen && { seen }), ...change };
+    }
+    const last = unconfirmed.findLast(({ object_id }) => object_id === change.object_id);
+    const seen = last?.type === "object_delete" && last.seen;
+    return seen && !change.base ? { ...change, base: seen } : change;
+  }
+
+  function change(given: BlockChange): void {
+    const next = noteSeen(given);
     if (isLive) {
       shown = applyChange(listBlocks(), next);
       unconfirmed.push(next);
@@ -155,12 +187,12 @@ export function createBlockSync(send: (change: BlockChange) => void) {
       isLive = false;
     },
 
-    /** Answers with the change that a refusal takes back. */
+    /** Answers with the change that a refusal or a snapshot takes back. */
     receive(frame: WhiteboardSocketMessage): BlockChange | undefined {
       // A confirmed change is shown already.
       if (frame.type !== "ack" && frame.type !== "saved") shown = undefined;
-      if (frame.type === "snapshot") takeSnapshot(frame.objects ?? [], frame.epoch);
-      else if (frame.type === "blocks") takeSnapshot(frame.blocks ?? []);
+      if (frame.type === "snapshot") return takeSnapshot(frame.objects ?? [], frame.epoch);
+      if (frame.type === "blocks") takeSnapshot(frame.blocks ?? []);
       else if (frame.type === "object_update" || frame.type === "object_delete") takeOthersChange(frame);
       else if (frame.type === "ack") confirmOldest();
       else if (frame.type === "refused") return dropOldest();

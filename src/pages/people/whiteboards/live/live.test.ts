@@ -1,8 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
+  applyChange,
   BLOCK_TOO_LARGE,
   type BlockChange,
   MAX_BLOCK_LENGTH,
+  type WhiteboardBlock,
   type WhiteboardSocketMessage,
 } from "#common/people/whiteboards.ts";
 import { readDraft } from "../../../../lib/drafts/draftStore.ts";
@@ -50,6 +52,28 @@ test("edits that were on their way when the page was left are sent again one by 
   sync.change(edits[2] as BlockChange);
   sync.receive({ type: "snapshot", objects: [block("note", "Oil")], epoch: "1" });
   expect(sent).toEqual(edits);
+});
+
+test("a deletion that was made offline spares what others have written since, also where it was taken back", () => {
+  const removal = { type: "object_delete", object_id: "note" } as const;
+  const reconnect = (newText: string, changes: BlockChange[]) => {
+    let board = [block("note", newText)] as readonly WhiteboardBlock[];
+    const sync = createBlockSync((change) => {
+      board = applyChange(board, change);
+    });
+    sync.receive({ type: "snapshot", objects: [block("note", "Oil")], epoch: "1" });
+    sync.disconnect();
+    for (const change of changes) sync.change(change);
+    const kept = sync.receive({ type: "snapshot", objects: board, epoch: "1" });
+    return [board.map(({ text }) => text), sync.listBlocks().map(({ text }) => text), kept?.type];
+  };
+  expect(reconnect("Oil", [removal])).toEqual([[], [], undefined]);
+  expect(reconnect("Oil lamps", [removal])).toEqual([["Oil lamps"], ["Oil lamps"], "object_delete"]);
+  expect(reconnect("Oil lamps", [removal, update("note", "Oil")])).toEqual([
+    ["Oil lamps"],
+    ["Oil lamps"],
+    undefined,
+  ]);
 });
 
 test("a deleted block can be put back, with what somebody was still typing in it", () => {

@@ -9,6 +9,7 @@ import {
   MAX_BLOCK_LENGTH,
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
+  WRITTEN_FIELDS,
 } from "#common/people/whiteboards.ts";
 import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { randomId } from "../../../../lib/randomId.ts";
@@ -21,9 +22,9 @@ import { keepUnsentChanges, takeUnsentChanges } from "./unsentChanges.ts";
 const CURSOR_INTERVAL_MS = 34;
 /** A change that has no answer after one to two of these was sent into a dead line. */
 const PATIENCE_MS = 20_000;
+const NOT_DELETED =
+  "A block that you deleted without a connection is still here, because others have written in it since.";
 
-/** The fields that hold people's words. */
-const WRITTEN = ["text", "code", "prompt", "label", "items", "comments"];
 /** Names the draft that keeps what the service has refused. */
 export const refusedDraft = (boardId: string) => `board-refused:${boardId}`;
 
@@ -104,6 +105,7 @@ export function createLiveBoard(boardId: string) {
       else if (frame.type === "unsaved") store.setState({ saveProblem: frame.message });
       else if (frame.type === "saved") store.setState({ saveProblem: "" });
       const refused = sync.receive(frame);
+      if (frame.type === "snapshot" && refused) store.setState({ refusal: NOT_DELETED });
       if (refused?.type === "object_update") keepRefused(refused.data, refused.base);
       if (sync.isLive()) keepLost();
       showBlocks();
@@ -112,7 +114,7 @@ export function createLiveBoard(boardId: string) {
 
   /** What was typed stays as a draft, to be copied. Of a list these are the items that were changed. */
   function keepRefused(block: WhiteboardBlock, base: Record<string, unknown> = block): void {
-    const words = WRITTEN.flatMap((name) => {
+    const words = WRITTEN_FIELDS.flatMap((name) => {
       const [written, before] = [block[name], base[name]];
       if (!(name in base) || !written) return [];
       const isKnown = (item: unknown) => base !== block && Array.isArray(before) && before.includes(item);
@@ -132,7 +134,7 @@ export function createLiveBoard(boardId: string) {
     const repeated = doubtful.reduce(applyChange, blocks);
     for (const lost of doubtful) {
       const [now, then] = [blocks, repeated].map((all) => all.find(({ id }) => id === lost.object_id));
-      if (lost.type === "object_update" && WRITTEN.some((name) => !isEqual(now?.[name], then?.[name])))
+      if (lost.type === "object_update" && WRITTEN_FIELDS.some((name) => !isEqual(now?.[name], then?.[name])))
         keepRefused(lost.data, lost.base);
     }
     doubtful = [];
