@@ -291,7 +291,7 @@ export const historyApi = {
     query: z.object({
       limit: pageLimit(200, 200),
       mode: z.enum(["copy", "link"]).optional(),
-      target_type: z.enum(["user", "group", "room", "space"]).optional(),
+      target_type: z.enum(["user", "group", "room", "space", "public"]).optional(),
     }),
     reply: reply<{ shares: ConversationShare[] }>(),
   },

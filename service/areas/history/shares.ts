@@ -1,7 +1,8 @@
-/** The shares that an account has made of its conversations. A share goes with its conversation. */
+/** The shares that an account has made of its conversations, and of single answers by a public link. Each goes with its conversation. */
 import { randomUUID } from "node:crypto";
 import type { ConversationShare } from "#common/api/history.ts";
 import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
@@ -14,10 +15,28 @@ interface ShareFilter {
 
 export function createConversationShares({ db, now, use }: ServiceContext) {
   const conversations = use(createConversations);
+  migrate(db, "shares", [
+    `CREATE TABLE IF NOT EXISTS shared_conversations (
+    id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, iv TEXT NOT NULL,
+    auth_tag TEXT NOT NULL, tool TEXT, ciphertext BLOB NOT NULL, created_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS share_receipts (
+    id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, receipt TEXT NOT NULL,
+    created_at INTEGER NOT NULL
+  ) STRICT`,
+    `ALTER TABLE share_receipts ADD COLUMN conversation_id TEXT;
+    CREATE INDEX share_receipts_by_conversation ON share_receipts (account_id, conversation_id)`,
+  ]);
   const insert = db.prepare("INSERT INTO conversation_shares VALUES (?, ?, ?, ?, ?, ?, ?, ?)");
-  const drop = db.prepare("DELETE FROM conversation_shares WHERE account_id = ? AND id = ?");
+  const drops = ["conversation_shares", "share_receipts"].map((table) =>
+    db.prepare(`DELETE FROM ${table} WHERE account_id = ? AND id = ?`),
+  );
   const select = db.prepare<[object], Omit<ConversationShare, "created_at"> & { created_at: number }>(
-    `SELECT id, mode, target_type, target_id, note, created_at FROM conversation_shares
+    `SELECT id, mode, target_type, target_id, note, created_at FROM (
+       SELECT id, account_id, mode, target_type, target_id, note, created_at FROM conversation_shares
+       UNION ALL
+       SELECT id, account_id, 'link', 'public', id, substr(receipt ->> 'prompt', 1, 200), created_at FROM share_receipts
+     )
      WHERE account_id = $accountId AND mode = coalesce($mode, mode) AND target_type = coalesce($type, target_type)
      ORDER BY created_at DESC LIMIT $limit`,
   );
@@ -26,7 +45,10 @@ export function createConversationShares({ db, now, use }: ServiceContext) {
     select
       .all({ accountId, limit, mode: mode ?? null, type: target_type ?? null })
       .map((share) => ({ ...share, created_at: isoDate(share.created_at) }));
-  use(createAccountExport).add((accountId) => ({ conversation_shares: list(accountId, { limit: -1 }) }));
+  use(createAccountExport).add((accountId) => ({
+    // The others are exported with their answers.
+    conversation_shares: list(accountId, { limit: -1 }).filter(({ target_type }) => target_type !== "public"),
+  }));
 
   return {
     list,
@@ -48,6 +70,7 @@ export function createConversationShares({ db, now, use }: ServiceContext) {
       );
       return id;
     },
-    revoke: (accountId: string, id: string): boolean => drop.run(accountId, id).changes > 0,
+    revoke: (accountId: string, id: string): boolean =>
+      drops.some((drop) => drop.run(accountId, id).changes > 0),
   };
 }

@@ -15,6 +15,7 @@ const SHARE_TARGET_LABELS: Record<string, string> = {
   group: "Group",
   room: "Room",
   space: "Space",
+  public: "Anyone with the link",
 };
 const MODE_OPTIONS = [
   ["", "All modes"],
@@ -27,6 +28,7 @@ const TARGET_OPTIONS = [
   ["group", "Groups"],
   ["room", "Rooms"],
   ["space", "Spaces"],
+  ["public", "Public links"],
 ] as const;
 
 const sharedOn = ({ created_at }: ConversationShare) =>

@@ -4,7 +4,7 @@ import { register, startTestCloud, WEB } from "../../../testing/testCloud.ts";
 const cloud = startTestCloud();
 afterAll(() => cloud.close());
 
-test("a shared answer loses personal details, and a private one is only shared on purpose", async () => {
+test("a shared answer loses personal details, a private one is only shared on purpose, and each is listed until its link is revoked", async () => {
   const browser = await register(cloud, "a@example.org");
   const receipt = {
     mode: "council",
@@ -19,4 +19,9 @@ test("a shared answer loses personal details, and a private one is only shared o
   const { body, text } = await cloud.browser().get(`/v1/shares/receipt/${share_id}`);
   expect(body).toMatchObject({ mode: "council", attribution_url: WEB });
   expect(text).not.toMatch(/jane@|Xk29/);
+
+  const { shares } = (await browser.get("/v1/shares?mode=link&target_type=public")).body;
+  expect(shares).toMatchObject([{ id: share_id, note: expect.stringContaining("Write to") }]);
+  await browser.delete(`/v1/shares/${share_id}`);
+  expect((await cloud.browser().get(`/v1/shares/receipt/${share_id}`)).status).toBe(404);
 });

@@ -5,7 +5,6 @@
 
 import { type Receipt, sharingApi } from "#common/api/sharing.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
-import { migrate } from "#node/database.ts";
 import { readFile } from "../../../bodies.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -13,6 +12,7 @@ import { createAccountExport } from "../../../services/accountExport.ts";
 import { newToken } from "../../../services/auth/tokens.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
+import { createConversationShares } from "../shares.ts";
 
 interface SharedConversation {
   readonly iv: string;
@@ -23,18 +23,7 @@ interface SharedConversation {
 
 export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
   const heavyWork = use(createHeavyWork);
-  migrate(db, "shares", [
-    `CREATE TABLE IF NOT EXISTS shared_conversations (
-    id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, iv TEXT NOT NULL,
-    auth_tag TEXT NOT NULL, tool TEXT, ciphertext BLOB NOT NULL, created_at INTEGER NOT NULL
-  ) STRICT;
-  CREATE TABLE IF NOT EXISTS share_receipts (
-    id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, receipt TEXT NOT NULL,
-    created_at INTEGER NOT NULL
-  ) STRICT`,
-    `ALTER TABLE share_receipts ADD COLUMN conversation_id TEXT;
-    CREATE INDEX share_receipts_by_conversation ON share_receipts (account_id, conversation_id)`,
-  ]);
+  use(createConversationShares);
   const removeReceipts = db.prepare(
     "DELETE FROM share_receipts WHERE account_id = ? AND conversation_id = ?",
   );
