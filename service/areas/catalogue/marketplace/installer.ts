@@ -160,8 +160,15 @@ export function createInstaller({ db, use }: ServiceContext) {
     });
   }
 
+  const isInUse = (accountId: string, { id, kind, enabled }: Artifact) =>
+    kind === "persona" ? personas.getActive(accountId).id === id : enabled;
+
   function installDocument(accountId: string, item: Item, wish: InstallWish): Installation {
+    const before = artifacts.findOwn(accountId, installedIdOf(item.slug));
     const artifact = copyToLibrary(accountId, item, wish);
+    // An update is no wish to use what its user has switched off.
+    if (before && before.version !== artifact.version && !isInUse(accountId, before))
+      return { message: `"${artifact.name}" has its new version, and is not in use, as before.` };
     artifacts.setEnabled(artifact, true);
     if (artifact.kind === "persona") personas.activate(accountId, artifact);
     return { message: describeEffect(artifact), ...(artifact.kind === "theme" && { theme: artifact.body }) };

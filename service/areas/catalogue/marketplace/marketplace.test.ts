@@ -157,6 +157,46 @@ test("a new version replaces a copy that its owner has changed only when told so
   expect(await installed()).toEqual([]);
 });
 
+test("an update costs nothing unasked, and uses nothing that its user has switched off", async () => {
+  const [author, reader] = await newUsers();
+  const publishRoutine = (version: string, cron: string, max_total_cost_cents: number) => {
+    const body = { schedule: { cron }, prompt: "What is new?", constraints: { max_total_cost_cents } };
+    return publish(author, { id: "news", kind: "routine", version, body });
+  };
+  const updateRoutine = async () => {
+    await install(reader, "news");
+    const [routine] = (await reader.get("/v1/routines")).body.routines;
+    if (!routine.enabled) await reader.patch(`/v1/routines/${routine.id}/enable`);
+    return routine.enabled;
+  };
+  await publishRoutine("1.0.0", "0 8 * * 1", 5);
+  expect(await updateRoutine()).toBe(false);
+  await publishRoutine("1.1.0", "0 8 * * 1", 4);
+  expect(await updateRoutine()).toBe(true);
+  await publishRoutine("1.2.0", "* * * * *", 4);
+  expect(await updateRoutine()).toBe(false);
+  await publishRoutine("1.3.0", "* * * * *", 50_000);
+  expect(await updateRoutine()).toBe(false);
+
+  const ids = ["spoken-tides", "written-tides"];
+  const kinds = ["persona", "guideline"];
+  const installBoth = async (version: string) => {
+    for (const [at, id] of ids.entries()) {
+      await publish(author, { id, kind: kinds[at], version, body: { instructions: `Speak of ${id}.` } });
+      await install(reader, id);
+    }
+  };
+  await installBoth("1.0.0");
+  expect(await send(reader)).toMatch(/^(?=.*spoken-tides)(?=.*written-tides)/s);
+  const [{ id }] = (await reader.get("/guidelines")).body.items;
+  await reader.patch(`/v1/guidelines/${id}/toggle`);
+  await reader.post("/v1/corvane/personas/corvane-default/activate");
+  await installBoth("1.1.0");
+  expect(await send(reader)).not.toContain("tides");
+  for (const slug of ids) await install(reader, slug);
+  expect(await send(reader)).toMatch(/^(?=.*spoken-tides)(?=.*written-tides)/s);
+});
+
 const rule = (action: string, type: string, pattern: string) => ({
   rules: [{ id: "r", action, match: { type, pattern } }],
 });

@@ -1,7 +1,7 @@
 /** Imports and schedules an account's routines, and runs those that no computer of the account runs. */
 import { randomUUID } from "node:crypto";
 import type { ComputerRun, InterestTopic, Routine, RoutineSource } from "#common/api/work/routines.ts";
-import { roundTo } from "#common/figures.ts";
+import { formatPlainUsd, roundTo } from "#common/figures.ts";
 import { isoDate } from "#node/commands.ts";
 import { parseRoutine, type RoutineDocument, writeRoutine } from "#node/routines/document.ts";
 import { executeRoutine, type RoutineHost } from "#node/routines/execute.ts";
@@ -67,6 +67,10 @@ function isKnownReach(known: RoutineDocument, update: RoutineDocument): boolean 
   return reach(update).every((one) => before.includes(one));
 }
 
+/** Whoever has enabled it knows when it runs, and what a run may cost. */
+const mayCostMore = (known: RoutineDocument, update: RoutineDocument): boolean =>
+  update.schedule !== known.schedule || update.budgetCentsPerRun > known.budgetCentsPerRun;
+
 export function createRoutines(context: ServiceContext) {
   const { db, log, now, use, onClose } = context;
   const [store, { deliver, tellLeftOut, watchComputer }, jobs] = [
@@ -81,12 +85,13 @@ export function createRoutines(context: ServiceContext) {
       return routine && readSource(routine).yaml;
     },
     add(accountId, { name, yaml, timezone }, known) {
-      // An update keeps the hour, also while its user travels, and the computer that runs it.
-      const place = known ? { keepsRunner: true } : { timezone };
-      const { id, enabled, sends_to } = add(accountId, { yaml, ...place }).routine;
+      // An update keeps the hour, also while its user travels.
+      const source = known ? { isOthersUpdate: true } : { timezone };
+      const { id, enabled, sends_to, budget_cents_per_run } = add(accountId, { yaml, ...source }).routine;
+      const costs = `Each run may cost up to ${formatPlainUsd(budget_cents_per_run / 100)}.`;
       const next = enabled
         ? "It runs as before."
-        : `Enable it there to let it run.${sends_to ? ` Then it sends its results to ${sends_to}.` : ""}`;
+        : `Enable it there to let it run. ${costs}${sends_to ? ` It sends its results to ${sends_to}.` : ""}`;
       return { id, message: `"${name}" is among your routines. ${next}` };
     },
   });
@@ -198,12 +203,13 @@ export function createRoutines(context: ServiceContext) {
       yaml,
       runner: computer,
       timezone,
-      keepsRunner = false,
+      isOthersUpdate = false,
     }: {
       yaml: string;
       runner?: { key: string; name: string } | undefined;
       timezone?: string | undefined;
-      keepsRunner?: boolean;
+      /** Somebody else wrote it: it stays on its computer, and may not cost more unasked. */
+      isOthersUpdate?: boolean;
     },
   ) {
     const stored = store.list(accountId);
@@ -218,9 +224,12 @@ export function createRoutines(context: ServiceContext) {
       ...document,
       accountId,
       id: known?.id ?? randomUUID(),
-      enabled: known?.enabled === true && isKnownReach(known, document),
+      enabled:
+        known?.enabled === true &&
+        isKnownReach(known, document) &&
+        !(isOthersUpdate && mayCostMore(known, document)),
       yaml,
-      ...(keepsRunner && known?.runner && { runner: known.runner }),
+      ...(isOthersUpdate && known?.runner && { runner: known.runner }),
       ...(computer && { runner: { id: sha256Hex(computer.key), name: computer.name } }),
     };
     return { outbound_hosts: listOutboundHosts(routine), routine: save(routine) };

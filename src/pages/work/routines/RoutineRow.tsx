@@ -2,6 +2,7 @@
 import { Play, X } from "lucide-react";
 import { useState } from "react";
 import type { Routine, RoutineRunNowResult } from "#common/api/work/routines.ts";
+import { formatPlainUsd } from "#common/figures.ts";
 import { Badge, Button, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { StopButton } from "../agents/StopButton.tsx";
@@ -93,6 +94,7 @@ export function RoutineRow({
             </span>
           )}
           <span>{runner ? `runs on the computer “${runner.name}”` : "runs at the service"}</span>
+          <span>{`a run may cost ${formatPlainUsd(routine.budget_cents_per_run / 100)}`}</span>
         </p>
         <Reach routine={routine} />
       </div>
