@@ -6,6 +6,7 @@ import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge } from "../../../dev/fakeBridge.ts";
 import { useProjects } from "../../app/projects.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
+import { onQuestion } from "../../lib/questions.ts";
 import ProjectsWorkspace from "./index.tsx";
 
 function Screen() {
@@ -155,4 +156,21 @@ test("a project that could not be created leaves the form as it was", async () =
   if (create) fake.answer({ "projects.create": create });
   await user.click(screen.getByRole("button", { name: "Create project" }));
   expect(screen.queryByRole("button", { name: "Create project" })).toBeNull();
+});
+
+test("whoever deletes a project of the account reads first what goes with it", async () => {
+  const { fake, user } = await open();
+  const list = await projectsBridge.list();
+  const projects = list.projects.map((project) => ({ ...project, synced: true }));
+  fake.answer({ "projects.list": () => ({ ...list, projects }) });
+  await user.click(screen.getByRole("button", { name: "Load" }));
+  await screen.findByText("Active everywhere");
+  const questions: string[] = [];
+  const stop = onQuestion(({ text, answer }) => {
+    questions.push(text);
+    answer(null);
+  });
+  await user.click(await screen.findByRole("button", { name: "Delete" }));
+  stop();
+  expect(questions).toEqual([expect.stringMatching(/memory, sources and tasks go with it/)]);
 });
