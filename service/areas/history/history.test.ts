@@ -13,6 +13,7 @@ import { createConversationTurns } from "../../services/conversations/turns.ts";
 import { createTextIndex } from "../../services/recall/textIndex.ts";
 import { createRecords } from "../../services/records.ts";
 import { createScheduler } from "../../services/scheduler.ts";
+import { INDEXED_LENGTH } from "../../services/search/blindIndex.ts";
 import { createSourceReader } from "../../services/sources/reader.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "../../testing/testCloud.ts";
 import { createConversationShares } from "./shares.ts";
@@ -218,19 +219,26 @@ describe("sources", () => {
   test("a page is really read; a missing one and a file that is no text end in an error", async () => {
     const server = createServer(({ url }, response) => {
       if (url === "/picture") response.setHeader("content-type", "image/png");
-      response.writeHead(url === "/gone" ? 404 : 200).end("<title>Geese</title><p>They fly south.</p>");
+      const text = "They fly south.".repeat(url === "/book" ? 30_000 : 1);
+      response.writeHead(url === "/gone" ? 404 : 200).end(`<title>Geese</title><p>${text}</p>`);
     });
     await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
     onTestFinished(() => void server.close().closeAllConnections());
     const send = createNamedFetch({
       resolveHost: (_host, _options, answer) => answer(null, [{ address: "127.0.0.1", family: 4 }]),
     });
-    cloud.use(createSourceReader).readPage = (url) => readPublicPage(url, { fetch: send });
+    cloud.use(createSourceReader).readPage = (url) =>
+      readPublicPage(url, { fetch: send, maxLength: INDEXED_LENGTH });
     const site = `http://site.test:${(server.address() as AddressInfo).port}`;
 
     const page = await addAndRead({ type: "web", url: `${site}/geese` });
     expect(page).toMatchObject({ status: "ready", title: "Geese" });
     expect((await ada.get(`/v1/sources/${page.id}/content`)).text).toBe("Geese\nThey fly south.");
+    expect(page.error_message).toBeNull();
+    expect(await addAndRead({ type: "web", url: `${site}/book` })).toMatchObject({
+      status: "ready",
+      error_message: expect.stringContaining("Only its first 300,000 characters"),
+    });
     for (const path of ["/gone", "/picture"])
       expect(await addAndRead({ type: "web", url: site + path })).toMatchObject({ status: "error" });
   });

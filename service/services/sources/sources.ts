@@ -13,6 +13,7 @@ import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createProjects } from "../projects.ts";
 import { createScheduler } from "../scheduler.ts";
+import { INDEXED_LENGTH } from "../search/blindIndex.ts";
 import { createSourceReader } from "./reader.ts";
 
 const STEPS = [
@@ -55,6 +56,7 @@ export interface NewSource {
 const COLUMNS = "key, id, account_id, project_id, type, title, url, status, error, size, ingested_at";
 const JOB = "source";
 const MAX_SOURCES = 500;
+const ONLY_BEGINNING = `Only its first ${INDEXED_LENGTH.toLocaleString("en")} characters were read. Answers know nothing of the rest: paste it as further sources.`;
 
 const toRecord = (row: SourceRow): SourceRecord => ({
   id: row.id,
@@ -85,7 +87,7 @@ export function createSources({ db, now, use }: ServiceContext) {
   const content = db.prepare<[number], Buffer | null>("SELECT content FROM sources WHERE key = ?").pluck();
   const setStatus = db.prepare("UPDATE sources SET status = ?, error = ? WHERE id = ?");
   const setContent = db.prepare(
-    `UPDATE sources SET status = 'ready', error = NULL, title = coalesce(title, ?), size = ?, ingested_at = ?, content = ?
+    `UPDATE sources SET status = 'ready', error = ?, title = coalesce(title, ?), size = ?, ingested_at = ?, content = ?
      WHERE key = ?`,
   );
   const drop = db.prepare("DELETE FROM sources WHERE key = ?");
@@ -96,6 +98,8 @@ export function createSources({ db, now, use }: ServiceContext) {
     if (!row) return;
     const firstLine = cutBeforeSecret(text.trim().split("\n", 1)[0] ?? "", 80).toWellFormed();
     setContent.run(
+      // Readers stop there.
+      text.length < INDEXED_LENGTH ? null : ONLY_BEGINNING,
       hideSecretsInTitle(firstLine),
       Buffer.byteLength(text),
       now(),
