@@ -5,6 +5,7 @@ import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { PRIVACY_PACK_KIND } from "#common/catalogue/kinds.ts";
 import { csvToList } from "#common/dwp/artifactForm.ts";
 import { createTextFilter } from "#common/foldText.ts";
+import { listInstalledPacks } from "../privacyPacks/api.ts";
 import { listItems, listTemplates } from "./api.ts";
 
 export const MIN_SHELF_SIZE = 3;
@@ -38,6 +39,20 @@ export const toCommunityTemplate = (item: MarketplaceItem): TemplateItem => ({
 
 const unlessAll = (value: string) => (value === "all" ? undefined : value);
 
+/** A pack that was withdrawn still applies, and is uninstalled nowhere else. */
+async function listUnlistedPacks(listed: readonly TemplateItem[]): Promise<TemplateItem[]> {
+  const packs = await listInstalledPacks();
+  return packs
+    .filter(({ slug }) => !listed.some((item) => item.slug === slug))
+    .map((pack) => ({
+      ...pack,
+      kind: PRIVACY_PACK_KIND,
+      source: "community",
+      description: "It applies to your messages until you uninstall it.",
+      tags: [],
+    }));
+}
+
 export async function loadCatalogue({
   kind,
   source,
@@ -50,8 +65,10 @@ export async function loadCatalogue({
   const isPacks = kind === PRIVACY_PACK_KIND;
   const q = [search, category.toLowerCase()].filter(Boolean).join(" ");
   const shared = { sort: isPacks && sort === "popular" ? "verified" : sort, q: q || undefined };
-  if (isPacks || source === "community")
-    return (await listItems({ kind, ...shared })).items.map(toCommunityTemplate);
+  if (isPacks || source === "community") {
+    const items = (await listItems({ kind, ...shared })).items.map(toCommunityTemplate);
+    return isPacks && !q ? [...(await listUnlistedPacks(items)), ...items] : items;
+  }
 
   const listed = await listTemplates({
     ...shared,

@@ -147,11 +147,11 @@ test("saved drafts that could not be loaded do not look as if there were none", 
   await screen.findByText("That did not work.");
 });
 
-test("a privacy pack is uninstalled only after the question", async () => {
+test("a privacy pack is uninstalled only after the question, also once it was withdrawn", async () => {
   const { cloud, account } = await startTestService();
-  await account.post(
-    `/v1/pseudonymize/packs/${approve(cloud, await submitFile(account, sampleManifest()))}/install`,
-  );
+  const slug = approve(cloud, await submitFile(account, sampleManifest()));
+  await account.post(`/v1/pseudonymize/packs/${slug}/install`);
+  await account.delete(`/v1/marketplace/items/${slug}`);
   const installed = async () => (await account.get("/v1/pseudonymize/packs/installed")).body.packs;
   open("?kind=pseudonymizer-pack");
   await view("Clinic numbers");
