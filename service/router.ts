@@ -152,8 +152,10 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       endpoint.isHeavy ? limits.takeTime(accountId, answer) : answer(),
     );
     if (c.req.method !== "GET") noteAccess();
-    if (c.req.method === "DELETE") repeats.forgetAnswers(accountId, path.split("/", 3).join("/"));
-    if (endpoint.erases || c.req.method === "DELETE") await erasure.eraseDeleted();
+    if (endpoint.erases || c.req.method === "DELETE") {
+      repeats.forgetAnswers(accountId, path.split("/", 3).join("/"));
+      await erasure.eraseDeleted();
+    }
     return result instanceof Response ? result : writeReply(c, accountId, result as object);
   }
 
