@@ -48,6 +48,8 @@ export interface ImportReading {
   tool: string;
   vendor: string;
   state: "running" | "paused" | "done" | "stopped";
+  /** Whose key reads: the user's own, a team's or the operator's. */
+  paid_by?: "own" | "team" | "shared";
   /** Why it paused by itself. */
   reason?: string;
   total: number;

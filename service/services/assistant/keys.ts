@@ -34,7 +34,7 @@ export const findPayingTeam = (
   { source, teamId }: Pick<VendorKey, "source" | "teamId">,
 ): string | undefined => (source === "own" ? undefined : (teamId ?? turn.teamId));
 
-export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys"> & Partial<Audience>;
+export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys" | "paidBy"> & Partial<Audience>;
 
 /** The kind of the records that name the vendors whose keys were removed, until one is stored again. */
 export const REMOVED_VENDOR_KEY = "removed-vendor-key";
@@ -122,7 +122,7 @@ export function createKeys({ steadyNow: now, config, use, onClose }: ServiceCont
       ...listKeptKeys(request.accountId),
       ...listTeamKeys(request),
       ...(mayUseOperators(request.accountId) ? [...localServer(), ...shared] : []),
-    ];
+    ].filter(({ source }) => !request.paidBy || source === request.paidBy);
     const first = all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
     void lists.refresh(first);
     return first.filter(({ vendor }) => !request.staysHere || vendor === LOCAL_VENDOR).map(lists.describe);

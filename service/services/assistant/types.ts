@@ -9,6 +9,7 @@ import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { AnsweredCall, VendorConnection } from "#node/vendors/call.ts";
 import type { AnswerSettings } from "#node/vendors/capabilities.ts";
 import type { MediaFile, Message } from "#node/vendors/messages.ts";
+import type { NewCall } from "../ledger/calls.ts";
 
 export interface Instruction {
   /** The line of the composer's token meter that counts it. */
@@ -115,6 +116,8 @@ export interface TurnRequest
     verifyLevel: VerifyLevel;
     /** The keys that came with the request; left out, the remembered ones count. */
     keys: readonly VendorConnection[];
+    /** Only such a key may pay. Work that began on the user's own neither goes on at a team's cost nor in its sight. */
+    paidBy: NewCall["keySource"];
 
     privacyMode: PrivacyMode;
     /** "as-written" skips the account's own redaction outside private mode; "always" redacts even when that is off. */

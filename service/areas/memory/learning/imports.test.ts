@@ -1,5 +1,6 @@
 /** Imported conversations are read for facts on request, by the vendor that the user has chosen. */
 import { beforeEach, expect, test } from "vitest";
+import { createKeys } from "../../../services/assistant/keys.ts";
 import { createRecords } from "../../../services/records.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -155,6 +156,27 @@ test("what an import says is as old as its chats: the newest statement holds, wh
   expect(scene.lastQuestion().system).toMatch(
     /drive a Golf\n\(May be outdated: on 2025-06-01 the user wrote "bought a Skoda"/,
   );
+});
+
+test("a reading that began on the user's own key pauses without it, and never goes on at a team's cost", async () => {
+  const user = await scene.newUser();
+  const { team } = (await user.post("/v1/teams", { name: "Farm" })).body;
+  const { api_key: key } = keysFor("openai").openai ?? {};
+  expect((await user.post(`/v1/teams/${team.id}/keys/openai`, { key })).status).toBe(200);
+  await importChats(user, 50);
+  let goOn = () => {};
+  const holdUntil = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  scene.vendors.learn(() => ({ text: "NONE", holdUntil }));
+  await start(user);
+  await expect.poll(() => scene.vendors.learning, { interval: 5 }).not.toHaveLength(0);
+  // The service keeps what a page has lent for half an hour.
+  scene.cloud.use(createKeys).forget(user.id);
+  goOn();
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "paused", read: 40 });
+  expect(user.listCalls().map(({ key_source }) => key_source)).not.toContain("team");
 });
 
 test("a reading of any length is watched, so that it goes on after a restart", async () => {

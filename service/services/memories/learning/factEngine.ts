@@ -11,6 +11,7 @@ import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal } from "../../../errors.ts";
 import { createAssistant } from "../../assistant/assistant.ts";
+import type { TurnRequest } from "../../assistant/types.ts";
 import { createConversations } from "../../conversations/conversations.ts";
 import { createLocalConversations, LOCAL_VENDOR } from "../../conversations/localConversations.ts";
 import { createNotifications } from "../../notifications/notifications.ts";
@@ -38,7 +39,7 @@ export interface SaidMessage {
   readonly at: number;
 }
 
-export interface Lesson {
+export interface Lesson extends Pick<TurnRequest, "paidBy"> {
   readonly accountId: string;
   /** Who reads the messages. */
   readonly vendor: VendorId;
@@ -155,7 +156,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       .find(({ candidate }) => compareStatements(String(candidate?.content), text) === "same");
 
   /** Fails with the assistant's refusal when no model could be asked. */
-  async function ask({ accountId, vendor, signal }: Lesson, { known: memories, messages }: Reading) {
+  async function ask({ accountId, vendor, paidBy, signal }: Lesson, { known: memories, messages }: Reading) {
     const request = {
       accountId,
       purpose: MEMORY_PURPOSE,
@@ -175,6 +176,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
         quality: "cheap",
       },
       settings: { maxTokens: MAX_ANSWER_TOKENS },
+      paidBy,
       signal,
     } as const;
     const { text, usage } = await assistant.ask(request).catch((failure) => {

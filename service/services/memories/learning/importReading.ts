@@ -127,6 +127,7 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
       const { stored, waiting, costUsd } = await engine.learn({
         accountId,
         vendor,
+        paidBy: reading.paid_by,
         messages: unread,
         signal,
       });
@@ -236,6 +237,8 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
       const reading: ImportReading = {
         ...(isSame ? paused : none),
         ...{ tool, vendor, state: "running" },
+        // While the page is closed its keys go, and no other's takes their place.
+        paid_by: keys.resolve({ accountId }).find((key) => key.vendor === vendor)?.source ?? "own",
         total: (isSame ? paused.read : 0) + (unread?.count ?? 0),
       };
       delete reading.reason;
