@@ -24,7 +24,11 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
     if (next && next !== name) void onAct("team-update", () => teamsBridge.update(id, next));
   };
   const remove = async (memberId: string) => {
-    if (await confirmed("Remove this member from the team, and from your own whiteboards?", "Remove"))
+    const isLast = members.length === 1;
+    const question = isLast
+      ? "You are the only member. Without you the team is deleted, with its rooms, whiteboards and projects. Delete it?"
+      : "Remove this member from the team, and from your own whiteboards?";
+    if (await confirmed(question, isLast ? "Delete the team" : "Remove"))
       void onAct("remove", () => teamsBridge.removeMember(id, memberId));
   };
 

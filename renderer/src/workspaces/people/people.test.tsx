@@ -223,6 +223,18 @@ test("what is typed while somebody is removed stays, to be copied", async () => 
   }
 });
 
+test("whoever leaves a team as its last member is told that all of it goes", async () => {
+  const ada = { id: "ada", email: "ada@example.org", displayName: "Ada", role: "admin" } as const;
+  const team = { id: "team-harbour", name: "Harbour", teamType: "team", role: "admin" } as const;
+  const { user } = open({
+    "teams.get": () => ({ team: { ...team, ownerId: ada.id, members: [ada], invites: [], createdAt: "" } }),
+  });
+  const asked: string[] = [];
+  answerQuestions((text) => asked.push(text) === 0);
+  await user.click(await screen.findByRole("button", { name: "Remove" }));
+  expect(asked).toEqual([expect.stringContaining("the team is deleted, with its rooms")]);
+});
+
 test("lists that were never read are not called empty", async () => {
   const fail = () => {
     throw new Error("The service can't be reached.");
