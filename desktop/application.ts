@@ -69,6 +69,8 @@ export async function startApplication({ withService = false, ...options }: Appl
           superviseService({
             program: join(application, "dist/cloud/serve.js"),
             origin: settings.apiOrigin,
+            // Who names a service means it, whosever it is.
+            ...(process.env.CORVANE_APP_URL && { ownerOf: async () => undefined }),
             showFailure: (message) =>
               void shell
                 .showError({ title: "The account service could not start", message })

@@ -65,12 +65,16 @@ export async function superviseService({
 
   const port = Number(new URL(origin).port);
   const isThere = await isCorvaneService(origin);
-  const isOthers = isThere === true && isOtherPerson(await ownerOf(port));
-  // Another program, or another user, must not get to see accounts.
-  if (isThere === false || isOthers)
+  // Neither another program nor another user must get to see accounts unasked.
+  if (isThere === false)
     throw new CodedError(
       "SERVICE_PORT_TAKEN",
-      `Another ${isOthers ? "user of this computer" : "program"} uses port ${port}, which the account service needs. End it, or start with another port: CORVANE_CLOUD_PORT=${port + 1}`,
+      `Another program uses port ${port}, which the account service needs. End it, or start with another port: CORVANE_CLOUD_PORT=${port + 1}`,
+    );
+  if (isThere && isOtherPerson(await ownerOf(port)))
+    throw new CodedError(
+      "SERVICE_PORT_TAKEN",
+      `Another user of this computer runs Corvane on port ${port}. Start with a port of your own, CORVANE_CLOUD_PORT=${port + 1}, or use theirs: CORVANE_APP_URL=${origin}`,
     );
   if (isThere === undefined) start();
   setInterval(() => {
