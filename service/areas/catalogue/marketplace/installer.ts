@@ -22,6 +22,8 @@ import type { Item } from "./listing.ts";
 
 const SOURCE = "marketplace";
 const PLACED = "marketplace-placed";
+/** These go from the computer straight to the vendor, and the service sees none of them. */
+const NOT_IN_PRIVATE_DESKTOP = "but not in Corvane Desktop's Private chats";
 /** What the user must fill in before the item means anything. A playbook takes it from the message that starts it. */
 const KINDS_WITH_BLANKS = ["memory", "routine"];
 
@@ -52,7 +54,8 @@ function describeEffect({ kind, name, slug, body }: Artifact): string {
     return `"${name}" is among your playbooks. "/capability ${slug}" in a message starts it.`;
   if (kind === "strategy")
     return `"${name}" is among your workflows. "/capability ${slug}" in a message starts it.`;
-  if (kind === "redaction-pattern") return `"${name}" hides what it finds from your next message on.`;
+  if (kind === "redaction-pattern")
+    return `"${name}" hides what it finds from your next message on, ${NOT_IN_PRIVATE_DESKTOP}.`;
   if (kind === "theme") return `"${name}" is among your themes, under Settings, Appearance.`;
   return `"${name}" applies from your next message${body.post_rewrite ? ", as a second pass over each answer" : ""}.`;
 }
@@ -147,7 +150,7 @@ export function createInstaller({ db, use }: ServiceContext) {
 
   function installPrivacyPack(accountId: string, { name, body }: Item): Installation {
     privacyPacks.install(accountId, body as PseudonymizerPackManifest);
-    return { message: `"${name}" applies from your next message.` };
+    return { message: `"${name}" applies from your next message, ${NOT_IN_PRIVATE_DESKTOP}.` };
   }
 
   function listMembers({ name, members = [] }: Item): Item[] {

@@ -167,7 +167,8 @@ export function PseudonymizerPackDrawer({
         </Notice>
         <DrawerSection title={`Patterns (${patterns.data?.length ?? "…"})`}>
           <p className="note">
-            Once installed, they apply to every message but one that you send as written.
+            Once installed, they apply to every message but one that you send as written, and those in Corvane
+            Desktop's Private chats, which go from your computer straight to the vendor.
           </p>
           {patterns.loading && <LoadingState inline />}
           <QueryError error={patterns.error} onRetry={patterns.reload} />
