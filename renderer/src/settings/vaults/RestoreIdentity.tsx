@@ -35,7 +35,8 @@ export function RestoreIdentity({ onRestored }: { onRestored(): void }) {
         <>
           <p className="lead">
             Enter that computer's recovery phrase here, then pair the two below. What you have said on this
-            computer moves along. The phrase takes the place of this computer's own.
+            computer moves along. The phrase takes the place of this computer's own. It does not open the
+            encrypted exports that you have saved here: save them again afterwards.
           </p>
           <div>
             <Button onClick={() => setStep("form")}>Restore from a recovery phrase</Button>
