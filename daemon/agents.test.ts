@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -9,7 +8,6 @@ import { json } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { asRecord } from "#common/normalise.ts";
 import { createDeviceAgentsProvider, type DeviceAgentEvent } from "#core/runtime/deviceAgents.ts";
-import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createWorkNotifier } from "#core/runtime/work/workNotifier.ts";
 import { createWorkProvider } from "#core/runtime/work/workProvider.ts";
 import { createWorkRunner, type RunnerStatus } from "#core/runtime/work/workRunner.ts";
@@ -309,24 +307,6 @@ test("runs keep to their ceiling, can be stopped, and end with whoever started t
   expect((await agents.deviceRuns({ limit: 1 })).runs).toMatchObject([
     { runId: run.runId, status: "stopped", error: "RUNTIME_ENDED" },
   ]);
-});
-
-test("what an agent has found with a model on this computer goes to no vendor with later questions", async () => {
-  daemon.localModels.push({ name: "qwen3:8b" });
-  plan({ answer: "Ermintrude plans a merger with the swans." });
-  await start("Which merger does Ermintrude plan?");
-  await finished();
-  await daemon.connect();
-  await daemon.signIn();
-  const chat = createChatRuntimeProvider(daemon.client);
-  const choices = { mode: "single", contextEnabled: true, saveHistory: true } as const;
-  await chat.send({
-    sessionId: randomUUID(),
-    prompt: "Which merger does Ermintrude plan?",
-    messages: [],
-    ...choices,
-  });
-  expect(daemon.questions.at(-1)).toMatchObject({ vendor: "openai", system: "" });
 });
 
 test("a key of several lines goes from the goal to the tool, and past no vendor", async () => {

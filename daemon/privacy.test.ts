@@ -352,23 +352,3 @@ test("what a model on this computer has answered goes to no vendor by itself", a
   await models.selectAutomatic();
   expect(await ask(here, merger)).toMatchObject({ vendor: "openai" });
 });
-
-test("a project's vendor, which answers before a favourite on this computer, gets nothing that stays here", async () => {
-  const ask = async (prompt: string, answeredHere?: string) => {
-    const choices = { mode: "single", contextEnabled: true, saveHistory: true, answeredHere } as const;
-    await createChatRuntimeProvider(daemon.client).send({
-      ...{ sessionId: randomUUID(), prompt, messages: [], ...choices },
-    });
-    return daemon.questions.at(-1);
-  };
-  daemon.localModels.push({ name: "qwen3:8b" });
-  await daemon.connect();
-  const models = createModelCatalogProvider(daemon.client);
-  await models.list();
-  await models.setFavorite({ vendor: "ollama", modelId: "qwen3:8b", favorite: true });
-  const projects = createProjectWorkspaceProvider(daemon.client);
-  await projects.activate(await projects.create({ title: "Farm", preferredVendors: ["openai"] }));
-  await daemon.signIn();
-  await ask("Ermintrude plans a merger with the swans.", "qwen3:8b");
-  expect(await ask("Which merger does Ermintrude plan?")).toMatchObject({ vendor: "openai", system: "" });
-});

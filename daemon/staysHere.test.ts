@@ -41,7 +41,7 @@ async function runAgent(steps: readonly object[], beforeApproval = async () => {
     client: daemon.client,
     onEvent: ({ name }) => void names.push(name),
   });
-  const { runId } = await agents.deviceRun({ goal: "Look after the farm", egressCeiling: "cloud-ok" });
+  const { runId } = await agents.deviceRun({ goal: SUBJECT, egressCeiling: "cloud-ok" });
   await vi.waitFor(() => expect(names.at(-1)).toMatch(/required|finished/));
   if (names.at(-1) === "agent.approval.required") {
     await beforeApproval();
@@ -67,6 +67,7 @@ const selectLocal = async () => void (await models().select(LOCAL));
 test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
   ["no model is selected", () => {}],
   ["it is selected", selectLocal],
+  ["it is a favourite", () => models().setFavorite({ ...LOCAL, favorite: true })],
   [
     "it is selected, and closed while a vendor stands in",
     () => selectLocal().then(() => models().setFallbacks({ models: [{ vendor: "openai", modelId: GPT }] })),
@@ -115,18 +116,19 @@ test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
   }
   const goOn = (turn: Partial<Payload<"chat.send">> = {}) =>
     ask({ sessionId: here, messages: [{ role: "user", content: SECRET }], ...turn });
+  // New chats come first: once the others have been answered, recall finds those answers instead of the secret.
   const senders: (() => Promise<unknown>)[] = [
-    () => goOn(),
-    () => goOn({ saveHistory: false, answeredHere: LOCAL.modelId }),
-    () => goOn({ mode: "compare" }),
-    () => goOn({ mode: "council" }),
-    () => goOn({ verifyLevel: "full" }),
     () => ask(),
     () => ask({ mode: "debate" }),
     () => ask({ verifyLevel: "full" }),
     () => runAgent([readMemory(SUBJECT)]),
     () => runAgent([readMemory("")]),
     () => daemon.client.request("RUN_ROUTINE_NOW", { id: routine }),
+    () => goOn(),
+    () => goOn({ saveHistory: false, answeredHere: LOCAL.modelId }),
+    () => goOn({ mode: "compare" }),
+    () => goOn({ mode: "council" }),
+    () => goOn({ verifyLevel: "full" }),
   ];
   // A closed model refuses, and says so.
   for (const send of senders) await send().catch((failure) => expect(String(failure)).toContain("Start it"));
