@@ -5,7 +5,7 @@
 
 import { RULES } from "#common/redaction/redaction.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
-import { CodedError, isCodedError } from "#node/errors.ts";
+import { CodedError, isCodedError, noteUse } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import type { findSuccessor } from "#node/vendors/catalogue.ts";
 import { explainNoneLeft, isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
@@ -256,7 +256,7 @@ export function createPrivateModeProvider({
     };
     const { received, failure } = await ask();
     // Who was answered here stays here, also when a key is added while Ollama is closed.
-    if (isLocal && !choices.get(contextId)) choices.set(undefined, choice);
+    if (isLocal && !choices.get(contextId)) noteUse(() => choices.set(undefined, choice));
     void found.lists.refresh([connection]);
     // Booked before it is read: an answer that is empty or was stopped is paid for too.
     const usage = await priceCall({

@@ -55,7 +55,7 @@ export function createActions(options: {
     }));
   }
 
-  async function saveNote({ title, content }: { title: string; content: string }, writtenBy?: Author) {
+  async function saveNote({ title, content }: { title: string; content: string }, author?: Author) {
     const at = now();
     const slug = title
       .toLowerCase()
@@ -67,7 +67,7 @@ export function createActions(options: {
     history.append({ id, tool: "notes", title, timestamp: at, source: "local" }, [
       { role: "assistant", content, timestamp: isoDate(at) },
     ]);
-    if (writtenBy) history.noteAnswer(id, writtenBy.vendor, writtenBy.modelId);
+    if (author) history.noteAnswer(id, author.vendor, author.modelId);
     return { ok: true, file };
   }
 

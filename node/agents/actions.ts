@@ -18,8 +18,8 @@ export interface Action {
   readonly sideEffects: readonly SideEffect[];
   /** The fields of its input, for models that are to use it. */
   readonly input: string;
-  /** Without `askedBy` it is the user who wants it. */
-  run(input: Record<string, unknown>, signal: AbortSignal, askedBy?: Author): Promise<unknown>;
+  /** Without an author it is the user who wants it. */
+  run(input: Record<string, unknown>, signal: AbortSignal, author?: Author): Promise<unknown>;
 }
 
 /** The one model here that searches before it answers. */
@@ -61,7 +61,7 @@ export const readMemoryAction = (description: string, find: (query: string) => u
 
 export const writeNoteAction = (
   about: Pick<Action, "description" | "sideEffects">,
-  save: (note: { title: string; content: string }, writtenBy?: Author) => unknown,
+  save: (note: { title: string; content: string }, author?: Author) => unknown,
 ): Action => ({
   id: "driftwell.write-workspace-note",
   name: "write_workspace_note",
@@ -69,9 +69,9 @@ export const writeNoteAction = (
   ...about,
   vendor: "driftwell",
   input: '{"title": "a short title", "content": "the text in Markdown"}',
-  async run(input, _, writtenBy) {
+  async run(input, _, author) {
     const content = cutText(input.content, NOTE_MAX);
     if (content.trim() === "") throw refuseCommand("INPUT_MISSING", 'A note needs its text in "content".');
-    return save({ title: trimText(input.title, 80) || "Note", content }, writtenBy);
+    return save({ title: trimText(input.title, 80) || "Note", content }, author);
   },
 });

@@ -1,15 +1,9 @@
 /** What a vendor's answer has used, read from the answer as it passes by. */
-import { estimateTokens, type ModelRef, priceTokens, type TokenUsage } from "#node/vendors/catalogue.ts";
+import type { ModelRef, TokenUsage } from "#node/vendors/catalogue.ts";
 import { mergeCounts } from "#node/vendors/counts.ts";
 import { type Format, readPieces } from "#node/vendors/formats/format.ts";
 import { spentOn } from "#node/vendors/spent.ts";
 import type { Json, Piece } from "./dialects/dialect.ts";
-
-/** A vendor charges for what it has read, also where the program has hung up before the first sign of an answer. */
-export function estimateRead(model: ModelRef, sentLength: number): TokenUsage {
-  const inputTokens = estimateTokens(sentLength);
-  return { inputTokens, outputTokens: 0, ...priceTokens(model, inputTokens, 0) };
-}
 
 export type Meter = ReturnType<typeof createMeter>;
 

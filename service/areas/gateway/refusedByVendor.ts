@@ -5,13 +5,13 @@ import { isCodedError } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { hideCredential, parseRefusal, readErrorReason } from "#node/vendors/refusals.ts";
 import { readRefusal } from "#node/vendors/replies.ts";
+import { spentOn } from "#node/vendors/spent.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { explainVendorFailure } from "../../services/assistant/refusals.ts";
 import type { Relay } from "../../services/assistant/relay.ts";
 import { passHeaders } from "./answers.ts";
 import { FORMS } from "./forms.ts";
-import { estimateRead } from "./meter.ts";
 import { revealTexts } from "./texts.ts";
 import type { Form } from "./vendorRequest.ts";
 
@@ -90,7 +90,8 @@ export const explainFailedRequest = (relay: Relay, failure: unknown, sentLength 
   }
   const isStopped = relay.signal.aborted;
   const code = isStopped ? "ABORTED" : "PROVIDER_UNAVAILABLE";
-  relay.finish({ ...estimateRead(modelOf(relay.candidate), isStopped ? sentLength : 0), errorCode: code });
+  const traffic = { counts: {}, sentLength, receivedLength: 0, isWhole: false, isStopped };
+  relay.finish({ ...spentOn(modelOf(relay.candidate), traffic), errorCode: code });
   if (isStopped) return refuse(408, "cancelled", "The request was stopped.");
   if (isCodedError(failure)) return failure;
   return refuse(502, "provider_unavailable", "The model's vendor cannot be reached.");

@@ -1,5 +1,4 @@
 /** The way of an item, from its author to the vendor's request of whoever installs it. */
-
 import { beforeAll, describe, expect, test } from "vitest";
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import { listBlanks } from "#common/catalogue/blanks.ts";

@@ -155,7 +155,7 @@ function FavoritesEditor({ stored, models, staleModels }: Awaited<ReturnType<typ
   const [favorites, setFavorites] = useState<Favorites>(stored);
   const [error, setError] = useState("");
   const lastSave = useRef<Promise<unknown>>(Promise.resolve());
-  const saved = useRef(stored as Favorites);
+  const saved = useRef<Favorites>(stored);
   /** A change that failed goes with the next one. */
   const unsaved = useRef<Partial<Favorites>>({});
 
