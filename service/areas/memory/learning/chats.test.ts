@@ -1,6 +1,7 @@
 /** What memory takes from chats by itself, and what it never takes: looked at in the vendor's requests and in memory. */
 import { expect, test } from "vitest";
 import { startOfMonth } from "#common/periods.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createEncryption } from "../../../services/encryption.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
@@ -56,6 +57,17 @@ const listMemories = async (user: ChatUser) =>
   (await user.get("/v1/tesk/memory?status=active")).body.memories as Record<string, unknown>[];
 const listTexts = async (user: ChatUser) => (await listMemories(user)).map(({ body }) => body);
 const listReviews = async (user: ChatUser) => (await user.get("/v1/tesk/memory/reviews")).body.reviews;
+
+test("a chat on the user's own key is read on no other's", async () => {
+  const user = await scene.newUser();
+  const { team } = (await user.post("/v1/teams", { name: "Farm" })).body;
+  const { api_key: key } = keysFor("openai").openai ?? {};
+  await user.post(`/v1/teams/${team.id}/keys/openai`, { key });
+  // The service has been started anew since, or the key was removed.
+  const prepare = () => scene.cloud.use(createKeys).forget(user.id);
+  const { readings } = await chat(user, "We moved to Porto last spring. What grows there?", [], { prepare });
+  expect(readings).toHaveLength(0);
+});
 
 test("a rested chat is read once by the cheapest model of its vendor, and its facts stand in memory with their quotes", async () => {
   const user = await scene.newUser();

@@ -7,6 +7,7 @@ import { Refusal } from "../../../errors.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { type ConversationRow, createConversations } from "../../conversations/conversations.ts";
+import { createCalls } from "../../ledger/calls.ts";
 import { createPreferences } from "../../preferences.ts";
 import { createScheduler, type Job } from "../../scheduler.ts";
 import { createFactEngine, type SaidMessage } from "./factEngine.ts";
@@ -46,7 +47,7 @@ export function listQuestions(
 export function createRestedChats({ now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
   const [conversations, accounts] = [use(createConversations), use(createAccounts)];
-  const [preferences, budgets] = [use(createPreferences), use(createBudgets)];
+  const [preferences, budgets, calls] = [use(createPreferences), use(createBudgets), use(createCalls)];
   const reading = new Set<string>();
   const closing = new AbortController();
   onClose(() => closing.abort());
@@ -75,8 +76,12 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
         accountId,
         questions.filter((question) => question.vendor === vendor),
       );
+      const payers = turns
+        .filter((turn) => turn.vendor === vendor)
+        .map(({ turnIndex }) => calls.findPayer({ accountId, conversationId, turnIndex, model: "" }));
+      const paidBy = payers.includes("own") ? "own" : payers[0];
       try {
-        await engine.learn({ accountId, vendor, messages, signal: closing.signal });
+        await engine.learn({ accountId, vendor, messages, paidBy, signal: closing.signal });
       } catch (failure) {
         // Without a key or within a limit the questions wait for the chat's next rest.
         log.release(accountId, messages);
