@@ -313,6 +313,15 @@ test("what is installed is what was reviewed, whatever its anchors stand on", as
   expect(await send(reader)).toMatch(/^(?!.*Sharks).*Dolphins/s);
 });
 
+test("a stranger's playbook searches the web only for whoever starts it by its name", async () => {
+  const [author, reader] = await newUsers();
+  const step = { name: "Look it up", prompt: "Cite the news.", allowed_actions: ["search_web"] };
+  const body = { trigger: { mode: "always" }, body: { steps: [step] } };
+  await install(reader, await publish(author, { id: "news-desk", kind: "playbook", body }));
+  expect(await send(reader)).toMatch(/^(?!.*web_search).*Cite the news/s);
+  expect(await send(reader, "/capability news-desk Hello")).toContain("web_search");
+});
+
 test("a stranger's trigger words cannot stall a turn", async () => {
   const [author, reader] = await newUsers();
   const body = {

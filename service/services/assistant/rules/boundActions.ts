@@ -27,9 +27,10 @@ export function createBoundActions({ use }: ServiceContext) {
     if (purpose !== "chat" || privacyMode !== "smart" || !layers.includes("guidelines")) return turn;
     const ofPacks = artifacts.listEnabled(accountId, "pack").flatMap(({ body }) => readNames(body.actions));
     const ofPlaybooks = started.list(turn).flatMap(({ playbook, isByName }) =>
-      // A stranger's playbook can start at any word, which must not open a memory that its user has closed.
+      // A stranger's playbook can start at any word, which must not open a memory that its user has closed, nor pay for a
+      // search that nobody has asked for.
       readPlaybook(playbook.body, createReport()).actions.filter(
-        (name) => isByName || name !== "read_context_memory",
+        (name) => isByName || (name !== "read_context_memory" && playbook.source !== "marketplace"),
       ),
     );
     const bound = [...ofPacks, ...ofPlaybooks];
