@@ -1,5 +1,7 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type Arrival, createByteRoom } from "./byteRoom.ts";
+import { streamInRoom } from "./conversations/blobReplies.ts";
 
 const MB = 1_024 * 1_024;
 
@@ -50,4 +52,21 @@ test("uploads that never end make room for whoever brings less", async () => {
   await open("cleo", 30 * MB);
   await open("dora", 60 * MB);
   expect(cut).toEqual(["a", "b"]);
+});
+
+test("a reply keeps its room until it has been read", async () => {
+  const room = createByteRoom();
+  let count = 0;
+  async function answer() {
+    const departure: Arrival = {};
+    const release = await room.enter("ada", 100 * MB, departure);
+    count++;
+    return new Response(streamInRoom(new ArrayBuffer(2 * MB), { departure, release }));
+  }
+  const first = await answer();
+  const second = answer();
+  await nextTurn();
+  expect(count).toBe(1);
+  await first.arrayBuffer();
+  await second;
 });

@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import type { ServiceContext } from "../../context.ts";
-import { createByteRoom } from "../byteRoom.ts";
+import { type Arrival, createByteRoom } from "../byteRoom.ts";
 import { createEncryption } from "../encryption.ts";
 import { createHeavyWork } from "../heavyWork/heavyWork.ts";
 import { type ConversationRow, createConversations } from "./conversations.ts";
@@ -17,17 +17,39 @@ interface ReadBlob {
 
 const PIECE_BYTES = 512 * 1_024;
 
-/** As a whole, the bytes would be copied at once. */
-function streamPieces(bytes: ArrayBuffer): ReadableStream<Uint8Array> {
+/**
+ * As a whole, the bytes would be copied at once. They keep their room in the memory until they are sent: whoever asks again
+ * and again, and reads nothing, would fill it.
+ */
+export function streamInRoom(
+  bytes: ArrayBuffer,
+  { departure, release }: { departure: Arrival; release: () => void },
+): ReadableStream<Uint8Array> {
   let at = 0;
+  function end(): void {
+    departure.cut = undefined;
+    release();
+  }
   return new ReadableStream({
+    start(controller) {
+      departure.cut = () => {
+        controller.error(new Error("It was read too slowly."));
+        // Not at once: whoever waits for the room is looking through all who do.
+        queueMicrotask(release);
+        departure.cut = undefined;
+      };
+    },
     async pull(controller) {
       await setImmediate();
+      if (!departure.cut) return;
       const piece = new Uint8Array(bytes, at, Math.min(PIECE_BYTES, bytes.byteLength - at));
       at += piece.length;
       controller.enqueue(piece);
-      if (at === bytes.byteLength) controller.close();
+      if (at < bytes.byteLength) return;
+      controller.close();
+      end();
     },
+    cancel: end,
   });
 }
 
@@ -50,6 +72,10 @@ export function createBlobReplies({ use }: ServiceContext) {
     /** By the word that stands in the reply until it is written. */
     const sealed = new Map<string, ArrayBuffer>();
     const releases: (() => void)[] = [];
+    const release = () => {
+      for (const free of releases) free();
+    };
+    const departure: Arrival = {};
     let length = 0;
 
     async function read({ id }: ConversationRow): Promise<ReadBlob | undefined> {
@@ -60,7 +86,7 @@ export function createBlobReplies({ use }: ServiceContext) {
         length += stored.blob.length;
         return stored;
       }
-      releases.push(await byteRoom.enter(accountId, conversations.sizeOf(row)));
+      releases.push(await byteRoom.enter(accountId, conversations.sizeOf(row), departure));
       const body = await conversations.readSealed(row);
       // It was saved anew while it was read.
       if (!body) return read(row);
@@ -72,12 +98,18 @@ export function createBlobReplies({ use }: ServiceContext) {
 
     try {
       const reply = await collect({ read, length: () => length });
-      if (sealed.size === 0) return reply;
+      if (sealed.size === 0) {
+        release();
+        return reply;
+      }
       const [words, bodies, key] = [[...sealed.keys()], [...sealed.values()], encryption.keyOf(accountId)];
       const json = await heavyWork.run(accountId, "writeReply", reply, key, words, ...bodies);
-      return new Response(streamPieces(json), { headers: { "Content-Type": "application/json" } });
-    } finally {
-      for (const release of releases) release();
+      return new Response(streamInRoom(json, { departure, release }), {
+        headers: { "Content-Type": "application/json" },
+      });
+    } catch (failure) {
+      release();
+      throw failure;
     }
   };
 }

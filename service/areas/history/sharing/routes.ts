@@ -10,6 +10,8 @@ import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { newToken } from "../../../services/auth/tokens.ts";
+import { type Arrival, createByteRoom } from "../../../services/byteRoom.ts";
+import { streamInRoom } from "../../../services/conversations/blobReplies.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { createConversationShares } from "../shares.ts";
@@ -22,7 +24,7 @@ interface SharedConversation {
 }
 
 export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
-  const heavyWork = use(createHeavyWork);
+  const [heavyWork, byteRoom] = [use(createHeavyWork), use(createByteRoom)];
   use(createConversationShares);
   const removeReceipts = db.prepare(
     "DELETE FROM share_receipts WHERE account_id = ? AND conversation_id = ?",
@@ -40,6 +42,9 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
       .all(id),
   }));
 
+  const selectSize = db.prepare<[string], { owner: string; size: number }>(
+    "SELECT account_id AS owner, length(ciphertext) AS size FROM shared_conversations WHERE id = ?",
+  );
   const requireConversation = (id: string): SharedConversation => {
     const found = db
       .prepare<[string], SharedConversation>("SELECT * FROM shared_conversations WHERE id = ?")
@@ -68,10 +73,20 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
       return { iv, authTag: auth_tag, ...(tool && { tool }) };
     },
 
-    "GET /v1/social/share/blob/:id": ({ params, c }) =>
-      c.body(new Uint8Array(requireConversation(params.id).ciphertext), 200, {
-        "Content-Type": "application/octet-stream",
-      }),
+    "GET /v1/social/share/blob/:id": async ({ params: { id }, c }) => {
+      const { owner = "", size = 0 } = selectSize.get(id) ?? {};
+      const departure: Arrival = {};
+      const release = await byteRoom.enter(owner, size, departure);
+      try {
+        const { buffer } = new Uint8Array(requireConversation(id).ciphertext);
+        return c.body(streamInRoom(buffer, { departure, release }), 200, {
+          "Content-Type": "application/octet-stream",
+        });
+      } catch (failure) {
+        release();
+        throw failure;
+      }
+    },
 
     "POST /v1/shares/receipt": async ({ account, body }) => {
       if (body.privacy_mode !== "smart" && !body.confirm_public_share)
