@@ -126,6 +126,8 @@ test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
     () => daemon.client.request("RUN_ROUTINE_NOW", { id: routine }),
     () => goOn(),
     () => goOn({ saveHistory: false, answeredHere: LOCAL.modelId }),
+    // Taken up again from Memory, as a chat of its own.
+    () => goOn({ sessionId: randomUUID(), continuedFrom: "corvane-desktop:old" }),
     () => goOn({ mode: "compare" }),
     () => goOn({ mode: "council" }),
     () => goOn({ verifyLevel: "full" }),

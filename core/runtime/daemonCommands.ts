@@ -102,6 +102,7 @@ interface ChatCommands {
       confirm_over_limit?: boolean;
       context_text?: string;
       answered_here?: string;
+      continued_from?: string;
       model?: Payload<"chat.send">["model"];
     },
     {

@@ -95,8 +95,8 @@ export const chat = ((services) => {
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
         // What stays on this computer of a chat lies apart from what the account has.
         const places = sessionId ? [`${RECORDING_TOOL}:${sessionId}`, ACCOUNT_COPY_PREFIX + sessionId] : [];
-        const answeredHere =
-          cutText(args.answered_here, 256) || places.map(history.findLocalModel).find(Boolean);
+        const localModels = [...places, cutText(args.continued_from, 256)].map(history.findLocalModel);
+        const answeredHere = cutText(args.answered_here, 256) || localModels.find(Boolean);
         const whom: Pick<Question, "model" | "localOnly"> =
           args.model !== undefined
             ? { model: choices.picked(vendor, modelId) }

@@ -252,7 +252,10 @@ export function createHistory(db: Database) {
 
   /** A model on this computer has answered in it. No vendor gets it unless its user says so. */
   const keepHere = (id: string, model: string): void =>
-    void db.prepare("INSERT OR REPLACE INTO local_conversations VALUES (?, ?)").run(id, model);
+    // The web app names the vendor too.
+    void db
+      .prepare("INSERT OR REPLACE INTO local_conversations VALUES (?, ?)")
+      .run(id, model.replace(/^ollama:/, ""));
   const findLocalModel = (id: string): string | undefined =>
     db.prepare<[string], string>("SELECT model FROM local_conversations WHERE id = ?").pluck().get(id);
 

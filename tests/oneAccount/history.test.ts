@@ -479,6 +479,16 @@ test("a fact that was corrected in the account is so from the window's next answ
   expect(await ask("Write it again, shorter.", messages)).toContain(`No longer: ${OLD_DENTIST}`);
 });
 
+test("a chat that was held with a model on this computer on the web goes on with the same model in the window", async () => {
+  const { daemon, browser, sync, ask } = await start();
+  daemon.localModels.push({ name: "another" }, { name: "qwen3:8b" });
+  const answer = { role: "assistant", content: "Twelve.", vendor: "ollama", model: "ollama:qwen3:8b" };
+  const id = randomUUID();
+  await uploadConversation(browser, { id, record: { messages: [answer] } });
+  await sync();
+  expect(await ask("And then?", id)).toMatchObject({ vendor: "ollama", model: "qwen3:8b" });
+});
+
 test("a correction that only a model on this computer was told goes to no vendor with an open chat", async () => {
   const { cloud, browser, id, ask } = await startWithDentist();
   const [vendor, content] = ["ollama", "My dentist is Ada Lind."];

@@ -54,6 +54,7 @@ function requestOf(params: Payload<"chat.send">) {
     verifyLevel: oneOf(params.verifyLevel, VERIFY_LEVELS, "basic"),
     confirmOverLimit: params.confirmOverLimit === true,
     answeredHere: cutText(params.answeredHere, 256),
+    continuedFrom: cutText(params.continuedFrom, 256),
     ...(model.vendor && model.modelId && { model }),
   };
 }
@@ -187,6 +188,7 @@ export function createChatRuntimeProvider(
         confirm_over_limit: request.confirmOverLimit || undefined,
         context_text: files?.text || undefined,
         answered_here: request.answeredHere || undefined,
+        continued_from: request.continuedFrom || undefined,
         model: request.model,
       })
       .catch(keepCode(WITH_A_WAY_OUT))

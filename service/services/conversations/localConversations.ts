@@ -58,7 +58,9 @@ export function createLocalConversations({ db, use }: ServiceContext) {
   // The window and other devices save conversations too.
   conversations.onSaved((accountId, id) => {
     const { vendor, model } = conversations.find(accountId, id) ?? {};
-    if (vendor) noteAnswer(accountId, id, { vendor, pin: model ?? vendor });
+    // The window names the model alone.
+    const pin = model?.startsWith(`${vendor}:`) ? model : [vendor, model].filter(Boolean).join(":");
+    if (vendor) noteAnswer(accountId, id, { vendor, pin });
   });
 
   return {

@@ -158,6 +158,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
     const messages = earlierMessages(thread, contextPlane);
     const lastAnswer = thread.findLast(({ role, meta }) => role === "assistant" && meta)?.meta;
+    const continuedFrom = thread.findLast(({ role }) => role === "assistant")?.copiedFrom;
     return async (say, turnId) => {
       const reply = await chatBridge.send({
         sessionId,
@@ -169,6 +170,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         saveHistory,
         verifyLevel,
         ...(lastAnswer && answersHere(lastAnswer.vendor) && { answeredHere: lastAnswer.model }),
+        ...(continuedFrom && { continuedFrom }),
         turnId,
       });
       say(reply.content, { ...reply, expectedHigh });

@@ -484,7 +484,11 @@ test("what the web chat said in private goes along with no Smart question", asyn
   continueInChat({ ...conversation, messages });
   const { sendChatTurn } = await open();
   await sendChatTurn("And in summer?");
-  expect(fake.sent("chat.send")).toMatchObject([{ messages: said("What in spring?", "Peas.") }]);
+  // There the local service sees who may have its text.
+  const continuedFrom = `account:${SESSION}`;
+  expect(fake.sent("chat.send")).toMatchObject([
+    { messages: said("What in spring?", "Peas."), continuedFrom },
+  ]);
 });
 
 test("a very long conversation goes on from its newest messages, below a line that counts the others", async () => {

@@ -130,6 +130,15 @@ test("a chat that the service has no record of stays here at its client's word",
   expect(listReaders()).toEqual(["qwen3:8b"]);
 });
 
+test("a chat of the window, which names the model without its vendor, goes on with the same model", async () => {
+  scene.vendors.localModels.unshift({ name: "another" });
+  const user = await scene.newUser();
+  const answer = { role: "assistant", content: "Blue.", vendor: "ollama", model: "qwen3:8b" };
+  await uploadConversation(user, { id: "s1", record: { messages: [CONTEXT[0], answer] } });
+  await user.ask(GO_ON);
+  expect(listReaders()).toEqual(["qwen3:8b"]);
+});
+
 test("its words and what memory has learned from it go along with no vendor's question, until one has answered it", async () => {
   const user = await beginHere();
   await upload(user, "ollama");
