@@ -26,6 +26,7 @@ test.each([
   [{ kind: "verifier", estimated_tokens_per_turn: 50 }, "+0 prompt tokens ($0.0000 per turn)"],
   [{ cost_class: "saving", estimated_tokens_per_turn: 280 }, "Saves ~280 tokens per turn (-$0.0008)"],
   [{ name: "Short" }, "+40 tokens per turn (~$0.0001)"],
+  [{ kind: "guideline", source_yaml: "w".repeat(8_000) }, "+2,000 tokens per turn (~$0.0060)"],
   [{ name: "n".repeat(100), description: "d".repeat(101) }, "+101 tokens per turn (~$0.0003)"],
 ] as const)("the cost of %o", (item, text) => expect(estimateTokenCost(item).text).toBe(text));
 

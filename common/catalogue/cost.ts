@@ -4,6 +4,8 @@ import { formatFixedUsd } from "../figures.ts";
 
 const ZERO_COST_KINDS = ["verifier", "redaction-pattern", "theme", "trace"];
 const SAVING_KINDS = ["compactor", "cache-anchor", "router-gate"];
+/** Their whole text goes to the model. */
+const KINDS_OF_TEXT = ["guideline", "persona", "playbook"];
 const USD_PER_TOKEN = 0.000003;
 const TYPICAL_SAVING = -900;
 const MIN_TOKENS = 40;
@@ -18,10 +20,14 @@ export interface TokenCost {
 }
 
 export function estimateTokenCost(item: Partial<TemplateItem>): TokenCost {
-  const { kind = "guideline", cost_class, name = "", description = "" } = item;
+  const { kind = "guideline", cost_class, name = "", description = "", source_yaml = "" } = item;
   const isZero = cost_class === "zero" || ZERO_COST_KINDS.includes(kind);
   const isSaving = cost_class === "saving" || SAVING_KINDS.includes(kind);
-  const byLength = Math.max(MIN_TOKENS, Math.ceil((name.length + description.length) / 2));
+  const byLength = Math.max(
+    MIN_TOKENS,
+    Math.ceil((name.length + description.length) / 2),
+    KINDS_OF_TEXT.includes(kind) ? Math.ceil(source_yaml.length / 4) : 0,
+  );
   const derived = isZero ? 0 : isSaving ? TYPICAL_SAVING : byLength;
   const tokens =
     item.estimated_tokens_per_turn === undefined ? derived : Number(item.estimated_tokens_per_turn);

@@ -19,9 +19,10 @@ import { WithdrawButton } from "./WithdrawButton.tsx";
 function CostMeter({ item }: { item: TemplateItem }) {
   const { tokens, usd } = estimateTokenCost(item);
   const saves = tokens < 0;
+  const rewrites = item.kind === "eval-rubric" || /\bpost_rewrite"?: ?true/.test(item.source_yaml ?? "");
   const adding =
     tokens !== 0
-      ? `Injected into active context per turn${item.kind === "eval-rubric" ? ". The second pass costs about as much as the answer itself" : ""}`
+      ? `Injected into active context per turn${rewrites ? ". The second pass costs about as much as the answer itself" : ""}`
       : item.kind === "routine"
         ? "Adds nothing to your chats. Each run asks a model, within its own budget."
         : "Zero prompt token overhead";
