@@ -164,6 +164,16 @@ test("a stream that falls silent is given up, and what it wrote is accounted for
   expect(failed).toMatchObject([{ code: "PROVIDER_TIMEOUT", inputTokens: 3, outputTokens: 5 }]);
 });
 
+test("what was read before the answer broke off and was asked for again is accounted for too", async () => {
+  const failed: FailedCall[] = [];
+  vendors.answerNext({ text: [], ending: "break" }, "Twelve.");
+  const answer = await ask("anthropic", "How many?", {
+    onFailedCall: (call: FailedCall) => failed.push(call),
+  });
+  expect(answer).toMatchObject({ text: "Twelve.", inputTokens: 1_000 });
+  expect(failed).toMatchObject([{ code: "PROVIDER_BROKE_OFF", inputTokens: 1_000 }]);
+});
+
 test("a question that is stopped before its first word is accounted for with what its vendor has read", async () => {
   const failed: FailedCall[] = [];
   const stop = new AbortController();

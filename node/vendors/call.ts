@@ -199,6 +199,10 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       const failure = explain(cause);
       const isEarly = isCodedError(failure) && failure.code === "PROVIDER_BROKE_OFF" && !reader.received.text;
       if (!isEarly || pause === undefined || pause >= patience.timeLeft()) throw cause;
+      // The next try counts anew, and the vendor charges for what it had read by then.
+      const spent = figures();
+      if (spent.inputTokens > 0) call.onFailedCall?.({ ...spent, code: failure.code });
+      reader.received.counts = {};
       await delay(pause, undefined, { signal: stopping });
       await askAgainWhileBusy(repeats + 1);
     }
