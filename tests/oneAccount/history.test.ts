@@ -500,6 +500,10 @@ test("a correction that only a model on this computer was told goes to no vendor
     finding: { quote: content, kind: "fact", names: [], topics: [], confidence: 1 },
   });
   expect(await ask("Write to my dentist.", messages)).toContain(`No longer: ${OLD_DENTIST}`);
+  // From then on a vendor knows it.
+  const shown = { ...told, vendor: "openai", model: "openai:gpt" };
+  await uploadConversation(browser, { id: "here", record: { messages: [...messages, told, shown] } });
+  expect(await ask("Write to my dentist.", messages)).toContain(`- ${content}`);
 });
 
 test("a fact that was deleted in the account comes back through no earlier conversation in the window", async () => {

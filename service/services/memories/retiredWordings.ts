@@ -183,15 +183,17 @@ export function createRetiredWordings({ use }: ServiceContext) {
      */
     async list(accountId: string, known?: string): Promise<{ facts: RetiredFact[]; revision: string }> {
       const [all, readable] = [scopes.listReadable(accountId), scopes.listForTurn(accountId, null)];
-      const revised = search.listRevised(readable);
       const heldBack = localConversations.listTexts(accountId);
+      const revised = search
+        .listRevised(readable)
+        .map((memory) => ({ ...memory, isHeldBack: heldBack.has(memory.id) }));
       const revision = hash("sha256", JSON.stringify(revised));
       const facts: RetiredFact[] = [];
       const yieldIfDue = createYielder();
-      for (const { id, isInForce } of revision === known ? [] : revised) {
+      for (const { id, isInForce, isHeldBack } of revision === known ? [] : revised) {
         for (const row of search.findAnyByIds(readable, [id]))
           for (const fact of listRetired(row, isInForce === 1, all))
-            facts.push({ ...fact, ...(heldBack.has(id) && { is_held_back: true }) });
+            facts.push({ ...fact, ...(isHeldBack && { is_held_back: true }) });
         await yieldIfDue();
       }
       return { facts, revision };
