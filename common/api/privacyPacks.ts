@@ -17,8 +17,8 @@ export const privacyPacksApi = {
     reply: reply<{ packs: { slug: string; name: string; version: string }[] }>(),
   },
   "POST /v1/pseudonymize/packs/:slug/install": {
-    isIdempotent: true,
     access: "account",
+    isIdempotent: true,
     isHeavy: true,
     body: z.object({ version: z.string().default("latest") }),
     reply: reply<{ message: string }>(),

@@ -108,8 +108,8 @@ export const rulesApi = {
   "GET /v1/packs": { access: "account", reply: reply<{ packs: Pack[] }>() },
   /** Answers the look that the pack brings: themes live in the browser, so the page puts it on. */
   "POST /v1/packs/:id/install": {
-    isIdempotent: true,
     ...change,
+    isIdempotent: true,
     body: z.object({ acknowledged: z.boolean().default(false) }),
     reply: reply<{ theme?: Readonly<Record<string, unknown>> }>(),
   },

@@ -21,7 +21,7 @@ import type { ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import { VENDORS } from "#node/vendors/vendors.ts";
+import { VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import type { AccountModels } from "./accountModels.ts";
 import { blockedError, type Choices } from "./choices.ts";
 import type { VendorConnections } from "./connections.ts";
@@ -100,15 +100,15 @@ export function createAssistant(options: {
     const usable = await connections.usable();
     const open = choices.withoutBlocked(usable);
     if (usable.length > 0 && open.length === 0) throw blockedError(usable.map(({ vendor }) => vendor));
-    const here = open.filter(({ vendor, endpoint }) =>
-      isLoopback(origins[vendor] ?? endpoint ?? VENDORS[vendor].origin),
-    );
+    const isHere = ({ vendor, endpoint }: VendorConnection) =>
+      isLoopback(origins[vendor] ?? endpoint ?? VENDORS[vendor].origin);
     const { localPrivateMode } = privacy.settings();
-    const ollama = open.filter(isLocal);
-    // Its chats go on with it, also where it runs on another computer of its user's. Closed, it says what to do.
     const isOllamas = wanted?.vendor === "ollama";
-    if (isOllamas && ollama.length === 0) choices.candidates([], { wanted });
-    const allowed = localPrivateMode ? here : !localOnly ? open : isOllamas ? ollama : here;
+    // While Ollama is closed, this refuses and says what to do.
+    if (isOllamas && !open.some(isLocal)) choices.candidates([], { wanted });
+    // Its chats go on with it, also where it runs on another computer of its user's.
+    const mayAnswer = isOllamas && !localPrivateMode ? isLocal : isHere;
+    const allowed = localOnly || localPrivateMode ? open.filter(mayAnswer) : open;
     if (usable.length > 0 && allowed.length === 0)
       throw localPrivateMode
         ? localOnlyError()

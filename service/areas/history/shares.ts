@@ -1,4 +1,7 @@
-/** The shares that an account has made of its conversations, and of single answers by a public link. Each goes with its conversation. */
+/**
+ * The shares that an account has made of its conversations, and of single answers by a public link. Each goes with its
+ * conversation.
+ */
 import { randomUUID } from "node:crypto";
 import type { ConversationShare } from "#common/api/history.ts";
 import { isoDate } from "#node/commands.ts";

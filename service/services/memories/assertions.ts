@@ -16,7 +16,7 @@ import { createMemories } from "./memories.ts";
 import { type MemoryState, NO_WORDS } from "./memoryState.ts";
 import { mayBeOrder } from "./orders.ts";
 import { createMemoryReviews, reword } from "./reviews.ts";
-import { createMemoryScopes } from "./scopes.ts";
+import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
 import { createMemoryStore } from "./store.ts";
 import { ANSWER_STYLE } from "./topics.ts";
@@ -166,8 +166,7 @@ export function createAssertions({ db, now, use }: ServiceContext) {
     }
     if (!target) return { action: "created", memory_id: store.insert(proposed, change).id };
     // Whoever corrects it names where they know it: on a page that was opened before the move, or from a file.
-    if (target.scope_id !== scope.id && scopes.isShared(before.scope))
-      throw refuse(409, "moved", "This memory has been given to a team meanwhile. Reload the page first.");
+    if (target.scope_id !== scope.id && scopes.isShared(before.scope)) throw givenToTeam();
     store.revise(target, proposed, change);
     reviews.settleOlder(target.id, saidAt);
     return { action: "corrected", memory_id: target.id };

@@ -17,7 +17,7 @@ import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createMemories } from "./memories.ts";
 import { eraseWords, forgetQuotes, type MemoryState } from "./memoryState.ts";
-import { createMemoryScopes } from "./scopes.ts";
+import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { nestState } from "./stateSteps.ts";
 import { type Change, createMemoryStore, type MemoryRow, WORD_FOR_WORD } from "./store.ts";
 import { createWording, type Wording } from "./wording.ts";
@@ -343,8 +343,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       const row = requireReview(accountId, id);
       if (row.state !== "pending") throw refuse(409, "decided", "This candidate has been decided already.");
       const isMoved = given.scope_type && given.scope_type !== "team" && toReview(row).scopeType === "team";
-      if (isMoved && given.decision !== "reject")
-        throw refuse(409, "moved", "This memory has been given to a team meanwhile. Reload the page first.");
+      if (isMoved && given.decision !== "reject") throw givenToTeam();
       db.transaction(() => {
         applyDecision(candidateOf(row), given, {
           accountId,

@@ -2,7 +2,7 @@
 import type { MemoryScopeType } from "#common/memory.ts";
 import { RIGHT_OF_ROLE } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
-import { forbidden, notFound } from "../../errors.ts";
+import { forbidden, notFound, refuse } from "../../errors.ts";
 import { createAccountPeople } from "../people.ts";
 import { createProjects } from "../projects.ts";
 
@@ -13,6 +13,10 @@ export interface Scope {
   readonly projectId: string | null;
   readonly writable: boolean;
 }
+
+/** For a page that was opened before: its user does not know who reads what they write there. */
+export const givenToTeam = () =>
+  refuse(409, "moved", "This memory has been given to a team meanwhile. Reload the page first.");
 
 export function createMemoryScopes({ db, use }: ServiceContext) {
   const [projects, { members }] = [use(createProjects), use(createAccountPeople)];
