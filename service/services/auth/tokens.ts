@@ -9,6 +9,9 @@ import { createDiskReserve } from "../diskReserve.ts";
 export const newToken = (): string => randomBytes(32).toString("base64url");
 export const hashToken = (token: string): string => sha256Hex(token);
 
+/** Of one account. The oldest make room for new ones. */
+const MOST_OF_KIND = 2_000;
+
 export type TokenKind =
   | "verify-email"
   | "registration"
@@ -34,6 +37,7 @@ export function createOneTimeTokens({ db, now, use }: ServiceContext) {
     account_id TEXT REFERENCES accounts ON DELETE CASCADE
   ) STRICT`,
     "CREATE INDEX one_time_tokens_by_end ON one_time_tokens (expires_at)",
+    "CREATE INDEX one_time_tokens_by_account ON one_time_tokens (account_id, kind)",
   ]);
   const insert = db.prepare("INSERT INTO one_time_tokens VALUES (?, ?, ?, ?, ?)");
   const find = db.prepare<[string, string], { data: string; expires_at: number }>(
@@ -48,6 +52,14 @@ export function createOneTimeTokens({ db, now, use }: ServiceContext) {
   const clean = db.prepare<[{ now: number; longAgo: number }]>(
     `DELETE FROM one_time_tokens
      WHERE expires_at < $now AND (expires_at < $longAgo OR kind IN ('oauth-state', 'sso-request'))`,
+  );
+
+  /** Anybody can have links made without end, and whoever registers is looked for among them. */
+  const trim = db.prepare<[{ accountId: string | null; kind: TokenKind }]>(
+    `DELETE FROM one_time_tokens WHERE account_id = $accountId AND kind = $kind AND rowid <= (
+       SELECT rowid FROM one_time_tokens WHERE account_id = $accountId AND kind = $kind
+       ORDER BY rowid DESC LIMIT 1 OFFSET ${MOST_OF_KIND}
+     )`,
   );
 
   return {
@@ -68,6 +80,7 @@ export function createOneTimeTokens({ db, now, use }: ServiceContext) {
       reserve.spend(() => {
         clean.run({ now: now(), longAgo: now() - 30 * DAY_MS });
         insert.run(hashToken(token), kind, JSON.stringify(data), now() + minutes * 60_000, accountId);
+        trim.run({ accountId, kind });
       });
       return token;
     },

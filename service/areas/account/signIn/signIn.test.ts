@@ -2,6 +2,7 @@
 import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
 import {
   desktopTokens,
@@ -252,6 +253,16 @@ test("what a stranger begins without end is refused, and leaves nothing that fil
   );
 });
 
+test("an account has so many links at most, and the oldest make room for new ones", async () => {
+  const { id: accountId } = await register(cloud, "a@example.org");
+  const tokens = cloud.use(createOneTimeTokens);
+  const links = Array.from({ length: 2_001 }, (_, at) =>
+    tokens.issue("whiteboard-invite", { at }, { minutes: 60, accountId }),
+  );
+  const read = (link: string | undefined) => tokens.read("whiteboard-invite", link);
+  expect([read(links[0]), read(links[1])]).toEqual([undefined, { at: 1 }]);
+});
+
 test("a new password that its owner sets while signed in ends no application's access", async () => {
   const { email, ...browser } = await register(cloud, "a@example.org");
   const stranger = await register(cloud, "b@example.org");
@@ -278,6 +289,8 @@ test("a new password that its owner sets while signed in ends no application's a
 });
 
 test("guessing a password is slowed down, and keeps nobody out of a browser that they have used", async () => {
+  // Its owner hears of it once a day.
+  cloud.clock.now = Date.UTC(2031, 4, 5, 12);
   const { email, authKeyHex, ...owner } = await register(cloud, "a@example.org");
   const guess = () => cloud.browser().post("/v1/auth/login", { email: "A@example.org", ...newProof() });
   for (let tries = 0; tries < 10; tries++) expect((await guess()).status).toBe(401);
