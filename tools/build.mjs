@@ -119,7 +119,7 @@ async function update({ name, result }, stamp, fill) {
   const staged = mkdtempSync(join(root, "dist/.staged-"));
   try {
     await fill(staged);
-    const files = publish(staged, join(root, dirname(result)));
+    const files = publish(staged, join(root, dirname(result)), readMarker(name).files);
     writeFileSync(join(root, "dist/.stamps", name), JSON.stringify({ stamp, files }));
   } finally {
     rmSync(staged, { recursive: true, force: true });
@@ -143,7 +143,7 @@ async function copyWebAppIntoWindow() {
   });
 }
 
-/** Removes what earlier builds left, as far as it is older than `keptMs`. */
+/** Removes what earlier builds left, `keptMs` after it was replaced. */
 export function pruneBuilds(keptMs) {
   const framed = (readMarker(FRAMED.name).files ?? []).map((name) => join("vendor-spa", name));
   for (const { name, result } of TARGETS) {

@@ -2,7 +2,7 @@
  * Puts a finished build in place without disturbing whoever uses the one before: another build in the same checkout,
  * or a running test. Files are renamed into place one by one, and older ones stay for a while.
  */
-import { mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from "node:fs";
 import { dirname, join } from "node:path";
 
 const listFiles = (folder) =>
@@ -10,8 +10,14 @@ const listFiles = (folder) =>
     statSync(join(folder, name), { throwIfNoEntry: false })?.isFile(),
   );
 
-/** Moves the staged files into `folder`, pages last since they name the others. Returns their names. */
-export function publish(staged, folder) {
+/**
+ * Moves the staged files into `folder`, pages last since they name the others. Returns their names. The files of the
+ * `earlier` build are new as of now: whoever runs on them needs them for a while yet.
+ */
+export function publish(staged, folder, earlier = []) {
+  const now = new Date();
+  for (const path of earlier.map((name) => join(folder, name)))
+    if (existsSync(path)) utimesSync(path, now, now);
   const files = listFiles(staged).sort((a, b) => a.endsWith(".html") - b.endsWith(".html"));
   for (const name of files) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
@@ -20,7 +26,7 @@ export function publish(staged, folder) {
   return files;
 }
 
-/** Removes the files of earlier builds that are older than `keptMs`. */
+/** Removes the files of earlier builds, `keptMs` after they were replaced. */
 export function prune(folder, currentFiles, keptMs) {
   const current = new Set(currentFiles);
   for (const name of listFiles(folder)) {
