@@ -1,6 +1,6 @@
 /** The settings that all surfaces of the product share, as the desktop changes them. */
 import { asRecord, cutText } from "#common/normalise.ts";
-import { isVendorId } from "#common/vendors.ts";
+import { isLocalVendor, isVendorId } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
 import { parseSettingsRequest, type SettingsChange } from "#node/models/sharedSettings.ts";
@@ -61,7 +61,10 @@ export const sharedSettings = (({ sharedSettings: settings, choices, assistant }
           result: {
             status: "text",
             answer: answer.content,
-            processing: { location: "cloud", provider: answer.vendor, model: answer.modelId, cost_usd: cost },
+            processing: {
+              location: isLocalVendor(answer.vendor) ? "local" : "cloud",
+              ...{ provider: answer.vendor, model: answer.modelId, cost_usd: cost },
+            },
           },
         };
       },

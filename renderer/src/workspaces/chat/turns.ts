@@ -41,6 +41,12 @@ export interface SendOptions {
   confirmOverLimit?: boolean;
 }
 
+/** The model on this computer that gave the latest answer: it goes on until another is picked. */
+function findLocalModel(thread: readonly ThreadEntry[]): string | undefined {
+  const answer = thread.findLast(({ role, meta }) => role === "assistant" && meta)?.meta;
+  return answer && answersHere(answer.vendor) ? answer.model : undefined;
+}
+
 const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
 const MISSING_BY_CODE: Record<string, ChatState["missing"]> = {
   AUTH_REQUIRED: "account",
@@ -111,12 +117,17 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       set({ error: "Add a request after /ai.", missing: null });
       return;
     }
+    const model = findLocalModel(get().thread);
     await ask(
       text,
       async (say) => {
         // The daemon would ask Smart's model, past private mode's rules.
         const withoutModel = isPrivatePlane(get().contextPlane);
-        const reply = await commandsBridge.resolve({ prompt: request, withoutModel });
+        const reply = await commandsBridge.resolve({
+          prompt: request,
+          withoutModel,
+          ...(model && { model }),
+        });
         const pendingChange = settingsChangeFromResolution(reply);
         set({ pendingChange });
         say(pendingChange ? settingsQuestion(pendingChange, isAnonymous(get())) : reply.message);
@@ -157,7 +168,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const saveHistory = get().saveHistory && contextPlane !== "session-only";
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
     const messages = earlierMessages(thread, contextPlane);
-    const lastAnswer = thread.findLast(({ role, meta }) => role === "assistant" && meta)?.meta;
+    const answeredHere = findLocalModel(thread);
     const continuedFrom = thread.findLast(({ role }) => role === "assistant")?.copiedFrom;
     return async (say, turnId) => {
       const reply = await chatBridge.send({
@@ -169,7 +180,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         contextEnabled,
         saveHistory,
         verifyLevel,
-        ...(lastAnswer && answersHere(lastAnswer.vendor) && { answeredHere: lastAnswer.model }),
+        ...(answeredHere && { answeredHere }),
         ...(continuedFrom && { continuedFrom }),
         turnId,
       });

@@ -704,6 +704,19 @@ test("a request in words becomes a change that waits for a yes, and never overwr
   expect([state().error, draft.get()]).toEqual(["Add a request after /ai.", "/ai"]);
 });
 
+test("in a chat with a model on this computer, that model goes on, and reads requests for a command too", async () => {
+  const sample = sampleAnswers()["chat.send"];
+  const { sendChatTurn } = await open({
+    "chat.send": async (turn) =>
+      ({ ...((await sample?.(turn)) as object), vendor: "ollama", model: "qwen3:8b" }) as never,
+  });
+  await sendChatTurn("What does Mara earn?");
+  await sendChatTurn("And Kim?");
+  expect(fake.sent("chat.send").at(-1)).toMatchObject({ answeredHere: "qwen3:8b" });
+  await sendChatTurn("/ai compare Mara with Kim");
+  expect(fake.sent("commands.resolve").at(-1)).toMatchObject({ model: "qwen3:8b" });
+});
+
 test("the shared strategy counts once for each revision", async () => {
   vi.useFakeTimers();
   const opening = open();
