@@ -1,6 +1,6 @@
 /**
- * Room in the memory for what people send. A large body waits before any of it is read, so that no account can fill the
- * memory with uploads that it never ends, or hold up those of others.
+ * Room in the memory for what people send, and for large replies until they have been read. Both wait before any of it is
+ * in the memory, so that no account can fill that with what it never ends or never reads, or hold up others.
  */
 import type { ServiceContext } from "../context.ts";
 import { refuse } from "../errors.ts";
@@ -13,7 +13,7 @@ const LONGEST_WAIT_MS = 60_000;
 /** A body of the largest size takes no longer on a usual line. */
 const USUAL_ARRIVAL_MS = 5_000;
 
-/** What is known of a body while it is coming. */
+/** What is known of a body while it is coming, or of a reply while it is read. */
 export interface Arrival {
   /** Set until all of it is there. */
   cut?: (() => void) | undefined;
