@@ -55,8 +55,8 @@ export interface Cursor {
 
 /**
  * Each change is answered with `ack` or `refused`, in the order of arrival. `saved` follows once all acknowledged
- * changes are on disk, and `unsaved` says why they are not yet; a snapshot of another `epoch` says that the board was
- * opened anew and may have lost the rest.
+ * changes are on disk, and `unsaved` says why they are not yet; a snapshot of another `epoch` says that the service was
+ * started anew and may have lost the rest.
  */
 export type WhiteboardSocketMessage =
   | { readonly type: "snapshot"; readonly objects?: readonly WhiteboardBlock[]; readonly epoch?: string }
@@ -88,10 +88,9 @@ export function mergeChange(
   /** By the letters where their writer has sent them, and otherwise by the texts alone. */
   function mergeText(name: string, ...texts: [before: string, theirs: string, mine: string]): string {
     const now = readWords(texts[1], theirs[name]);
-    let merged =
-      seen[name] && mine[name]
-        ? mergeWords(readWords(texts[0], seen[name]), now, readWords(texts[2], mine[name]))
-        : undefined;
+    let merged = mine[name]
+      ? mergeWords(readWords(texts[0], seen[name]), now, readWords(texts[2], mine[name]))
+      : undefined;
     if (!merged) {
       const text = String(mergeField("text", ...texts));
       if (text === now.text) return text;

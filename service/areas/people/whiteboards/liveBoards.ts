@@ -57,7 +57,6 @@ interface LiveBoard {
   readonly id: string;
   readonly blocks: OpenBlocks;
   readonly connections: Set<Connection>;
-  readonly epoch: string;
   /** The latest ones that were applied. */
   readonly editIds: Set<string>;
   /** Put together once for all who ask before the next change. */
@@ -86,6 +85,8 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
   const [directory, sessions, blocks] = [use(createDirectory), use(createSessions), use(createBlocks)];
   const { blockBoards, boardParticipants } = use(createAccountPeople);
   const liveBoards = new Map<string, LiveBoard>();
+  /** Only a service that has ended can have lost what it had confirmed: a board is not closed before it is on disk. */
+  const epoch = randomUUID();
   const listConnections = () => [...liveBoards.values()].flatMap(({ connections }) => [...connections]);
 
   /** The slowest readers go first. */
@@ -125,7 +126,7 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
     }
     connection.snapshotAt = Date.now();
     board.snapshot ??= Buffer.from(
-      `{"type":"snapshot","epoch":"${board.epoch}","objects":${board.blocks.toJson()}}`,
+      `{"type":"snapshot","epoch":"${epoch}","objects":${board.blocks.toJson()}}`,
     );
     sendText([connection], board.snapshot);
   }
@@ -228,7 +229,6 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
       id: boardId,
       blocks: blocks.open(boardId),
       connections: new Set(),
-      epoch: randomUUID(),
       editIds: new Set(),
     };
     const connection: Connection = {

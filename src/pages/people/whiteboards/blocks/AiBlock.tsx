@@ -2,24 +2,25 @@
 
 import { useState } from "react";
 import { asText } from "#common/normalise.ts";
+import { readWords, type Words, writeWords } from "#common/people/letters.ts";
 import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
-import type { BlockProps } from "./blockProps.ts";
+import { type BlockProps, fieldsOf } from "./blockProps.ts";
+import { writer } from "./EditableText.tsx";
 
 export function AiBlock({ block, isReadOnly, onChange, ask }: BlockProps) {
-  /** The field's text while it has the focus, which another person's change must not replace. */
-  const [draft, setDraft] = useState<string>();
+  /** The field's words while it has the focus, which another person's change must not replace. */
+  const [draft, setDraft] = useState<Words>();
   const { busy, error, run } = useAction();
-  const [role, prompt, result] = [
-    asText(block.role) || "ai",
-    draft ?? asText(block.prompt),
-    asText(block.result),
-  ];
+  const [role, result] = [asText(block.role) || "ai", asText(block.result)];
+  const words = draft ?? readWords(asText(block.prompt), block.letters?.prompt);
+  const prompt = words.text;
 
-  function type(text: string) {
-    setDraft(text);
-    onChange({ prompt: text }, { prompt });
+  function type({ value, selectionStart }: HTMLInputElement) {
+    const typed = writeWords(words, value, writer, selectionStart ?? undefined);
+    setDraft(typed);
+    onChange(fieldsOf("prompt", typed), fieldsOf("prompt", words));
   }
 
   const submit = () =>
@@ -44,9 +45,9 @@ export function AiBlock({ block, isReadOnly, onChange, ask }: BlockProps) {
           aria-label="Question"
           placeholder="Ask a question or request a review…"
           value={prompt}
-          onFocus={() => setDraft(prompt)}
+          onFocus={() => setDraft(words)}
           onBlur={() => setDraft(undefined)}
-          onChange={({ target }) => type(target.value)}
+          onChange={({ target }) => type(target)}
         />
         <Button type="submit" variant="send" disabled={!prompt.trim()} busy={busy && "Thinking…"}>
           Ask

@@ -35,7 +35,7 @@ export interface EditableTextProps {
 const readText = (element: HTMLElement) => (element.innerText ?? element.textContent).replace(/\n$/, "");
 
 /** This page, as the writer of what is typed in it. */
-const writer: Writer = { id: randomId().slice(0, 8), written: 0 };
+export const writer: Writer = { id: randomId().slice(0, 8), written: 0 };
 
 export function EditableText({
   label,

@@ -50,7 +50,7 @@ export function createBlockSync(sendFrame: (change: BlockChange) => void) {
   let shown: readonly WhiteboardBlock[] | undefined;
   /** What the service has on its disk for certain. */
   let saved: readonly WhiteboardBlock[] = [];
-  /** Blocks that this page was the last to change, and that are not on the service's disk yet. */
+  /** Blocks that this page has changed, and that are not on the service's disk yet. */
   const unsavedIds = new Set<string>();
   let epoch: string | undefined;
   let hasSnapshot = false;
@@ -103,7 +103,6 @@ export function createBlockSync(sendFrame: (change: BlockChange) => void) {
 
   function takeOthersChange(change: BlockChange): void {
     confirmed = applyChange(confirmed, change);
-    unsavedIds.delete(change.object_id);
   }
 
   function confirmOldest(): void {
