@@ -39,6 +39,8 @@ export interface Grant {
 
 /** The latest ones of an account. */
 const KNOWN_BROWSERS = 50;
+/** An account's browsers, desktops, API keys and programs, of each kind. The oldest make room for new ones. */
+const MOST_OF_PLATFORM = 1_000;
 
 const APPLICATION_KEY = "application-key";
 export const APPLICATION_KEY_PREFIX = "dw_";
@@ -117,6 +119,13 @@ export function createSessions({ db, now, use }: ServiceContext) {
   const clean = db.prepare(
     "DELETE FROM sessions WHERE NOT EXISTS (SELECT 1 FROM session_tokens WHERE session_id = id AND expires_at > ?)",
   );
+  /** Each sign-in looks through all of them for those that have expired. */
+  const trim = db.prepare(
+    `DELETE FROM sessions WHERE account_id = $accountId AND platform = $platform AND rowid <= (
+       SELECT rowid FROM sessions WHERE account_id = $accountId AND platform = $platform
+       ORDER BY rowid DESC LIMIT 1 OFFSET ${MOST_OF_PLATFORM}
+     )`,
+  );
   const seen = db.prepare("UPDATE sessions SET last_seen_at = ? WHERE id = ?");
   const extend = db.prepare(
     "UPDATE session_tokens SET expires_at = ? WHERE session_id = ? AND expires_at > ?",
@@ -167,6 +176,7 @@ export function createSessions({ db, now, use }: ServiceContext) {
       flowHash,
       browserHash,
     );
+    trim.run({ accountId, platform });
     return issue(session);
   });
 
@@ -175,6 +185,7 @@ export function createSessions({ db, now, use }: ServiceContext) {
     db.prepare(
       "INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered) VALUES (?, ?, '', ?, ?, ?, 0)",
     ).run(id, accountId, platform, now(), now());
+    trim.run({ accountId, platform });
     return id;
   }
 

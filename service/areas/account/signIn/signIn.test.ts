@@ -2,6 +2,7 @@
 import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createSessions, type Grant } from "../../../services/auth/sessions.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
 import {
@@ -253,7 +254,7 @@ test("what a stranger begins without end is refused, and leaves nothing that fil
   );
 });
 
-test("an account has so many links at most, and the oldest make room for new ones", async () => {
+test("an account has so many sign-ins and links at most, and the oldest make room for new ones", async () => {
   const { id: accountId } = await register(cloud, "a@example.org");
   const tokens = cloud.use(createOneTimeTokens);
   const links = Array.from({ length: 2_001 }, (_, at) =>
@@ -261,6 +262,12 @@ test("an account has so many links at most, and the oldest make room for new one
   );
   const read = (link: string | undefined) => tokens.read("whiteboard-invite", link);
   expect([read(links[0]), read(links[1])]).toEqual([undefined, { at: 1 }]);
+
+  const sessions = cloud.use(createSessions);
+  const desktop = { name: "Test", platform: "desktop", remembered: true };
+  const grants = Array.from({ length: 1_001 }, () => sessions.start(accountId, desktop));
+  const isIn = (grant: Grant | undefined) => sessions.find(grant?.accessToken ?? "") !== undefined;
+  expect([isIn(grants[0]), isIn(grants[1])]).toEqual([false, true]);
 });
 
 test("a new password that its owner sets while signed in ends no application's access", async () => {

@@ -13,6 +13,9 @@ import { createGroups } from "./groups.ts";
 type Action = "connected" | "joined_group" | "created_thread";
 type Row = { id: string; action: Action; handle: string; title: string | null; at: number };
 
+/** Of one person. */
+const KEPT = 1_000;
+
 export function createFeed({ db, now, use }: ServiceContext) {
   use(createSocialConnections);
   use(createGroups);
@@ -21,9 +24,16 @@ export function createFeed({ db, now, use }: ServiceContext) {
       at INTEGER PRIMARY KEY, id TEXT NOT NULL, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       action TEXT NOT NULL, group_id TEXT REFERENCES social_groups ON DELETE CASCADE, title TEXT
     ) STRICT`,
+    "CREATE INDEX social_events_by_account ON social_events (account_id, at)",
   ]);
   const insert = db.prepare(
     "INSERT OR IGNORE INTO social_events VALUES ($at, $id, $accountId, $action, $groupId, $title)",
+  );
+  /** Whoever reads the feed passes by all that others have done. */
+  const trim = db.prepare(
+    `DELETE FROM social_events WHERE account_id = $accountId AND at <= (
+       SELECT at FROM social_events WHERE account_id = $accountId ORDER BY at DESC LIMIT 1 OFFSET ${KEPT}
+     )`,
   );
   const select = db.prepare<[object], Row>(
     `SELECT e.id, action, ${HANDLE} AS handle, title, at FROM social_events e JOIN accounts ON accounts.id = account_id
@@ -41,6 +51,7 @@ export function createFeed({ db, now, use }: ServiceContext) {
       const event = { id: randomUUID(), accountId, action, groupId: null, title: null, ...inGroup };
       // The time is the paging cursor, so no two events may share one.
       for (let at = now(); insert.run({ ...event, at }).changes === 0; at++);
+      trim.run({ accountId });
     },
 
     list: (accountId: string, limit: number, before = Number.MAX_SAFE_INTEGER): FeedEvent[] =>
