@@ -12,6 +12,12 @@ import { createSystemKeystore } from "./services/secrets.ts";
 
 process.umask(0o077);
 process.title = "dw-daemon";
+// The application that reads them may have ended.
+for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
+// What fails in the background, such as an agent's record on a full disk, must not end the answers under way.
+const logFailure = (failure: unknown) =>
+  console.error(`Background work failed: ${failure instanceof Error ? failure.stack : String(failure)}`);
+process.on("unhandledRejection", logFailure).on("uncaughtException", logFailure);
 
 startDaemon({
   endpoint: resolveEndpoint(),

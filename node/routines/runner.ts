@@ -15,6 +15,7 @@ export interface Answer {
 
 /** Longer timers overflow, and the computer's clock may be set meanwhile. */
 export const LONGEST_SLEEP_MS = 15 * 60_000;
+const RETRY_MS = 60_000;
 
 const chainOf = ({ calls }: Answer): ToolChainStep[] =>
   calls.map(({ vendor, modelId }, at) => ({
@@ -127,10 +128,8 @@ export function createRoutineRunner(options: {
     record(id, { ...done, errorMessage: undelivered });
   }
 
-  /** Starts what is due, a run that the computer slept through included, and sleeps until the next. */
-  function wake(): void {
-    clearTimeout(timer);
-    if (closing.signal.aborted) return;
+  /** Starts what is due, a run that the computer slept through included, and gives the time of the next. */
+  function startDueRuns(): number {
     let soonest = now() + LONGEST_SLEEP_MS;
     for (const routine of store.list()) {
       if (!routine.enabled || !routine.nextRunAt) continue;
@@ -144,7 +143,20 @@ export function createRoutineRunner(options: {
       const next = Date.parse(store.find(routine.id)?.nextRunAt ?? "");
       if (next < soonest) soonest = next;
     }
-    timer = setTimeout(wake, Math.max(soonest - now(), 1_000)).unref();
+    return soonest;
+  }
+
+  function wake(): void {
+    clearTimeout(timer);
+    if (closing.signal.aborted) return;
+    let next = now() + RETRY_MS;
+    try {
+      next = startDueRuns();
+    } catch (failure) {
+      // A run leaves the schedule before it starts, which a full disk may refuse.
+      host.log(`Routines that are due wait a minute: ${messageOf(failure)}`);
+    }
+    timer = setTimeout(wake, Math.max(next - now(), 1_000)).unref();
   }
 
   function schedule(routine: Routine): Routine {

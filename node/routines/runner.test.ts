@@ -1,0 +1,44 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openDatabase } from "../database.ts";
+import { createRoutineRunner } from "./runner.ts";
+import { createRoutineStore } from "./store.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "routines-"));
+beforeEach(() => void vi.useFakeTimers({ now: Date.parse("2031-05-05T08:59:30Z") }));
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("a routine that falls due while the disk is full runs once there is room again", async () => {
+  const db = openDatabase(folder);
+  const store = createRoutineStore({ db, now: Date.now });
+  let isFull = false;
+  const put: typeof store.put = (routine) => {
+    if (isFull) throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+    return store.put(routine);
+  };
+  const logged: string[] = [];
+  const host = {
+    askModel: async () => ({ content: "Three geese.", calls: [] }),
+    findAction: () => undefined,
+    log: (line: string) => void logged.push(line),
+  };
+  const runner = createRoutineRunner({ store: { ...store, put }, host, now: Date.now });
+  const { id } = store.add(
+    'meta: {kind: routine, id: "@me/geese"}\nprompt: Count them\nschedule: {cron: "0 9 * * *"}',
+  );
+  runner.setEnabled(id, true);
+
+  isFull = true;
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(logged[0]).toContain("disk is full");
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(2 * 60_000);
+  expect(store.runs(id, 5)).toMatchObject([{ status: "success", output: "Three geese." }]);
+  runner.close();
+  db.close();
+});
