@@ -32,6 +32,8 @@ export function createApprovals(now: () => number) {
       { signal, onAsked }: { signal: AbortSignal; onAsked: (approval: Approval) => void },
     ): Promise<boolean> {
       return new Promise((resolve, reject) => {
+        // It was stopped while the question was made ready.
+        signal.throwIfAborted();
         const settle = (outcome: () => void) => {
           clearTimeout(timer);
           signal.removeEventListener("abort", abandon);
