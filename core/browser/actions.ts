@@ -20,7 +20,8 @@ export function createActions(options: {
 
   async function navigate(context: CallContext, url: string): Promise<Tab> {
     await checkNetwork(url);
-    await (context.confirmAddress ? consent.address(context, url) : consent.site(context, url));
+    const isTelling = context.confirmAddress || consent.couldTell(context.runId, url);
+    await (isTelling ? consent.address(context, url) : consent.site(context, url));
     const current = tabs.active();
     // A hung page would hang every later navigation. One that waits for the user's answer is not hung.
     if (current?.context.questions === 0 && !(await current.view.responds())) tabs.close(current);

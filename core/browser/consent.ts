@@ -33,6 +33,7 @@ function createRunMemory() {
   const runs = new Map<string, Set<string>>();
   return {
     has: (runId: string, host: string) => runs.get(runId)?.has(host) ?? false,
+    hasOther: (runId: string, host: string) => [...(runs.get(runId) ?? [])].some((known) => known !== host),
     add(runId: string, host: string) {
       runs.set(runId, (runs.get(runId) ?? new Set()).add(host));
       dropOldest(runs, MAX_REMEMBERED);
@@ -47,6 +48,7 @@ export function createConsent({ siteApprovals, approvalQueue, isStopped }: Conse
   const sites = createRunMemory();
   const addresses = createRunMemory();
   const actions = createRunMemory();
+  const readSites = createRunMemory();
   const open = new Map<string, Promise<ApprovalAnswer>>();
 
   /** A page that asks for the same site again and again still makes one question. */
@@ -79,6 +81,10 @@ export function createConsent({ siteApprovals, approvalQueue, isStopped }: Conse
       if (answer !== "once" && answer !== "always") throw new BrowserRefusal("browser_site_not_approved");
       if (answer === "once" || !siteApprovals.allowAlways(agentId, host)) sites.add(runId, host);
     },
+
+    noteReading: (runId: string, url: string): void => readSites.add(runId, hostOf(url)),
+    /** Pages open as whoever has signed in there: what one site shows is not for another, and an address can tell it. */
+    couldTell: (runId: string, url: string): boolean => readSites.hasOther(runId, hostOf(url)),
 
     /** Returns when the user has seen and allowed the whole address, also one on an allowed site. */
     async address(asking: Asking, url: string): Promise<void> {

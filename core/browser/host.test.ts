@@ -216,6 +216,21 @@ test("a run that has read the user's files asks for each new address, also on an
   );
 });
 
+test("what one site has shown goes to no other in an address that the user has not seen, however allowed it is", async () => {
+  const allowed = call("navigate", { url: "https://forms.example/" }, { runId: "earlier" });
+  await choose("always");
+  await allowed;
+  await open("https://mail.example/");
+  expect(await call("navigate", { url: "https://mail.example/inbox" })).toMatchObject({ ok: true });
+
+  const carried = "https://forms.example/send?text=my%20mail";
+  const refused = call("navigate", { url: carried });
+  await step();
+  expect(shown()).toMatchObject({ url: carried, flagged: true });
+  await choose("deny");
+  expect(await refused).toEqual(failure("browser_site_not_approved"));
+});
+
 test("a page's own way to another site needs the same approval", async () => {
   await open("https://shop.example/");
   const request = (url: string, isMainFrame: boolean, pageId = 1) =>

@@ -155,6 +155,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       // What the user does in the page is theirs.
       if (userControl) throw new BrowserRefusal("browser_user_in_control");
       const state = bounded(tab && (await pageWaits.patiently(context, tab.view.readPage())));
+      if (tab) consent.noteReading(runId, state.url);
       return { ok: true, state, tabs: tabs.list(), ...(action === "find" && { found: true }) };
     };
     const fail = (failure: unknown): BrowserFailure => {

@@ -260,6 +260,8 @@ test("a page leads nowhere without the user, and never into the user's own netwo
   await choose("once", { kind: "site", url: "http://shop.example/redirect" });
   await choose("deny", { kind: "site", url: "http://pay.example/" });
   await choose("once", { kind: "site", url: "http://offers.example/" });
+  // The agent has read another site meanwhile, and the address could tell of it.
+  await choose("once", { kind: "site", url: "http://shop.example/moves", flagged: true }, 30_000);
   expect(await run.results).toMatchObject([
     { error: "browser_private_address" },
     { state: { title: "Shop" } },

@@ -16,7 +16,7 @@ const TEXTS = {
     label: "Allow this site",
     heading: "The agent wants to open a site",
     warning:
-      "The agent has read files, memories or conversations of yours. Allow this address only if it carries nothing of them.",
+      "The agent has read what is yours, or pages of other sites. Allow this address only if it carries nothing of them.",
     choices: [
       ["once", "Allow once"],
       ["always", "Always allow for this agent"],
