@@ -64,11 +64,14 @@ export function createCronJobs({ now, use }: ServiceContext, kind: string) {
         path: about.path,
       });
     },
-    /** The next time counts from now, so that whatever was missed runs once. Without a schedule the job ends. */
-    plan(accountId: string, key: string, schedule: Schedule | undefined): void {
+    /**
+     * The next time counts from now, so that whatever was missed runs once. Without a schedule the job ends. `isDue` takes
+     * over a run that has waited elsewhere.
+     */
+    plan(accountId: string, key: string, schedule: Schedule | undefined, isDue = false): void {
       // A run that is due already, and waits for others, is not lost to an edit.
       if (schedule && (scheduler.findDueTime(kind, key) ?? Infinity) <= now()) return;
-      const dueAt = schedule && pickNextStart(schedule, now());
+      const dueAt = schedule && (isDue ? now() : pickNextStart(schedule, now()));
       if (dueAt === undefined) scheduler.cancel(kind, key);
       else scheduler.schedule({ kind, key, dueAt, accountId });
     },

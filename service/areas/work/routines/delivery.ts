@@ -59,8 +59,12 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
   const [notifications, mailbox] = [use(createNotifications), use(createMailbox)];
 
   /** Another server gets to read it. */
-  function post({ accountId, webhookUrl = "", dwpId, name, id }: StoredRoutine, run: RoutineRunRecord): void {
-    postToWebhook(webhookUrl, { routine: dwpId, run_id: run.id, status: run.status, text: run.text })
+  const post = ({ webhookUrl = "", dwpId }: StoredRoutine, { id, status, text }: RoutineRunRecord) =>
+    postToWebhook(webhookUrl, { routine: dwpId, run_id: id, status, text });
+
+  function postInBackground(routine: StoredRoutine, run: RoutineRunRecord): void {
+    const { accountId, name, id } = routine;
+    post(routine, run)
       .catch((failure: Error) =>
         notifications.notify(accountId, {
           kind: "run_result",
@@ -99,7 +103,7 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
       path,
       isMailed,
     });
-    if (isPosted && !isHeld) post(routine, run);
+    if (isPosted && !isHeld) postInBackground(routine, run);
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
   scheduler.handle(OVERDUE_KIND, ({ accountId, key }) => {
@@ -134,13 +138,16 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
         path: `/app/routines?routine=${id}`,
         onceKey: `held up by ${earlierRunId}`,
       }),
-    /** The user has read the result, and lets it go. */
-    release(accountId: string, runId: string): void {
+    /** The user has read the result, and lets it go. Resolves when the other server has it; otherwise it waits on. */
+    async release(accountId: string, runId: string): Promise<void> {
       const run = store.findRun(accountId, runId);
       const routine = run && store.find(accountId, run.routineId);
       if (!run || !routine?.webhookUrl || !store.setHeld(accountId, runId, false))
         throw refuse(409, "not_waiting", "This result does not wait to be sent any more.");
-      post(routine, run);
+      await post(routine, run).catch((failure: Error) => {
+        store.setHeld(accountId, runId, true);
+        throw refuse(422, "not_delivered", `${failure.message} Try again later.`);
+      });
     },
   };
 }

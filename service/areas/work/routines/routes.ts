@@ -79,8 +79,8 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
         waits_to_be_sent_to: run.isHeld && webhookUrl ? new URL(webhookUrl).host : null,
       };
     },
-    "POST /v1/routines/runs/:runId/send": ({ account, params }) => {
-      delivery.release(account.id, params.runId);
+    "POST /v1/routines/runs/:runId/send": async ({ account, params }) => {
+      await delivery.release(account.id, params.runId);
       return {};
     },
     "POST /v1/routines/feedback": ({ account, body }) => {

@@ -75,6 +75,24 @@ test("a morning for which a computer is off brings one notice, until that comput
   expect(await countNotices("2031-05-08T09:00Z")).toBe(2);
 });
 
+test("a run that waits for a computer which is off is not lost to an edit, and runs at the service once it may", async () => {
+  const { runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T10:00Z");
+  const yaml = yamlOf('schedule: {cron: "0 8 * * *"}');
+  const body = { yaml, runner: { key: "k", name: "Pi" }, timezone: "UTC" };
+  const { id } = (await ada.post("/v1/routines/import", body)).body.routine;
+  await ada.patch(`/v1/routines/${id}/enable`);
+
+  const later = await runDueAt("2031-05-06T10:00Z");
+  const dueAt = async () => (await later.get("/v1/routines")).body.routines[0].next_run_at;
+  await later.patch("/v1/routines/bulk-timezone", { timezone: "Asia/Tokyo", routine_ids: [id] });
+  expect(await dueAt()).toBe("2031-05-06T08:00:00.000Z");
+  await later.post("/v1/routines/import", { yaml });
+  const back = await runDueAt("2031-05-06T10:01Z");
+  expect((await back.get(`/v1/routines/${id}/history`)).body.runs).toHaveLength(1);
+  expect(await dueAt()).toBe("2031-05-06T23:00:00.000Z");
+});
+
 test("a scheduled run can be stopped from any page, and deleting a routine ends its run", async () => {
   const { ada, id, history, vendors, runDueAt } = await startWithRoutine(
     "2031-05-05T08:59Z",
@@ -200,11 +218,12 @@ delivery: [{type: webhook, url: "https://hooks.invalid/in"}]`,
   const path = `/v1/routines/runs/${notice.path.split("run=")[1]}`;
   expect((await ada.get(path)).body.waits_to_be_sent_to).toBe("hooks.invalid");
 
-  expect((await ada.post(`${path}/send`)).status).toBe(200);
-  expect((await ada.get(path)).body.waits_to_be_sent_to).toBeNull();
-  expect((await ada.post(`${path}/send`)).status).toBe(409);
-  // Nothing answers there, which shows that it was tried.
-  await expect.poll(async () => (await listNotices())[0].title).toContain("could not be delivered");
+  // Nothing answers there, so it can be tried again.
+  expect(await ada.post(`${path}/send`)).toMatchObject({
+    status: 422,
+    body: { message: expect.stringContaining("hooks.invalid could not be reached.") },
+  });
+  expect((await ada.get(path)).body.waits_to_be_sent_to).toBe("hooks.invalid");
 });
 
 test("a result that waits for the morning goes to no server that an update has named meanwhile", async () => {
@@ -230,7 +249,9 @@ test("a result that waited to be sent can still be read when the routine sends n
   const ada = await runDueAt("2031-05-06T08:00Z");
   const [run] = (await ada.get(`/v1/routines/${id}/history`)).body.runs;
   await ada.post("/v1/routines/import", { yaml: yamlOf("") });
-  expect((await ada.get(`/v1/routines/runs/${run.id}`)).body).toMatchObject({ waits_to_be_sent_to: null });
+  const path = `/v1/routines/runs/${run.id}`;
+  expect((await ada.get(path)).body).toMatchObject({ waits_to_be_sent_to: null });
+  expect((await ada.post(`${path}/send`)).status).toBe(409);
 });
 
 test("a rating shapes later runs for 14 days, and a new time zone moves the schedule", async () => {

@@ -112,11 +112,12 @@ export function createRoutines(context: ServiceContext) {
       deliver(store.get(accountId, routineId), id);
   })();
 
-  const plan = (routine: StoredRoutine) =>
+  const plan = (routine: StoredRoutine, isDue = false) =>
     jobs.plan(
       routine.accountId,
       routine.id,
       routine.enabled && !routine.runner ? scheduleOf(routine) : undefined,
+      isDue,
     );
 
   function present(routine: StoredRoutine): Routine {
@@ -144,16 +145,15 @@ export function createRoutines(context: ServiceContext) {
     instructions: describeInterests(store.listInterests(routine.accountId)),
   });
 
-  /** The next run counts from now. */
+  /** The next run counts from now, unless one has waited for its computer: that one is not lost to an edit. */
   const save: (routine: StoredRoutine) => Routine = db.transaction((given: StoredRoutine): Routine => {
     const schedule = scheduleOf(given);
     requireValidSchedule(schedule);
-    const routine = {
-      ...given,
-      dueAt: given.enabled && given.runner ? pickNextStart(schedule, now()) : undefined,
-    };
+    const isDue = (given.dueAt ?? Infinity) <= now();
+    const next = isDue ? given.dueAt : pickNextStart(schedule, now());
+    const routine = { ...given, dueAt: given.enabled && given.runner ? next : undefined };
     store.put(routine);
-    plan(routine);
+    plan(routine, isDue);
     watchComputer(routine);
     return present(routine);
   });
@@ -229,6 +229,7 @@ export function createRoutines(context: ServiceContext) {
         isKnownReach(known, document) &&
         !(isOthersUpdate && mayCostMore(known, document)),
       yaml,
+      dueAt: known?.dueAt,
       ...(isOthersUpdate && known?.runner && { runner: known.runner }),
       ...(computer && { runner: { id: sha256Hex(computer.key), name: computer.name } }),
     };
@@ -285,7 +286,7 @@ export function createRoutines(context: ServiceContext) {
 
     claimDueRun(routine: StoredRoutine, runnerKey: string): RoutineSource | null {
       if (routine.runner?.id !== sha256Hex(runnerKey) || (routine.dueAt ?? Infinity) > now()) return null;
-      save(routine);
+      save({ ...routine, dueAt: undefined });
       return readSource(routine);
     },
 
