@@ -8,8 +8,8 @@ import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { Json } from "./dialects/dialect.ts";
 import type { Form } from "./vendorRequest.ts";
 
-/** Of all accounts together. */
-const MOST_ANSWERS = 20_000;
+/** Of all accounts together: answers, and what was hidden in them. Nobody fills the memory with made-up details. */
+const [MOST_ANSWERS, MOST_HIDDEN] = [20_000, 1_000_000];
 
 /** What the vendor keeps of a request and its answer, under the names by which the next request can go on from it. */
 interface Continuation {
@@ -32,13 +32,20 @@ const isKept = (form: Form, { store, thread }: Json): boolean =>
 export function createContinuations() {
   /** The ones that were used last stand at the end. */
   const hidden = new Map<string, readonly Pseudonym[]>();
+  let count = 0;
+
+  function drop(name: string): void {
+    count -= hidden.get(name)?.length ?? 0;
+    hidden.delete(name);
+  }
 
   function keep(name: string, found: readonly Pseudonym[]): void {
-    hidden.delete(name);
+    drop(name);
     hidden.set(name, found);
+    count += found.length;
     for (const oldest of hidden.keys()) {
-      if (hidden.size <= MOST_ANSWERS) return;
-      hidden.delete(oldest);
+      if (hidden.size <= MOST_ANSWERS && count <= MOST_HIDDEN) return;
+      drop(oldest);
     }
   }
 
