@@ -3,6 +3,7 @@
 import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "#node/daemonAddress.ts";
 import { isCodedError, messageOf, NEWER_DATA, NEWER_DATA_EXIT } from "#node/errors.ts";
 import { createInMemoryKeystore } from "#node/keystore.ts";
+import { outlastFailures } from "#node/outlastFailures.ts";
 import { isSmokeTest } from "#node/selfCheckMode.ts";
 import { settings } from "#node/settings.ts";
 import { endWithHost } from "./hostWatch.ts";
@@ -12,12 +13,7 @@ import { createSystemKeystore } from "./services/secrets.ts";
 
 process.umask(0o077);
 process.title = "dw-daemon";
-// The application that reads them may have ended.
-for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
-// What fails in the background, such as an agent's record on a full disk, must not end the answers under way.
-const logFailure = (failure: unknown) =>
-  console.error(`Background work failed: ${failure instanceof Error ? failure.stack : String(failure)}`);
-process.on("unhandledRejection", logFailure).on("uncaughtException", logFailure);
+outlastFailures(console.error);
 
 startDaemon({
   endpoint: resolveEndpoint(),

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { createCheckpoints, keepLogYoung } from "#node/checkpoints.ts";
 import type { Database } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
+import { outlastFailures } from "#node/outlastFailures.ts";
 import { findDataFolder, findLocalPageFile } from "#node/serviceDataFolder.ts";
 import { settings } from "#node/settings.ts";
 import { originsFromEnvironment } from "#node/vendors/vendors.ts";
@@ -23,13 +24,8 @@ const NO_USE_TO_RESTART = 78;
 
 process.umask(0o077);
 process.title = "corvane-cloud";
-// The terminal or the pipe that the application was started from may go before this process does.
-for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 const log = (line: string) => console.log(`[corvane-cloud] ${line}`);
-// What fails in the background for one person must not end the service for everybody.
-const logFailure = (failure: unknown) =>
-  log(`Background work failed: ${failure instanceof Error ? failure.stack : String(failure)}`);
-process.on("unhandledRejection", logFailure).on("uncaughtException", logFailure);
+outlastFailures(log);
 
 function giveUp(failure: unknown): void {
   const unusable =

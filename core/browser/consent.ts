@@ -83,8 +83,12 @@ export function createConsent({ siteApprovals, approvalQueue, isStopped }: Conse
     },
 
     noteReading: (runId: string, url: string): void => readSites.add(runId, hostOf(url)),
-    /** Pages open as whoever has signed in there: what one site shows is not for another, and an address can tell it. */
-    couldTell: (runId: string, url: string): boolean => readSites.hasOther(runId, hostOf(url)),
+    /**
+     * Pages open as whoever has signed in there: what one site shows is not for another, and an address can tell it. That
+     * of a front page can't.
+     */
+    couldTell: (runId: string, url: string): boolean =>
+      readSites.hasOther(runId, hostOf(url)) && new URL(url).href !== `${new URL(url).origin}/`,
 
     /** Returns when the user has seen and allowed the whole address, also one on an allowed site. */
     async address(asking: Asking, url: string): Promise<void> {

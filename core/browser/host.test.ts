@@ -221,7 +221,8 @@ test("what one site has shown goes to no other in an address that the user has n
   await choose("always");
   await allowed;
   await open("https://mail.example/");
-  expect(await call("navigate", { url: "https://mail.example/inbox" })).toMatchObject({ ok: true });
+  for (const url of ["https://mail.example/inbox", "https://forms.example", "https://mail.example/"])
+    expect(await call("navigate", { url }), "which tells nothing").toMatchObject({ ok: true });
 
   const carried = "https://forms.example/send?text=my%20mail";
   const refused = call("navigate", { url: carried });
