@@ -15,6 +15,7 @@ import { createRecords } from "../../services/records.ts";
 import { createScheduler } from "../../services/scheduler.ts";
 import { INDEXED_LENGTH } from "../../services/search/blindIndex.ts";
 import { createSourceReader } from "../../services/sources/reader.ts";
+import { createSources } from "../../services/sources/sources.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "../../testing/testCloud.ts";
 import { createConversationShares } from "./shares.ts";
 import { uploadConversation } from "./testing/conversations.ts";
@@ -241,6 +242,20 @@ describe("sources", () => {
     });
     for (const path of ["/gone", "/picture"])
       expect(await addAndRead({ type: "web", url: site + path })).toMatchObject({ status: "error" });
+  });
+
+  test("a text that could not be stored ends in an error, and can be read again", async () => {
+    let isFull = true;
+    cloud.use(createSources).onRead(() => {
+      if (isFull) throw new Error("The disk is full.");
+    });
+    cloud.use(createSourceReader).readPage = async () => "Geese";
+    const page = await addAndRead({ type: "web", url: "https://example.org/geese" });
+    expect(page).toMatchObject({ status: "error", error_message: "The disk is full." });
+    isFull = false;
+    await ada.post(`/v1/sources/${page.id}/reingest`);
+    await cloud.use(createScheduler).runDue();
+    expect((await ada.get("/v1/sources")).body.sources[0]).toMatchObject({ id: page.id, status: "ready" });
   });
 
   test("a PDF's text is stored, from its address or the file itself", async () => {

@@ -118,10 +118,10 @@ export function createSources({ db, now, use }: ServiceContext) {
     const row = one.get(id);
     if (!row?.url) return;
     setStatus.run("ingesting", null, id);
-    await reader.read(row.account_id, row.type, row.url).then(
-      (text) => storeText(id, text),
-      (failure) => setStatus.run("error", messageOf(failure), id),
-    );
+    await reader
+      .read(row.account_id, row.type, row.url)
+      .then((text) => storeText(id, text))
+      .catch((failure) => setStatus.run("error", messageOf(failure), id));
   });
   // A job is gone once it has started, so a reading that a restart broke off is planned again.
   for (const row of db
