@@ -1,3 +1,4 @@
+import { deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { type PdfBounds, readPdfText } from "./pdfText.ts";
 import { makePdf } from "./testing/makePdf.ts";
@@ -38,6 +39,22 @@ test("stops at the bounds and says how far it came", async () => {
   expect(await readPdfText(bytes, { maxLength: 2 })).toEqual({ text: "on", pageCount: 3, pagesRead: 0 });
 });
 
+/** Its one page is packed, and a thousand times as large. */
+function packPage(content: Buffer): Buffer {
+  const packed = deflateSync(content);
+  const head = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Contents 4 0 R/Resources<<>>>> endobj
+4 0 obj <</Filter/FlateDecode/Length ${packed.length}>> stream
+`;
+  return Buffer.concat([
+    Buffer.from(head),
+    packed,
+    Buffer.from("\nendstream endobj\ntrailer <</Root 1 0 R>>"),
+  ]);
+}
+
 test("says why a file has no text that can be read", async () => {
   const good = await makePdf(["secret plans"]);
   const cases: [code: string, bytes: Uint8Array, bounds?: Partial<PdfBounds>][] = [
@@ -47,6 +64,7 @@ test("says why a file has no text that can be read", async () => {
     ["PDF_WITHOUT_TEXT", await makePdf([""])],
     ["PDF_TOO_LARGE", good, { maxBytes: 100 }],
     ["PDF_TOO_SLOW", good, { maxMs: 1 }],
+    ["PDF_TOO_SLOW", packPage(Buffer.alloc(8_000_000, " ")), { maxUnpackedBytes: 8_000_000 }],
   ];
   for (const [code, bytes, bounds] of cases)
     await expect(readPdfText(bytes, bounds), code).rejects.toMatchObject({ name: "PdfError", code });

@@ -24,6 +24,8 @@ export interface PdfBounds {
   /** In characters. */
   readonly maxLength: number;
   readonly maxMs: number;
+  /** Of all that is too large for a usual page, together. */
+  readonly maxUnpackedBytes: number;
 }
 
 const USUAL_BOUNDS: PdfBounds = {
@@ -31,6 +33,7 @@ const USUAL_BOUNDS: PdfBounds = {
   maxPages: 1_000,
   maxLength: 2_000_000,
   maxMs: 30_000,
+  maxUnpackedBytes: 512 * 1_024 * 1_024,
 };
 const MAX_MEMORY_MB = 512;
 /** So many files are read at the same time; others wait. */
@@ -57,6 +60,11 @@ export class PdfError extends CodedError {
   }
 }
 
+const FAILURES: Partial<Record<string, PdfFailure>> = {
+  PasswordException: "PDF_ENCRYPTED",
+  TooComplex: "PDF_TOO_SLOW",
+};
+
 type Answer = { pages: string[]; pageCount: number } | { failure: string };
 
 const queue = createFairQueue(THREADS);
@@ -68,7 +76,10 @@ export interface PdfReader {
   readonly countTime: () => () => void;
 }
 
-function startThread(bytes: Uint8Array | ArrayBuffer, { maxPages, maxLength }: PdfBounds): Worker {
+function startThread(
+  bytes: Uint8Array | ArrayBuffer,
+  { maxPages, maxLength, maxUnpackedBytes }: PdfBounds,
+): Worker {
   const library = createRequire(import.meta.url).resolve("pdfjs-dist/legacy/build/pdf.mjs");
   return new Worker(PDF_TEXT_WORKER, {
     eval: true,
@@ -78,6 +89,7 @@ function startThread(bytes: Uint8Array | ArrayBuffer, { maxPages, maxLength }: P
       bytes,
       maxPages,
       maxLength,
+      maxUnpackedBytes,
     },
     transferList: bytes instanceof ArrayBuffer ? [bytes] : [],
     resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
@@ -121,8 +133,7 @@ export async function readPdfText(
     const endTime = reader?.countTime();
     return readInThread(bytes, all).finally(endTime);
   });
-  if ("failure" in answer)
-    throw new PdfError(answer.failure === "PasswordException" ? "PDF_ENCRYPTED" : "PDF_DAMAGED");
+  if ("failure" in answer) throw new PdfError(FAILURES[answer.failure] ?? "PDF_DAMAGED");
   const { pages, pageCount } = answer;
   const text = pages.filter(Boolean).join("\n\n");
   if (text === "") throw new PdfError("PDF_WITHOUT_TEXT");

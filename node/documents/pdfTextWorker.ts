@@ -8,6 +8,17 @@ const { parentPort, workerData } = require("node:worker_threads");
 // The library asks for these as it loads. They are for drawing, and nothing is drawn here.
 for (const name of ["DOMMatrix", "ImageData", "Path2D"]) globalThis[name] ??= class {};
 
+// The thread's limit counts its heap alone, and a small file can unpack to gigabytes beside it. Without the built-in way
+// the library unpacks by itself, into arrays that are counted here.
+delete globalThis.DecompressionStream;
+let room = workerData.maxUnpackedBytes;
+globalThis.Uint8Array = new Proxy(Uint8Array, {
+  construct(Bytes, given, self) {
+    if (given[0] > 1_048_576 && (room -= given[0]) < 0) throw new RangeError("The file unpacks to too much.");
+    return Reflect.construct(Bytes, given, self);
+  },
+});
+
 async function read({ library, characterMaps, bytes, maxPages, maxLength }) {
   const { getDocument } = await import(library);
   const pdf = await getDocument({
@@ -34,6 +45,6 @@ async function read({ library, characterMaps, bytes, maxPages, maxLength }) {
 
 read(workerData).then(
   (result) => parentPort.postMessage(result),
-  (failure) => parentPort.postMessage({ failure: String(failure?.name) }),
+  (failure) => parentPort.postMessage({ failure: room < 0 ? "TooComplex" : String(failure?.name) }),
 );
 `;
