@@ -85,9 +85,13 @@ export function createRoutines(context: ServiceContext) {
       return routine && readSource(routine).yaml;
     },
     add(accountId, { name, yaml, timezone }, known) {
-      // An update keeps the hour, also while its user travels.
-      const source = known ? { isOthersUpdate: true } : { timezone };
-      const { id, enabled, sends_to, budget_cents_per_run } = add(accountId, { yaml, ...source }).routine;
+      const source = {
+        yaml,
+        isOthersUpdate: true,
+        // An update keeps the hour, also while its user travels.
+        timezone: known ? undefined : timezone,
+      };
+      const { id, enabled, sends_to, budget_cents_per_run } = add(accountId, source).routine;
       const costs = `Each run may cost up to ${formatPlainUsd(budget_cents_per_run / 100)}.`;
       const next = enabled
         ? "It runs as before."
