@@ -87,10 +87,15 @@ test("a run that waits for a computer which is off is not lost to an edit, and r
   const dueAt = async () => (await later.get("/v1/routines")).body.routines[0].next_run_at;
   await later.patch("/v1/routines/bulk-timezone", { timezone: "Asia/Tokyo", routine_ids: [id] });
   expect(await dueAt()).toBe("2031-05-06T08:00:00.000Z");
+  await runDueAt("2031-05-06T10:00Z");
   await later.post("/v1/routines/import", { yaml });
   const back = await runDueAt("2031-05-06T10:01Z");
   expect((await back.get(`/v1/routines/${id}/history`)).body.runs).toHaveLength(1);
   expect(await dueAt()).toBe("2031-05-06T23:00:00.000Z");
+  expect((await back.get("/v1/notifications")).body.notifications).toMatchObject([
+    { title: "Brief" },
+    { title: "Brief has not run yet" },
+  ]);
 });
 
 test("a scheduled run can be stopped from any page, and deleting a routine ends its run", async () => {

@@ -158,7 +158,7 @@ export function createRoutines(context: ServiceContext) {
     const routine = { ...given, dueAt: given.enabled && given.runner ? next : undefined };
     store.put(routine);
     plan(routine, isDue);
-    watchComputer(routine);
+    if (routine.dueAt !== given.dueAt) watchComputer(routine);
     return present(routine);
   });
 
