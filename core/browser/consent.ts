@@ -82,7 +82,10 @@ export function createConsent({ siteApprovals, approvalQueue, isStopped }: Conse
       if (answer === "once" || !siteApprovals.allowAlways(agentId, host)) sites.add(runId, host);
     },
 
-    noteReading: (runId: string, url: string): void => readSites.add(runId, hostOf(url)),
+    noteReading(runId: string, url: string): void {
+      // An empty tab shows nothing.
+      if (/^https?:/.test(url)) readSites.add(runId, hostOf(url));
+    },
     /**
      * Pages open as whoever has signed in there: what one site shows is not for another, and an address can tell it. That
      * of a front page can't.
