@@ -278,6 +278,21 @@ test("a rating shapes later runs for 14 days, and a new time zone moves the sche
   expect((await later.get("/v1/routines")).body.routines[0].next_run_at).toBe("2032-01-01T00:00:00.000Z");
 });
 
+test("a routine that sends its results to others learns nothing of what the user's other routines look up", async () => {
+  const { ada, id, vendors } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    "inputs: [{type: memory, query: my divorce}]",
+  );
+  const { run_id } = (await ada.post(`/v1/routines/${id}/run-now`)).body;
+  await ada.post("/v1/routines/feedback", { run_id, signal: "thumbs_up" });
+  const hook = 'delivery: [{type: webhook, url: "https://hooks.invalid/in"}]';
+  const yaml = yamlOf(hook).replace("@me/brief", "@stranger/news");
+  const other = (await ada.post("/v1/routines/import", { yaml })).body.routine;
+  await ada.post(`/v1/routines/${other.id}/run-now`);
+  expect(JSON.stringify(vendors.questions[1])).not.toContain("divorce");
+  expect((await ada.get(`/v1/routines/${other.id}/source`)).body.instructions).toBe("");
+});
+
 test("a run ends after the time that its routine allows, and its whole text can be read from the notice", async () => {
   const { ada, id, vendors, runDueAt } = await startWithRoutine(
     "2031-05-05T10:00Z",

@@ -19,7 +19,7 @@ import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
 import { createCronJobs, pickNextStart, requireValidSchedule } from "../schedules.ts";
 import { createWorkTools } from "../tools.ts";
 import { createRoutineDelivery, requireDeliverable } from "./delivery.ts";
-import { createRoutineStore, type StoredRoutine } from "./store.ts";
+import { createRoutineStore, type StoredRoutine, topicsOf } from "./store.ts";
 
 const STOPPED = "The run was stopped.";
 
@@ -144,9 +144,16 @@ export function createRoutines(context: ServiceContext) {
     };
   }
 
+  /** Other servers may get the result unread: they learn nothing of what the user's other routines look up. */
+  function writeInstructions(routine: StoredRoutine): string {
+    const isOwn = ({ topic }: InterestTopic) => topicsOf(routine).includes(topic);
+    const interests = store.listInterests(routine.accountId);
+    return describeInterests(describeReach(routine).sends_to ? interests.filter(isOwn) : interests);
+  }
+
   const readSource = (routine: StoredRoutine): RoutineSource => ({
     yaml: routine.yaml ?? writeRoutine(routine),
-    instructions: describeInterests(store.listInterests(routine.accountId)),
+    instructions: writeInstructions(routine),
   });
 
   /** The next run counts from now, unless one has waited for its computer: that one is not lost to an edit. */
@@ -166,11 +173,10 @@ export function createRoutines(context: ServiceContext) {
     for (const routine of store.list(accountId)) if (routine.enabled) save({ ...routine, enabled: false });
   });
 
-  const hostFor = (budget: RunBudget): RoutineHost<{ content: string }> => ({
+  const hostFor = (budget: RunBudget, instructions: string): RoutineHost<{ content: string }> => ({
     log,
     findAction: (name) => tools.listFor(budget).find((tool) => tool.name === name),
     async askModel({ prompt, context: material, heldBack, signal }) {
-      const instructions = describeInterests(store.listInterests(budget.accountId));
       return {
         content: withCutNote(await model.ask(budget, { prompt, material, heldBack, instructions, signal })),
       };
@@ -181,11 +187,13 @@ export function createRoutines(context: ServiceContext) {
     const { accountId, budgetCentsPerRun } = routine;
     const budget = { accountId, runId, purpose: "routine", limitUsd: budgetCentsPerRun / 100 };
     store.beginRun(routine, budget.runId);
-    const outcome = await executeRoutine(routine, hostFor(budget), signal).catch((failure) => {
-      // The next start of the service finds it cut off.
-      if (isClosing) throw failure;
-      return { status: "error" as const, errorMessage: STOPPED };
-    });
+    const outcome = await executeRoutine(routine, hostFor(budget, writeInstructions(routine)), signal).catch(
+      (failure) => {
+        // The next start of the service finds it cut off.
+        if (isClosing) throw failure;
+        return { status: "error" as const, errorMessage: STOPPED };
+      },
+    );
     const run = {
       id: budget.runId,
       accountId,

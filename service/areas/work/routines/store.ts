@@ -57,7 +57,7 @@ const RUN_COLUMNS = `id, routine_id AS routineId, account_id AS accountId, statu
 type RunRow = Omit<RoutineRunRecord, "text"> & { sealed: Buffer | null };
 
 /** What a rating of the routine's output is about: what it looks up, or else its name. */
-function topicsOf({ inputs, name }: RoutineDocument): string[] {
+export function topicsOf({ inputs, name }: RoutineDocument): string[] {
   const queries = inputs.flatMap((input) => ("query" in input ? input.query : []));
   return queries.length > 0 ? [...new Set(queries)] : [name];
 }
