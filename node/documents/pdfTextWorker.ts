@@ -14,7 +14,7 @@ delete globalThis.DecompressionStream;
 let room = workerData.maxUnpackedBytes;
 globalThis.Uint8Array = new Proxy(Uint8Array, {
   construct(Bytes, given, self) {
-    if (given[0] > 1_048_576 && (room -= given[0]) < 0) throw new RangeError("The file unpacks to too much.");
+    if (typeof given[0] === "number" && given[0] > 1_048_576 && (room -= given[0]) < 0) throw new RangeError("The file unpacks to too much.");
     return Reflect.construct(Bytes, given, self);
   },
 });

@@ -111,7 +111,7 @@ function HeldResult({ runId, host, onSent }: { runId: string; host: string; onSe
         </Button>
       }
     >
-      This draws on what your account knows, so <strong>{host}</strong> gets it only once you have read it.
+      <strong>{host}</strong> gets this result only once you have read it and send it.
       <ActionError text={error} />
     </Notice>
   );
