@@ -1,6 +1,8 @@
 /** All of an account's data as one JSON document, indented by two spaces. Each store adds its own sections. */
 import { writeJsonObject } from "#common/writeJson.ts";
 import { createYielder } from "#node/yielder.ts";
+import type { ServiceContext } from "../context.ts";
+import { type Arrival, createByteRoom, streamInRoom } from "./byteRoom.ts";
 
 /**
  * Lists are written entry by entry. One without a bound is a generator that reads its rows in pages: an open SQLite
@@ -12,9 +14,23 @@ export type ExportSections = (accountId: string) => Record<string, unknown>;
 export type LateEntry = () => Promise<ArrayBuffer>;
 
 const PIECE_BYTES = 512 * 1_024;
+const LARGEST_ENTRY = 64 * 1_024 * 1_024;
 
-export function createAccountExport() {
+export function createAccountExport({ use }: ServiceContext) {
+  const byteRoom = use(createByteRoom);
   const sources: ExportSections[] = [];
+
+  /** Whoever downloads many and reads none would fill the memory. */
+  async function* writeInRoom(accountId: string, write: LateEntry): AsyncGenerator<Uint8Array> {
+    const departure: Arrival = {};
+    const release = await byteRoom.enter(accountId, LARGEST_ENTRY, departure);
+    try {
+      yield* streamInRoom(await write(), { departure, release });
+    } finally {
+      release();
+    }
+  }
+
   return {
     add: (sections: ExportSections): void => void sources.push(sections),
 
@@ -25,7 +41,11 @@ export function createAccountExport() {
       }
       const yieldIfDue = createYielder();
       for (const piece of writeJsonObject<LateEntry>(listSections())) {
-        const bytes = typeof piece === "string" ? Buffer.from(piece) : new Uint8Array(await piece());
+        if (typeof piece !== "string") {
+          yield* writeInRoom(accountId, piece);
+          continue;
+        }
+        const bytes = Buffer.from(piece);
         for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
           yield bytes.subarray(at, at + PIECE_BYTES);
           await yieldIfDue();

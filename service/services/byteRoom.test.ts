@@ -1,7 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { type Arrival, createByteRoom } from "./byteRoom.ts";
-import { streamInRoom } from "./conversations/blobReplies.ts";
+import { type Arrival, createByteRoom, streamInRoom } from "./byteRoom.ts";
 
 const MB = 1_024 * 1_024;
 

@@ -2,6 +2,7 @@
  * Room in the memory for what people send, and for large replies until they have been read. Both wait before any of it is
  * in the memory, so that no account can fill that with what it never ends or never reads, or hold up others.
  */
+import { setImmediate } from "node:timers/promises";
 import type { ServiceContext } from "../context.ts";
 import { refuse } from "../errors.ts";
 
@@ -101,4 +102,42 @@ export function createByteRoom(_: Partial<ServiceContext> = {}) {
         admitWaiting();
       }),
   };
+}
+
+const PIECE_BYTES = 512 * 1_024;
+
+/**
+ * As a whole, the bytes would be copied at once. They keep their room in the memory until they are sent: whoever asks again
+ * and again, and reads nothing, would fill it.
+ */
+export function streamInRoom(
+  bytes: ArrayBuffer,
+  { departure, release }: { departure: Arrival; release: () => void },
+): ReadableStream<Uint8Array> {
+  let at = 0;
+  function end(): void {
+    departure.cut = undefined;
+    release();
+  }
+  return new ReadableStream({
+    start(controller) {
+      departure.cut = () => {
+        controller.error(new Error("It was read too slowly."));
+        // Not at once: whoever waits for the room is looking through all who do.
+        queueMicrotask(release);
+        departure.cut = undefined;
+      };
+    },
+    async pull(controller) {
+      await setImmediate();
+      if (!departure.cut) return;
+      const piece = new Uint8Array(bytes, at, Math.min(PIECE_BYTES, bytes.byteLength - at));
+      at += piece.length;
+      controller.enqueue(piece);
+      if (at < bytes.byteLength) return;
+      controller.close();
+      end();
+    },
+    cancel: end,
+  });
 }

@@ -67,6 +67,7 @@ export default defineRoutes(accountApi, ({ now, log, use }) => {
           if (done) controller.close();
           else controller.enqueue(value);
         },
+        cancel: () => void pieces.return(undefined),
       });
       return new Response(body, { headers: { "Content-Type": "application/json" } });
     },

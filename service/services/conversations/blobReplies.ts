@@ -3,9 +3,8 @@
  * hold up everybody else for seconds.
  */
 import { randomUUID } from "node:crypto";
-import { setImmediate } from "node:timers/promises";
 import type { ServiceContext } from "../../context.ts";
-import { type Arrival, createByteRoom } from "../byteRoom.ts";
+import { type Arrival, createByteRoom, streamInRoom } from "../byteRoom.ts";
 import { createEncryption } from "../encryption.ts";
 import { createHeavyWork } from "../heavyWork/heavyWork.ts";
 import { type ConversationRow, createConversations } from "./conversations.ts";
@@ -13,44 +12,6 @@ import { type ConversationRow, createConversations } from "./conversations.ts";
 interface ReadBlob {
   readonly blob: string;
   readonly revision: string;
-}
-
-const PIECE_BYTES = 512 * 1_024;
-
-/**
- * As a whole, the bytes would be copied at once. They keep their room in the memory until they are sent: whoever asks again
- * and again, and reads nothing, would fill it.
- */
-export function streamInRoom(
-  bytes: ArrayBuffer,
-  { departure, release }: { departure: Arrival; release: () => void },
-): ReadableStream<Uint8Array> {
-  let at = 0;
-  function end(): void {
-    departure.cut = undefined;
-    release();
-  }
-  return new ReadableStream({
-    start(controller) {
-      departure.cut = () => {
-        controller.error(new Error("It was read too slowly."));
-        // Not at once: whoever waits for the room is looking through all who do.
-        queueMicrotask(release);
-        departure.cut = undefined;
-      };
-    },
-    async pull(controller) {
-      await setImmediate();
-      if (!departure.cut) return;
-      const piece = new Uint8Array(bytes, at, Math.min(PIECE_BYTES, bytes.byteLength - at));
-      at += piece.length;
-      controller.enqueue(piece);
-      if (at < bytes.byteLength) return;
-      controller.close();
-      end();
-    },
-    cancel: end,
-  });
 }
 
 export interface Blobs {
