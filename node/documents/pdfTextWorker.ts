@@ -14,7 +14,9 @@ delete globalThis.DecompressionStream;
 let room = workerData.maxUnpackedBytes;
 globalThis.Uint8Array = new Proxy(Uint8Array, {
   construct(Bytes, given, self) {
-    if (typeof given[0] === "number" && given[0] > 1_048_576 && (room -= given[0]) < 0) throw new RangeError("The file unpacks to too much.");
+    const [size] = given;
+    if (typeof size === "number" && size > 1_048_576 && (room -= size) < 0)
+      throw new RangeError("The file unpacks to too much.");
     return Reflect.construct(Bytes, given, self);
   },
 });
