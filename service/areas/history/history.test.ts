@@ -10,6 +10,8 @@ import { createNamedFetch } from "#node/wayOut.ts";
 import { createContext } from "../../context.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
+import { createAccountPeople } from "../../services/people.ts";
+import { createProjects } from "../../services/projects.ts";
 import { createTextIndex } from "../../services/recall/textIndex.ts";
 import { createRecords } from "../../services/records.ts";
 import { createScheduler } from "../../services/scheduler.ts";
@@ -242,6 +244,19 @@ describe("sources", () => {
     });
     for (const path of ["/gone", "/picture"])
       expect(await addAndRead({ type: "web", url: site + path })).toMatchObject({ status: "error" });
+  });
+
+  test("whoever deletes a team's project deletes no source that a teammate alone could read", async () => {
+    const ben = await register(cloud, "ben@example.org");
+    const { team } = (await ada.post("/v1/teams", { name: "Farm" })).body;
+    cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+    const project = cloud.use(createProjects).add({ teamId: team.id }, { title: "Wheel" });
+    await ben.post(`/v1/projects/${project.id}/activate`);
+    await ben.post("/v1/sources", { type: "text", content: "My notes.", scope: "project" });
+    expect((await ada.delete(`/v1/projects/${project.id}`)).status).toBe(200);
+    expect((await ben.get("/v1/sources")).body.sources).toMatchObject([
+      { title: "My notes.", scope: "user" },
+    ]);
   });
 
   test("a text that could not be stored ends in an error, and can be read again", async () => {

@@ -73,7 +73,7 @@ const toRecord = (row: SourceRow): SourceRecord => ({
 export function createSources({ db, now, use }: ServiceContext) {
   const encryption = use(createEncryption);
   const [scheduler, reader] = [use(createScheduler), use(createSourceReader)];
-  use(createProjects);
+  const projects = use(createProjects);
   migrate(db, "sources", STEPS);
   const readListeners: ((source: SourceRow) => void)[] = [];
 
@@ -91,6 +91,13 @@ export function createSources({ db, now, use }: ServiceContext) {
      WHERE key = ?`,
   );
   const drop = db.prepare("DELETE FROM sources WHERE key = ?");
+
+  // Only the account that added one can read it, so the end of a team's project takes it from nobody.
+  const leaveTeamsProject = db.prepare(
+    `UPDATE sources SET project_id = NULL
+     WHERE project_id = $id AND (SELECT team_id FROM projects WHERE id = $id) IS NOT NULL`,
+  );
+  projects.onRemoval((id) => leaveTeamsProject.run({ id }));
 
   /** The source may have been removed while its page was read. */
   const storeText = db.transaction((id: string, text: string) => {

@@ -120,7 +120,11 @@ export function ProjectRow({
             aria-label="Delete"
             title="Delete"
             aria-description={project.title}
-            question={`It goes ${project.team_id ? "for everybody in its team" : "from all your computers"}, with its memory, sources and tasks.`}
+            question={
+              project.team_id
+                ? "It goes for everybody in its team, with its memory and tasks. Sources stay with whoever added them."
+                : "It goes from all your computers, with its memory, sources and tasks."
+            }
             confirmLabel="Delete"
             busyLabel="…"
             onConfirm={() => deletion.run(() => remove(project.id), "Delete failed")}
