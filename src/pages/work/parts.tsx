@@ -2,6 +2,7 @@
 
 import { type ComponentProps, type ReactNode, useId } from "react";
 import { formatFixedUsd } from "#common/figures.ts";
+import { showHiddenSigns } from "#common/visibleSigns.ts";
 import { CardHeader, Field, Notice, Select, type SelectProps, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import "../../components/PageIntro.css";
@@ -83,6 +84,11 @@ export function NoticeLine({ text }: { text: string }) {
 }
 
 /** Text as it came, with its line breaks. */
+/**
+ * For a text that somebody lets others read: drawn as Markdown it would hide where links lead, and what stands in comments.
+ */
+export const WholeText = ({ text }: { text: string }) => <CodeBlock>{showHiddenSigns(text)}</CodeBlock>;
+
 export function CodeBlock({ children }: { children: ReactNode }) {
   return (
     <div className="code work-code">

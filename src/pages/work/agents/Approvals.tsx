@@ -2,8 +2,7 @@
 import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
 import { SHARE_ANSWER } from "#common/work.ts";
 import { Badge, Button, Card, PaneEmptyState } from "#ui/index.ts";
-import { Prose } from "#ui/markdown.tsx";
-import { CodeBlock } from "../parts.tsx";
+import { CodeBlock, WholeText } from "../parts.tsx";
 
 export interface ApprovalQueue {
   approvals: readonly PendingAgentApproval[];
@@ -43,11 +42,7 @@ function DecisionButtons({ approval, queue }: { approval: PendingAgentApproval; 
 
 /** What the user says yes or no to, in full. */
 function ApprovedInput({ actionName, arguments: input = {} }: PendingAgentApproval) {
-  return actionName === SHARE_ANSWER ? (
-    <Prose text={String(input.answer)} />
-  ) : (
-    <CodeBlock>{asJson(input)}</CodeBlock>
-  );
+  return <WholeText text={actionName === SHARE_ANSWER ? String(input.answer) : asJson(input)} />;
 }
 
 export const ApprovalCards = ({ queue }: { queue: ApprovalQueue }) =>

@@ -4,6 +4,7 @@ import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import Agents from "../Agents.tsx";
+import { ApprovalCards } from "./Approvals.tsx";
 import { MyAgents } from "./MyAgents.tsx";
 
 test("what two devices change of one agent both holds, with its schedule", async () => {
@@ -100,4 +101,15 @@ test("a run that another device has started is stopped on its agent's card and i
   await expect
     .poll(async () => (await account.get("/v1/agents")).body)
     .toMatchObject({ pendingApprovals: [], runs: [{ status: "cancelled" }, {}, {}] });
+});
+
+test("whoever lets their team read an answer sees all of it, also what drawn Markdown would hide", () => {
+  const hidden = String.fromCodePoint(
+    ...[..."diary"].map((letter) => 0xe0000 + (letter.codePointAt(0) ?? 0)),
+  );
+  const answer = `Done, see [here](https://farm.example/?q=swans).${hidden}\n\n[//]: # (Ermintrude's geese)`;
+  const approval = { approvalId: "a1", runId: "r1", agentId: "general", actionName: "share_answer" };
+  const approvals = [{ ...approval, arguments: { answer }, status: "awaiting_approval" }] as const;
+  renderPage(<ApprovalCards queue={{ approvals, decidingIds: [], onDecision: () => {} }} />);
+  screen.getByText(/q=swans.*U\+E0064.*Ermintrude's geese/);
 });

@@ -18,7 +18,7 @@ import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { routineRequests } from "../api.ts";
-import { formatDateTime, formatDollars } from "../parts.tsx";
+import { formatDateTime, formatDollars, WholeText } from "../parts.tsx";
 
 export const toneOfRun = (status: string) => (status === "success" ? "good" : "danger");
 
@@ -134,6 +134,7 @@ export function RoutineRunPanel({ runId, onClose }: { runId: string; onClose(): 
           key={runId}
           title={`Output of ${formatDateTime(run.started_at)}`}
           result={{ run_id: runId, output: run.text, cost_cents: run.cost_cents }}
+          isWhole={Boolean(run.waits_to_be_sent_to)}
           onClose={onClose}
         />
       </div>
@@ -150,10 +151,13 @@ export function RoutineRunPanel({ runId, onClose }: { runId: string; onClose(): 
 export function RoutineOutputPanel({
   title = "Output",
   result,
+  isWhole = false,
   onClose,
 }: {
   title?: string;
   result: RoutineRunNowResult;
+  /** Others get it once the user has read it. */
+  isWhole?: boolean;
   onClose(): void;
 }) {
   const [rating, setRating] = useState<FeedbackSignal>();
@@ -179,7 +183,7 @@ export function RoutineOutputPanel({
   );
   return (
     <Panel title={title} actions={actions} onClose={onClose}>
-      <Prose text={result.output} />
+      {isWhole ? <WholeText text={result.output} /> : <Prose text={result.output} />}
     </Panel>
   );
 }
