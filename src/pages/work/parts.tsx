@@ -83,12 +83,12 @@ export function NoticeLine({ text }: { text: string }) {
   );
 }
 
-/** Text as it came, with its line breaks. */
 /**
  * For a text that somebody lets others read: drawn as Markdown it would hide where links lead, and what stands in comments.
  */
 export const WholeText = ({ text }: { text: string }) => <CodeBlock>{showHiddenSigns(text)}</CodeBlock>;
 
+/** Text as it came, with its line breaks. */
 export function CodeBlock({ children }: { children: ReactNode }) {
   return (
     <div className="code work-code">
