@@ -232,6 +232,23 @@ test("what one site has shown goes to no other in an address that the user has n
   expect(await refused).toEqual(failure("browser_site_not_approved"));
 });
 
+test("a run reads and touches no page that was allowed to an earlier one, unless the user allows it, too", async () => {
+  await open("https://mail.example/", "r1");
+  for (const [action, args] of [
+    ["read", {}],
+    ["switch_tab", { tabId: "1" }],
+    ["click", { target: "archive" }],
+  ] as const) {
+    const refused = call(action, args, { runId: "r2" });
+    await step();
+    expect(shown(), action).toMatchObject({ kind: "site", url: "https://mail.example/", runId: "r2" });
+    await choose("deny");
+    expect(await refused, action).toEqual(failure("browser_site_not_approved"));
+  }
+  expect(pages[0]?.done).not.toContain("click archive");
+  expect(await call("read")).toMatchObject({ ok: true });
+});
+
 test("a page's own way to another site needs the same approval", async () => {
   await open("https://shop.example/");
   const request = (url: string, isMainFrame: boolean, pageId = 1) =>
@@ -279,7 +296,9 @@ test("a window of a page becomes a tab after approval, up to four of them", asyn
 });
 
 test("calls of one run wait for each other and for a user who has taken over", async () => {
-  await open("https://shop.example/");
+  const opened = call("navigate", { url: "https://shop.example/" });
+  await choose("always");
+  await opened;
   const order: string[] = [];
   const waits = [
     call("wait", { ms: 60_000 }, { deadlineMs: 1_000 }).then(() => order.push("limited")),

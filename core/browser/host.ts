@@ -128,6 +128,12 @@ export function createBrowserHost(options: BrowserHostOptions) {
     if (timedOut || userControl) throw new BrowserRefusal("browser_user_in_control");
   }
 
+  /** Runs share the tabs. What the user has allowed to an earlier one can be a page where they have signed in. */
+  async function admitPage(context: CallContext, tab: Tab | undefined): Promise<void> {
+    const url = tab?.view.getURL() ?? "";
+    if (/^https?:/.test(url)) await consent.site(context, url);
+  }
+
   async function carryOut(call: BrowserToolCall): Promise<BrowserToolResult> {
     const { runId, agentId, deadlineMs } = call;
     const { action: named, args: given } = asRecord(call.command);
@@ -151,7 +157,9 @@ export function createBrowserHost(options: BrowserHostOptions) {
         tabs.show(true);
       }
       await waitForControl(runId);
+      if (action !== "navigate" && action !== "switch_tab") await admitPage(context, tabs.active());
       const tab = await perform(context, action, args, until);
+      await admitPage(context, tab);
       // What the user does in the page is theirs.
       if (userControl) throw new BrowserRefusal("browser_user_in_control");
       const state = bounded(tab && (await pageWaits.patiently(context, tab.view.readPage())));
