@@ -2,8 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { moveCaret } from "#common/people/letters.ts";
 import { CONTENT_MAX, type DesktopWhiteboardBlock, wordsOf } from "./blocks.ts";
-import { type BoardSessionOptions, type BoardView, openBoard } from "./boardSession.ts";
-import type { Unsent } from "./unsent.ts";
+import { type BoardSessionOptions, type BoardView, type LeftOver, openBoard } from "./boardSession.ts";
 
 const BOARD = "board-0001";
 const BRIDGE_MAX = 1_400_000;
@@ -18,7 +17,7 @@ function createService() {
   return {
     stored,
     join() {
-      const kept = new Map<string, Unsent>();
+      const kept = new Map<string, LeftOver>();
       const link = { broken: false, held: false, subscriptions: 0 };
       /** What a held line has not delivered yet. */
       const waiting: (() => void)[] = [];
@@ -223,6 +222,31 @@ test("what could not be sent is there again when the board is opened the next ti
   const other = service.join().open();
   await settle();
   expect(other.blocks()).toEqual(second.blocks());
+});
+
+test("what was written offline and what others wrote meanwhile both stay, also when either board was left", async () => {
+  // Which of two versions the document keeps depends on random numbers.
+  for (let time = 0; time < 10; time++)
+    for (const leaves of ["mine", "theirs"]) {
+      const service = createService();
+      const [here, there] = [service.join(), service.join()];
+      const [mine, theirs] = [here.open(), there.open()];
+      await settle();
+      mine.write(block("note", "Lamps"));
+      await settle();
+      here.link.broken = true;
+      mine.write(block("note", "Lamps for the hall"), { caret: 18 });
+      theirs.write(block("note", "Twelve Lamps"), { caret: 7 });
+      await settle();
+      (leaves === "mine" ? mine : theirs).close();
+      here.link.broken = false;
+      const again = leaves === "mine" ? here.open() : mine;
+      await vi.advanceTimersByTimeAsync(500);
+      const late = service.join().open();
+      await settle();
+      for (const board of [again, late])
+        expect(board.blocks()[0]?.content, `${leaves} left`).toBe("Twelve Lamps for the hall");
+    }
 });
 
 test("a lost link is tried five times, later each time, and again when the user goes on writing", async () => {

@@ -7,7 +7,7 @@ import { createBase64Reader, toBase64 } from "#ui/helpers/base64.ts";
 import { errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
-import { createOwnEdits, type Typing } from "./ownEdits.ts";
+import { createOwnEdits, type Typed, type Typing } from "./ownEdits.ts";
 import { createUnsent, type Unsent } from "./unsent.ts";
 
 export type WhiteboardConnectionState = "connecting" | "reconnecting" | "live" | "offline";
@@ -42,12 +42,17 @@ export interface BoardSessionOptions {
   onUnsaved?(words: string): void;
   bridge?: Bridge;
   /** What earlier sessions could not send, by board. */
-  leftOver?: Map<string, Unsent>;
+  leftOver?: Map<string, LeftOver>;
+}
+
+export interface LeftOver {
+  readonly unsent: Unsent;
+  readonly typed: Typed;
 }
 
 export type BoardSession = ReturnType<typeof openBoard>;
 
-const LEFT_OVER = new Map<string, Unsent>();
+const LEFT_OVER = new Map<string, LeftOver>();
 
 export function openBoard({
   boardId,
@@ -59,13 +64,16 @@ export function openBoard({
   const document = new Y.Doc();
   const map = document.getMap<string>("blocks");
   const readBlocks = createBlockReader(map);
-  const ownEdits = createOwnEdits(document, map);
   const fromBase64 = createBase64Reader();
-  const earlier = leftOver.get(boardId)?.all() ?? [];
+  const { unsent: earlierUnsent, typed } = leftOver.get(boardId) ?? {};
+  const ownEdits = createOwnEdits(document, map, typed);
+  const earlier = earlierUnsent?.all() ?? [];
   leftOver.delete(boardId);
   const unsent = createUnsent(document, earlier);
   /** The blocks that were written here and have not arrived yet. */
   const unsaved = new Set<string>();
+  /** The blocks that were written without a connection. Whoever has changed them meanwhile may have left since. */
+  const writtenAlone = new Set(typed?.histories.keys());
 
   let active = true;
   let connection: WhiteboardConnectionState = "connecting";
@@ -126,6 +134,7 @@ export function openBoard({
       waits = false;
       return true;
     } catch (failure) {
+      for (const id of unsaved) writtenAlone.add(id);
       if (active) tellUnsaved();
       retryLater(errorText(failure));
       return false;
@@ -153,8 +162,16 @@ export function openBoard({
 
   /** What others have changed since it was last looked through. */
   const changedByOthers = new Set<string>();
+  const overtaken: (() => void)[] = [];
   map.observe(({ keysChanged, transaction }) => {
-    if (!transaction.local) for (const key of keysChanged) changedByOthers.add(key as string);
+    for (const key of transaction.local ? [] : (keysChanged as Set<string>)) {
+      changedByOthers.add(key);
+      const putOver = writtenAlone.has(key) && ownEdits.findOvertaken(key, transaction);
+      if (!putOver) continue;
+      overtaken.push(putOver);
+      // From here on the others' own windows look after their words.
+      writtenAlone.delete(key);
+    }
     onChange({});
   });
   for (const update of earlier) Y.applyUpdate(document, update, "remote");
@@ -169,7 +186,7 @@ export function openBoard({
         onChange({ error: "A remote whiteboard update could not be applied." });
         return;
       }
-      const lost = ownEdits.listLost(changedByOthers);
+      const lost = [...ownEdits.listLost(changedByOthers), ...overtaken.splice(0)];
       changedByOthers.clear();
       if (lost.length > 0)
         change(() => {
@@ -217,7 +234,7 @@ export function openBoard({
       active = false;
       clearTimeout(retry);
       for (const stop of stopListening) stop();
-      if (unsent.next()) leftOver.set(boardId, unsent);
+      if (unsent.next()) leftOver.set(boardId, { unsent, typed: ownEdits.typed });
       bridge.unsubscribeWhiteboard(boardId).catch(() => {});
       document.destroy();
     },

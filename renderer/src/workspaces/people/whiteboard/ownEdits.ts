@@ -90,8 +90,19 @@ function repeatEdit(text: string, { before, after }: Edit): string {
   );
 }
 
-export function createOwnEdits(document: Y.Doc, map: Y.Map<string>) {
-  const histories = new Map<string, History>();
+/** What was typed in one opening of a board. The next one goes on with it, if not all has arrived. */
+export interface Typed {
+  readonly histories: Map<string, History>;
+  /** The document's id in each opening. */
+  readonly clients: Set<number>;
+}
+
+export function createOwnEdits(
+  document: Y.Doc,
+  map: Y.Map<string>,
+  { histories, clients }: Typed = { histories: new Map(), clients: new Set() },
+) {
+  clients.add(document.clientID);
   const writer: Writer = { id: String(document.clientID), written: 0 };
   const currentOf = (key: string) => map._map.get(key);
 
@@ -119,6 +130,25 @@ export function createOwnEdits(document: Y.Doc, map: Y.Map<string>) {
   }
 
   return {
+    typed: { histories, clients },
+
+    /**
+     * Others' newest version of a block, if it gives way to one that was written here: with the function that puts what was
+     * typed here over it. The document forgets it as soon as the transaction has ended.
+     */
+    findOvertaken(key: string, { beforeState }: Y.Transaction): (() => void) | undefined {
+      const [history, current] = [histories.get(key), currentOf(key)];
+      if (!history || !current || current.deleted || !clients.has(current.id.client)) return undefined;
+      let theirs = current.left;
+      while (theirs && clients.has(theirs.id.client)) theirs = theirs.left;
+      if (!theirs || theirs.lastId.clock < (beforeState.get(theirs.id.client) ?? 0)) return undefined;
+      const version = theirs.content instanceof Y.ContentAny ? theirs.content.arr.at(-1) : undefined;
+      if (typeof version !== "string") return undefined;
+      const count = findSeen(theirs, history)?.count ?? 0;
+      const text = joinEdits(history.edits.slice(count)).reduce(repeatEdit, version);
+      return () => write(key, text, history);
+    },
+
     /** Writes what the user has just typed, and answers where their caret stands now among others' words. */
     type(key: string, block: DesktopWhiteboardBlock, { seen, caret }: Typing = {}): number | undefined {
       const [before, id] = [map.get(key), currentOf(key)?.lastId];
