@@ -117,7 +117,9 @@ test("a chat with a model on this computer does not go on at the account's servi
   await daemon.signIn(origin);
   await turn();
   expect(asked).toEqual(["corvane/auto"]);
-  await expect(turn({ answeredHere: "qwen3:8b" })).rejects.toThrow("Start it, or pick another model.");
+  await expect(turn({ answeredHere: "qwen3:8b" })).rejects.toThrow(
+    "Start it, or pick another model by its name.",
+  );
   expect(asked).toHaveLength(1);
 });
 

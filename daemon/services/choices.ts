@@ -38,10 +38,11 @@ interface Preferences {
 }
 
 function notConnected({ vendor, modelId }: ModelRef) {
+  // "Automatic" would leave a chat of its to it, and so would a vendor that is connected now.
   if (vendor === "ollama")
     return refuseCommand(
-      "PROVIDER_NOT_CONNECTED",
-      `Ollama has no model ${modelId} ready on this computer. Start it, or pick another model.`,
+      "PROVIDER_UNREACHABLE",
+      `Ollama has no model ${modelId} ready on this computer. Start it, or pick another model by its name.`,
     );
   const label = isVendorId(vendor) ? vendorLabel(vendor) : "That vendor";
   return refuseCommand(

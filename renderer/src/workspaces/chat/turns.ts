@@ -42,7 +42,7 @@ export interface SendOptions {
 }
 
 /** The model on this computer that gave the latest answer: it goes on until another is picked. */
-function findLocalModel(thread: readonly ThreadEntry[]): string | undefined {
+export function findLocalModel(thread: readonly ThreadEntry[]): string | undefined {
   const answer = thread.findLast(({ role, meta }) => role === "assistant" && meta)?.meta;
   return answer && answersHere(answer.vendor) ? answer.model : undefined;
 }

@@ -14,14 +14,23 @@ interface ModelSwitcherInput {
   /** Each rise opens the library. */
   openSignal?: number;
   isPrivate: boolean;
+  /** Goes on with the open chat while no model is selected. */
+  localModel: string | undefined;
   /** Changes with the shared settings, which choose a model too, and with signing in or out. */
   revision: string;
 }
 
-export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revision }: ModelSwitcherInput) {
+export function ModelSwitcher({
+  onActiveChange,
+  openSignal = 0,
+  isPrivate,
+  localModel,
+  revision,
+}: ModelSwitcherInput) {
   const [open, setOpen] = useState(false);
   const models = useModelCatalog({
     isPrivate,
+    localModel,
     revision: `${revision} ${useContext(SettingsOpen)}`,
     onSelected: () => setOpen(false),
   });

@@ -24,12 +24,14 @@ const answeringOf = ({ choice, model }: Result<"primaryStage.getProviderChoice">
 interface ModelCatalogOptions {
   /** Private mode has a choice of its own, which holds without the daemon too. */
   isPrivate: boolean;
+  /** Answers while no model is selected. */
+  localModel: string | undefined;
   /** Each new value says that the choices may have been changed elsewhere. */
   revision: unknown;
   onSelected(): void;
 }
 
-export function useModelCatalog({ isPrivate, revision, onSelected }: ModelCatalogOptions) {
+export function useModelCatalog({ isPrivate, localModel, revision, onSelected }: ModelCatalogOptions) {
   const privateChoice = useLoad(() => primaryStageBridge.getProviderChoice().then(answeringOf), { revision });
   const [catalog, setCatalog] = useState<DesktopModelCatalog | null>(null);
   const [loading, setLoading] = useState(true);
@@ -70,13 +72,13 @@ export function useModelCatalog({ isPrivate, revision, onSelected }: ModelCatalo
   }
 
   const selected = isPrivate ? privateChoice.data : catalog?.selected;
-  const active = useMemo(
-    () =>
-      selected
-        ? (catalog?.models.find((model) => modelKey(model) === modelKey(selected)) ?? unlistedModel(selected))
-        : null,
-    [catalog, selected],
-  );
+  const active = useMemo(() => {
+    const answering = selected ?? (!isPrivate && localModel && { vendor: "ollama", modelId: localModel });
+    if (!answering) return null;
+    return (
+      catalog?.models.find((model) => modelKey(model) === modelKey(answering)) ?? unlistedModel(answering)
+    );
+  }, [catalog, selected, isPrivate, localModel]);
   /** Who answers while nothing is selected. Private mode always has a choice of its own. */
   const automatic = useMemo(() => {
     const taken = isPrivate ? undefined : catalog?.automatic;

@@ -14,6 +14,7 @@ import { ModelSwitcher } from "../models/ModelSwitcher.tsx";
 import { CHAT_STRATEGIES, DESKTOP_CHAT_MODES, PAIRED_CHAT_MODES, planeToChatMode } from "../preferences.ts";
 import { sharedSettingsText } from "../sharedSettings.ts";
 import { SpendingLimitsPopover } from "../spending/SpendingLimitsPopover.tsx";
+import { findLocalModel } from "../turns.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { ControlStripPill } from "./ControlStripPill.tsx";
 import { CostMeter } from "./CostMeter.tsx";
@@ -32,8 +33,9 @@ export function ChatControlStrip() {
   const shared = useChat((state) => state.shared);
   const anonymous = useChat(isAnonymous);
   const isPaired = usePrivatePlane() === "private-synced";
-  // The choice leads to another model from then on.
-  const retired = useChat((state) => state.thread.findLast(({ meta }) => meta)?.meta?.retired);
+  // The first answer of a model on this computer makes it the choice, and a retired one leads to another.
+  const answeredBy = useChat((state) => state.thread.findLast(({ meta }) => meta)?.meta?.model);
+  const localModel = useChat((state) => findLocalModel(state.thread));
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
   const [openModels, setOpenModels] = useState(0);
   const buttons = {
@@ -81,7 +83,8 @@ export function ChatControlStrip() {
       <ModelSwitcher
         openSignal={openModels}
         isPrivate={mode === "private"}
-        revision={`${anonymous} ${shared?.revision} ${retired}`}
+        revision={`${anonymous} ${shared?.revision} ${answeredBy}`}
+        localModel={localModel}
         onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
       />
       <ControlStripPill
