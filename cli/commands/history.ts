@@ -89,7 +89,9 @@ async function exportAll({ options, print }: Invocation): Promise<void> {
     await rm(temporary, { force: true });
     throw failure;
   }
-  print(`Wrote ${target}.`);
+  const others =
+    " Chats in Private mode are encrypted and not in it. To have them too, export under Memory in Corvane's window.";
+  print(`Wrote ${target}.${options.stdin ? "" : others}`);
 }
 
 /** To the standard output. The standard input may name conversations to leave out, as a JSON list of their ids. */
