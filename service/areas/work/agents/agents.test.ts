@@ -300,3 +300,20 @@ test("agents that start in the same minute pass the daily limit by one answer at
   expect(completed).toBeGreaterThan(2);
   expect(spent).toBeLessThan(0.1 + spent / completed);
 });
+
+test("a run whose end could not be written down, as on a full disk, does not keep its agent from the next morning", async () => {
+  const { cloud, runDueAt } = await startWorkScene({ log: () => {} });
+  const ada = await runDueAt("2031-05-05T10:00Z");
+  const fields = { name: "Keeper", instructions: "Count the geese.", scheduleCron: "0 8 * * *" };
+  await ada.post("/v1/agents/definitions", fields);
+  cloud.db.exec(
+    "CREATE TRIGGER full BEFORE UPDATE ON agent_runs BEGIN SELECT RAISE(ABORT, 'disk full'); END",
+  );
+  await runDueAt("2031-05-06T08:00Z");
+  cloud.db.exec("DROP TRIGGER full");
+  const later = await runDueAt("2031-05-07T08:00Z");
+  expect((await later.get("/v1/agents")).body.runs).toMatchObject([
+    { status: "completed" },
+    { status: "failed" },
+  ]);
+});

@@ -187,7 +187,10 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
     return run;
   }
 
-  for (const run of store.listRunningOfAll()) failAsCutOff(run);
+  function failLost(runs: readonly StoredRun[]): void {
+    for (const run of runs) if (!running.has(run.id)) failAsCutOff(run);
+  }
+  failLost(store.listRunningOfAll());
   onClose(() => {
     isClosing = true;
     for (const { stop } of running.values()) stop.abort();
@@ -209,6 +212,8 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
 
   return {
     stop,
+    /** Ends what only seems to run, since its end could not be written down, as on a full disk. */
+    failLost: (accountId: string): void => failLost(store.listByStatus(accountId, "running")),
     /** Called in the transaction that stores a run's new status. */
     onChange: (listener: (run: StoredRun) => void) => void listeners.push(listener),
 

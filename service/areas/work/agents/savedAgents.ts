@@ -135,6 +135,7 @@ export function createSavedAgents(context: ServiceContext) {
     const agent = find(accountId, id);
     if (!agent) return;
     plan(accountId, agent);
+    runs.failLost(accountId);
     // An hourly agent must not pile up approvals overnight.
     const earlier = runStore.listOpen(accountId).find((open) => open.agent.id === id && isScheduled(open));
     if (earlier) return tellOfHoldUp(earlier);
