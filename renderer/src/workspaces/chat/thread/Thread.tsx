@@ -10,6 +10,7 @@ import {
   useLayoutEffect,
   useRef,
 } from "react";
+import { answersHere } from "#common/residency.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, cx, muteLog, QuestionText, SvgIcon, showQuestion } from "#ui/index.ts";
 import { AnswerText } from "../../../lib/turnTexts.tsx";
@@ -146,6 +147,13 @@ function byline(meta: ThreadEntry["meta"]): string {
   return meta ? `${vendorLabel(meta.vendor || "Corvane")} · ${meta.model || "Response"}` : "Corvane";
 }
 
+/** Several were wanted, and the one on this computer was asked alone. */
+const stayedHere = (meta: ThreadEntry["meta"]) =>
+  meta !== undefined &&
+  !["", "single"].includes(meta.mode) &&
+  answersHere(meta.vendor) &&
+  destinationsOf(meta).length === 1;
+
 const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry } & ThreadInput) {
   const { role, content, meta, brokenOff } = entry;
   if (role === "divider")
@@ -174,6 +182,11 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       {meta?.retired && (
         <p className="note thread__aside">
           {vendorLabel(meta.vendor)} no longer offers {meta.retired}, so {meta.model} answered.
+        </p>
+      )}
+      {stayedHere(meta) && (
+        <p className="note thread__aside">
+          Only this model was asked: its chats stay on this computer until you pick a vendor's model.
         </p>
       )}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
