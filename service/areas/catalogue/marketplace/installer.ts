@@ -5,7 +5,7 @@ import { fillBlanks, labelOfBlank, listBlanks } from "#common/catalogue/blanks.t
 import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
 import { isArtifactKind, isDwpKind } from "#common/dwp/artifactForm.ts";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, isRecord } from "#common/normalise.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
@@ -114,7 +114,8 @@ export function createInstaller({ db, use }: ServiceContext) {
       name,
       description,
       tags,
-      body: asRecord(body),
+      // Of a plain text, the document knows the key under which its kind reads it.
+      body: asRecord(isRecord(body) ? body : document.body),
       source_yaml,
       ...origin,
     });

@@ -4,6 +4,7 @@ import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import { listBlanks } from "#common/catalogue/blanks.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
+import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { createAudit } from "../../../services/audit.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -242,6 +243,16 @@ test.each([
   const [author, reader] = await newUsers();
   await install(reader, await publish(author, { id: name.replace(/\W+/g, "-"), kind, body }));
   expect(await send(reader, prompt)).toMatch(expected);
+});
+
+test("each built-in persona answers by its instructions", async () => {
+  const [user] = await newUsers();
+  for (const { slug, kind, yaml } of BUILT_IN_LISTINGS) {
+    if (kind !== "persona") continue;
+    await install(user, slug);
+    const { instructions } = parseYamlMapping(yaml).body as { instructions: string };
+    expect(await send(user), slug).toContain(JSON.stringify(instructions.trim()).slice(1, -1));
+  }
 });
 
 test("a published file never replaces the installer's own document of the same id", async () => {
