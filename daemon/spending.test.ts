@@ -137,3 +137,18 @@ test("while Ollama is closed, the account's service is asked for the model that 
   await turn();
   expect(asked).toEqual(["ollama:qwen3:8b"]);
 });
+
+test("who has selected a vendor's model that the account's service has gets its answer, also while Ollama runs", async () => {
+  const { asked, origin } = await serveAccount();
+  await daemon.client.request("LOGOUT");
+  daemon.localModels.push({ name: "qwen3:8b" });
+  const models = createModelCatalogProvider(daemon.client);
+  const { models: offered } = await models.list();
+  await models.select({
+    vendor: "openai",
+    modelId: String(offered.find(({ vendor }) => vendor === "openai")?.modelId),
+  });
+  await daemon.signIn(origin);
+  expect(await turn()).toMatchObject({ content: "Twelve." });
+  expect(asked).toHaveLength(1);
+});

@@ -27,7 +27,7 @@ export const models = (({ choices, choicesSync, connections, sharedSettings, pri
       const connected = [...usable, ...connections.list()];
       // The account's service may have keys that this computer does not know of, and answers where there is none here.
       const mayAnswer = ({ vendor }: ModelRef) =>
-        (connected.length === 0 && asksAccount) ||
+        (asksAccount && connected.every((connection) => connection.vendor === "ollama")) ||
         connected.some((connection) => connection.vendor === vendor);
       return {
         models: choices.models().map((model) => (mayAnswer(model) ? model : { ...model, needsKey: true })),

@@ -8,6 +8,7 @@ import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { VendorId } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
+import { isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { type AnsweredCall, isGone, modelOf } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
@@ -194,13 +195,23 @@ export function createAssistant(options: {
       privacy.settings().localPrivateMode ||
       (model ?? choices.selected())?.vendor === "ollama";
     // The models on this computer don't stand in for vendors whose keys are locked.
-    if (!isLocalWanted && allowed.every(({ vendor }) => vendor === "ollama"))
-      await connections.requireReadable();
-    const { candidates, fallbacks, retired } = choices.candidates(allowed, {
-      wanted: model,
-      preferredVendors: question.preferredVendors,
-      anyModel: question.localOnly,
-    });
+    if (!isLocalWanted && allowed.every(isLocal)) await connections.requireReadable();
+    let planned: ReturnType<Choices["candidates"]>;
+    try {
+      planned = choices.candidates(allowed, {
+        wanted: model,
+        preferredVendors: question.preferredVendors,
+        anyModel: question.localOnly,
+      });
+    } catch (failure) {
+      // The account's service may have the vendor that was selected, whether or not Ollama runs here.
+      const mayAskAccount = question.mayAskAccount && !isLocalWanted && allowed.every(isLocal);
+      const isMissing = isCodedError(failure) && failure.code === "PROVIDER_NOT_CONNECTED";
+      const answer = isMissing && mayAskAccount && (await askAccount(question));
+      if (answer) return answer;
+      throw failure;
+    }
+    const { candidates, fallbacks, retired } = planned;
     const { mode: wantedMode = "auto" } = question;
     // One model answers unless the user asks for several.
     const mode = wantedMode === "auto" ? "single" : wantedMode;
@@ -211,8 +222,8 @@ export function createAssistant(options: {
     const purse = findPurse();
     const leftUsd = purse ? purse.limitUsd - purse.spentUsd : Number.POSITIVE_INFINITY;
     const [first] = candidates;
-    const planned = { fallbacks, inputTokens: estimateTokens(characters) };
-    const fitting = purse && first && fitToCost(first, planned, leftUsd);
+    const expectations = { fallbacks, inputTokens: estimateTokens(characters) };
+    const fitting = purse && first && fitToCost(first, expectations, leftUsd);
     if (purse && (!fitting || expected > leftUsd))
       throw refuseCommand("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
     const turn = await usage.startTurn(question);
