@@ -19,6 +19,7 @@ import { loadOrRecall, nameOfConversation, recallAnswer } from "../../lib/histor
 import { fetchOrRecallConversation, loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation, uploadConversation as uploadEncrypted } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";
+import { personaStore } from "../../lib/stores/personas.ts";
 import { subscribeToasts } from "../../lib/toastBus.ts";
 import ChatListView from "./ChatListView.tsx";
 import ConversationView from "./ConversationView.tsx";
@@ -248,7 +249,10 @@ describe("the viewer", () => {
 
   it("pairs an answer with its snapshot, fetches the trace on request, and leads on into the same chat", async () => {
     await uploadConversation(service.account, { id: "a/b", title: "Floor" });
+    const { body: persona } = await service.account.post("/v1/corvane/personas", { name: "Sage" });
+    await personaStore.getState().hydrate();
     const snapshot = {
+      persona_id: persona.id,
       vendor: "openai",
       model: "x/gpt",
       cost_usd: 0.5,
@@ -260,7 +264,7 @@ describe("the viewer", () => {
       .record(service.account.id, "a/b", { turnIndex: 0, snapshot, trace: { latency_ms: 7 } });
     learn("a/b", "The floor is oak.");
     open();
-    await screen.findByText("OpenAI · gpt · ~$0.5000");
+    await screen.findByText("Sage · OpenAI · gpt · ~$0.5000");
     await screen.findByRole("button", { name: "Undo: The floor is oak." });
     expect(service.requests.join()).not.toContain("trace");
     await press("Show execution trace ↓");

@@ -8,13 +8,18 @@ import { capitalize } from "#common/text.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { DescriptionList, IconButton, StatusDot } from "#ui/index.ts";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
+import { personaStore } from "../../../lib/stores/personas.ts";
 
 const formatSnapshotCost = (cost: number | undefined) => (cost == null ? "" : `~${formatFixedUsd(cost)}`);
 
+/** Nothing for one that was deleted since. */
+const usePersonaName = ({ persona_id }: TurnSnapshot) =>
+  personaStore((state) => state._personas.find(({ id }) => id === persona_id)?.name);
+
 function SnapshotDetails({ snapshot, onClose }: { snapshot: TurnSnapshot; onClose(): void }) {
-  const { persona_id, vendor, model, privacy_mode, call_mode, tokens_in, tokens_out, cost_usd, latency_ms } =
-    snapshot;
+  const { vendor, model, privacy_mode, call_mode, tokens_in, tokens_out, cost_usd, latency_ms } = snapshot;
   const { artifacts_active, fallback_chain } = snapshot;
+  const persona = usePersonaName(snapshot);
   const rulesLabel = useUserMode().level === "novice" ? "Rules" : "Artifacts";
   const attempts = [...fallback_chain.entries()].map(([at, attempt]) => (
     <p key={at}>
@@ -31,7 +36,7 @@ function SnapshotDetails({ snapshot, onClose }: { snapshot: TurnSnapshot; onClos
       </div>
       <DescriptionList
         pairs={[
-          Boolean(persona_id) && ["Persona", persona_id],
+          Boolean(persona) && ["Persona", persona],
           Boolean(vendor) && ["Model", [vendorLabel(vendor), model].filter(Boolean).join(" · ")],
           Boolean(privacy_mode) && ["Privacy", capitalize(privacy_mode ?? "")],
           call_mode && ["Key", call_mode === "byok" ? "Your own API key" : "Managed"],
@@ -57,9 +62,9 @@ function SnapshotDetails({ snapshot, onClose }: { snapshot: TurnSnapshot; onClos
 
 export function SnapshotPill({ snapshot }: { snapshot: TurnSnapshot }) {
   const [open, setOpen] = useState(false);
-  const { persona_id, vendor, model, privacy_mode, tokens_in, tokens_out, cost_usd } = snapshot;
+  const { vendor, model, privacy_mode, tokens_in, tokens_out, cost_usd } = snapshot;
   const parts = [
-    persona_id,
+    usePersonaName(snapshot),
     vendorLabel(vendor),
     model?.split("/")[1] ?? model,
     capitalize(privacy_mode ?? ""),
