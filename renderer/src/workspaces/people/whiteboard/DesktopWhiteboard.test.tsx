@@ -1,11 +1,13 @@
 /** What is typed on a whiteboard that can't be reached outlasts the window. */
 import { fireEvent, render, waitFor, within } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { createDeviceStore } from "#ui/helpers/deviceStore.ts";
 import { sampleAnswers } from "../../../../dev/answers.ts";
 import { createFakeBridge } from "../../../../dev/fakeBridge.ts";
 
 const { transact } = createDeviceStore("corvane-window", "wrap-key");
+// Other tests of the window leave texts of their own.
+beforeEach(() => transact("readwrite", (store) => store.delete(IDBKeyRange.bound("typed:", "typed;"))));
 const listKept = async () =>
   (await transact("readonly", (store) => store.getAllKeys())).filter((key) => /^typed:/.test(String(key)));
 
