@@ -76,12 +76,15 @@ const { expected = 0, unexpected = 0, flaky = 0, skipped = 0 } = read(walks).sta
 const passed = numPassedTests + expected + flaky;
 const left = numPendingTests + numTodoTests + skipped;
 
+/** Some messages hold a whole page. */
+const MOST_OF_MESSAGE = 1_000;
 /** Failed unit tests are named again at the end, where the walks' long output doesn't hide them. */
 for (const { name, message, assertionResults } of testResults) {
   const file = relative(root, name);
   if (message) console.log(`\n${file}\n${message}`);
   for (const { status, fullName, failureMessages } of assertionResults) {
-    if (status === "failed") console.log(`\n${file} › ${fullName}\n${failureMessages.join("\n")}`);
+    if (status === "failed")
+      console.log(`\n${file} › ${fullName}\n${failureMessages.join("\n").slice(0, MOST_OF_MESSAGE)}`);
   }
 }
 console.log(`\n${passed} passed, ${numFailedTests + unexpected} failed, ${left} skipped`);
