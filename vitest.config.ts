@@ -1,5 +1,16 @@
 import { defineConfig } from "vitest/config";
 
+const CLOCKS = [
+  "setTimeout",
+  "clearTimeout",
+  "setInterval",
+  "clearInterval",
+  "requestAnimationFrame",
+  "cancelAnimationFrame",
+  "performance",
+  "Date",
+] as const;
+
 // isolate: false makes the test files of one worker share its modules: six times faster here.
 export default defineConfig({
   test: {
@@ -27,6 +38,9 @@ export default defineConfig({
           include: ["{renderer,src,ui}/**/*.test.{ts,tsx}", "tests/**/*.test.tsx"],
           environment: "jsdom",
           setupFiles: ["tests/setupWeb.ts"],
+          // All but `setImmediate`, by which the browser's database answers: a write that began under a stopped clock would
+          // never end, and the next file's tests would wait for it.
+          fakeTimers: { toFake: [...CLOCKS] },
         },
       },
     ],

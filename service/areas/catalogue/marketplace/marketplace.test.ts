@@ -177,6 +177,9 @@ test("an update costs nothing unasked, and uses nothing that its user has switch
   expect(await updateRoutine()).toBe(false);
   await publishRoutine("1.3.0", "* * * * *", 50_000);
   expect(await updateRoutine()).toBe(false);
+  // Each minute it would ask the vendor between the questions of other tests.
+  const [{ id: routineId }] = (await reader.get("/v1/routines")).body.routines;
+  expect((await reader.delete(`/v1/routines/${routineId}`)).status).toBe(200);
 
   const ids = ["spoken-tides", "written-tides"];
   const kinds = ["persona", "guideline"];
@@ -387,11 +390,12 @@ describe("the built-in items", () => {
   test("every playbook starts at the words that its description names, or else by its name", async () => {
     const user = await scene.newUser();
     const playbooks = BUILTIN_CATALOGUE.filter(({ kind }) => kind === "playbook");
-    for (const { slug } of playbooks) await install(user, slug);
+    for (const { slug } of playbooks) expect((await install(user, slug)).status, slug).toBe(200);
     await send(user);
     const plain = scene.lastQuestion().system;
     for (const { slug, description } of playbooks) {
-      await send(user, `Please: ${/Starts at "(.+)"/.exec(description)?.[1] ?? `/capability ${slug}`}`);
+      const prompt = `Please: ${/Starts at "(.+)"/.exec(description)?.[1] ?? `/capability ${slug}`}`;
+      expect(await send(user, prompt), slug).toContain("Please: ");
       expect(scene.lastQuestion().system, slug).not.toBe(plain);
     }
   });
