@@ -50,7 +50,7 @@ function isPrivateV6(address: string): boolean {
 /** Takes addresses as they stand in URLs too. A name or anything else that is no address is not private. */
 export function isPrivateAddress(value: unknown): boolean {
   if (typeof value !== "string") return false;
-  const address = value.replace(/^\[|\]$/g, "").replace(/%.*$/, "");
+  const address = value.replace(/^\[|\]$/g, "").replace(/%.*/s, "");
   const version = isIP(address);
   return version === 4 ? isPrivateV4(address) : version === 6 && isPrivateV6(address);
 }

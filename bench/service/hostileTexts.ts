@@ -11,8 +11,11 @@ export interface HostileText {
   readonly last?: string;
 }
 
+/** The engine leaves out the beginnings of a Latin text that can't match. One other sign, and it tries them all. */
+const WIDE = "\n語";
+
 export const writeHostile = ({ first = "", unit, last = "" }: HostileText, length: number): string =>
-  first + unit.repeat(Math.ceil(length / unit.length)) + last;
+  first + unit.repeat(Math.ceil(length / unit.length)) + last + WIDE;
 
 /** What a set of signs is tried with, besides what it names. */
 const SIGNS = Array.from(" a0A\t\n.-_/'\"<=:@éя語\u0301\u00ad");

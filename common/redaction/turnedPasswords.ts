@@ -99,7 +99,7 @@ const ELSEWHERE = [
 /** What is done to it, in languages that no other list has. */
 const VERB =
   /(?:ть|ти|ся|л|ла|ав|me|ma|mek|mak|tum|dum|ić|yć|ać|eć|łem|łam|it|at|ět|el|ar|as|ats)$|^(?:ubah|lupa|ganti|lihat|cara|nedir|ne|kırma|zmiana|změna|byta|glömt|变更|修改|忘记|查看|変更|確認|忘れた|변경|찾기|확인|שכחתי|نسيت|تغيير)/iu;
-const HAS_LOGIN = /\S@\S+$|(?:user(?:name)?|log-?in|benutzer)[ \t:]{1,3}\S+$/i;
+const HAS_LOGIN = /\S@\S{1,80}$|(?:user(?:name)?|log-?in|benutzer)[ \t:]{1,3}\S{1,80}$/i;
 const MOST_WORDS = 3;
 /** How far before the name its clause may begin. */
 const REACH = 80;

@@ -149,7 +149,7 @@ function azureHostOf(endpoint: string): string {
   if (!URL.canParse(endpoint)) return endpoint;
   const { origin, hostname, pathname } = new URL(endpoint);
   // A company may have put a server of its own before it.
-  return hostname.endsWith(".azure.com") ? origin : `${origin}${pathname.replace(/\/openai(?:\/.*)?$/, "")}`;
+  return hostname.endsWith(".azure.com") ? origin : `${origin}${pathname.replace(/\/openai(?:\/.*)?$/s, "")}`;
 }
 
 function azurePath({ deployment = "", apiVersion }: Place): string {

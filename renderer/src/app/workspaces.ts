@@ -2,17 +2,16 @@
  * The screens of the workspaces. Each lives in its own folder, whose index.tsx exports it as default; it is
  * fetched when it is first shown, or as soon as the window has nothing better to do.
  */
+import { memo } from "react";
 import { lazyScreen } from "../lib/lazyScreen.tsx";
+import Chat from "../workspaces/chat/index.tsx";
+import Memory from "../workspaces/memory/index.tsx";
 import { type HashRoute, isSettingsRoute } from "./routes.ts";
-import type {
-  BesideChatInput,
-  ChatWorkbenchInput,
-  ProjectsWorkspaceInput,
-  Tracing,
-} from "./workspaceInputs.ts";
+import type { BesideChatInput, ProjectsWorkspaceInput, Tracing } from "./workspaceInputs.ts";
 
-export const ChatWorkbench = lazyScreen<ChatWorkbenchInput>(() => import("../workspaces/chat/index.tsx"));
-export const MemoryWorkspace = lazyScreen<BesideChatInput>(() => import("../workspaces/memory/index.tsx"));
+/** The window opens with one of these, so they come along with it. */
+export const ChatWorkbench = memo(Chat);
+export const MemoryWorkspace = memo(Memory);
 export const LibraryWorkspace = lazyScreen<BesideChatInput>(() => import("../workspaces/library/index.tsx"));
 export const RoutinesWorkspace = lazyScreen(() => import("../workspaces/routines/index.tsx"));
 export const FilesWorkspace = lazyScreen<Tracing>(() => import("../workspaces/files/index.tsx"));
@@ -23,24 +22,22 @@ export const ProjectsWorkspace = lazyScreen<ProjectsWorkspaceInput>(
 export const DesktopSettingsPage = lazyScreen(() => import("../settings/DesktopSettingsPage.tsx"));
 
 /** The first screen is fetched while the window still asks for the identity. */
-export function fetchFirstScreen(route: HashRoute): Promise<void> {
+export async function fetchFirstScreen(route: HashRoute): Promise<void> {
   const screens: { [R in HashRoute]?: { load(): Promise<void> } } = {
-    chat: ChatWorkbench,
     library: LibraryWorkspace,
     routines: RoutinesWorkspace,
     files: FilesWorkspace,
     people: PeopleWorkspace,
     projects: ProjectsWorkspace,
   };
-  return fetchQuietly(isSettingsRoute(route) ? DesktopSettingsPage : (screens[route] ?? MemoryWorkspace));
+  const screen = isSettingsRoute(route) ? DesktopSettingsPage : screens[route];
+  if (screen) await fetchQuietly(screen);
 }
 
 /** The others follow when the window has nothing better to do, so that a change of route has nothing to wait for. */
 export function fetchEveryScreen(): void {
   for (const screen of [
     DesktopSettingsPage,
-    ChatWorkbench,
-    MemoryWorkspace,
     FilesWorkspace,
     ProjectsWorkspace,
     PeopleWorkspace,

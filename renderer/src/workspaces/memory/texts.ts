@@ -1,13 +1,13 @@
 /** What the history says about a conversation. */
 const HISTORY_SOURCE_LABELS: Record<string, string> = { capture: "Live capture", cloud: "Synced" };
 
-/** Making a format takes far longer than using it, and a list has a time in every row. */
+/** Making a format takes far longer than using it, and a list has a time in every row. The first one would hold the window's start up. */
 const createFormats = () => ({
   zoneOffset: new Date().getTimezoneOffset(),
   timeOfDay: new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" }),
   day: new Intl.DateTimeFormat([], { month: "short", day: "numeric" }),
 });
-let formats = createFormats();
+let formats: ReturnType<typeof createFormats> | undefined;
 
 /** Paired devices share the window's own chats; what was captured or imported stays where it is. */
 export function placeLabel(
@@ -26,6 +26,6 @@ export function formatHistoryRowTime(timestamp: number, now = new Date()): strin
   const time = new Date(timestamp);
   if (Number.isNaN(time.getTime())) return "";
   // A format keeps the time zone that it was made in.
-  if (formats.zoneOffset !== new Date().getTimezoneOffset()) formats = createFormats();
+  if (formats?.zoneOffset !== new Date().getTimezoneOffset()) formats = createFormats();
   return (time.toDateString() === now.toDateString() ? formats.timeOfDay : formats.day).format(time);
 }

@@ -8,6 +8,8 @@ test.each([
   ["Wir wohnen jetzt in Graz", "Wir wohnen in Graz", "same"],
   ["My son is 8", "My son is 9", "rival"],
   [DENTIST, DENTIST.replace("Osei", "Lind"), "rival"],
+  [DENTIST, DENTIST.replace("Osei", "Ødegaard"), "rival"],
+  ["Our dentist in the practice beside the old station is Özil", "Our dentist in the practice beside the old station is Ørsted", "rival"],
   ["The deadline is 5 May", "The deadline is 12 May", "rival"],
   ["I eat meat on Fridays", "I do not eat meat on Fridays", undefined],
   ["Eu como carne às sextas", "Eu não como carne às sextas", undefined],

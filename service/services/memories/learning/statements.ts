@@ -20,13 +20,13 @@ const SHORT_FORMS = [
 const writeOut = (text: string) =>
   SHORT_FORMS.reduce((long, [short, written]) => long.replace(short, written), text);
 
+/** A sentence's beginning is taken along with its first word, which is written like a name whatever it says. */
+const WRITTEN_LIKE_NAMES =
+  /(?:^|[.!?:])\s*\p{Lu}[\p{L}\p{M}]+|(?<![\p{L}\p{M}\p{N}_])(\p{Lu}[\p{L}\p{M}]+)/gu;
+
 /** The words after a sentence's first one that are written like names, as the list of telling words has them. */
 const namesIn = (text: string): Set<string> =>
-  new Set(
-    [...listMatches(text, /(?<![.!?:]\s*|^\s*)\b\p{Lu}[\p{L}\p{M}]+/gu)].flatMap(([name]) =>
-      splitWords(name),
-    ),
-  );
+  new Set([...listMatches(text, WRITTEN_LIKE_NAMES)].flatMap(([, name = ""]) => splitWords(name)));
 
 /** The words of one that the other lacks and that make it another statement: a name, a number, a "not". */
 function listDecisive(text: string, other: string): string[] {
