@@ -72,6 +72,7 @@ export async function run(): Promise<Row[]> {
       1,
       () => cloud.use(createRetrieval).retrieve({ accountId: account.id, question }),
       () => {},
+      ROUNDS,
     );
     const ids = cloud
       .use(createConversations)
