@@ -52,8 +52,7 @@ export function createAnswerRecord(save: (answer: string) => void): AnswerRecord
   };
 }
 
-const PASSED_HEADERS =
-  /^(?:content-type|retry-after(?:-ms)?|x-should-retry|(?:x-)?request-id)$|ratelimit/;
+const PASSED_HEADERS = /^(?:content-type|retry-after(?:-ms)?|x-should-retry|(?:x-)?request-id)$|ratelimit/;
 export const STREAM_HEADERS = {
   "content-type": "text/event-stream; charset=utf-8",
   "cache-control": "no-cache",
