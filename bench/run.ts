@@ -1,41 +1,67 @@
-/** Runs every benchmark of this folder, or those named on the command line, and prints one table. */
+/**
+ * Runs every benchmark of this folder, or those named on the command line, and prints one table. Each has a process of its
+ * own, since what one leaves in memory would slow the next.
+ */
+import { fork } from "node:child_process";
+import { once } from "node:events";
 import { readdirSync } from "node:fs";
 import type { Row } from "./row.ts";
+
+const MEASURE = "--measure";
+
+/** In the process of its own. */
+async function measure(name: string): Promise<never> {
+  const { run } = (await import(`./${name}.ts`)) as { run: () => Promise<Row[]> };
+  const rows = await run();
+  process.send?.(rows, () => process.exit());
+  return new Promise(() => {});
+}
+
+/** Nothing where it has failed and said why. */
+async function measureApart(name: string): Promise<Row[] | undefined> {
+  const child = fork(import.meta.filename, [MEASURE, name], { serialization: "advanced" });
+  let rows: Row[] | undefined;
+  child.on("message", (message) => {
+    rows = message as Row[];
+  });
+  await once(child, "exit");
+  return rows;
+}
+
+async function measureAll(wanted: readonly string[]): Promise<boolean> {
+  const names = readdirSync(import.meta.dirname)
+    .filter((file) => file.endsWith(".ts") && !["row.ts", "run.ts"].includes(file))
+    .map((file) => file.slice(0, -3))
+    .filter((name) => wanted.length === 0 || wanted.includes(name));
+  const rows: Row[] = [];
+  const failed: string[] = [];
+  for (const name of names) {
+    const started = performance.now();
+    const measured = await measureApart(name);
+    // The others take half an hour, and their figures count all the same.
+    if (measured) rows.push(...measured);
+    else failed.push(name);
+    console.log(`${name}: measured in ${((performance.now() - started) / 1_000).toFixed(0)} s`);
+  }
+
+  const shown = (value: number) => (value >= 100 ? value.toFixed(0) : value.toPrecision(3));
+  console.table(
+    rows.map(({ what, ours, plain, ratio, limit, unit }) => ({
+      what,
+      ours: `${shown(ours)} ${unit}`,
+      plain: `${shown(plain)} ${unit}`,
+      ratio: ratio.toFixed(2),
+      limit: limit.toFixed(2),
+      good: ratio <= limit ? "yes" : "NO",
+    })),
+  );
+  if (failed.length > 0) console.log(`Not measured, see above: ${failed.join(", ")}`);
+  return failed.length === 0 && rows.every((row) => row.ratio <= row.limit);
+}
 
 // Otherwise the first server of Vite's sets it to "development", for the builds that are measured later too.
 process.env.NODE_ENV = "production";
 
-const wanted = process.argv.slice(2);
-const names = readdirSync(import.meta.dirname)
-  .filter((file) => file.endsWith(".ts") && !["row.ts", "run.ts"].includes(file))
-  .map((file) => file.slice(0, -3))
-  .filter((name) => wanted.length === 0 || wanted.includes(name));
-
-const rows: Row[] = [];
-const failed: string[] = [];
-for (const name of names) {
-  const { run } = (await import(`./${name}.ts`)) as { run: () => Promise<Row[]> };
-  const started = performance.now();
-  try {
-    rows.push(...(await run()));
-  } catch (failure) {
-    // The others take half an hour, and their figures count all the same.
-    failed.push(name);
-    console.error(failure);
-  }
-  console.log(`${name}: measured in ${((performance.now() - started) / 1_000).toFixed(0)} s`);
-}
-
-const shown = (value: number) => (value >= 100 ? value.toFixed(0) : value.toPrecision(3));
-console.table(
-  rows.map(({ what, ours, plain, ratio, limit, unit }) => ({
-    what,
-    ours: `${shown(ours)} ${unit}`,
-    plain: `${shown(plain)} ${unit}`,
-    ratio: ratio.toFixed(2),
-    limit: limit.toFixed(2),
-    good: ratio <= limit ? "yes" : "NO",
-  })),
-);
-if (failed.length > 0) console.log(`Not measured, see above: ${failed.join(", ")}`);
-process.exit(failed.length === 0 && rows.every((row) => row.ratio <= row.limit) ? 0 : 1);
+const [first, name = ""] = process.argv.slice(2);
+if (first === MEASURE) await measure(name);
+else process.exit((await measureAll(process.argv.slice(2))) ? 0 : 1);
