@@ -13,6 +13,8 @@ import { compare, type Row } from "./row.ts";
 const PARTS = 300;
 const HOSTS = 20;
 const LINKS = 50_000;
+/** A page is read in some 20 ms, which vary. */
+const ROUNDS = 41;
 
 /** In a thread of its own, so that it takes no time from the core process. */
 const SITE = `
@@ -109,6 +111,7 @@ export async function run(): Promise<Row[]> {
       1.5,
       () => ours.view.readPage(),
       () => ours.page.evaluate("document.body.innerText.length"),
+      ROUNDS,
     ),
     await compare(
       "its last link, described / looked for",

@@ -51,7 +51,7 @@ export async function run(): Promise<Row[]> {
         if ((await user.get(path)).status !== 200) throw new Error(`${path} failed.`);
       };
       const groupings = () => Array.from({ length: parts }, () => bare.all(user.id));
-      rows.push(await compare(`${path} against ${parts} × GROUP BY`, 2, report, groupings, 3));
+      rows.push(await compare(`${path} against ${parts} × GROUP BY`, 2, report, groupings));
     }
     return rows;
   } finally {

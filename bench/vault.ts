@@ -11,6 +11,8 @@ import { conversation } from "#core/vault/testing/testDevice.ts";
 import { compare, type Row } from "./row.ts";
 
 const MIB = 1 << 20;
+/** The disk's times vary. */
+const ROUNDS = 31;
 const CHUNK = 65_536;
 const BOX = CHUNK + sodium.crypto_secretstream_xchacha20poly1305_ABYTES;
 
@@ -80,6 +82,7 @@ export async function run(): Promise<Row[]> {
           1.5,
           many(() => store.getVault(vaultId)),
           many(async () => unwrapKey(wrapped, deviceKeysFromSeed((await keystore.getSecret(account)) ?? ""))),
+          ROUNDS,
         ),
       );
 
@@ -100,7 +103,13 @@ export async function run(): Promise<Row[]> {
     };
     const add = () => store.addBundle(large.vaultId, conversation("one more"));
     rows.push(
-      await compare(`Add a conversation to ${Math.round(content.length / 1e6)} MB`, 1.5, add, plainWrite),
+      await compare(
+        `Add a conversation to ${Math.round(content.length / 1e6)} MB`,
+        1.5,
+        add,
+        plainWrite,
+        ROUNDS,
+      ),
     );
   } finally {
     rmSync(dir, { recursive: true, force: true });
