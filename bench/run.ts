@@ -9,20 +9,20 @@ import type { Row } from "./row.ts";
 
 const MEASURE = "--measure";
 
-/** In the process of its own. */
-async function measure(name: string): Promise<never> {
+/** In the process of its own, which ends once its figures have arrived: a server left open would keep it alive. */
+async function measure(name: string): Promise<void> {
   const { run } = (await import(`./${name}.ts`)) as { run: () => Promise<Row[]> };
-  const rows = await run();
-  process.send?.(rows, () => process.exit());
-  return new Promise(() => {});
+  process.once("disconnect", () => process.exit());
+  process.send?.(await run());
 }
 
 /** Nothing where it has failed and said why. */
 async function measureApart(name: string): Promise<Row[] | undefined> {
   const child = fork(import.meta.filename, [MEASURE, name], { serialization: "advanced" });
   let rows: Row[] | undefined;
-  child.on("message", (message) => {
+  child.once("message", (message) => {
     rows = message as Row[];
+    child.disconnect();
   });
   await once(child, "exit");
   return rows;

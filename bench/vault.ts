@@ -11,10 +11,10 @@ import { conversation } from "#core/vault/testing/testDevice.ts";
 import { compare, type Row } from "./row.ts";
 
 const MIB = 1 << 20;
-/** The disk's times vary. */
-const ROUNDS = 31;
 const CHUNK = 65_536;
 const BOX = CHUNK + sodium.crypto_secretstream_xchacha20poly1305_ABYTES;
+/** The disk's times vary. */
+const ROUNDS = 31;
 
 /** The same chunks through the bare library. Its caller brings the memory for the result, as ours does inside. */
 function bareStream(key: Buffer, plain: Buffer) {

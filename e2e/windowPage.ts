@@ -36,21 +36,25 @@ export async function addStandIn(page: Page): Promise<void> {
   await page.addInitScript({ content: await standIn });
 }
 
+/** A file of the built window, as the application serves it. */
+export async function readWindowFile(pathname: string) {
+  const body = await readFile(join(root, "dist/renderer", pathname)).catch(() => undefined);
+  return {
+    status: body ? 200 : 404,
+    body: body ?? "",
+    headers: {
+      "Content-Security-Policy": PRODUCTION_CSP,
+      "Content-Type": TYPES[extname(pathname)] ?? "application/octet-stream",
+    },
+  };
+}
+
 /** `address` is what follows the page's name: "?scene=first-run", "#/privacy". */
 export async function openWindow(page: Page, address = ""): Promise<void> {
   await addStandIn(page);
-  await page.route(`${origin}/**`, async (route) => {
-    const { pathname } = new URL(route.request().url());
-    const body = await readFile(join(root, "dist/renderer", pathname)).catch(() => undefined);
-    await route.fulfill({
-      status: body ? 200 : 404,
-      body: body ?? "",
-      headers: {
-        "Content-Security-Policy": PRODUCTION_CSP,
-        "Content-Type": TYPES[extname(pathname)] ?? "application/octet-stream",
-      },
-    });
-  });
+  await page.route(`${origin}/**`, async (route) =>
+    route.fulfill(await readWindowFile(new URL(route.request().url()).pathname)),
+  );
   await page.goto(`${origin}/index.html${address}`);
 }
 

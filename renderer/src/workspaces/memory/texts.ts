@@ -1,7 +1,10 @@
 /** What the history says about a conversation. */
 const HISTORY_SOURCE_LABELS: Record<string, string> = { capture: "Live capture", cloud: "Synced" };
 
-/** Making a format takes far longer than using it, and a list has a time in every row. The first one would hold the window's start up. */
+/**
+ * Making a format takes far longer than using it, and a list has a time in every row. The first row makes them: made with
+ * the module, they would hold up the window's start.
+ */
 const createFormats = () => ({
   zoneOffset: new Date().getTimezoneOffset(),
   timeOfDay: new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" }),
