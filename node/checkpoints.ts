@@ -5,7 +5,7 @@
 import { utimesSync } from "node:fs";
 import { createRequire } from "node:module";
 import { Worker } from "node:worker_threads";
-import { type Database, emptyLog } from "./database.ts";
+import { type Database, restartLog } from "./database.ts";
 import { sharePending } from "./queue.ts";
 
 /** A text, so that each program has it however it was bundled. Answers how many pages the log has, and how many are written back. */
@@ -30,6 +30,7 @@ const INTERVAL_MS = 1_000;
 /** In pages of 4 kB. Without an end the log would grow for as long as somebody writes. */
 const LONGEST_LOG = 4_000;
 const FEW_PAGES = 500;
+const MOST_ROUNDS = 10;
 /** Should the thread fail, SQLite writes the log back by itself when it is this long: twice what the largest conversations take. */
 const LONGEST_WITHOUT_THREAD = 64_000;
 
@@ -66,30 +67,34 @@ export function createCheckpoints(db: Database) {
   thread.on("message", (state: LogState) => answer?.(state));
   thread.once("error", end).once("exit", end);
 
+  const ask = () =>
+    new Promise<LogState>((resolve) => {
+      answer = resolve;
+      if (hasEnded) end();
+      else thread.postMessage("write back");
+    });
+
   /** What is written meanwhile stays in the log. */
   const writeBack = sharePending(async () => {
-    if (hasEnded) return;
-    written = countChanges.get();
-    const ask = () =>
-      new Promise<LogState>((resolve) => {
-        answer = resolve;
-        if (hasEnded) end();
-        else thread.postMessage("write back");
-      });
-    let { log, checkpointed } = await ask();
-    if (checkpointed < log) keepLogYoung(db.name);
-    // Emptying the log writes what has come since: after a large write, that is large too.
-    let added = log;
-    for (let rounds = 0; log > LONGEST_LOG && added > FEW_PAGES && rounds < 5; rounds++) {
-      const before = log;
-      ({ log, checkpointed } = await ask());
-      added = log - before;
+    for (let round = 1, before = 0; !hasEnded; round++) {
+      written = countChanges.get();
+      const { log, checkpointed } = await ask();
+      const left = log - checkpointed;
+      if (left > 0) keepLogYoung(db.name);
+      if (log <= LONGEST_LOG) {
+        // A long read, such as a backup's, has held it up: the next time tries again, also when nothing is written.
+        if (left > 0) written = undefined;
+        return;
+      }
+      // SQLite begins the log anew with the next change, if all of it is written back by then.
+      if (left === 0 && written === countChanges.get()) return;
+      if (round === MOST_ROUNDS) {
+        // Somebody writes without a pause. If little is left, writing it here takes no longer than a large request.
+        if (left + log - before > FEW_PAGES || !restartLog(db)) written = undefined;
+        return;
+      }
+      before = log;
     }
-    const isLong = log > LONGEST_LOG;
-    const isEmptied = isLong && added <= FEW_PAGES && emptyLog(db, 0);
-    // A long read, such as a backup's, has held up the rest, or somebody goes on writing much: the next round tries again,
-    // also when nothing is written.
-    if (checkpointed < log || (isLong && !isEmptied)) written = undefined;
   });
 
   const timer = setInterval(() => {

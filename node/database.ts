@@ -136,20 +136,30 @@ export function lockFolder(folder: string, name: string, waitMs = 0): Database.D
   }
 }
 
-/**
- * Writes the write-ahead log into the database and empties it, so that it keeps no earlier version of a page. False when
- * somebody, such as a backup, still reads an earlier state by the end of this time, in which the thread does nothing else.
- */
-export function emptyLog(db: Database.Database, patienceMs = PATIENCE_MS): boolean {
+/** False when somebody still reads an earlier state by the end of this time. */
+function writeWholeLog(db: Database.Database, mode: "TRUNCATE" | "RESTART", patienceMs: number): boolean {
   if (!db.open) return true;
   db.pragma(`busy_timeout = ${patienceMs}`);
   try {
-    const [state] = db.pragma("wal_checkpoint(TRUNCATE)") as { busy: number }[];
+    const [state] = db.pragma(`wal_checkpoint(${mode})`) as { busy: number }[];
     return state?.busy === 0;
   } finally {
     db.pragma(`busy_timeout = ${PATIENCE_MS}`);
   }
 }
+
+/**
+ * Writes the write-ahead log into the database and empties it, so that it keeps no earlier version of a page. False when
+ * somebody, such as a backup, still reads an earlier state by the end of this time, in which the thread does nothing else.
+ */
+export const emptyLog = (db: Database.Database, patienceMs = PATIENCE_MS): boolean =>
+  writeWholeLog(db, "TRUNCATE", patienceMs);
+
+/**
+ * Writes the write-ahead log into the database, so that the next change stands at its beginning. The file stays as long as
+ * it is: to cut off 100 MB takes up to 100 ms. False when somebody still reads an earlier state.
+ */
+export const restartLog = (db: Database.Database): boolean => writeWholeLog(db, "RESTART", 0);
 
 /** How many pages of a search index are rewritten in one go. */
 const MERGED_PAGES = 64;

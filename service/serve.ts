@@ -13,7 +13,7 @@ import { openControl, sendCommand } from "./control.ts";
 import { type Deployment, readDeployment, UnusableSetting } from "./deployment.ts";
 import { listen } from "./listen.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
-import { compileDetectors } from "./services/assistant/screening/compileDetectors.ts";
+import { compilePatterns } from "./services/compilePatterns.ts";
 import { createDeparture } from "./services/departure.ts";
 import { createDiskReserve, makeRoomToStart } from "./services/diskReserve.ts";
 import { createOutgoingMail } from "./services/outgoingMail.ts";
@@ -67,7 +67,7 @@ function run(): void {
   void cloud.request(`${deployment.webOrigin}/api/health`);
   const server = listen(cloud, deployment.port, { hostname: deployment.hostname });
   server.once("listening", () => {
-    void compileDetectors();
+    void compilePatterns();
     for (const fault of findSettingFaults(process.env)) log(fault);
     log(`The web app is at ${deployment.webOrigin}`);
     if (cloud.firstAccountPath)

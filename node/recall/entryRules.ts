@@ -10,7 +10,8 @@ import { RENEW_WORDS } from "./passageIndex.ts";
 import { SENSITIVE_RULES } from "./sensitiveMatters.ts";
 import { SELF_RULES } from "./words.ts";
 
-const RULES = [FOLDING, ...KIND_RULES, ...SENSITIVE_RULES, ...SELF_RULES].map(String).join("\n");
+export const ENTRY_RULES = [...KIND_RULES, ...SENSITIVE_RULES, ...SELF_RULES];
+const RULES = [FOLDING, ...ENTRY_RULES].map(String).join("\n");
 /** As large as the number that SQLite keeps for its users in a database's head. */
 const MARK = Number.parseInt(sha256Hex(RULES).slice(0, 7), 16);
 
