@@ -1,4 +1,5 @@
 /** Records the steps of a turn while they run, and tells those who watch. */
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { TraceStage } from "#common/chat/wire.ts";
 import { isCodedError } from "#node/errors.ts";
 import type { StepResult } from "./types.ts";
@@ -40,6 +41,8 @@ export function createTrace(now: () => number, signal: AbortSignal | undefined) 
     async step<Result extends StepResult>(stage: StepName, work: () => Result | Promise<Result>) {
       report({ stage, status: "running" });
       try {
+        // Together, the steps before the answer hold the service's one thread for up to 100 ms.
+        await nextTurn();
         const result = await work();
         report({ stage, status: "done", ...result.trace });
         return result;
