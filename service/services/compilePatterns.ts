@@ -17,8 +17,10 @@ export async function compilePatterns(): Promise<void> {
     ...detectorsOf("strict").flatMap((group) =>
       group.map(({ find }) => (text: string) => [...find(text)]),
     ),
-    // By these, passages are entered for later questions.
-    ...ENTRY_RULES.map((rule) => (text: string) => text.search(rule)),
+    // By these, passages are entered for later questions. Some are lists of words.
+    ...ENTRY_RULES.filter((rule) => rule instanceof RegExp).map(
+      (rule) => (text: string) => text.search(rule),
+    ),
   ];
   for (const text of TEXTS.flatMap((one) => Array<string>(USES).fill(one)))
     for (const search of searches) {
