@@ -2,6 +2,7 @@
 import "#ui/styles.css";
 import "./styles/index.css";
 import { createRoot } from "react-dom/client";
+import { pluralize } from "#common/text.ts";
 import { keepFocusNear, setFirstPopoversUpLater, speakNews, tellCutPastes } from "#ui/index.ts";
 import { App } from "./app/App.tsx";
 import { RendererErrorBoundary } from "./app/BootScreens.tsx";
@@ -10,6 +11,7 @@ import { readRoute } from "./app/routes.ts";
 import { fetchFirstScreen } from "./app/workspaces.ts";
 import { restoreKeptTexts } from "./lib/keptTexts.ts";
 import { applyAppearance, readStoredAppearance } from "./settings/appearance/appearance.ts";
+import { formatHistoryRowTime } from "./workspaces/memory/texts.ts";
 
 void restoreKeptTexts();
 applyAppearance(readStoredAppearance());
@@ -27,3 +29,8 @@ if (root)
       <App firstScreen={firstScreen} />
     </RendererErrorBoundary>,
   );
+
+// The first figure and the first time take as long as a small screen, which then need not wait for them.
+window.addEventListener("load", () =>
+  requestIdleCallback(() => [pluralize(1_000, "chat"), formatHistoryRowTime(Date.now())]),
+);
