@@ -63,8 +63,10 @@ const bringsDialog = ({ addedNodes }: MutationRecord) =>
   );
 
 interface Source {
+  /** All words that it came with. To find out which of them are visible has to wait until the page is laid out. */
+  readonly cameWith?: string | null;
   /** What it says when there is no news, such as a button's label. */
-  readonly usual: string;
+  usual?: string;
   last: string;
 }
 
@@ -88,6 +90,7 @@ export function speakNews(): () => void {
     const rest = typedAt + TYPING_MS - performance.now();
     if (rest > 0) return void waiting.set(element, setTimeout(speak, rest, element));
     const text = readText(element);
+    if (element.textContent === source.cameWith) source.usual ??= text;
     if (text !== source.last && text !== source.usual) announce(text);
     source.last = text;
   }
@@ -95,8 +98,8 @@ export function speakNews(): () => void {
   function noteChange(element: Element): void {
     if (!sources.has(element)) {
       if (element.getAttribute("aria-live") === "off") return;
-      const usual = element.getAttribute("role") === "status" ? "" : readText(element);
-      sources.set(element, { usual, last: usual });
+      const isNews = element.getAttribute("role") === "status";
+      sources.set(element, { ...(isNews ? { usual: "" } : { cameWith: element.textContent }), last: "" });
       // Its own voice would say everything twice.
       element.setAttribute("aria-live", "off");
     }

@@ -30,11 +30,26 @@ import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
 
 const RETRY_MS = 5_000;
 
+/** The screen below open settings stays as it is: nobody sees it, so a link to a settings page has no other to build. */
+function useRouteBelow(route: HashRoute, settingsOpen: boolean): HashRoute {
+  const [shown, setShown] = useState(route);
+  const next = settingsOpen && isSettingsRoute(route) ? shown : route;
+  if (next !== shown) setShown(next);
+  return next;
+}
+
 const sectionOf = (route: HashRoute): SettingsSection | null => (isSettingsRoute(route) ? route : null);
 
 export function Shell() {
-  const { route, navigate: setHash } = useHashRoute();
-  const [settingsSection, setSettingsSection] = useState(() => sectionOf(route));
+  const [settingsSection, setSettingsSection] = useState(() => sectionOf(readRoute(window.location.hash)));
+  // A link shows its page, also the one that lies under the open settings.
+  const followRoute = useCallback((next: HashRoute) => {
+    const section = sectionOf(next);
+    // If it were removed with the focus in it, the browser would lay out the half-changed page once more.
+    if (!section) document.querySelector<HTMLElement>(".settings :focus")?.blur();
+    setSettingsSection(section);
+  }, []);
+  const { route, navigate: setHash } = useHashRoute(followRoute);
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [trace, setTrace] = useState<AnswerTrace | null>(null);
   const {
@@ -68,19 +83,15 @@ export function Shell() {
   useFocusReturn(settingsSection !== null, { except: ".settings, .palette" });
   useEffect(() => followSystemMode(appearance), [appearance]);
 
-  // A link shows its page, also the one that lies under the open settings.
-  useEffect(() => {
-    const follow = () => setSettingsSection(sectionOf(readRoute(window.location.hash)));
-    window.addEventListener("hashchange", follow);
-    return () => window.removeEventListener("hashchange", follow);
-  }, []);
-
+  const routeBelow = useRouteBelow(route, settingsSection !== null);
+  // A new address is followed as it arrives. To change the settings before would draw a screen between the two.
   const navigate = useCallback(
     (next: HashRoute) => {
-      setSettingsSection(sectionOf(next));
+      const { hash } = window.location;
       setHash(next);
+      if (window.location.hash === hash) followRoute(next);
     },
-    [setHash],
+    [followRoute, setHash],
   );
 
   const closeSettings = useCallback(() => {
@@ -129,7 +140,7 @@ export function Shell() {
               <SettingsOpen value={settingsSection !== null}>
                 <AccountChanges value={accountChanges}>
                   <PaneForRoute
-                    route={route}
+                    route={routeBelow}
                     onNavigateHash={navigate}
                     projectState={projectState}
                     onProjectsChanged={reloadProjects}

@@ -62,14 +62,22 @@ export function readRoute(hash: string): HashRoute {
   return isOneOf(HASH_ROUTES, rest) ? rest : "memory";
 }
 
-export function useHashRoute(): { route: HashRoute; navigate(route: HashRoute): void } {
+/** What `onRoute` changes is drawn together with the new route. A listener of its own would have the window draw twice. */
+export function useHashRoute(onRoute: (route: HashRoute) => void): {
+  route: HashRoute;
+  navigate(route: HashRoute): void;
+} {
   const [route, setRoute] = useState(() => readRoute(window.location.hash));
   useEffect(() => {
-    const follow = () => setRoute(readRoute(window.location.hash));
+    const follow = () => {
+      const next = readRoute(window.location.hash);
+      setRoute(next);
+      onRoute(next);
+    };
     follow();
     window.addEventListener("hashchange", follow);
     return () => window.removeEventListener("hashchange", follow);
-  }, []);
+  }, [onRoute]);
   return { route, navigate };
 }
 

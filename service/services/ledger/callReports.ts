@@ -133,7 +133,10 @@ export function createCallReports({ db, use }: ServiceContext) {
       measures: readonly M[],
       { top, limit = -1 }: { top?: NoInfer<M>; limit?: number } = {},
     ): CallGroup<K, M>[] {
-      const positions = keys.map((_, index) => index + 1);
+      // Each further key makes the sorting slower, and within one account's calls this one is always the same.
+      const isFixed = (key: CallKey) =>
+        key === "account_id" && scope.accountId !== undefined && keys.length > 1;
+      const positions = keys.flatMap((key, index) => (isFixed(key) ? [] : [index + 1]));
       return select(
         scope,
         [...keys.map((key) => `${KEYS[key]} AS ${key}`), ...selectMeasures(measures)],

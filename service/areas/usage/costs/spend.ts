@@ -54,15 +54,19 @@ export function createSpend({ now, use }: ServiceContext) {
 
   /** Names a dimension's values for one viewer, who knows only their own personas. */
   function createNamer(viewer: Viewer) {
-    const emails = new Map<string, string>();
+    const known = new Map<string, string>();
+    const lookUp = (id: string, find: () => string): string => {
+      const name = known.get(id) ?? find();
+      known.set(id, name);
+      return name;
+    };
     return (dimension: Dimension, value: string | null): string => {
       if (value === null) return "No persona";
-      if (dimension === "persona") return personas.find(viewer.accountId, value)?.name ?? OTHER_PERSONAS;
+      if (dimension === "persona")
+        return lookUp(value, () => personas.find(viewer.accountId, value)?.name ?? OTHER_PERSONAS);
       if (dimension !== "workspace_member") return value;
       if (!viewer.seesMembers && value !== viewer.accountId) return OTHER_MEMBERS;
-      const known = emails.get(value) ?? accounts.findById(value)?.email ?? nameDeleted(value);
-      emails.set(value, known);
-      return known;
+      return lookUp(value, () => accounts.findById(value)?.email ?? nameDeleted(value));
     };
   }
 
