@@ -1,24 +1,11 @@
 /** The window's root: finds out whether this device has an identity, and shows the way in or the shell. */
 import { useCallback, useEffect, useState } from "react";
 import { CenteredSpinner, errorText } from "#ui/index.ts";
-import { type ClientError, identityBridge, type Result } from "../lib/bridge/index.ts";
+import type { ClientError } from "../lib/bridge/index.ts";
 import { Onboarding } from "../onboarding/Onboarding.tsx";
 import { type BootFailure, BridgeErrorScreen, KeysOutOfReachScreen } from "./BootScreens.tsx";
+import { type BootState, readBootState } from "./bootState.ts";
 import { Shell } from "./Shell.tsx";
-
-type BootState =
-  "checking" | "bridge-unavailable" | "keys-out-of-reach" | "needs-identity" | "pending-recovery" | "ready";
-
-function bootStateOf({
-  configured,
-  recoveryPhrasePending,
-  fingerprint,
-}: Result<"identity.getStatus">): BootState {
-  if (configured) return "ready";
-  if (recoveryPhrasePending) return "pending-recovery";
-  // Greeted as a newcomer, a returning user would believe that everything is gone.
-  return fingerprint ? "keys-out-of-reach" : "needs-identity";
-}
 
 /** Most windows open sooner than this. A sign of waiting would only flash there, and hold their first screen up. */
 const PATIENCE_MS = 250;
@@ -32,19 +19,22 @@ function Opening() {
   return isSlow && <CenteredSpinner label="Opening Corvane" />;
 }
 
-/** The shell waits for its first screen: drawn without it, it would be laid out twice, and jump. */
-export function App({ firstScreen }: { firstScreen?: Promise<void> }) {
-  const [bootState, setBootState] = useState<BootState>("checking");
+export function App({
+  firstState,
+  known = "checking",
+}: {
+  firstState: Promise<BootState>;
+  known?: BootState | undefined;
+}) {
+  const [bootState, setBootState] = useState(known);
   const [failure, setFailure] = useState<BootFailure>();
   const [retries, setRetries] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each retry asks again
   useEffect(() => {
     let current = true;
-    setBootState("checking");
-    Promise.all([identityBridge.getIdentityStatus(), firstScreen]).then(
-      ([status]) => {
-        if (current) setBootState(bootStateOf(status));
+    (retries === 0 ? firstState : readBootState()).then(
+      (state) => {
+        if (current) setBootState(state);
       },
       (error: ClientError) => {
         if (!current) return;
@@ -55,10 +45,13 @@ export function App({ firstScreen }: { firstScreen?: Promise<void> }) {
     return () => {
       current = false;
     };
-  }, [retries]);
+  }, [firstState, retries]);
 
   const enter = useCallback(() => setBootState("ready"), []);
-  const retry = () => setRetries((count) => count + 1);
+  const retry = () => {
+    setBootState("checking");
+    setRetries((count) => count + 1);
+  };
 
   switch (bootState) {
     case "checking":
