@@ -1,6 +1,6 @@
 /** The web app in a browser: how much the first page loads, and its heavy work beside the bare calls. */
 
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import { gzipSync } from "node:zlib";
@@ -9,13 +9,13 @@ import { build } from "vite";
 import { compareReported, type Row, within } from "./row.ts";
 import { launchChromium } from "./web/chromium.ts";
 import type { TaskName } from "./web/measure.ts";
+import { type ServedFile, servePages } from "./web/servePages.ts";
 
 const ROUNDS = 7;
 const FIRST_PAGE_KB = 150;
 const CHAT_PAGE_KB = 300;
 const HALF_A_FRAME_MS = 1000 / 60 / 2;
 const PAUSE_LIMIT_MS = 50;
-const ORIGIN = "https://bench.example";
 const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript", ".css": "text/css" };
 
 /** The scripts that the built page names and the named chunks, with all that they import before anything shows. */
@@ -36,15 +36,13 @@ function codeKb(folder: string, chunks: readonly string[] = []): number {
   return [...codeByFile.values()].reduce((sum, code) => sum + gzipSync(code).length, 0) / 1000;
 }
 
-async function openMeasures(page: Page, folder: string): Promise<void> {
-  await page.route(`${ORIGIN}/**`, (route) => {
-    const { pathname } = new URL(route.request().url());
-    const file = pathname === "/" ? "index.html" : pathname.slice(1);
-    return route.fulfill({ contentType: TYPES[extname(file)] ?? "", body: readFileSync(join(folder, file)) });
+const serveFolder = (folder: string) =>
+  servePages((path): ServedFile => {
+    const file = join(folder, path === "/" ? "index.html" : path);
+    // Browsers ask for an icon unbidden.
+    if (!existsSync(file)) return { status: 404, headers: {}, body: "" };
+    return { headers: { "content-type": TYPES[extname(file)] ?? "" }, body: readFileSync(file) };
   });
-  await page.goto(ORIGIN);
-  await page.waitForFunction("window.measure");
-}
 
 function compareInPage(
   page: Page,
@@ -71,10 +69,12 @@ export async function run(): Promise<Row[]> {
     build: { outDir: measures, emptyOutDir: true, target: "es2022" },
   });
 
+  const pages = await serveFolder(measures);
   const browser = await launchChromium();
   try {
     const page = await browser.newPage();
-    await openMeasures(page, measures);
+    await page.goto(pages.origin);
+    await page.waitForFunction("window.measure");
     const pause = await page.evaluate<number>("longestPause()");
     const streamAnswer = () => page.evaluate<{ start: number; end: number }>("timeStreamingFrames()");
     // The first answer only warms the compiler up.
@@ -125,6 +125,7 @@ export async function run(): Promise<Row[]> {
     ];
   } finally {
     await browser.close();
+    pages.close();
     rmSync(folder, { recursive: true, force: true });
   }
 }

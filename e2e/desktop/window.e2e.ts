@@ -100,6 +100,22 @@ test("a control keeps the focus when it was disabled for a moment or now stands 
   await expect(page.getByRole("button", { name: "Hide trace panel" })).toBeFocused();
 });
 
+test("the account's part of the privacy settings can be changed again once its service is back", async ({
+  page,
+}) => {
+  await openWindow(page, "#/privacy");
+  const memory = page.getByRole("radio", { name: /^Private memory/ });
+  const answerWith = (cloudState: string) =>
+    page.evaluate(`corvaneDesktop.privacy.getState().then(({ data }) => fakeBridge.answer({
+      "privacy.getState": () => ({ ...data, cloudState: "${cloudState}", cloudAvailable: ${cloudState === "ready"} }),
+    }))`);
+  await answerWith("unavailable");
+  await page.evaluate('fakeBridge.emit("privacy.changed", {})');
+  await expect(memory).toBeDisabled();
+  await answerWith("ready");
+  await expect(memory).toBeEnabled();
+});
+
 test("the focus follows the recovery phrase in the settings", async ({ page }) => {
   await openWindow(page, "#/vaults");
   const block = page.getByRole("group", { name: "Recovery phrase" }).first();

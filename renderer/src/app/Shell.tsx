@@ -75,11 +75,12 @@ export function Shell() {
   }, [reloadProjects, reloadPrivacy]);
 
   useEffect(() => privacyBridge.onChanged(() => void reloadPrivacy()), [reloadPrivacy]);
-  // The local service may still be starting, as after the computer was switched on.
+  // The local service may still be starting, as after the computer was switched on, or the account's be out of reach.
   useEffect(() => {
-    const timer = privacyFailure && window.setTimeout(reloadPrivacy, RETRY_MS);
-    return () => window.clearTimeout(timer);
-  }, [privacyFailure, reloadPrivacy]);
+    const isMissing = privacyFailure ?? privacyState?.cloudState === "unavailable";
+    const timer = isMissing && window.setTimeout(reloadPrivacy, RETRY_MS);
+    return () => window.clearTimeout(timer || undefined);
+  }, [privacyFailure, privacyState, reloadPrivacy]);
   useFocusReturn(settingsSection !== null, { except: ".settings, .palette" });
   useEffect(() => followSystemMode(appearance), [appearance]);
 
