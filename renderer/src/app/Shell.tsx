@@ -8,6 +8,7 @@ import { StatusBar } from "../bars/StatusBar.tsx";
 import { TopBar } from "../bars/TopBar.tsx";
 import { AgentBrowserPane } from "../browserPane/AgentBrowserPane.tsx";
 import { privacyBridge } from "../lib/bridge/index.ts";
+import { followDaemonStatus } from "../lib/daemonStatus.ts";
 import { useFocusReturn } from "../lib/focus.ts";
 import { DesktopCommandPalette } from "../palette/DesktopCommandPalette.tsx";
 import {
@@ -27,8 +28,6 @@ import { type HashRoute, isSettingsRoute, readRoute, useHashRoute } from "./rout
 import { AccountChanges, LocalOnly, SettingsOpen } from "./shellState.ts";
 import { shortcutAction } from "./shortcuts.ts";
 import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
-
-const RETRY_MS = 5_000;
 
 /** The screen below open settings stays as it is: nobody sees it, so a link to a settings page has no other to build. */
 function useRouteBelow(route: HashRoute, settingsOpen: boolean): HashRoute {
@@ -76,11 +75,11 @@ export function Shell() {
 
   useEffect(() => privacyBridge.onChanged(() => void reloadPrivacy()), [reloadPrivacy]);
   // The local service may still be starting, as after the computer was switched on, or the account's be out of reach.
-  useEffect(() => {
-    const isMissing = privacyFailure ?? privacyState?.cloudState === "unavailable";
-    const timer = isMissing && window.setTimeout(reloadPrivacy, RETRY_MS);
-    return () => window.clearTimeout(timer || undefined);
-  }, [privacyFailure, privacyState, reloadPrivacy]);
+  const isPartMissing = privacyFailure !== undefined || privacyState?.cloudState === "unavailable";
+  useEffect(
+    () => (isPartMissing ? followDaemonStatus(() => reloadPrivacy().then(() => false)) : undefined),
+    [isPartMissing, reloadPrivacy],
+  );
   useFocusReturn(settingsSection !== null, { except: ".settings, .palette" });
   useEffect(() => followSystemMode(appearance), [appearance]);
 
