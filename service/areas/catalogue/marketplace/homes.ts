@@ -5,18 +5,23 @@ import type { ServiceContext } from "../../../context.ts";
 import { badRequest } from "../../../errors.ts";
 import { createItemHomes, type ItemHome } from "../../../services/itemHomes.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
+import { createMemoryScopes } from "../../../services/memories/scopes.ts";
 import { createMemoryStore } from "../../../services/memories/store.ts";
 import { createSources } from "../../../services/sources/sources.ts";
 
 export function createMemoryHome({ use }: ServiceContext): ItemHome {
-  const [assertions, store] = [use(createAssertions), use(createMemoryStore)];
+  const [assertions, store, scopes] = [
+    use(createAssertions),
+    use(createMemoryStore),
+    use(createMemoryScopes),
+  ];
 
   function read(accountId: string, id: string): string | undefined {
     const row = store.find(id);
+    if (row?.account_id !== accountId) return undefined;
+    const { deleted, scope, words } = store.stateOf(row);
     // What its user has given to a team since is the team's.
-    if (row?.scope_id !== accountId) return undefined;
-    const { deleted, words } = store.stateOf(row);
-    return deleted ? undefined : memoryBodyText(words.body);
+    return deleted || scopes.isShared(scope) ? undefined : memoryBodyText(words.body);
   }
 
   return {

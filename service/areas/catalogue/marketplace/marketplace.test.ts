@@ -457,8 +457,12 @@ describe("the built-in items", () => {
     expect(memories).toMatchObject([{ body: "My timezone is CET." }]);
     const installed = async () => slugsOf((await user.get("/v1/marketplace/installed")).body.items);
     expect(await installed()).toEqual([slug]);
-    const { team } = (await user.post("/v1/people/CREATE_TEAM", { name: "Night shift" })).body;
     const [moved] = memories;
+    const { project } = (await user.post("/v1/projects", { title: "Tides" })).body;
+    const place = { scope_type: "project", scope_id: project.memory_scope_id };
+    await user.post(`/v1/tesk/memory/${moved.id}/reparent`, place);
+    expect(await installed(), "in a project of its user's own").toEqual([slug]);
+    const { team } = (await user.post("/v1/people/CREATE_TEAM", { name: "Night shift" })).body;
     await user.post(`/v1/tesk/memory/${moved.id}/reparent`, { scope_type: "team", scope_id: team.id });
     await install(user, slug, { TIMEZONE: "JST" });
     const [own, ofTeam] = (await user.get("/v1/tesk/memory")).body.memories;
