@@ -98,6 +98,22 @@ test("a run that waits for a computer which is off is not lost to an edit, and r
   ]);
 });
 
+test("a run that waits for a computer is dropped with the schedule that it came from", async () => {
+  const { vendors, runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T10:00Z");
+  const runner = { key: "k", name: "Pi" };
+  const importOne = (rest: string, fields = {}) =>
+    ada.post("/v1/routines/import", { yaml: yamlOf(rest), timezone: "UTC", ...fields });
+  const { id } = (await importOne('schedule: {cron: "0 8 * * *"}', { runner })).body.routine;
+  await ada.patch(`/v1/routines/${id}/enable`);
+  const later = await runDueAt("2031-05-06T08:10Z");
+  const reply = await later.post("/v1/routines/import", { yaml: yamlOf(""), runner });
+  expect(reply.body.routine).toMatchObject({ enabled: true, next_run_at: null });
+  await later.post("/v1/routines/import", { yaml: yamlOf("") });
+  await runDueAt("2031-05-06T08:20Z");
+  expect(vendors.questions).toEqual([]);
+});
+
 test("a scheduled run can be stopped from any page, and deleting a routine ends its run", async () => {
   const { ada, id, history, vendors, runDueAt } = await startWithRoutine(
     "2031-05-05T08:59Z",

@@ -120,7 +120,7 @@ export function createRoutines(context: ServiceContext) {
     jobs.plan(
       routine.accountId,
       routine.id,
-      routine.enabled && !routine.runner ? scheduleOf(routine) : undefined,
+      routine.enabled && !routine.runner && routine.schedule ? scheduleOf(routine) : undefined,
       isDue,
     );
 
@@ -156,13 +156,17 @@ export function createRoutines(context: ServiceContext) {
     instructions: writeInstructions(routine),
   });
 
-  /** The next run counts from now, unless one has waited for its computer: that one is not lost to an edit. */
+  /**
+   * The next run counts from now, unless one has waited for its computer: that one is not lost to an edit, but goes with
+   * the schedule.
+   */
   const save: (routine: StoredRoutine) => Routine = db.transaction((given: StoredRoutine): Routine => {
     const schedule = scheduleOf(given);
     requireValidSchedule(schedule);
-    const isDue = (given.dueAt ?? Infinity) <= now();
-    const next = isDue ? given.dueAt : pickNextStart(schedule, now());
-    const routine = { ...given, dueAt: given.enabled && given.runner ? next : undefined };
+    const next = pickNextStart(schedule, now());
+    const isDue = next !== undefined && (given.dueAt ?? Infinity) <= now();
+    const dueAt = isDue ? given.dueAt : next;
+    const routine = { ...given, dueAt: given.enabled && given.runner ? dueAt : undefined };
     store.put(routine);
     plan(routine, isDue);
     if (routine.dueAt !== given.dueAt) watchComputer(routine);
