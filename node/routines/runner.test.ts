@@ -29,7 +29,7 @@ test("a routine that falls due while the disk is full runs once there is room ag
   };
   const runner = createRoutineRunner({ store: { ...store, put }, host, now: Date.now });
   const { id } = store.add(
-    'meta: {kind: routine, id: "@me/geese"}\nprompt: Count them\nschedule: {cron: "0 9 * * *"}',
+    'meta: {kind: routine, id: "@me/geese"}\nprompt: Count them\nschedule: {cron: "0 9 * * *", timezone: UTC}',
   );
   runner.setEnabled(id, true);
 
@@ -40,5 +40,24 @@ test("a routine that falls due while the disk is full runs once there is room ag
   await vi.advanceTimersByTimeAsync(2 * 60_000);
   expect(store.runs(id, 5)).toMatchObject([{ status: "success", output: "Three geese." }]);
   runner.close();
+  db.close();
+});
+
+test("a schedule without a time zone is read in that of the computer", () => {
+  // Fake timers have an `Intl` of their own.
+  vi.useRealTimers();
+  const db = openDatabase(folder);
+  const { resolvedOptions } = Intl.DateTimeFormat.prototype;
+  vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockImplementation(function (
+    this: Intl.DateTimeFormat,
+  ) {
+    return { ...resolvedOptions.call(this), timeZone: "Asia/Tokyo" };
+  });
+  const add = (zone: string) =>
+    createRoutineStore({ db, now: Date.now }).add(
+      `meta: {kind: routine, id: "@me/geese"}\nprompt: Count them\nschedule: {cron: "0 9 * * *"${zone}}`,
+    ).timezone;
+  expect([add(""), add(", timezone: Europe/Berlin")]).toEqual(["Asia/Tokyo", "Europe/Berlin"]);
+  vi.restoreAllMocks();
   db.close();
 });

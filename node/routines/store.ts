@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { isoDate } from "../commands.ts";
 import type { Database } from "../database.ts";
 import { createDocumentTable } from "../documentTable.ts";
-import { nextRun, parseRoutine, type RoutineDocument } from "./document.ts";
+import { localTimeZone, nextRun, parseRoutine, type RoutineDocument } from "./document.ts";
 
 export interface Routine extends RoutineDocument {
   readonly id: string;
@@ -65,7 +65,7 @@ export function createRoutineStore({ db, now }: { db: Database; now: () => numbe
 
     /** A document that is known already takes the place of its earlier version. A new one waits to be enabled. */
     add(yaml: string): Routine {
-      const document = parseRoutine(yaml);
+      const document = parseRoutine(yaml, localTimeZone);
       const known = findVersionOf(document);
       const enabled = known?.enabled ?? false;
       const next = enabled ? nextRun(document.schedule, document.timezone, now()) : undefined;
