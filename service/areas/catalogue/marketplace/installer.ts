@@ -88,7 +88,7 @@ export function createInstaller({ db, use }: ServiceContext) {
   const [items, artifacts, personas] = [use(createItems), use(createArtifacts), use(createPersonas)];
   const [privacyPacks, homes, records] = [use(createPrivacyPacks), use(createHomes), use(createRecords)];
 
-  /** A copy of the same version stays as its owner has edited it. */
+  /** A copy of the same version stays as its owner has edited it. An unchanged one is mended: it may be of an older service. */
   function copyToLibrary(accountId: string, item: Item, { replace }: InstallWish): Artifact {
     const { slug, version, name, description, tags, yaml, body } = item;
     const document = parseYamlMapping(yaml);
@@ -96,8 +96,9 @@ export function createInstaller({ db, use }: ServiceContext) {
     const kind = String(asRecord(document.meta ?? document).kind).trim();
     const id = installedIdOf(slug);
     const own = artifacts.findOwn(accountId, id, kind);
-    if (own?.version === version) return own;
-    if (own && !replace && !isAsInstalled(own)) throw refuseEdited(item, own);
+    const isEdited = own !== undefined && !isAsInstalled(own);
+    if (isEdited && own.version === version) return own;
+    if (isEdited && !replace) throw refuseEdited(item, own);
     // The signature was made over the author's id.
     const source_yaml = updateYaml(yaml, [
       [[...headPath, "id"], id],

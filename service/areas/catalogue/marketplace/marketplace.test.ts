@@ -1,8 +1,10 @@
 /** The way of an item, from its author to the vendor's request of whoever installs it. */
 import { beforeAll, describe, expect, test } from "vitest";
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
+import type { Artifact } from "#common/api/artifacts.ts";
 import { listBlanks } from "#common/catalogue/blanks.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
+import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { createAudit } from "../../../services/audit.ts";
@@ -248,10 +250,14 @@ test.each([
   expect(await send(reader, prompt)).toMatch(expected);
 });
 
-test("each built-in persona answers by its instructions", async () => {
+test("each built-in persona answers by its instructions, also one that an earlier version installed without them", async () => {
   const [user] = await newUsers();
+  const artifacts = scene.cloud.use(createArtifacts);
   for (const { slug, kind, yaml } of BUILT_IN_LISTINGS) {
     if (kind !== "persona") continue;
+    await install(user, slug);
+    const [installed] = artifacts.list(user.id, kind) as [Artifact];
+    artifacts.save(user.id, { ...installed, body: {} });
     await install(user, slug);
     const { instructions } = parseYamlMapping(yaml).body as { instructions: string };
     expect(await send(user), slug).toContain(JSON.stringify(instructions.trim()).slice(1, -1));
