@@ -77,7 +77,8 @@ export function createAccountBackup({
     const conversations = (await listBackupFiles(folder).catch(() => [])).length;
     const body = { folder, conversations, error };
     const state = documents.get<BackupState | null>(STATE, null);
-    if (state?.reported === JSON.stringify(body)) return;
+    const isNoted = error !== null || state?.held === conversations;
+    if (isNoted && state?.reported === JSON.stringify(body)) return;
     await pass.ask("POST /v1/sync/backup", { body });
     const place = state?.folder === folder ? state : { folder, cursor: 0 };
     const held = error === null ? { held: conversations } : {};

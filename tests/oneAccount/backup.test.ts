@@ -56,7 +56,12 @@ test("a folder that was emptied, or that another disk has taken the place of, ge
   await daemon.syncAccount();
   expect(readdirSync(folder)).toHaveLength(2);
 
-  for (const file of readdirSync(folder)) rmSync(join(folder, file));
+  const empty = () => readdirSync(folder).forEach((file) => void rmSync(join(folder, file)));
+  empty();
+  await daemon.syncAccount();
+  expect(readdirSync(folder)).toHaveLength(2);
+
+  empty();
   await uploadConversation(browser, { id: "swans", title: "Swans", answer: "One swan" });
   await daemon.syncAccount();
   expect(readdirSync(folder)).toHaveLength(3);
