@@ -528,6 +528,21 @@ test("an older export of a private chat takes away nothing that a newer one brou
   ]);
 });
 
+test("a later export of another computer's window brings what its chats have got since, and its own computer nothing", async () => {
+  const head = { id: "corvane-desktop:3", tool: "corvane-desktop", title: "Geese", source: "capture" } as const;
+  const said = ["My key is sk-" + "a1B2".repeat(8), "Which geese?"].map((content, at) => ({
+    ...{ id: `q${at}`, role: "user", content, timestamp: `2026-12-0${at + 1}T08:00:00.000Z` },
+  }));
+  const exported = (count: number) => file("history.json", [{ ...head, messages: said.slice(0, count) }]);
+  for (const count of [1, 2])
+    expect(await importHistory({ path: exported(count), history })).toMatchObject({ written: 1 });
+  expect(history.get(head.id)?.messages).toHaveLength(2);
+
+  history.remove({ id: head.id });
+  history.append({ ...head, timestamp: 1 }, said);
+  expect(await importHistory({ path: exported(2), history })).toMatchObject({ written: 0 });
+});
+
 test("the list goes on page by page under its filters, and counts all that match", () => {
   for (let at = 0; at < 5; at++)
     history.append(

@@ -71,11 +71,14 @@ export async function importHistory({
     if (conversation.messages.length === 0) return;
     vendor ??= tool;
     conversations++;
-    // It was exported from this history or from its account, and never left it. One with end-to-end encryption lies here empty.
+    const id = `${tool}:${identityOf(conversation)}`.slice(0, 256);
     const { historyId } = conversation;
     const places = historyId ? [historyId, ACCOUNT_COPY_PREFIX + historyId] : [];
-    if (places.some((place) => present.has(place) || history.get(place)?.messages.length)) return;
-    const id = `${tool}:${identityOf(conversation)}`.slice(0, 256);
+    // It lies here under another name, since it was exported from this computer or its account. One with end-to-end encryption
+    // lies here empty.
+    const isHere = (place: string) =>
+      present.has(place) || (place !== id && Boolean(history.get(place)?.messages.length));
+    if (places.some(isHere)) return;
     // Each export holds everything anew.
     if ([id, ...places].some(history.isKeptOut)) {
       keptOut++;
