@@ -529,8 +529,13 @@ test("an older export of a private chat takes away nothing that a newer one brou
 });
 
 test("a later export of another computer's window brings what its chats have got since, and its own computer nothing", async () => {
-  const head = { id: "corvane-desktop:3", tool: "corvane-desktop", title: "Geese", source: "capture" } as const;
-  const said = ["My key is sk-" + "a1B2".repeat(8), "Which geese?"].map((content, at) => ({
+  const head = {
+    id: "corvane-desktop:3",
+    tool: "corvane-desktop",
+    title: "Geese",
+    source: "capture",
+  } as const;
+  const said = [`My key is sk-${"a1B2".repeat(8)}`, "Which geese?"].map((content, at) => ({
     ...{ id: `q${at}`, role: "user", content, timestamp: `2026-12-0${at + 1}T08:00:00.000Z` },
   }));
   const exported = (count: number) => file("history.json", [{ ...head, messages: said.slice(0, count) }]);
@@ -541,6 +546,19 @@ test("a later export of another computer's window brings what its chats have got
   history.remove({ id: head.id });
   history.append({ ...head, timestamp: 1 }, said);
   expect(await importHistory({ path: exported(2), history })).toMatchObject({ written: 0 });
+});
+
+test("what stays with a model on this computer takes no other chat's place in a search for a vendor", async () => {
+  for (const id of ["here", "elsewhere"])
+    history.append({ id, tool: "cli", title: "Geese", timestamp: 1, source: "local" }, [
+      { role: "user", content: `Which geese live ${id}?` },
+    ]);
+  history.keepHere("here", "qwen3:8b");
+  const model = { embed: async () => undefined, close() {} };
+  const recall = createHistoryRecall({ db, history, model, log: console.error, leavesIndexing: true });
+  const search = async (staysHere?: boolean) =>
+    (await recall.search("Which geese live here?", 1, { staysHere })).map(({ id }) => id);
+  expect([await search(), await search(false)]).toEqual([["here"], ["elsewhere"]]);
 });
 
 test("the list goes on page by page under its filters, and counts all that match", () => {

@@ -35,9 +35,9 @@ const TOOLS = {
 
 type Hide = (text: string) => string;
 
-async function search(recall: HistoryRecall, history: History, input: unknown, hide: Hide): Promise<string> {
+async function search(recall: HistoryRecall, input: unknown, hide: Hide): Promise<string> {
   const { query, limit } = TOOLS.search_history.input.parse(input);
-  const found = (await recall.search(query, limit)).filter(({ id }) => !history.findLocalModel(id));
+  const found = await recall.search(query, limit, { staysHere: false });
   const shown = found.map(({ id, title, tool, timestamp, passage }) =>
     // An id looks as random as a key, and opens the conversation.
     [
@@ -76,7 +76,7 @@ export const serveHistory = () =>
       if (privacy.isLocalOnly())
         throw new Error("Corvane hands nothing out: its user has switched “Local only” on.");
       const { hide } = privacy.pseudonyms();
-      return name === "read_conversation" ? read(history, input, hide) : search(recall, history, input, hide);
+      return name === "read_conversation" ? read(history, input, hide) : search(recall, input, hide);
     };
     const running = new Set<Promise<string>>();
     const server = createToolServer(TOOLS, (name, input) => {

@@ -121,11 +121,12 @@ export function createHistoryRecall({
   indexing.start();
 
   const elsewhere = db
-    .prepare<[string | null, string, number], string>(
-      `SELECT id FROM conversations WHERE (project_id NOT NULL AND project_id IS NOT ?) OR instr(id, ?) <> 1
-       UNION SELECT id FROM local_conversations WHERE NOT ?`,
+    .prepare<[string | null, string], string>(
+      "SELECT id FROM conversations WHERE (project_id NOT NULL AND project_id IS NOT ?) OR instr(id, ?) <> 1",
     )
     .pluck();
+  const selectLocal = db.prepare<[], string>("SELECT id FROM local_conversations").pluck();
+  const listHeldBack = (staysHere: boolean) => (staysHere ? [] : selectLocal.all());
 
   const originOf = (found: Conversation | undefined) => ({
     conversationId: found?.summary.id ?? "",
@@ -162,7 +163,7 @@ export function createHistoryRecall({
         text: question.slice(-QUESTION_LENGTH),
         now: Date.now(),
         originOf: () => "said",
-        except: new Set([...except, ...elsewhere.all(projectId, prefix, Number(staysHere))]),
+        except: new Set([...except, ...elsewhere.all(projectId, prefix), ...listHeldBack(staysHere)]),
       });
       return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known).map((finding) => {
         const messages = history.getRecallable(finding.id)?.messages ?? [];
@@ -171,9 +172,16 @@ export function createHistoryRecall({
       });
     },
     /** For a search: the closest conversations, however far they are. */
-    async search(query: string, limit: number): Promise<Finding[]> {
+    async search(
+      query: string,
+      limit: number,
+      { staysHere = true }: Pick<HistoryQuestion, "staysHere"> = {},
+    ): Promise<Finding[]> {
       await indexing.enterWords(PATIENCE_MS);
-      const found = await index.find({ groups: [GROUP], text: query, limit, patienceMs: SEARCH_PATIENCE_MS });
+      const found = await index.find({
+        ...{ groups: [GROUP], text: query, limit, patienceMs: SEARCH_PATIENCE_MS },
+        except: new Set(listHeldBack(staysHere)),
+      });
       return found.flatMap((passage) => quote([passage], LISTED_CHARACTERS));
     },
     /** After messages came in from elsewhere. */
