@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { ServiceContext } from "../../context.ts";
 import { createBudgets } from "../budgets/budgets.ts";
+import { createConversations } from "../conversations/conversations.ts";
 import { createPersonas } from "../personas.ts";
 import { createPreferences } from "../preferences.ts";
 import { createProjects } from "../projects.ts";
@@ -15,7 +16,11 @@ const MEMORY_LAYERS: readonly ContextLayer[] = ["memory", "history", "team"];
 export function createTurnResolver({ use }: ServiceContext) {
   const [projects, preferences] = [use(createProjects), use(createPreferences)];
 
-  const [personas, budgets] = [use(createPersonas), use(createBudgets)];
+  const [personas, budgets, conversations] = [
+    use(createPersonas),
+    use(createBudgets),
+    use(createConversations),
+  ];
 
   function choosePersona({ accountId, personaId, layers }: TurnRequest) {
     const named = personaId ? personas.find(accountId, personaId) : undefined;
@@ -26,7 +31,8 @@ export function createTurnResolver({ use }: ServiceContext) {
 
   /** Whatever wins over a request's own choice belongs here: every later step reads the turn alone. */
   return function resolveTurn(request: TurnRequest): Turn {
-    const { accountId, projectId, privacyMode = "smart", mode = "single", layers = [] } = request;
+    const { accountId, conversationId, projectId } = request;
+    const { privacyMode = "smart", mode = "single", layers = [] } = request;
     const project = projectId ? projects.admit(accountId, projectId, "read") : undefined;
     const persona = choosePersona(request);
     const stored = preferences.get(accountId);
@@ -47,6 +53,7 @@ export function createTurnResolver({ use }: ServiceContext) {
       preferences: stored,
       routing: { ...request.routing, blockedVendors },
       project,
+      isStored: conversationId !== undefined && conversations.find(accountId, conversationId) !== undefined,
       teamId: request.teamId ?? project?.team_id ?? undefined,
     });
   };

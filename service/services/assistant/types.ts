@@ -183,6 +183,8 @@ export interface Turn extends TurnRequest, Audience {
   readonly layers: readonly ContextLayer[];
   readonly preferences: Partial<AccountPreferences>;
   readonly project: Project | undefined;
+  /** The history had the conversation when the turn began. */
+  readonly isStored: boolean;
   /** A team requires this turn to be saved. */
   readonly mustBeSaved: boolean;
   /** The teams whose memory the model gets. */

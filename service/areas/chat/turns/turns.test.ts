@@ -311,3 +311,31 @@ test("a second look checks the answer that is shown, and writes no new one", asy
   });
   expect(scene.vendors.questions.slice(1)).toMatchObject([{ raw: expect.stringContaining("Geese bark.") }]);
 });
+
+test.each(["/v1/threads/s1", "/v1/auth/me"])(
+  "an answer that comes after DELETE %s leaves no trace of its conversation",
+  async (path) => {
+    const user = await scene.newUser();
+    const blob = JSON.stringify({ messages: [{ role: "user", content: "What is it?" }] });
+    await user.post("/v1/sync/upload", { conversationId: "s1", tool: "dw-web", blob });
+    let goOn = () => {};
+    scene.vendors.answerNext({
+      text: "A boat.",
+      holdUntil: new Promise<void>((resolve) => (goOn = resolve)),
+    });
+    const files = {
+      attachment_memory: true,
+      attachments: [attachment("notes.md", "text/plain", "Twelve geese")],
+    };
+    const answer = user.ask(files);
+    await vi.waitUntil(() => scene.vendors.questions.length > 0);
+    await user.delete(path, { confirm: "DELETE" });
+    goOn();
+    expect((await answer).body.answer).toBe("A boat.");
+    const isLeft = (table: string) =>
+      scene.cloud.db.prepare(`SELECT 1 FROM ${table} WHERE account_id = ?`).get(user.id) !== undefined;
+    expect(["attached_texts", "conversation_turns", "turn_notes", "readable_turns"].filter(isLeft)).toEqual(
+      [],
+    );
+  },
+);

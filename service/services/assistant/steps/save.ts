@@ -3,6 +3,7 @@ import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { pluralize } from "#common/text.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
+import { createConversations } from "../../conversations/conversations.ts";
 import { createLocalConversations } from "../../conversations/localConversations.ts";
 import { createProgramTurns } from "../../conversations/programTurns.ts";
 import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
@@ -80,7 +81,11 @@ const listNewOriginals = ({ textFiles = [], mediaFiles = [] }: Turn, texts: read
   );
 
 export function createSave({ use }: ServiceContext) {
-  const [accounts, turns] = [use(createAccounts), use(createConversationTurns)];
+  const [accounts, conversations, turns] = [
+    use(createAccounts),
+    use(createConversations),
+    use(createConversationTurns),
+  ];
   const [attachedTexts, recentAnswers] = [use(createAttachedTexts), use(createRecentAnswers)];
   const originals = use(createKeptOriginals);
   const localConversations = use(createLocalConversations);
@@ -93,11 +98,17 @@ export function createSave({ use }: ServiceContext) {
       ? messages.filter(({ role }) => role === "user").length
       : turns.snapshotsOf(accountId, conversationId).length;
 
+  /** With its conversation or its account, all that is kept of a turn has gone, and nothing may come after. */
+  const isDeleted = ({ accountId, conversationId, isStored }: Turn): boolean =>
+    !accounts.findById(accountId) ||
+    (isStored && conversationId !== undefined && !conversations.find(accountId, conversationId));
+
   return {
     /** `reply` is the finished answer with the trace of all earlier steps. */
     run(routed: RoutedTurn, reply: OrchestrateResult): Saved {
       const { turn } = routed;
       const { accountId, conversationId, teamId, privacyMode } = turn;
+      if (isDeleted(turn)) return { trace: { status: "skipped", detail: "deleted meanwhile" } };
       if (conversationId && turn.purpose === "chat" && reply.vendor) {
         const answer = { vendor: reply.vendor, pin: reply.model ?? reply.vendor };
         if (privacyMode === "incognito")
