@@ -69,6 +69,7 @@ test("Escape closes one thing at a time, and the focus finds its way back", asyn
   await expect(page.getByRole("button", { name: /^Mistral/ })).toBeFocused();
   await page.keyboard.press("Escape");
   await expect(page.getByRole("heading", { name: "Memory", level: 1 })).toBeVisible();
+  await expect(page.getByRole("tab", { name: "Memory" })).toBeFocused();
 
   const plane = page.locator(".plane-badge");
   await plane.press("Enter");

@@ -30,6 +30,9 @@ const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"]';
 const canTakeFocus = (element: HTMLElement): boolean =>
   element.tabIndex >= 0 && !element.matches(":disabled") && element.checkVisibility?.() !== false;
 
+export const findControls = (part: Element): HTMLElement[] =>
+  [...part.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(canTakeFocus);
+
 function isBehind(gap: Gap, element: Node): boolean {
   const { previous, next } = gap;
   if (previous?.isConnected)
@@ -48,7 +51,7 @@ function isBehind(gap: Gap, element: Node): boolean {
 /** Looks in the smallest part around the gap first. */
 function findNear(gap: Gap): HTMLElement | undefined {
   for (let part = gap.parent as Element | null; part && part !== document.body; part = part.parentElement) {
-    const all = [...part.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(canTakeFocus);
+    const all = findControls(part);
     const found = all.find((element) => isBehind(gap, element)) ?? all.at(-1);
     if (found) return found;
   }

@@ -80,7 +80,7 @@ export function Shell() {
     () => (isPartMissing ? followDaemonStatus(() => reloadPrivacy().then(() => false)) : undefined),
     [isPartMissing, reloadPrivacy],
   );
-  useFocusReturn(settingsSection !== null, { except: ".settings, .palette" });
+  useFocusReturn(settingsSection !== null, { except: ".settings, .palette", orInto: ".canvas__pane" });
   useEffect(() => followSystemMode(appearance), [appearance]);
 
   const routeBelow = useRouteBelow(route, settingsSection !== null);

@@ -1,5 +1,6 @@
 /** Moves the focus when the control that had it is gone, so that it does not fall to the page's body. */
 import { useEffect, useRef } from "react";
+import { findControls } from "#ui/helpers/keepFocusNear.ts";
 
 function focusStart(container: HTMLElement | null): void {
   const start =
@@ -20,12 +21,30 @@ export function useStepFocus<Container extends HTMLElement>(step: unknown) {
   return container;
 }
 
-/** When a page that lay over another closes, the focus returns to where it was before that opened. */
-export function useFocusReturn(isOpen: boolean, { except }: { except: string }): void {
+/**
+ * When a page that lay over another closes, the focus returns to where it was before that opened. If that is gone too, or
+ * the window has opened with the page, it goes to the first control of the container `orInto`.
+ */
+export function useFocusReturn(
+  isOpen: boolean,
+  { except, orInto }: { except: string; orInto: string },
+): void {
   const before = useRef<HTMLElement>(null);
+  const wasOpen = useRef(false);
   useEffect(() => {
-    if (isOpen) return;
-    if (document.activeElement === document.body) before.current?.focus();
+    if (isOpen) {
+      wasOpen.current = true;
+      return;
+    }
+    const isLost = () => document.activeElement === document.body;
+    if (isLost()) before.current?.focus();
+    // A screen may still place the focus itself, and to look for a control now would lay the page out once more.
+    if (wasOpen.current)
+      requestAnimationFrame(() => {
+        const container = isLost() && document.querySelector(orInto);
+        if (container) findControls(container)[0]?.focus();
+      });
+    wasOpen.current = false;
     const remember = ({ target }: Pick<FocusEvent, "target">) => {
       if (target instanceof HTMLElement && target !== document.body && !target.closest(except))
         before.current = target;
@@ -34,5 +53,5 @@ export function useFocusReturn(isOpen: boolean, { except }: { except: string }):
     remember({ target: document.activeElement });
     document.addEventListener("focusin", remember);
     return () => document.removeEventListener("focusin", remember);
-  }, [isOpen, except]);
+  }, [isOpen, except, orInto]);
 }
