@@ -137,7 +137,7 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
 
   /** Changes the room wholly or not at all, and tells the windows and pages that follow it. */
   function commit<Result>(roomId: string, activity: string, change: () => Result): Result {
-    const result = db.transaction(change)();
+    const result = db.transaction(change).immediate();
     followers.tell(roomId, stateOf(roomId));
     for (const listener of listeners) listener(roomId, activity);
     return result;

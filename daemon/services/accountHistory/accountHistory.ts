@@ -64,7 +64,8 @@ export function createAccountHistory(options: {
   privacy.onChange(announce);
 
   function change(write: () => void): void {
-    db.transaction(write)();
+    // The command-line tool writes too. What it changed between a reading and a writing here would fail the latter.
+    db.transaction(write).immediate();
     announce();
   }
 
