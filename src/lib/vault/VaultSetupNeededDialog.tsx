@@ -1,7 +1,9 @@
 /** A Private-mode account on a browser without its key: bring the key back, or give Private mode up. */
 import { useState } from "react";
 import { Dialog } from "#ui/index.ts";
+import { ENCRYPTION_KEY_CHANGED, getEncryptionKey } from "../crypto/contentKey.ts";
 import { authStore } from "../stores/auth.ts";
+import { useWindowEvent } from "../useWindowEvent.ts";
 import { LeavePrivateMode } from "./ForgottenPassphrase.tsx";
 import { VaultInitModal } from "./VaultInitModal.tsx";
 
@@ -9,6 +11,10 @@ export function VaultSetupNeededDialog({ onResolved }: { onResolved(): void }) {
   const email = authStore((state) => state.user?.email);
   const [initializing, setInitializing] = useState(false);
   const [confirming, setConfirming] = useState(false);
+  // The key may also come from a dialog that the page had opened before.
+  useWindowEvent(ENCRYPTION_KEY_CHANGED, () => {
+    if (!initializing && !confirming && getEncryptionKey()) onResolved();
+  });
 
   if (initializing) {
     return (

@@ -1,9 +1,9 @@
-import { render, screen, waitFor } from "@testing-library/react";
+import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes } from "react-router";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type FakeService, fakeService } from "#tests/fakeService.ts";
-import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { writeDeviceAccount } from "../../lib/crypto/deviceKeyStore.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { safeNextPath } from "../../lib/navigation/nextPath.ts";
@@ -156,6 +156,9 @@ describe("signing in with a password", () => {
     await screen.findByText("Vault setup needed");
     expect(getEncryptionKey()).toBeNull();
     expect(hasLocalVault()).toBe(false);
+    // As after the passphrase was given in another dialog of the page.
+    act(() => setEncryptionKey(new Uint8Array(32)));
+    await screen.findByText("arrived");
   });
 
   it.each([

@@ -30,7 +30,7 @@ const PSEUDONYMIZER_MODES = [
   {
     value: "off",
     title: "Off",
-    note: "The service hides only passwords and API keys. In the chat, your browser still replaces contact details and account numbers, and in Private mode also names.",
+    note: "The service hides only passwords and API keys. Your browser still replaces contact details and account numbers in your messages, but not in files. In Private mode it also replaces names, and does so in text files too.",
   },
   {
     value: "balanced",
