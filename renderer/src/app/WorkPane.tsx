@@ -8,7 +8,7 @@ import { accountBridge, type Project } from "../lib/bridge/index.ts";
 import { useAccount } from "../lib/daemonStatus.ts";
 import { WEB_APP } from "../lib/publicSites.ts";
 import { OWN_PROJECT_WORK_NOTE } from "./projects.ts";
-import { readWorkProjectId, routeForPage, workFrameSrc } from "./routes.ts";
+import { parseWorkHash, readWorkProjectId, routeForPage, workFrameSrc } from "./routes.ts";
 import { LocalOnly } from "./shellState.ts";
 
 export function WorkPane({ projects }: { projects: readonly Project[] }) {
@@ -18,7 +18,10 @@ export function WorkPane({ projects }: { projects: readonly Project[] }) {
   const localOnly = useContext(LocalOnly);
 
   useEffect(() => {
-    const follow = () => setHash(window.location.hash);
+    // A link to the settings leaves the page below them as it is.
+    const follow = () => {
+      if (parseWorkHash(window.location.hash)) setHash(window.location.hash);
+    };
     window.addEventListener("hashchange", follow);
     return () => window.removeEventListener("hashchange", follow);
   }, []);

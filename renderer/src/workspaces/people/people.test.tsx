@@ -6,14 +6,20 @@ import { afterEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
+import { AccountChanges } from "../../app/shellState.ts";
 import PeopleWorkspace from "./index.tsx";
 
 const open = (answers: Answers = {}) => {
   const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
-  const { unmount } = render(<PeopleWorkspace />);
+  const screenAfter = (accountChanges: number) => (
+    <AccountChanges value={accountChanges}>
+      <PeopleWorkspace />
+    </AccountChanges>
+  );
+  const { rerender, unmount } = render(screenAfter(0));
   const { sent } = fake;
-  return { fake, user: userEvent.setup(), sent, unmount };
+  return { fake, user: userEvent.setup(), sent, unmount, signOut: () => rerender(screenAfter(1)) };
 };
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
@@ -38,6 +44,14 @@ test("a slow answer never shows one team under another's name", async () => {
   // Who doesn't run a team can't change it.
   expect(screen.queryByRole("button", { name: "Rename" })).toBeNull();
   expect(screen.queryByLabelText("Invite email")).toBeNull();
+});
+
+test("a sign-out takes the account's teams off the screen", async () => {
+  const { fake, signOut } = open();
+  await screen.findByText(/ · your role: /);
+  fake.answer({ "teams.list": () => ({ teams: [] }) });
+  signOut();
+  await waitFor(() => expect(screen.queryByText(/ · your role: /)).toBeNull());
 });
 
 test("a space is changed only when all three questions were answered", async () => {

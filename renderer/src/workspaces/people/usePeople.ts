@@ -1,7 +1,8 @@
 /** The account's teams, spaces and whiteboards. After every change everything is read again. */
 
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useContext, useEffect, useRef, useState } from "react";
 import { errorText, useLatest } from "#ui/index.ts";
+import { AccountChanges } from "../../app/shellState.ts";
 import { collaborationBridge, type Result, teamsBridge } from "../../lib/bridge/index.ts";
 import { askFor } from "../../lib/questions.ts";
 
@@ -75,12 +76,14 @@ export function usePeople() {
     setError("");
     return read();
   }, [read]);
+  const accountChanges = useContext(AccountChanges);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account has other people
   useEffect(() => {
     void load();
     // Others make spaces and whiteboards too.
     const poll = window.setInterval(read, POLL_MS);
     return () => window.clearInterval(poll);
-  }, [load, read]);
+  }, [load, read, accountChanges]);
 
   const act: Act = async (key, work) => {
     setBusy(key);

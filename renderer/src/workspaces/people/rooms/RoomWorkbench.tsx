@@ -92,7 +92,7 @@ export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; 
       {lost.map(([roomId, { text }]) => (
         <UnsentNotice
           key={roomId}
-          reason="Not sent: you no longer take part in this space."
+          reason="Not sent: you are signed out, or you no longer take part in this space."
           text={text}
           onDiscard={() => writeNote(roomId, "")}
         />

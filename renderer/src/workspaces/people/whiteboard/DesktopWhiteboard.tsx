@@ -52,7 +52,7 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
     if (isOpen && window === THIS_WINDOW) return [];
     const reason = isOpen
       ? "Not saved: Corvane was closed before the whiteboard could be reached again."
-      : "Not saved: the whiteboard is archived, or you no longer take part in it.";
+      : "Not saved: you are signed out, the whiteboard is archived, or you no longer take part in it.";
     return [{ key, words, reason }];
   });
 
