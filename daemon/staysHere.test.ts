@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Payload } from "#core/bridge/contract.ts";
 import { createDeviceAgentsProvider } from "#core/runtime/deviceAgents.ts";
+import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
@@ -136,6 +137,11 @@ test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
   for (const send of senders) await send().catch((failure) => expect(String(failure)).toContain("Start it"));
   const readers = questions().filter(({ raw }) => raw.includes(CANARY));
   expect([...new Set(readers.map(({ vendor }) => vendor))]).toEqual(["ollama"]);
+  // The window sees it too, and keeps it from the vendor of Private mode.
+  const { conversation } = await createConversationHistoryProvider(daemon.client).get({
+    id: "corvane-desktop:old",
+  });
+  expect(conversation.localModel).toBe(LOCAL.modelId);
   // What Private mode gives to a vendor.
   expect(JSON.stringify(await daemon.client.request("RECALL_CHATS", { question: SUBJECT }))).not.toContain(
     CANARY,

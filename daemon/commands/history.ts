@@ -59,7 +59,8 @@ export const history = (({ history, recall, projects, accountHistory, retiredFac
         const truncated =
           taken.length < found.messages.length ||
           taken.some(({ content }, at) => content.length < (wanted[at]?.content.length ?? 0));
-        return { conversation: { ...found.summary, messages: inOrder(taken), truncated } };
+        const localModel = history.findLocalModel(id);
+        return { conversation: { ...found.summary, messages: inOrder(taken), truncated, localModel } };
       },
       /**
        * For Private mode, whose own index holds the vault's chats alone: the imported ones and those of the account. What

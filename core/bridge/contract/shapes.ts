@@ -97,6 +97,8 @@ export const historyDetail = object({
     },
   ),
   truncated: boolean(),
+  /** The model on this computer that answered last in it, and goes on with it. */
+  localModel: optional(text(1, 256)),
 });
 
 export const project = object({

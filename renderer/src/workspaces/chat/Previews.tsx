@@ -67,9 +67,7 @@ export function PreviewButton() {
 export function OutgoingPreview() {
   const { store } = useWorkbench();
   const preview = useChat((state) => (isPrivatePlane(state.contextPlane) ? state.preview : null));
-  const earlier = useChat((state) =>
-    state.preview ? earlierMessages(state.thread, state.contextPlane).length : 0,
-  );
+  const earlier = useChat((state) => (state.preview ? earlierMessages(state).length : 0));
   if (!preview) return null;
   return (
     // biome-ignore lint/a11y/useSemanticElements: it shows, and asks for nothing

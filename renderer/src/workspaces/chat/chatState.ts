@@ -1,5 +1,6 @@
 /** What the chat workbench knows, and what follows from it. */
 import { writeCutLine } from "#common/chat/cutNotes.ts";
+import { answersHere } from "#common/residency.ts";
 import type { AccountStatus, Payload, Project, Result } from "../../lib/bridge/index.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -19,6 +20,8 @@ export interface ThreadEntry {
   copiedFrom?: string;
   /** Where the turn took place that it belongs to. */
   plane?: DataPlane;
+  /** The model on this computer with which its conversation of the history goes on. */
+  localModel?: string;
   /** Says why the answer is not whole. */
   brokenOff?: string;
   /** The question to an answer that broke off before any history had it. */
@@ -130,32 +133,44 @@ export const countUnsaved = ({ thread, turn, written }: ChatState): number =>
       role === "assistant" && (isUnsaved || unkeptQuestion || (meta?.unsaved && meta.unsaved !== "devices")),
   ).length + (turn?.question.isUnsaved && written.trim() ? 1 : 0);
 
+/** The model on this computer that gave Smart's latest answer: it goes on until another is picked. */
+export function findLocalModel(thread: readonly ThreadEntry[]): string | undefined {
+  const answer = thread.findLast(
+    ({ role, meta, copiedFrom, localModel, plane = "cloud" }) =>
+      role === "assistant" && (localModel || ((meta || copiedFrom) && !isPrivatePlane(plane))),
+  );
+  return answer?.meta && answersHere(answer.meta.vendor) ? answer.meta.model : answer?.localModel;
+}
+
 const MOST_MESSAGES = 100;
 const LONGEST_MESSAGE = 100_000;
 
 /**
  * As much of the thread as one turn can carry: the newest messages, and of each its beginning. What was said in
  * private or for the session only goes nowhere else, and a command and what became of it are no conversation. A vendor
- * that has stopped an answer stops every later one too, as long as the question goes along.
+ * that has stopped an answer stops every later one too, as long as the question goes along. Who goes on in private has
+ * picked that mode's vendor, but not for what a model on this computer was told.
  */
-export function earlierMessages(
-  thread: readonly ThreadEntry[],
-  towards: DataPlane,
-): Payload<"chat.send">["messages"] {
+export function earlierMessages({
+  thread,
+  contextPlane: towards,
+  activeModel,
+}: Pick<ChatState, "thread" | "contextPlane" | "activeModel">): Payload<"chat.send">["messages"] {
+  const isForVendor = isPrivatePlane(towards) && !(activeModel && answersHere(activeModel.vendor));
+  const staysHere = isForVendor && findLocalModel(thread) !== undefined;
   const isCommand = (entry: ThreadEntry | undefined) =>
     entry?.role === "user" && parseAiSlashCommand(entry.content) !== null;
   const wasFiltered = (entry: ThreadEntry | undefined) =>
     entry?.role === "assistant" && entry.content.includes(writeCutLine("filtered"));
   return thread
     .flatMap((entry, at) => {
-      const { role, content, plane = "cloud" } = entry;
+      const { role, content, plane = "cloud", localModel } = entry;
       const wasAsked =
         role !== "divider" &&
         !isCommand(role === "user" ? entry : thread[at - 1]) &&
         !wasFiltered(role === "user" ? thread[at + 1] : entry);
-      return !wasAsked || !content || (plane !== "cloud" && plane !== towards)
-        ? []
-        : { role, content: content.slice(0, LONGEST_MESSAGE) };
+      const mayGo = plane === towards ? !(staysHere && localModel) : plane === "cloud" && !staysHere;
+      return !wasAsked || !content || !mayGo ? [] : { role, content: content.slice(0, LONGEST_MESSAGE) };
     })
     .slice(-MOST_MESSAGES);
 }

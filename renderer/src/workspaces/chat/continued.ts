@@ -25,28 +25,30 @@ export const historyIdsOf = (sessionId: string, plane: DataPlane): string[] =>
     (place) => `${place}:${sessionId}`,
   );
 
-const toEntry = (message: Message, from: string, plane: DataPlane): ThreadEntry => ({
+type Stored = Pick<Result<"history.get">["conversation"], "id" | "messages" | "localModel">;
+
+const toEntry = (message: Message, { id: from, localModel }: Stored, plane: DataPlane): ThreadEntry => ({
   id: storedIdOf(message) ?? nameUnstored(newSessionId()),
   role: message.role === "user" ? "user" : "assistant",
   content: message.content,
   plane: message.isPrivate ? "private-device" : plane,
   copiedFrom: from,
+  ...(localModel && { localModel }),
 });
 
-type Stored = Pick<Result<"history.get">["conversation"], "id" | "messages">;
-
-export const toEntries = ({ id, messages }: Stored, plane: DataPlane): ThreadEntry[] =>
-  messages.map((message) => toEntry(message, id, plane));
+export const toEntries = (stored: Stored, plane: DataPlane): ThreadEntry[] =>
+  stored.messages.map((message) => toEntry(message, stored, plane));
 
 /** The same thread when nothing is new. What was asked here stays as it was shown. */
 export function followHistory(
   thread: readonly ThreadEntry[],
-  { id, messages }: Stored,
+  conversation: Stored,
   plane: DataPlane,
 ): readonly ThreadEntry[] {
+  const { id, messages } = conversation;
   const merged = mergeMessages({ own: thread, stored: messages })
     .filter(({ own, stored }) => stored || own?.copiedFrom !== id)
-    .map((entry) => entry.own ?? toEntry(entry.stored, id, plane));
+    .map((entry) => entry.own ?? toEntry(entry.stored, conversation, plane));
   const isSame = merged.length === thread.length && merged.every((entry, at) => entry === thread[at]);
   return isSame ? thread : merged;
 }

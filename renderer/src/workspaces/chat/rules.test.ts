@@ -18,10 +18,9 @@ test("what the vendor's filter has stopped goes along no more, with its question
     ...[entry("user", "a"), entry("assistant", `to ${writeCutLine("length")}`)],
     ...[entry("user", "b"), entry("assistant", `to ${writeCutLine("filtered")}`)],
   ];
-  expect(earlierMessages(thread, "cloud").map(({ content }) => content)).toEqual([
-    "a",
-    expect.stringMatching(/length limit/),
-  ]);
+  expect(
+    earlierMessages({ thread, contextPlane: "cloud", activeModel: null }).map(({ content }) => content),
+  ).toEqual(["a", expect.stringMatching(/length limit/)]);
 });
 
 test("a limit that can't be checked blocks only when the user wants it so", () => {

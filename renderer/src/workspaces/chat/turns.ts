@@ -4,7 +4,6 @@
  */
 import type { StoreApi } from "zustand/vanilla";
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
-import { answersHere } from "#common/residency.ts";
 import { errorText } from "#ui/index.ts";
 import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -12,6 +11,7 @@ import {
   type ChatState,
   type EntryDetails,
   earlierMessages,
+  findLocalModel,
   isAnonymous,
   isNext,
   newSessionId,
@@ -39,12 +39,6 @@ type Answer = (say: Say, turnId: string) => Promise<void>;
 
 export interface SendOptions {
   confirmOverLimit?: boolean;
-}
-
-/** The model on this computer that gave the latest answer: it goes on until another is picked. */
-export function findLocalModel(thread: readonly ThreadEntry[]): string | undefined {
-  const answer = thread.findLast(({ role, meta }) => role === "assistant" && meta)?.meta;
-  return answer && answersHere(answer.vendor) ? answer.model : undefined;
 }
 
 const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
@@ -167,7 +161,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const { sessionId, thread, strategy, contextEnabled, contextPlane, verifyLevel, estimateState } = get();
     const saveHistory = get().saveHistory && contextPlane !== "session-only";
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
-    const messages = earlierMessages(thread, contextPlane);
+    const messages = earlierMessages(get());
     const answeredHere = findLocalModel(thread);
     const continuedFrom = thread.findLast(({ role }) => role === "assistant")?.copiedFrom;
     return async (say, turnId) => {
@@ -233,7 +227,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       }
     }
 
-    const earlier = earlierMessages(get().thread, get().contextPlane);
+    const earlier = earlierMessages(get());
     const answer: Answer = isPrivate
       ? (say, turnId) => askPrivately(text, earlier, say, turnId)
       : serviceTurn(text, confirmOverLimit);

@@ -717,6 +717,38 @@ test("in a chat with a model on this computer, that model goes on, and reads req
   expect(fake.sent("commands.resolve").at(-1)).toMatchObject({ model: "qwen3:8b" });
 });
 
+test.each(["held here", "opened from the history"])(
+  "what a model on this computer was told goes to no vendor of Private mode, in a chat that was %s",
+  async (from) => {
+    const sample = sampleAnswers()["chat.send"];
+    const { sendChatTurn, changeMode, store, enter } = await open({
+      "chat.send": async (turn) =>
+        ({ ...((await sample?.(turn)) as object), vendor: "ollama", model: "qwen3:8b" }) as never,
+    });
+    if (from === "held here") await sendChatTurn("What does Mara earn?");
+    else {
+      continueInChat({
+        ...stored(`corvane-desktop:${SESSION}`, "What does Mara earn?", "Much."),
+        localModel: "qwen3:8b",
+      });
+      enter();
+      await settled();
+    }
+    changeMode("private");
+    const carried = async (vendor: string) => {
+      store.setState({ activeModel: { vendor, modelId: "m" } as never });
+      await sendChatTurn("And Kim?");
+      const { messages } = fake.sent("primaryStage.dispatch").at(-1) as { messages: { content: string }[] };
+      return messages.some(({ content }) => content === "What does Mara earn?");
+    };
+    expect([await carried("mistral"), await carried("ollama"), await carried("mistral")]).toEqual([
+      false,
+      true,
+      false,
+    ]);
+  },
+);
+
 test("the shared strategy counts once for each revision", async () => {
   vi.useFakeTimers();
   const opening = open();

@@ -108,9 +108,9 @@ export function createWorkbench({
     api: spending,
     onState: showEstimate,
     estimateHere: () => {
-      const { activeModel: model, contextEnabled, contextPlane, thread } = get();
+      const { activeModel: model, contextEnabled } = get();
       const [prompt, strategy] = [draft.get(), strategyInForce(get())];
-      const earlier = earlierMessages(thread, contextPlane);
+      const earlier = earlierMessages(get());
       return localCostEstimate({ prompt, earlier, contextEnabled, strategy, model });
     },
   });
@@ -121,7 +121,7 @@ export function createWorkbench({
   }
 
   function estimateDraft(): void {
-    const { activeModel, contextPlane, thread } = get();
+    const { activeModel, contextPlane } = get();
     const strategy = strategyInForce(get());
     const prompt = draft.get();
     const tokensOnly = activeModel !== null && answersHere(activeModel.vendor);
@@ -132,7 +132,7 @@ export function createWorkbench({
       return;
     }
     estimates.cancel();
-    const earlier = earlierMessages(thread, contextPlane);
+    const earlier = earlierMessages(get());
     const estimate = localCostEstimate({ prompt, earlier, model: activeModel });
     showEstimate(prompt.trim() ? { status: "ready", estimate, tokensOnly } : NO_ESTIMATE);
   }
@@ -433,8 +433,7 @@ export function createWorkbench({
     async previewOutgoing(): Promise<void> {
       set({ error: "" });
       try {
-        const { thread, contextPlane } = get();
-        const messages = earlierMessages(thread, contextPlane);
+        const messages = earlierMessages(get());
         const asked = { question: draft.get().trim(), messages, ...privateContext(get(), activeProject()) };
         set({ preview: await primaryStageBridge.shapePrompt(asked) });
       } catch (error) {

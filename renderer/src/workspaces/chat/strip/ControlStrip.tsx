@@ -9,12 +9,11 @@ import {
   takePendingControlFocus,
 } from "../../../app/controlFocus.ts";
 import { usePrivatePlane } from "../../../planes/usePrivatePlane.ts";
-import { isAnonymous, strategyInForce } from "../chatState.ts";
+import { findLocalModel, isAnonymous, strategyInForce } from "../chatState.ts";
 import { ModelSwitcher } from "../models/ModelSwitcher.tsx";
 import { CHAT_STRATEGIES, DESKTOP_CHAT_MODES, PAIRED_CHAT_MODES, planeToChatMode } from "../preferences.ts";
 import { sharedSettingsText } from "../sharedSettings.ts";
 import { SpendingLimitsPopover } from "../spending/SpendingLimitsPopover.tsx";
-import { findLocalModel } from "../turns.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { ControlStripPill } from "./ControlStripPill.tsx";
 import { CostMeter } from "./CostMeter.tsx";
