@@ -108,6 +108,8 @@ interface ChatCommands {
     {
       /** The daemon keeps the turn for the account, so the application records it nowhere. */
       kept_for_account: boolean;
+      /** In which it was asked. Empty without one. */
+      project_id: string;
       result: {
         content: string;
         model: string;
@@ -160,6 +162,8 @@ interface ChatCommands {
       message_id?: string | undefined;
       /** Of a turn that another device recorded. */
       captured_at?: string;
+      /** In which it was asked. Empty means none, and a missing one the active project. */
+      project_id?: string | undefined;
     },
     { captured: boolean; captured_at?: string; project_id?: string | undefined }
   >;

@@ -85,11 +85,13 @@ export const chat = ((services) => {
           services.retiredFacts.refresh(),
           services.usage.refreshLimits(),
         ]);
+        // Whoever switches the project while the answer is written leaves the turn in the one in which it was asked.
+        const project = services.projects.active();
         const isAllowed = args.allow_context === true;
         const isForAccount = args.save_history === true && accountHistory.getsQuestions();
         const remembered =
           isAllowed && isForAccount
-            ? await services.accountMemories.recall(prompt, services.projects.active())
+            ? await services.accountMemories.recall(prompt, project)
             : NOTHING_REMEMBERED;
         const { vendor, modelId } = asRecord(args.model);
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
@@ -103,11 +105,12 @@ export const chat = ((services) => {
             : choices.goOnHere(answeredHere ? { vendor: "ollama", modelId: answeredHere } : undefined);
         const mode = oneOf(args.mode, CHAT_MODES, "auto");
         const verifyLevel = oneOf(args.verify_level, VERIFY_LEVELS, "basic");
-        const { preferredVendors = [] } = services.projects.active() ?? {};
+        const { preferredVendors = [] } = project ?? {};
         const known = await contextFor(services, {
           staysHere:
             whom.localOnly === true || (await assistant.staysHere({ ...whom, preferredVendors, mode })),
           prompt,
+          project,
           allowed: isAllowed,
           remembered,
           given: cutText(args.context_text, PAYLOAD_MAX),
@@ -158,7 +161,7 @@ export const chat = ((services) => {
               { id: questionId, role: "user", content: prompt, timestamp: askedAt },
               { id: answerIdOf(questionId), role: "assistant", ...said, timestamp: isoDate(now()) },
             ],
-            services.projects.active()?.id,
+            project?.id,
           );
         const upload = isFromModel && unlessDiskIsFull(keep);
         if (isFromModel && answeredHere)
@@ -167,6 +170,7 @@ export const chat = ((services) => {
           });
         return {
           kept_for_account: Boolean(upload),
+          project_id: project?.id ?? "",
           result: {
             ...said,
             mode: answer.mode,
@@ -198,7 +202,8 @@ export const chat = ((services) => {
         // A turn from another of the user's devices comes with its own time, and belongs to no project here.
         const earlier = Date.parse(cutText(args.captured_at, 64));
         // This history is not encrypted. With private memory the application keeps the turn in its vault.
-        const projectId = earlier ? undefined : services.projects.active()?.id;
+        const asked = args.project_id === undefined ? services.projects.active()?.id : args.project_id;
+        const projectId = earlier ? undefined : cutText(asked, 64) || undefined;
         if (!earlier && privacy.settings().cloudMode === "private")
           return { captured: false, project_id: projectId };
         const [id, messageId] = [`${tool}:${session}`, cutText(args.message_id, 128) || undefined];

@@ -36,14 +36,10 @@ export function readPinnedMemories(history: History, { memoryScopeIds }: Project
 }
 
 export async function contextFor(
-  {
-    history,
-    recall,
-    projects,
-    retiredFacts,
-  }: Pick<Services, "history" | "recall" | "projects" | "retiredFacts">,
+  { history, recall, retiredFacts }: Pick<Services, "history" | "recall" | "retiredFacts">,
   turn: {
     prompt: string;
+    project: Project | undefined;
     allowed: boolean;
     given: string;
     messages: readonly Message[];
@@ -52,7 +48,7 @@ export async function contextFor(
   },
 ): Promise<Context> {
   if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
-  const project = projects.active();
+  const { project } = turn;
   const pinned = project ? readPinnedMemories(history, project) : [];
   const recalled = await recall.choose({
     question: turn.prompt,

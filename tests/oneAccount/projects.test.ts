@@ -1,8 +1,10 @@
 /** The account's projects, changed in the desktop window and in the web app at once. */
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createServer, request } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { desktopTokens } from "#service/testing/testCloud.ts";
 import { startComputer, startService, startSignedIn } from "./testing/computers.ts";
@@ -51,4 +53,33 @@ test("a project whose first answer was lost on the way is there once when its us
   await expect(window.create(geese)).rejects.toThrow("can't be reached");
   const { id } = await window.create(geese);
   expect((await browser.get("/v1/projects")).body.projects).toMatchObject([{ id }]);
+});
+
+test("a turn stays in the project in which it was asked when another one is chosen before the answer is there", async () => {
+  const { daemon, browser } = await startSignedIn();
+  await daemon.connect();
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const [geese, taxes] = [await window.create({ title: "Geese" }), await window.create({ title: "Taxes" })];
+  const inVault: unknown[] = [];
+  const chat = createChatRuntimeProvider(daemon.client, undefined, {
+    keep: async ({ projectId }) => void inVault.push(projectId),
+  });
+  daemon.answerWith(async () => {
+    await browser.post(`/v1/projects/${taxes.id}/activate`);
+    await window.list();
+    return "Twelve.";
+  });
+  const ask = async () => {
+    await window.activate({ id: geese.id });
+    const question = { sessionId: randomUUID(), prompt: "How many?", messages: [], contextEnabled: true };
+    await chat.send({ ...question, mode: "single", saveHistory: true });
+    await daemon.syncAccount();
+  };
+
+  await ask();
+  const { conversations } = (await browser.get("/v1/sync/delta")).body;
+  expect(conversations).toMatchObject([{ project_id: geese.id }]);
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { cloudMode: "private" });
+  await ask();
+  expect(inVault).toEqual([geese.id]);
 });

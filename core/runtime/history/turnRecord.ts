@@ -15,7 +15,7 @@ export interface AnsweredTurn {
   readonly model: string;
   /** When the history or another device has recorded it. Without this, it is new. */
   readonly recordedAt?: string | undefined;
-  /** The project that was active. */
+  /** The project in which it was asked. */
   readonly projectId?: string | undefined;
 }
 
@@ -49,6 +49,7 @@ export const createTurnRecord =
         payload,
         message_id: id,
         captured_at: recordedAt,
+        project_id: turn.projectId,
       });
     const { captured, captured_at, project_id } = await capture("prompt", prompt, turnId);
     const projectId = cutText(project_id, 64) || undefined;

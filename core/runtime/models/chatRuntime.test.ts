@@ -38,6 +38,7 @@ test("a turn carries its context and choice, and is recorded in two halves", asy
     client_version: "0.1.0",
     mode: "smart",
     model: "one",
+    project_id: "",
   };
   expect(sent).toEqual([
     [

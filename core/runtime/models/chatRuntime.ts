@@ -202,7 +202,8 @@ export function createChatRuntimeProvider(
     }
     if (reply.kept_for_account === true) return turn;
     // A turn that could not be recorded has still been answered.
-    const unsaved = await record({ ...request, ...turn, turnId: params.turnId }).catch(explainUnsaved);
+    const asked = { ...request, turnId: params.turnId, projectId: cutText(reply.project_id, 64) };
+    const unsaved = await record({ ...asked, ...turn }).catch(explainUnsaved);
     return { ...turn, ...(unsaved && { unsaved }) };
   }
 }
