@@ -133,12 +133,12 @@ export function Shell() {
           onNavigate={navigate}
           onOpenSettings={() => setSettingsSection("usage")}
         />
-        <Canvas
-          settingsSection={settingsSection}
-          pane={
-            <LocalOnly value={privacyState?.localPrivateMode === true}>
-              <SettingsOpen value={settingsSection !== null}>
-                <AccountChanges value={accountChanges}>
+        <AccountChanges value={accountChanges}>
+          <Canvas
+            settingsSection={settingsSection}
+            pane={
+              <LocalOnly value={privacyState?.localPrivateMode === true}>
+                <SettingsOpen value={settingsSection !== null}>
                   <PaneForRoute
                     route={routeBelow}
                     onNavigateHash={navigate}
@@ -146,27 +146,27 @@ export function Shell() {
                     onProjectsChanged={reloadProjects}
                     onTrace={setTrace}
                   />
-                </AccountChanges>
-              </SettingsOpen>
-            </LocalOnly>
-          }
-          settings={
-            settingsSection && (
-              <DesktopSettingsPage
-                section={settingsSection}
-                onSectionChange={setSettingsSection}
-                onClose={closeSettings}
-                privacyState={privacyState}
-                onPrivacyChanged={setPrivacyState}
-                appearance={appearance}
-                onAppearanceChange={(next) => {
-                  storeAppearance(next);
-                  setAppearance(next);
-                }}
-              />
-            )
-          }
-        />
+                </SettingsOpen>
+              </LocalOnly>
+            }
+            settings={
+              settingsSection && (
+                <DesktopSettingsPage
+                  section={settingsSection}
+                  onSectionChange={setSettingsSection}
+                  onClose={closeSettings}
+                  privacyState={privacyState}
+                  onPrivacyChanged={setPrivacyState}
+                  appearance={appearance}
+                  onAppearanceChange={(next) => {
+                    storeAppearance(next);
+                    setAppearance(next);
+                  }}
+                />
+              )
+            }
+          />
+        </AccountChanges>
         {tracePanel}
         {statusBar}
       </div>

@@ -1,10 +1,11 @@
 /** This month's model cost, the budget guard and the spend per vendor. Read again whenever the window is focused. */
 
-import { useEffect } from "react";
+import { useContext, useEffect } from "react";
 import { formatDecimal } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "#ui/index.ts";
+import { AccountChanges } from "../../app/shellState.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
 import { formatCount, formatMoney } from "../../lib/format.ts";
 
@@ -17,7 +18,9 @@ const SCOPE_NOTES: Record<UsageDashboard["scope"], string> = {
 };
 
 export function UsageSection() {
-  const { data, error, reload } = useLoad(systemBridge.getUsageDashboard);
+  const { data, error, reload } = useLoad(systemBridge.getUsageDashboard, {
+    revision: useContext(AccountChanges),
+  });
 
   useEffect(() => {
     const again = () => void reload();
