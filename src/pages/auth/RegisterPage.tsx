@@ -8,7 +8,7 @@ import { ApiError, failureCode, failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
-import { rememberNextPath } from "../../lib/navigation/nextPath.ts";
+import { rememberNextPath, takeNextPath } from "../../lib/navigation/nextPath.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { reportSignUp } from "../../lib/signUpEvent.ts";
@@ -80,7 +80,10 @@ export function RegisterPage() {
     // Whoever used this browser before leaves no key for the new account to encrypt with.
     removeLocalVaultRecord();
     await clearEncryptionKey();
+    // It is forgotten with all else of an account that was here before.
+    const target = takeNextPath(next, "");
     await claimDeviceFor(user);
+    rememberNextPath(target);
     if (rememberMe) staySignedIn();
     await keepPasswordKey(email, password, keys);
     authStore.getState().login(user);

@@ -14,6 +14,7 @@ import {
   unlockLocalVault,
 } from "../../lib/vault/localVault.ts";
 import { LoginPage } from "./LoginPage.tsx";
+import { RegisterPage } from "./RegisterPage.tsx";
 import { TrayAuthorizePage } from "./TrayAuthorizePage.tsx";
 
 beforeEach(async () => {
@@ -40,6 +41,7 @@ function open(address: string) {
     <MemoryRouter initialEntries={[address]}>
       <Routes>
         <Route path="/login" element={<LoginPage />} />
+        <Route path="/register" element={<RegisterPage />} />
         <Route path="/auth/local" element={<TrayAuthorizePage />} />
         <Route path="*" element={<p>arrived</p>} />
       </Routes>
@@ -61,6 +63,19 @@ it("leads a guest who was invited by mail to an account, and from there back", a
   open("/login?next=/join/token");
   const link = await screen.findByRole("link", { name: "Create your account" });
   expect(link.getAttribute("href")).toBe("/register?next=%2Fjoin%2Ftoken");
+});
+
+it("leads who was invited back to the invitation, also where somebody else was signed in before", async () => {
+  fakeService({
+    "GET /v1/corvane/site-config": { invite_only: true, providers: [] },
+    "POST /v1/auth/register": { user: { id: "m", encryption_mode: "shared" } },
+  });
+  await writeDeviceAccount("somebody else");
+  open("/register?next=/invite/token");
+  await userEvent.type(screen.getByLabelText(/^Email/), "mara@example.org");
+  await userEvent.type(screen.getByLabelText(/^Password/), "correct horse{Enter}");
+  await screen.findByText("arrived");
+  expect(sessionStorage.getItem("dw_auth_next")).toBe("/invite/token");
 });
 
 describe("the vault of an earlier sign-in", () => {
