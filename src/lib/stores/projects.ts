@@ -74,12 +74,19 @@ async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeP
   return { projects, activeProject: chosen };
 }
 
-/** One that was deleted on another device would fail every question that is asked in it. */
-export async function leaveDeletedProject(): Promise<void> {
-  const { activeProject, load } = projectsStore.getState();
-  if (!activeProject) return;
+/**
+ * The project that is chosen on one device is active on all. One that was deleted elsewhere would fail every question that
+ * is asked in it.
+ */
+export async function followActiveProject(): Promise<void> {
+  const before = projectsStore.getState().activeProject;
+  if (!before) return;
   const { projects = [] } = await call("GET /v1/projects");
-  if (!projects.some(({ id }) => id === activeProject.id)) await load();
+  const isGone = !projects.some(({ id }) => id === before.id);
+  const isAnotherActive = projects.some(({ id, is_active }) => is_active && id !== before.id);
+  const { activeProject, load } = projectsStore.getState();
+  // It may have been switched here meanwhile.
+  if ((isGone || isAnotherActive) && activeProject?.id === before.id) await load();
 }
 
 /** Answers for an account that has signed out meanwhile are dropped. */

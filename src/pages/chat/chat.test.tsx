@@ -151,18 +151,23 @@ describe("the advanced composer", () => {
     expect(chat.sent("/v1/primary/prepare")).toHaveLength(1);
   });
 
-  test("a question goes out although its project was deleted on another device", async () => {
-    const { body } = await chat.account.post("/v1/projects", { title: "Farm" });
-    await chat.account.post("/v1/projects", { title: "House" });
-    await projectsStore.getState().load();
-    expect(projectsStore.getState().activeProject?.title).toBe("Farm");
-    chat.open();
-    await chat.ask("First [[say: One.]]");
-    await chat.account.delete(`/v1/projects/${body.project.id}`);
-    await chat.ask("Second [[say: Two.]]");
-    await screen.findByText("Two.");
-    expect(projectsStore.getState().activeProject?.title).toBe("House");
-  });
+  test.each(["deleted", "left for another one"])(
+    "a question goes out in the right project when its own was %s on another device",
+    async (change) => {
+      const farm = (await chat.account.post("/v1/projects", { title: "Farm" })).body.project.id;
+      const house = (await chat.account.post("/v1/projects", { title: "House" })).body.project.id;
+      await projectsStore.getState().load();
+      expect(projectsStore.getState().activeProject?.title).toBe("Farm");
+      chat.open();
+      await chat.ask("First [[say: One.]]");
+      if (change === "deleted") await chat.account.delete(`/v1/projects/${farm}`);
+      else await chat.account.post(`/v1/projects/${house}/activate`);
+      await chat.ask("Second [[say: Two.]]");
+      await screen.findByText("Two.");
+      expect(chat.sent(ORCHESTRATE).at(-1)).toMatchObject({ prompt_options: { project_id: house } });
+      expect(projectsStore.getState().activeProject?.title).toBe("House");
+    },
+  );
 
   test("a chat stays in its project when an answer is rewritten while another one is active", async () => {
     const { body } = await chat.account.post("/v1/projects", { title: "Farm" });

@@ -11,7 +11,7 @@ import { readConversationSettings } from "../../../lib/chat/conversationSettings
 import { pinOf } from "../../../lib/chat/models.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
-import { leaveDeletedProject } from "../../../lib/stores/projects.ts";
+import { followActiveProject } from "../../../lib/stores/projects.ts";
 import { listVendorRecords, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
   getAccountPreferences,
@@ -172,7 +172,7 @@ export function followSettings(page: ChatPage): void {
   if (page.loading || !isOnline()) return;
   const loads: Load[] = [
     followConversation,
-    leaveDeletedProject,
+    followActiveProject,
     followAccountPreferences,
     loadTeamLocks,
     followPlanApproval,
