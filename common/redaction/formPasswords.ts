@@ -4,7 +4,7 @@
  */
 import { listMatches } from "../listMatches.ts";
 import { anyOf } from "./noteWords.ts";
-import { findInColumns } from "./separatedSecrets.ts";
+import { findBehindNames, findInColumns } from "./separatedSecrets.ts";
 
 /** English ones are found by their assignments. */
 const FOREIGN_NAMES = anyOf(
@@ -70,4 +70,5 @@ export function* findPasswordsInPlaces(text: string): Generator<Span> {
   for (const pattern of IN_PLACES) yield* findValues(text, pattern);
   yield* findInFields(text);
   yield* findInColumns(text, isSecretWord);
+  yield* findBehindNames(text, "passwords", isSecretWord);
 }

@@ -6,7 +6,7 @@ import { listMatches } from "../listMatches.ts";
 
 /** The second group holds what only this detector knows: settings and calls that take a password. */
 const NAME =
-  /(pass(?:w|c|ph|e\b|_|\b)|pwd?\b|\bpsk\b|kennwort|contrase|senha|parol|wachtwoord|lösenord|hasł|şifre|salasana|парол|密码|密碼|パスワード|비밀번호)|(storePassword|bindpw|\bmaster\b|\.login\(|connect(?:ion)?\()/gi;
+  /(pass(?:w|c|ph|e\b|_|\b)|pwd?\b|\bpsk\b|kennwort|contrase|senha|parol|wachtwoord|lösenord|hasł|hesl|\bmdp\b|şifre|salasana|парол|密码|密碼|パスワード|비밀번호)|(storePassword|bindpw|\bmaster\b|\.login\(|connect(?:ion)?\()/gi;
 /** To the end of the next line: a table's head names what stands below it. */
 const REACH = 200;
 /**
@@ -34,7 +34,7 @@ const COMMON_SIGNS = /[\s\w.,:/+=-]/;
 const kindOf = (sign: string) =>
   /[a-z]/.test(sign) ? "a" : /[A-Z]/.test(sign) ? "A" : /\d/.test(sign) ? "0" : "!";
 
-function looksGenerated(value: string): boolean {
+export function looksGenerated(value: string): boolean {
   if (CODE.test(value) || /\p{L}{9}|[a-z]{5}|[A-Z]{5}|[^!-~]/u.test(value)) return false;
   if (value.length < 8) return false;
   const signs = [...value];

@@ -8,9 +8,9 @@ import { anyOf, IS_WORDS, OTHER_LETTER, PREPOSITIONS } from "./noteWords.ts";
 
 /** A letter or a hyphen in front belongs to these: "WLAN-Passwort", "wifiwachtwoord". */
 const NAMES = anyOf(
-  `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|netzwerkschlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
+  `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
   mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
-  String.raw`(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:key|code|schlüssel)|clave(?=[ \t]?:| de)`,
+  String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|key content|schlüsselinhalt|contenu de la clé|clave(?=[ \t]?:| de| es)`,
 );
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =
@@ -21,8 +21,8 @@ const SHORT_NAMES = "passwd|pwd?|passkey|(?:recovery|backup) codes?";
 const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:${PREPOSITIONS})[ \t][^\n:=|]{1,40}?)?`;
 const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}`;
 export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
-/** Of a value as it stands in a note. A star may be bold letters' end. */
-export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’]|\\*(?=[^\\s*]))";
+/** Of a value as it stands in a note. A star may be bold letters' end, and a bracket that of "(Passwort: …)". */
+export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’)]|\\*(?=[^\\s*])|\\)(?![.,;:!?]?(?:\\s|$)))";
 const VALUE = `${NOTED_CHARACTER}{5,64}`;
 const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
 const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—-])[ \t]{0,3}`;

@@ -5,6 +5,7 @@
  */
 import { listMatches } from "../listMatches.ts";
 import { findDumpedValues } from "./dumpedValues.ts";
+import { looksGenerated } from "./generatedPasswords.ts";
 import { isRealKey } from "./keyForms.ts";
 import { isLongAndRandom, isSecret, isWordy } from "./namedSecrets.ts";
 import { NOTED_CHARACTER } from "./notedPasswords.ts";
@@ -77,7 +78,17 @@ function isHidden(value: string, isPassword: boolean): boolean {
   return value.length >= 8 && isSecret(value, "quoted");
 }
 
-function* findBehindNames(text: string, isFor: "keys" | "passwords") {
+/** Here a plain word is a password, too: what else stands there says of what kind one is. */
+const HOLDS_WORDS = ["pair", "member", "element", "fallback", "shell", "typed", "argument"];
+/** `env("DB_PASSWORD", "…")`; in other calls, a field's name follows another one. */
+const BEGINS_SETTING = /(?:\benv|getenv|environ\.get|\bdefine)\(\s{0,4}["'][\w.-]{0,40}$/i;
+
+/** `isPlainSecret` also takes words and numbers. */
+export function* findBehindNames(
+  text: string,
+  isFor: "keys" | "passwords",
+  isPlainSecret?: (value: string) => boolean,
+) {
   for (const { 0: name, index, groups } of listMatches(text, NAME)) {
     const isPassword = groups?.password !== undefined;
     if (isPassword !== (isFor === "passwords")) continue;
@@ -87,8 +98,12 @@ function* findBehindNames(text: string, isFor: "keys" | "passwords") {
       const value = pattern.exec(text)?.groups?.value;
       // A password in a sentence has a detector of its own.
       if (value === undefined || (way === "sentence" && (isPassword || !/\d/.test(value)))) continue;
-      if (!isHidden(value, isPassword)) continue;
-      if ((way === "argument" || way === "sentence") && isWordy(value)) continue;
+      if (isPlainSecret) {
+        if (!HOLDS_WORDS.includes(way) || isStandIn(value) || isOtherThing(value)) continue;
+        if (way === "argument" && !BEGINS_SETTING.test(text.slice(Math.max(0, index - 60), index))) continue;
+        if (!isPlainSecret(value)) continue;
+      } else if (!isHidden(value, isPassword)) continue;
+      else if ((way === "argument" || way === "sentence") && isWordy(value)) continue;
       const span = findSpan(located, text, end);
       if (!span) continue;
       yield [span[0], way === "sentence" && /[.:!?]$/.test(value) ? span[1] - 1 : span[1]] as const;
@@ -181,6 +196,7 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
   let head: Head | undefined;
   const isSecretIn = ({ holds, hasOwner }: Column, value: string) => {
     if (holds === "pins") return isPlainSecret !== undefined && hasOwner && /^\d{4,8}$/.test(value);
+    if (holds === "passwords" && looksGenerated(value)) return true;
     return isPlainSecret && hasOwner && holds === "passwords" ? isPlainSecret(value) : isHidden(value, true);
   };
   let start = 0;

@@ -74,9 +74,9 @@ const DIRECT = new RegExp(
   String.raw`(?<![\p{L}\d_./-])(?:(?:wi-?fi|wlan)[ -]?)?(?:password|passcode|passphrase|pw|pwd|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord)[ \t]${MARKS}(?<value>[\p{L}-]{4,40}\d{0,6})${MARKS}(?=[.!]?[ \t]{0,8}(?:\r?\n|$)|,|[ \t](?:please|thanks|bitte|danke|btw)(?!\p{L}))`,
   "dgiu",
 );
-/** "Passwort für die Cloud = haselnuss", "pw: sunshine": a word that ends its line. */
+/** "Passwort für die Cloud = haselnuss", "(pw: sunshine)": a word that ends its line or what stands in brackets. */
 const BEHIND_SIGN = new RegExp(
-  String.raw`(?<![\p{L}\d_./"'-])(?:(?:wi-?fi|wlan|gäste|gast|guest)[ -]?)?(?:password|passcode|passphrase|pw|pwd|passwort|kennwort|mot de passe|mdp|contraseña|clave|senha|wachtwoord)(?:[ \t](?:wi-?fi|wlan|e-?mail|router)|[ \t](?:${PREPOSITIONS})[ \t][^\n:=|.;?!]{1,40}?)?(?:[ \t]is)?[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<value>[\p{L}-]{4,40})${MARKS}[ \t]{0,8}(?=[.!]?[ \t]{0,8}(?:\r?\n|$))`,
+  String.raw`(?<![\p{L}\d_./"'-])(?:(?:wi-?fi|wlan|gäste|gast|guest)[ -]?)?(?:password|passcode|passphrase|pw|pwd|passwort|kennwort|mot de passe|mdp|contraseña|clave|senha|wachtwoord)(?:[ \t](?:wi-?fi|wlan|e-?mail|router)|[ \t](?:${PREPOSITIONS})[ \t][^\n:=|.;?!]{1,40}?)?(?:[ \t]is)?[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<value>[\p{L}-]{4,40})${MARKS}[ \t]{0,8}(?=[.!]?[ \t]{0,8}(?:\r?\n|$)|(?<=(?:^|\s)\([^()\n]{1,120})\))`,
   "dgiu",
 );
 /** "netflix ada@example.org / marmalade9" */

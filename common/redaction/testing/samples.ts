@@ -66,6 +66,11 @@ const NOTED_PASSWORDS: readonly Sample[] = [
   ["ŞİFRE: Papatya2024", "Papatya2024"],
   ["Ο κωδικός του Wi-Fi είναι Μαργαρίτα24", "Μαργαρίτα24"],
   ["סיסמת הוויי-פיי: hamanit77", "hamanit77"],
+  ["Das Portal (Passwort: tiger47), danke", "tiger47"],
+  ["WLAN-Netzwerkschlüssel (WPA2): 48291038475610293847", "48291038475610293847"],
+  ["La clave es girasol77", "girasol77"],
+  ["Clé de sécurité : 7F3A9C2E1B4D5F6A", "7F3A9C2E1B4D5F6A"],
+  ["| Site | User | Password |\n|---|---|---|\n| Bank | ada | k9(Fq2]mZ!x7 |", "Fq2", "mZ!x7"],
 ];
 
 /** Hidden in every mode but "as written". */
@@ -269,6 +274,10 @@ const PLAIN_WORDS_ELSEWHERE: readonly Sample[] = [
   ["סיסמה לוויפי חמנית", "חמנית"],
   ["Κωδικός wifi: ηλίανθος", "ηλίανθος"],
   ["environment:\n  MYSQL_ROOT_PASSWORD: marmalade", "marmalade"],
+  ["env:\n  - name: DB_PASSWORD\n    value: marmalade", "marmalade"],
+  ["<server><username>deploy</username><password>marmalade</password></server>", "marmalade"],
+  ["define('DB_PASSWORD', 'marmalade'); $cfg['password'] = 'clementine';", "marmalade", "clementine"],
+  ["Die Cloud (Kennwort: haselnuss), danke", "haselnuss"],
 ];
 
 const CODES_ELSEWHERE: readonly Sample[] = [
