@@ -161,7 +161,15 @@ export function createServices(options: ServiceOptions): Services {
     origins,
     fetch: outgoing.toVendors,
   });
-  const accountHistory = createAccountHistory({ db, documents, history, privacy, choicesSync, accountSync });
+  const accountHistory = createAccountHistory({
+    db,
+    documents,
+    history,
+    privacy,
+    projects,
+    choicesSync,
+    accountSync,
+  });
   createAccountBackup({ documents, accountSync });
   createCaptureReport({ documents, history, privacy, accountSync, now });
   const actions = createActions({ assistant, history, recall, notesFolder: join(folder, "notes"), now });

@@ -48,6 +48,7 @@ export function createProjects(options: Options) {
 
   return {
     get,
+    isOwn: (id: string): boolean => own.list().some((project) => project.id === id),
     freshness,
     active: (): Project | undefined => all().find(({ active }) => active),
     async list(): Promise<Project[]> {

@@ -83,3 +83,28 @@ test("a turn stays in the project in which it was asked when another one is chos
   await ask();
   expect(inVault).toEqual([geese.id]);
 });
+
+test("what is said in a project that lies on this computer alone goes along with no question in another one", async () => {
+  const { daemon, signIn } = await startComputer(startService());
+  await daemon.connect();
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const switchTo = async (title: string) => window.activate({ id: (await window.create({ title })).id });
+  const chat = createChatRuntimeProvider(daemon.client);
+  const ask = (prompt: string) => {
+    const question = { sessionId: randomUUID(), prompt, messages: [], contextEnabled: true };
+    return chat.send({ ...question, mode: "single", saveHistory: true });
+  };
+  await switchTo("House");
+  await signIn();
+  await daemon.syncAccount();
+  await ask("The safe in my winter house stands behind the piano.");
+  await daemon.syncAccount();
+
+  const isTold = async () => {
+    await ask("Where does the safe in my winter house stand?");
+    return daemon.questions.at(-1)?.raw.includes("piano");
+  };
+  expect(await isTold()).toBe(true);
+  await switchTo("Work");
+  expect(await isTold()).toBe(false);
+});

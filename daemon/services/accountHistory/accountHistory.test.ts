@@ -44,6 +44,7 @@ test("a sign-out removes the account's conversations although a hook writes at t
       },
     },
     privacy: { settings: () => ({}), onChange: () => {} },
+    projects: { isOwn: () => false },
     choicesSync: { sync: async () => {} },
     accountSync: { addStep: ({ forget }: { forget: () => void }) => (signOut = forget) },
   } as unknown as Parameters<typeof createAccountHistory>[0]);

@@ -15,6 +15,7 @@ import type { ChoicesSync } from "../choicesSync.ts";
 import type { Documents } from "../documents.ts";
 import { createListeners } from "../listeners.ts";
 import type { Privacy } from "../privacy.ts";
+import type { Projects } from "../projects.ts";
 import { waitAtMost } from "../waitAtMost.ts";
 import { copyIdOf, createCopies } from "./copies.ts";
 import { createOutbox } from "./outbox.ts";
@@ -40,12 +41,13 @@ export function createAccountHistory(options: {
   documents: Documents;
   history: History;
   privacy: Pick<Privacy, "settings" | "onChange">;
+  projects: Pick<Projects, "isOwn">;
   choicesSync: Pick<ChoicesSync, "sync">;
   accountSync: AccountSync;
 }) {
-  const { db, documents, history, privacy, choicesSync, accountSync } = options;
+  const { db, documents, history, privacy, projects, choicesSync, accountSync } = options;
   const outbox = createOutbox(db);
-  const copies = createCopies(history, outbox);
+  const copies = createCopies(history, outbox, projects.isOwn);
   const upload = createUpload(outbox, copies);
   const { add: onChange, notify: announce } = createListeners();
   /** Of the account that is signed in, since the daemon's start. */

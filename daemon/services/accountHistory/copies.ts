@@ -19,10 +19,16 @@ const headOf = (id: string, [question, answer]: StoredTurn, projectId?: string |
   ...(projectId && { projectId }),
 });
 
-export function createCopies(history: History, outbox: Outbox) {
+export function createCopies(history: History, outbox: Outbox, isOwnProject: (id: string) => boolean) {
   function noteAnswer(localId: string, messages: readonly StoredMessage[]): void {
     const last = messages.findLast(({ vendor }) => vendor);
     if (last) history.noteAnswer(localId, cutText(last.vendor, 64), cutText(last.model, 256));
+  }
+
+  /** The account knows no project that lies on this computer alone. */
+  function findOwnProject(localId: string): string | undefined {
+    const projectId = history.get(localId)?.summary.projectId;
+    return projectId && isOwnProject(projectId) ? projectId : undefined;
   }
 
   function appendTurns(localId: string, turns: readonly UnsentTurn[]): void {
@@ -69,13 +75,14 @@ export function createCopies(history: History, outbox: Outbox) {
       const id = cutText(given, 256);
       const { messages } = parseRecord(blob);
       const unsent = settleTurns(id, messages);
+      const projectId = project_id ?? findOwnProject(copyIdOf(id));
       const head: ConversationHead = {
         id: copyIdOf(id),
         tool: cutText(tool, 64),
         title: cutText(title, 200),
         timestamp: Date.parse(cutText(updated_at, 64)) || 0,
         source: unsent.length > 0 ? "capture" : "cloud",
-        ...(typeof project_id === "string" && { projectId: project_id }),
+        ...(typeof projectId === "string" && { projectId }),
       };
       history.replace(head, messages.map(toLocalMessage));
       noteAnswer(head.id, messages);
