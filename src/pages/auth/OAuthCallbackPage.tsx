@@ -35,7 +35,8 @@ export function OAuthCallbackPage() {
     if (isNewUser) setSimpleHome(true);
     await claimDeviceFor(user);
     await enterSession(user);
-    const destination = isNewUser ? "/welcome" : target;
+    // An invitation is what the account was made for.
+    const destination = isNewUser && !/^\/(?:invite|join)\//.test(target) ? "/welcome" : target;
     if (await needsVaultSetup(user)) setVaultNeededFor(destination);
     else void navigate(destination, { replace: true });
   };

@@ -14,6 +14,7 @@ import {
   unlockLocalVault,
 } from "../../lib/vault/localVault.ts";
 import { LoginPage } from "./LoginPage.tsx";
+import { OAuthCallbackPage } from "./OAuthCallbackPage.tsx";
 import { RegisterPage } from "./RegisterPage.tsx";
 import { TrayAuthorizePage } from "./TrayAuthorizePage.tsx";
 
@@ -42,6 +43,8 @@ function open(address: string) {
       <Routes>
         <Route path="/login" element={<LoginPage />} />
         <Route path="/register" element={<RegisterPage />} />
+        <Route path="/auth/callback" element={<OAuthCallbackPage />} />
+        <Route path="/invite/:token" element={<p>invited</p>} />
         <Route path="/auth/local" element={<TrayAuthorizePage />} />
         <Route path="*" element={<p>arrived</p>} />
       </Routes>
@@ -76,6 +79,14 @@ it("leads who was invited back to the invitation, also where somebody else was s
   await userEvent.type(screen.getByLabelText(/^Password/), "correct horse{Enter}");
   await screen.findByText("arrived");
   expect(sessionStorage.getItem("dw_auth_next")).toBe("/invite/token");
+});
+
+it("leads who was invited and made an account with a provider to the invitation, too", async () => {
+  const user = { id: "m", encryption_mode: "shared" };
+  fakeService({ "POST /v1/oauth/exchange": { user, isNewUser: true }, "GET /v1/auth/me": { user } });
+  sessionStorage.setItem("dw_auth_next", "/invite/token");
+  open("/auth/callback?code=c&state=s");
+  await screen.findByText("invited");
 });
 
 describe("the vault of an earlier sign-in", () => {
