@@ -23,7 +23,7 @@ export function useStepFocus<Container extends HTMLElement>(step: unknown) {
 
 /**
  * When a page that lay over another closes, the focus returns to where it was before that opened. If that is gone too, or
- * the window has opened with the page, it goes to the first control of the container `orInto`.
+ * the window has opened with the page, it goes to the element with `data-start` or else the first control in `orInto`.
  */
 export function useFocusReturn(
   isOpen: boolean,
@@ -42,7 +42,8 @@ export function useFocusReturn(
     if (wasOpen.current)
       requestAnimationFrame(() => {
         const container = isLost() && document.querySelector(orInto);
-        if (container) findControls(container)[0]?.focus();
+        if (container)
+          (container.querySelector<HTMLElement>("[data-start]") ?? findControls(container)[0])?.focus();
       });
     wasOpen.current = false;
     const remember = ({ target }: Pick<FocusEvent, "target">) => {

@@ -27,6 +27,7 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
     >
       <textarea
         ref={inputRef}
+        data-start
         rows={3}
         dir="auto"
         aria-label="Message Corvane"
