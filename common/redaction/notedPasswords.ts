@@ -10,7 +10,7 @@ import { anyOf, IS_WORDS, OTHER_LETTER, PREPOSITIONS } from "./noteWords.ts";
 const NAMES = anyOf(
   `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
   mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
-  String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|key content|schlüsselinhalt|contenu de la clé|clave(?=[ \t]?:| de| es)`,
+  String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[ \t]?:| de| es)`,
 );
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =
@@ -82,7 +82,7 @@ const PLURAL = /(?:s|wörter|woorden)$|^mots/i;
 
 /** "login: ada / …" */
 const LOGIN =
-  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugangsdaten|anmeldedaten|benutzer(?:name)?|identifiants?|credenciales|usuario|kullanıcı adı|όνομα χρήστη|логин|пользователь|اسم المستخدم|שם משתמש|यूज़रनेम|ユーザー名|用户名|用戶名|아이디|ชื่อผู้ใช้)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?<between>[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
+  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugang(?:sdaten)?|anmeldedaten|einloggen mit|acc[èe]s|accesso?|benutzer(?:name)?|identifiants?|credenciales|usuario|kullanıcı adı|όνομα χρήστη|логин|пользователь|اسم المستخدم|שם משתמש|यूज़रनेम|ユーザー名|用户名|用戶名|아이디|ชื่อผู้ใช้)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?<between>[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
 
 const HAS_DIGIT_INSIDE =
   /^(?=.*\d)(?:.*[\p{L}\d][!@#$%^&+~?][\p{L}\d]|(?=.*\p{Ll})(?=.*\p{Lu}).*\p{L}\d+\p{L})/u;

@@ -56,10 +56,10 @@ const findsAfter = (
 
 /** By country, in the country's own words. */
 const ID_WORDS = [
-  "steuer-?id|steueridentifikationsnummer|idnr|sozialversicherungsnummer|svnr|ahv(?:-nummer)?",
-  "NHS|national insurance|NINO|SIN|social insurance|TFN|tax file|medicare|PPS|tax (?:ID|number)|national (?:ID|identity)(?: card)?|(?:ID|identity) card",
-  "BSN|burgerservicenummer|rijksregisternummer|registre national|num[ée]ro de s[ée]curit[ée] sociale|NIR",
-  "codice fiscale|DNI|NIE|NIF|n[úu]mero de contribuinte|CPF|CNPJ|CUIT|CUIL|RUT|CURP|CLABE",
+  "steuer-?id|steueridentifikationsnummer|idnr|(?:sozial|kranken)versicherungsnummer|versichertennummer|steuernummer|svnr|ahv(?:-nummer)?",
+  "NHS|national insurance|NINO|NI(?= n)|SIN|social insurance|TFN|tax file|medicare|PPS|tax (?:ID|number)|national (?:ID|identity)(?: card)?|(?:ID|identity) card",
+  "BSN|burgerservicenummer|rijksregisternummer|registre national|(?:num[ée]ro|n°|nº) de s[ée]cu(?:rit[ée] sociale)?|NIR",
+  "codice fiscale|seguridad social|DNI|NIE|NIF|n[úu]mero de contribuinte|CPF|CNPJ|CUIT|CUIL|RUT|CURP|CLABE",
   "PESEL|NIP|REGON|rodn[ée] [čc][íi]slo|CNP|OIB|AMKA|TCKN|T\\.?C\\.? kimlik",
   "personnummer|f[øo]dselsnummer|CPR(?:-nummer)?|henkil[öo]tunnus|hetu",
   "aadhaar|身份证(?:号码?)?|マイナンバー|주민등록번호",

@@ -230,7 +230,7 @@ function* findStatedWords(text: string) {
 
 /** "Passwort: 739204", "パスワードは739204です"; and a word that ends its line: "пароль: рыбамеч". */
 const PLAIN = new RegExp(
-  String.raw`${OTHER_NAMES}(?:(?:[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}|[ \t]{0,3}[:=]?[ \t]{0,3})${MARKS}(?<digits>\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?[年년])|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
+  String.raw`${OTHER_NAMES}(?:(?:[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}|[ \t]{0,3}[:=]?[ \t]{0,3})${MARKS}(?<digits>\d{4}(?:[ -]\d{4}){2,7}|\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?[年년])|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
   "dgiu",
 );
 /** What a form says of a password in the same place. */

@@ -39,8 +39,8 @@ const WAYS = {
   fallback: String.raw`${REST}[)\]]{0,2}\s{0,3}(?:\|\||\?\?|\bor\b|[:=]>?|\{)\s{0,20}${QUOTED}`,
   /** `getenv("DB_PASSWORD", "…")`; in a list, what stands beside it has a meaning of its own. */
   argument: String.raw`${REST},\s{0,20}(?:default\s{0,2}=\s{0,2})?${QUOTED}`,
-  /** `${"$"}{API_KEY:-…}` */
-  shell: String.raw`${REST}:-(?<value>[^\s}]{4,400})\}`,
+  /** `${"$"}{API_KEY:-…}`, and without the stroke in Java's settings */
+  shell: String.raw`${REST}(?::-|(?<=\$\{[\w.-]{1,60}):)(?<value>[^\s}]{4,400})\}`,
   /** `API_KEY: &str = "…"`, `api_key = String::from("…")` */
   typed: String.raw`${REST}[^\n"'\x60=;,(){}]{0,40}=\s{0,4}(?:new )?[\w.:]{0,40}\(?${QUOTED}`,
   /** A text of several lines in YAML. */

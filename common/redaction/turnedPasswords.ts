@@ -33,7 +33,13 @@ const SET_AUF = new RegExp(
   "dgiu",
 );
 const USED_AS = new RegExp(
-  String.raw`(?:use|using|used|take|type|enter|nimm|nehmen|utilise|usa)[ \t]${MARKS}(?<value>${WORD})${MARKS}[ \t](?:as|als|comme|como|come)[ \t](?:an?|ein|${OWNERS})?[ \t]?(?:[\p{L}’'-]{2,20}[ \t]){0,2}?${NAMES}(?!\p{L})`,
+  String.raw`(?:use|using|used|take|type|enter|nimm|nehmen|utilise|usa)[ \t]${MARKS}(?<value>${WORD})${MARKS}[ \t](?:(?:everywhere|always|still|überall|immer|partout|toujours|siempre)[ \t])?(?:as|als|comme|como|come)[ \t](?:an?|ein|${OWNERS})?[ \t]?(?:[\p{L}’'-]{2,20}[ \t]){0,2}?${NAMES}(?!\p{L})`,
+  "dgiu",
+);
+
+/** "Is Sunflower!77 a strong password?", "„seeigel“ ist ein gutes Passwort": in quotes, it may be a plain word. */
+const JUDGED = new RegExp(
+  String.raw`(?<=^|[\s¿(])(?:["“„«'](?<quoted>[^\s"“”„«»]{4,40})["”“»']|(?<value>(?=[^\s\d]{0,40}\d)(?=[^\s\p{L}]{0,40}\p{L})[^\s"'(){}[\]]{6,40}))[ \t](?:(?:is|ist|est|es|è|é)[ \t])?(?:an?|ein|une?|una|uma?|een)[ \t](?:[\p{L}-]{1,20}[ \t]){0,3}?${NAMES}(?:[ \t](?:segura?|sicura|buena|buona|fuerte|fort[ea]?|sûr|solide|débil|debole|faible|fraca|válida|valida))?(?=[ \t]?(?:[.,!?;)]|\r?\n|$)|[ \t](?:for|für|pour|para|per|voor)[ \t])`,
   "dgiu",
 );
 
@@ -76,7 +82,7 @@ const DIRECT = new RegExp(
 );
 /** "Passwort für die Cloud = haselnuss", "(pw: sunshine)": a word that ends its line or what stands in brackets. */
 const BEHIND_SIGN = new RegExp(
-  String.raw`(?<![\p{L}\d_./"'-])(?:(?:wi-?fi|wlan|gäste|gast|guest)[ -]?)?(?:password|passcode|passphrase|pw|pwd|passwort|kennwort|mot de passe|mdp|contraseña|clave|senha|wachtwoord)(?:[ \t](?:wi-?fi|wlan|e-?mail|router)|[ \t](?:${PREPOSITIONS})[ \t][^\n:=|.;?!]{1,40}?)?(?:[ \t]is)?[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<value>[\p{L}-]{4,40})${MARKS}[ \t]{0,8}(?=[.!]?[ \t]{0,8}(?:\r?\n|$)|(?<=(?:^|\s)\([^()\n]{1,120})\))`,
+  String.raw`(?<![\p{L}\d_./"'-])(?:(?:wi-?fi|wlan|gäste|gast|guest)[ -]?)?(?:password|passcode|passphrase|pw|pwd|passwort|kennwort|mot de passe|mdp|contraseña|clave|senha|wachtwoord)(?:[ \t](?:wi-?fi|wlan|e-?mail|router)|[ \t](?:${PREPOSITIONS})[ \t][^\n:=|.;?!]{1,40}?)?(?:[ \t]is)?[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<value>[\p{L}-]{4,40}|\d{5,40})${MARKS}[ \t]{0,8}(?=[.!]?[ \t]{0,8}(?:\r?\n|$)|(?<=(?:^|\s)\([^()\n]{1,120})\))`,
   "dgiu",
 );
 /** "netflix ada@example.org / marmalade9" */
@@ -125,6 +131,11 @@ export function* findTurnedPasswords(text: string) {
   for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI])
     for (const { groups, indices } of listMatches(text, pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
+  for (const { groups = {}, indices } of listMatches(text, JUDGED)) {
+    const span = indices?.groups?.quoted ?? indices?.groups?.value;
+    const value = groups.quoted ?? groups.value ?? "";
+    if (span && !isNumbered(value) && isSecretWord(value)) yield span;
+  }
   for (const [at, pattern] of ELSEWHERE.entries())
     for (const { groups, indices } of listMatches(text, pattern)) {
       const value = groups?.value ?? "";
