@@ -22,7 +22,8 @@ export const NOTHING_REMEMBERED: Remembered = { instructions: "", memories: [] }
 
 const MAX_INSTRUCTIONS = 50_000;
 const MAX_MEMORIES = 30;
-const MAX_LENGTH = 4_000;
+/** All that a team has noted comes as one. */
+const MAX_LENGTH = 110_000;
 /** After this long a question goes without them. */
 const PATIENCE_MS = 3_000;
 

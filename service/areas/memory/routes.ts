@@ -8,6 +8,7 @@ import { defineRoutes } from "../../routes.ts";
 import { readPrivacyMode } from "../../services/assistant/callers.ts";
 import { chooseLayers, withPromptDefaults } from "../../services/assistant/contextLayers.ts";
 import { createStandingInstructions } from "../../services/assistant/steps/standingInstructions.ts";
+import { listMemoryTeams } from "../../services/assistant/teamRules.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createEarlierAnswers } from "../../services/conversations/earlierAnswers.ts";
 import { createCallReports } from "../../services/ledger/callReports.ts";
@@ -28,9 +29,12 @@ import { createMemoryStore } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
 import { mergeSaved } from "../../services/mergeSaved.ts";
 import { createPreferences } from "../../services/preferences.ts";
+import { createProjects } from "../../services/projects.ts";
 import { createRecall } from "../../services/recall/recall.ts";
 import { createRetrieval } from "../../services/retrieval.ts";
 import { createSources } from "../../services/sources/sources.ts";
+import { createTeamMemory } from "../../services/teams/teamMemory.ts";
+import { createTeamSettings } from "../../services/teams/teamSettings.ts";
 import { createExportedMemories } from "./exportedMemories.ts";
 
 /** How well a memory that lacks the words must fit a search. */
@@ -50,6 +54,11 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [preferences, writeStandingInstructions] = [use(createPreferences), use(createStandingInstructions)];
   const [knowledge, recall] = [use(createKnowledgeGraph), use(createRecall)];
   const [conversations, sources] = [use(createConversations), use(createSources)];
+  const [projects, teamMemory, teamSettings] = [
+    use(createProjects),
+    use(createTeamMemory),
+    use(createTeamSettings),
+  ];
   use(createEarlierAnswers);
   const exportedMemories = use(createExportedMemories);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
@@ -67,13 +76,21 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     },
     "GET /v1/tesk/memory/retired": ({ account, query }) => retiredWordings.list(account.id, query.known),
     "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => {
-      const options = withPromptDefaults({}, preferences.get(account.id).prompt_defaults);
-      return {
-        instructions: writeStandingInstructions(account.id, question),
-        memories: chooseLayers(options).includes("memory")
-          ? await retrieval.retrieveMemories({ accountId: account.id, question, projectId: project_id })
-          : [],
-      };
+      const layers = chooseLayers(withPromptDefaults({}, preferences.get(account.id).prompt_defaults));
+      const request = { accountId: account.id, question, projectId: project_id };
+      const memories = layers.includes("memory") ? await retrieval.retrieveMemories(request) : [];
+      const teamId = projects.find(account.id, project_id ?? "")?.team_id ?? undefined;
+      const teams = teamSettings.listBindingLocks(account.id);
+      const teamFacts = listMemoryTeams(teams, { teamId, layers, isSmartChat: true })
+        .flatMap(teamMemory.list)
+        .map(({ content }) => `\n  - ${content}`);
+      if (teamFacts.length > 0)
+        memories.push({
+          id: "team-memory",
+          title: "Team memory",
+          text: `The user's team has noted:${teamFacts.join("")}`,
+        });
+      return { instructions: writeStandingInstructions(account.id, question), memories };
     },
     "POST /v1/tesk/memory/titles": ({ account, body: { ids } }) => {
       const memories = new Map(

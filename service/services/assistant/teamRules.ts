@@ -56,6 +56,20 @@ function applyLocks(turn: OwnTurn, locks: TeamLockedFields): OwnTurn {
   };
 }
 
+type TeamLocks = ReturnType<ReturnType<typeof createTeamSettings>["listBindingLocks"]>[number];
+
+/** The teams whose memory a question gets. */
+export const listMemoryTeams = (
+  teams: readonly TeamLocks[],
+  { teamId, layers, isSmartChat }: Pick<Turn, "teamId" | "layers"> & { isSmartChat: boolean },
+): string[] =>
+  teams
+    .filter(
+      (team) =>
+        (team.teamId === teamId && layers.includes("team")) || (team.locks.inject_context && isSmartChat),
+    )
+    .map((team) => team.teamId);
+
 export function createTeamRules({ use }: ServiceContext) {
   const [teamSettings, accounts] = [use(createTeamSettings), use(createAccounts)];
 
@@ -66,15 +80,11 @@ export function createTeamRules({ use }: ServiceContext) {
     if (advice)
       throw refuse(403, "history_locked", `Your team requires conversations to be saved. ${advice}`);
     const isSmartChat = turn.privacyMode === "smart" && CHAT_PURPOSES.includes(turn.purpose);
-    const remembered = teams.filter(
-      ({ teamId, locks }) =>
-        (teamId === turn.teamId && turn.layers.includes("team")) || (locks.inject_context && isSmartChat),
-    );
     return {
       // The team of longest standing comes last, so that making a team of one's own lifts no lock.
       ...teams.reduce((locked, { locks }) => applyLocks(locked, locks), turn),
       mustBeSaved,
-      memoryTeamIds: remembered.map(({ teamId }) => teamId),
+      memoryTeamIds: listMemoryTeams(teams, { ...turn, isSmartChat }),
     };
   };
 }

@@ -1,0 +1,49 @@
+/** What is remembered for a project or a team goes along with the same questions in the window and in the web app. */
+import { expect, onTestFinished, test } from "vitest";
+import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
+import { startTestVendors } from "#node/vendors/testing/testVendors.ts";
+import { keysFor } from "#service/areas/chat/testing/chatScene.ts";
+import { remember } from "#service/areas/memory/testing/memories.ts";
+import { startSignedIn } from "./testing/computers.ts";
+
+test("each project gets its own memories and those of its team, whichever client asks", async () => {
+  const vendors = await startTestVendors();
+  onTestFinished(vendors.stop);
+  const { daemon, browser } = await startSignedIn({ vendorOrigins: vendors.origins });
+  await daemon.connect();
+  const { team } = (await browser.post("/v1/teams", { name: "Crew" })).body;
+  await browser.post("/v1/projects", { title: "House" });
+  await browser.post(`/v1/teams/${team.id}/projects`, { name: "Shop" });
+  await browser.post(`/v1/teams/${team.id}/memory`, { content: "The dentist of our crew is Kim Crew." });
+  await remember(browser, "My dentist is Kim Own.");
+  const { projects } = (await browser.get("/v1/projects")).body;
+  for (const { title, memory_scope_id: scope_id } of projects)
+    await remember(browser, `The dentist for the ${title} is Kim ${title}.`, {
+      scope_type: "project",
+      scope_id,
+    });
+
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const chat = createChatRuntimeProvider(daemon.client);
+  const [prompt, mode] = ["Who is my dentist?", "single"] as const;
+  const listKnown = (system = "") => [...new Set(system.match(/Kim \w+/g))].sort();
+  async function ask(title: string) {
+    const { id } = projects.find((project: { title: string }) => project.title === title);
+    await window.list();
+    await window.activate({ id });
+    const options = { project_id: id };
+    await browser.post("/v1/orchestrate", {
+      ...{ prompt, mode, endpoints: keysFor("openai"), prompt_options: options },
+    });
+    const sessionId = "0b6ff4a5-3c0d-4d8e-9a55-0a1f3f1f7a10";
+    await chat.send({ prompt, mode, sessionId, messages: [], contextEnabled: true, saveHistory: true });
+    return [vendors, daemon].map(({ questions }) => listKnown(questions.at(-1)?.system));
+  }
+  const [house, shop] = [
+    ["Kim House", "Kim Own"],
+    ["Kim Crew", "Kim Own", "Kim Shop"],
+  ];
+  expect(await ask("House")).toEqual([house, house]);
+  expect(await ask("Shop")).toEqual([shop, shop]);
+});
