@@ -110,6 +110,8 @@ export const recoveryApi = {
       token,
       newAuthKeyHex: authKeyHex,
       newArgon2Salt: salt,
+      /** Of a browser that is signed in, and has told its user which keys stay. */
+      is_own_change: z.boolean().optional(),
       /** From a browser that is signed in to the account and has its key. */
       ...rewrappedSecrets,
     }),

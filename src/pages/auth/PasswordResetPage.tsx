@@ -84,10 +84,11 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
   const reset = async () => {
     const { authKeyHex, encKey, salt } = await deriveSignInKeys(password);
     const body = { token, newAuthKeyHex: authKeyHex, newArgon2Salt: toBase64(salt) };
-    const carriesKeys = (await findHeldKeys()).vendorKeys === "carried";
+    const { isSignedIn, vendorKeys } = await findHeldKeys();
     await confirmPasswordReset({
       ...body,
-      ...(carriesKeys && (await rewrapStoredSecrets(encKey))),
+      is_own_change: isSignedIn,
+      ...(vendorKeys === "carried" && (await rewrapStoredSecrets(encKey))),
     });
     void navigate("/login?reset=1");
   };

@@ -77,6 +77,7 @@ export const confirmPasswordReset = (body: {
   token: string;
   newAuthKeyHex: string;
   newArgon2Salt: string;
+  is_own_change: boolean;
   vendor_keys?: Record<string, string>;
 }) => call("POST /v1/auth/password-reset/confirm", { body });
 

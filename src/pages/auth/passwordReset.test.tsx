@@ -2,6 +2,7 @@
 import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
+import { register } from "#service/testing/testCloud.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
@@ -44,6 +45,20 @@ test.each([
   clearVendorKeys();
   await syncVendorKeysFromServer();
   expect(getVendorKeys()).toEqual(left);
+});
+
+test("a link to somebody else's account changes nothing where the page has told of the signed-in user's keys", async () => {
+  const { cloud } = await startTestService();
+  await clearEncryptionKey();
+  const ben = await register(cloud, "ben@example.org");
+  await ben.post("/v1/auth/password-reset/request", { email: ben.email });
+  renderPage(<PasswordResetPage />, { at: cloud.lastLink(), path: "/password-reset" });
+  await screen.findByText(/^Your API keys stay/);
+  await userEvent.type(screen.getByLabelText(/^New password/), PASSWORD);
+  await userEvent.type(screen.getByLabelText(/^Confirm/), `${PASSWORD}{Enter}`);
+  await screen.findByText(/^This link belongs to another account/);
+  const { email, authKeyHex } = ben;
+  expect((await cloud.browser().post("/v1/auth/login", { email, authKeyHex })).status).toBe(200);
 });
 
 test("a link that comes too late says so, and leads to a new one", async () => {

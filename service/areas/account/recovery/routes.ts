@@ -77,7 +77,7 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
         throw refuse(400, "invalid_token", "This link is not valid any more. Ask for a new one.");
       const { accountId } = issued;
       const isOwnChange = account?.id === accountId;
-      if ((body.vendor_keys || body.profile_blob) && !isOwnChange)
+      if ((body.is_own_change || body.vendor_keys || body.profile_blob) && !isOwnChange)
         throw refuse(
           409,
           "another_account",
