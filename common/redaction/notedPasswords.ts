@@ -82,7 +82,7 @@ const PLURAL = /(?:s|wörter|woorden)$|^mots/i;
 
 /** "login: ada / …" */
 const LOGIN =
-  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugang(?:sdaten)?|anmeldedaten|einloggen mit|acc[èe]s|accesso?|benutzer(?:name)?|identifiants?|credenciales|usuario|kullanıcı adı|όνομα χρήστη|логин|пользователь|اسم المستخدم|שם משתמש|यूज़रनेम|ユーザー名|用户名|用戶名|아이디|ชื่อผู้ใช้)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?<between>[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
+  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugangsdaten|anmeldedaten|(?:zugang|einloggen mit|accès|accesso?)(?=[^\n]{0,80}[/|][^\n]{0,40}[\p{L}\d][!@#$%^&+~?][\p{L}\d])|benutzer(?:name)?|identifiants?|credenciales|usuario|kullanıcı adı|όνομα χρήστη|логин|пользователь|اسم المستخدم|שם משתמש|यूज़रनेम|ユーザー名|用户名|用戶名|아이디|ชื่อผู้ใช้)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?<between>[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
 
 const HAS_DIGIT_INSIDE =
   /^(?=.*\d)(?:.*[\p{L}\d][!@#$%^&+~?][\p{L}\d]|(?=.*\p{Ll})(?=.*\p{Lu}).*\p{L}\d+\p{L})/u;

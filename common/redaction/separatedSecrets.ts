@@ -82,6 +82,10 @@ function isHidden(value: string, isPassword: boolean): boolean {
 const HOLDS_WORDS = ["pair", "member", "element", "fallback", "shell", "typed", "argument"];
 /** `env("DB_PASSWORD", "…")`; in other calls, a field's name follows another one. */
 const BEGINS_SETTING = /(?:\benv|getenv|environ\.get|\bdefine)\(\s{0,4}["'][\w.-]{0,40}$/i;
+/** `PASSWORD_LENGTH` and `errors["password"]` name something else, for which a word is the usual value. */
+const ENDS_NAME = /^(?:word|wd)?[_-]?\d{0,2}(?![\w.-])/i;
+const OF_OTHER_THING =
+  /(?:errors?|labels?|icons?|types?|messages?|hints?|placeholders?|titles?|validators?|rules?|field["']?: ?)[.["']{0,3}$/i;
 
 /** `isPlainSecret` also takes words and numbers. */
 export function* findBehindNames(
@@ -93,6 +97,8 @@ export function* findBehindNames(
     const isPassword = groups?.password !== undefined;
     if (isPassword !== (isFor === "passwords")) continue;
     const end = index + name.length;
+    const before = text.slice(Math.max(0, index - 60), index);
+    if (isPlainSecret && (OF_OTHER_THING.test(before) || !ENDS_NAME.test(text.slice(end, end + 8)))) continue;
     for (const { way, pattern, located } of PATTERNS) {
       pattern.lastIndex = end;
       const value = pattern.exec(text)?.groups?.value;
@@ -100,7 +106,7 @@ export function* findBehindNames(
       if (value === undefined || (way === "sentence" && (isPassword || !/\d/.test(value)))) continue;
       if (isPlainSecret) {
         if (!HOLDS_WORDS.includes(way) || isStandIn(value) || isOtherThing(value)) continue;
-        if (way === "argument" && !BEGINS_SETTING.test(text.slice(Math.max(0, index - 60), index))) continue;
+        if (way === "argument" && !BEGINS_SETTING.test(before)) continue;
         if (!isPlainSecret(value)) continue;
       } else if (!isHidden(value, isPassword)) continue;
       else if ((way === "argument" || way === "sentence") && isWordy(value)) continue;

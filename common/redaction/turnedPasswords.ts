@@ -144,7 +144,11 @@ export function* findTurnedPasswords(text: string) {
         yield indices.groups.value;
     }
   const isWord = (value: string) =>
-    !COMPOUND.test(value) && !NOBODY.test(value) && isSecretWord(value) && !/^[A-Z]+$/.test(value);
+    !COMPOUND.test(value) &&
+    !NOBODY.test(value) &&
+    !isRemark(value) &&
+    isSecretWord(value) &&
+    !/^[A-Z]+$/.test(value);
   for (const [pattern, accepts] of [
     [DIRECT, (at: number, value: string) => !DESCRIBES.test(value) && isNote(text, at)],
     [BEHIND_SIGN, () => true],

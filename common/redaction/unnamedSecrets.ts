@@ -75,12 +75,12 @@ const PASSWORDS: readonly RegExp[] = [
   /\blogin \S{1,100}\s{1,20}password (?<value>\S{3,200})/dg,
   /^[ \t+>]{0,12}[\w.*-]{1,100}:(?:\d{2,5}|\*):[\w*-]{1,60}:[\w*-]{1,60}:(?<value>\S{3,200})$/dgm,
   // "VPN: user ada, pass …"
-  /\b(?:login|user(?:name)?)[ :=]{1,2}[^\s,;]{1,64}[,;]? (?:pass(?:word)?|pw) (?<value>(?=[^\s,;]{0,64}\d)[^\s,;]{5,64})/dgi,
+  /\b(?:login|user(?:name)?)[ :=]{1,2}(?!(?:must|can|may|should|shall|will|would|could|might|needs?|has|have|to|with|and|or|who)\b)[^\s,;]{1,64}[,;]? (?:pass(?:word)?|pw) (?!-)(?<value>(?=[^\s,;]{0,64}\d)[^\s,;]{5,64})/dgi,
   // Windows shows the key of a wifi so.
   /(?:key content|schlüsselinhalt|contenu de la clé|contenido de la clave|contenuto chiave)[ \t\xa0]{0,20}:[ \t]{0,4}(?<value>\S{8,63})/dgi,
   // An encrypted disk's recovery key has a form of its own, and so have the passwords that mail services make for programs.
   /(?<![\d-])(?<value>\d{6}(?:-\d{6}){7})(?![\d-])/dg,
-  /(?:\bapp[ -]?pass\w{0,6}|mot de passe d['’]application|contraseña de aplicación)[^\n]{0,40}?[\s:="'“„](?<value>[a-z]{4}(?:[ \xa0][a-z]{4}){3})(?![a-z]|[ -][a-z])/dgi,
+  /(?:\bapp[ -]?pass\w{0,6}|mot de passe d['’]application|contraseña de aplicación)[^\n]{0,40}?[\s:="'“„](?<value>(?!must|will|that|this|does|with|from|have|only|also|when|then|they|your|here|once)[a-z]{4}(?:[ \xa0][a-z]{4}){3})(?![a-z]|[ -][a-z])/dgi,
   // As programs in Go name their database: "ada:…@tcp(db:3306)/shop".
   /(?<![^\s"'`=])[\w.-]{1,64}:(?<value>[^\s"'`]{1,200})@(?:tcp|unix)\(/dg,
   // A setting of .NET, whose name and value are attributes.
@@ -88,7 +88,7 @@ const PASSWORDS: readonly RegExp[] = [
   /\b(?:requirepass|masterauth) (?<value>\S{4,200})/dg,
   /\b(?:zip|unzip|sqlcmd|bcp) (?:[^\n|;]{0,200}?\s)?-P ?["']?(?<value>[^\s"'-][^\s"']{2,200})/dg,
   /\b(?:7z[arz]?|rar|unrar) [^\n|;]{0,200}?\s-p["']?(?<value>[^\s"']{3,200})/dg,
-  /\bmongo\w{0,8} [^\n|;]{0,200}?\s-p ?["']?(?<value>[^\s"'-][^\s"']{2,200})/dg,
+  /\bmongo(?:sh|dump|restore|export|import)? [^\n|;]{0,200}?\s-p ?["']?(?![\d:]+(?:[\s;&|]|$))(?<value>[^\s"'-][^\s"']{2,200})/dg,
   /\b(?:htpasswd -\w{0,4}b\w{0,4} \S{1,200}|rabbitmqctl (?:add_user|change_password)) \S{1,64} ["']?(?<value>[^\s"']{4,200})/dg,
   /(?<=\s)-(?:store|key|srcstore|deststore)pass ["']?(?<value>[^\s"']{4,200})/dg,
   /\b(?:store|key)Password[ \t]{1,4}["'](?<value>[^\s"']{4,200})["']/dg,

@@ -421,6 +421,7 @@ export const HARMLESS: readonly string[] = [
   "login: either / or, the user: reads / writes, Login: ada / server2, login: ada / May2024, username: mail / oauth2",
   "The recovery phrase is lost, and the pin 13 of the chip is free",
   "Is Bitwarden2 a good password manager? Is OAuth2 a password standard? unzip -p a.zip b.txt; zip -r a.zip b; mongod --port 27017\nmy app password must also have been lost there",
+  'The user must pass stage2. Access: Gate / Terminal2 (Passwort: vergessen) name: PASSWORD_LENGTH value: twelve; errors["password"] = "too_short"; <password-policy>strict</password-policy>',
   "compass: northeast, bypass = disabled, first pass: everything else",
   "Forgot password? Password incorrect. The password is always hashed",
   ".sk-fading-circle-container-inner { margin: 0 }",
