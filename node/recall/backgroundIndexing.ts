@@ -28,6 +28,7 @@ export function createBackgroundIndexing({ index, read, log, isOpen, onDropped }
   let hasDropped = false;
   let running: Promise<void> | undefined;
   let retry: NodeJS.Timeout | undefined;
+  let isClosed = false;
 
   async function enterNext(stage: Stage): Promise<boolean> {
     const name = index.nextWaiting(stage);
@@ -60,7 +61,7 @@ export function createBackgroundIndexing({ index, read, log, isOpen, onDropped }
     running ??= setImmediate()
       .then(run)
       .catch((failure) => {
-        if (!isOpen()) return;
+        if (isClosed || !isOpen()) return;
         log(`Indexing for the search by meaning stopped: ${messageOf(failure)}`);
         retry = setTimeout(start, RETRY_MS);
         retry.unref();
@@ -84,6 +85,10 @@ export function createBackgroundIndexing({ index, read, log, isOpen, onDropped }
       start();
       await running;
     },
-    close: () => clearTimeout(retry),
+    /** Before the index and its model: what they then refuse is no failure. */
+    close(): void {
+      isClosed = true;
+      clearTimeout(retry);
+    },
   };
 }
