@@ -31,14 +31,17 @@ export function takeContinued(): Conversation | undefined {
   return conversation;
 }
 
-const removed: (string | undefined)[] = [];
+let hearRemoval: (historyId: string | undefined) => void = () => {};
 
 /** The user has removed a conversation from this computer's history, or all of them: no question takes it along any more. */
 export function removeFromChat(historyId?: string): void {
-  removed.push(historyId);
+  hearRemoval(historyId);
 }
 
-/** Each removal is there once. */
-export function takeRemoved(): readonly (string | undefined)[] {
-  return removed.splice(0);
+/** For the chat, which may be writing an answer behind another page. The returned function ends that. */
+export function onRemoval(listener: typeof hearRemoval): () => void {
+  hearRemoval = listener;
+  return () => {
+    hearRemoval = () => {};
+  };
 }

@@ -614,6 +614,16 @@ test("a private chat that was removed in Memory, alone or with all others, goes 
   }
 });
 
+test("an answer ends with its chat that is removed in Memory, and brings it back in no history", async () => {
+  continueInChat(stored(`account:${SESSION}`, "My debts?", "None."));
+  const { sendChatTurn, state } = await open({ "chat.send": () => new Promise(() => {}) });
+  void sendChatTurn("And hers?");
+  await settled();
+  removeFromChat(`account:${SESSION}`);
+  expect(fake.sent("chat.stop")).toHaveLength(1);
+  expect(state().thread.map(({ role }) => role)).toEqual(["divider"]);
+});
+
 test("an open conversation leaves the chat when it was deleted, and not when its copy is only gone", async () => {
   const { sendChatTurn, state } = await open();
   await sendChatTurn("What do I owe?");

@@ -17,7 +17,7 @@ import {
   type Project,
   primaryStageBridge,
 } from "../../lib/bridge/index.ts";
-import { takeChatDraft, takeContinued, takeRemoved } from "../../lib/chatDraft.ts";
+import { onRemoval, takeChatDraft, takeContinued } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
 import { confirmed } from "../../lib/questions.ts";
 import type { DataPlane } from "../../planes/planes.ts";
@@ -243,12 +243,11 @@ export function createWorkbench({
     append("divider", "This conversation was deleted");
   }
 
-  /** What was removed in Memory. The account keeps what it has when all is removed from this computer. */
-  function leaveRemoved(): void {
+  /** Removed in Memory, alone or with all others. The account keeps what it has when all is removed from this computer. */
+  function leaveRemoved(id: string | undefined): void {
     const { sessionId, contextPlane, thread } = get();
-    const isRemoved = (id: string | undefined) =>
-      id === undefined ? isPrivatePlane(contextPlane) : placeOf(id).sessionId === sessionId;
-    if (takeRemoved().some(isRemoved) && thread.length > 0) leaveDeleted();
+    const isOpen = id === undefined ? isPrivatePlane(contextPlane) : placeOf(id).sessionId === sessionId;
+    if (isOpen && thread.length > 0) leaveDeleted();
   }
 
   /** The history may have more of the open conversation than the chat. */
@@ -355,7 +354,6 @@ export function createWorkbench({
     enter(): () => void {
       shown = true;
       draft.giveBack(takeChatDraft());
-      leaveRemoved();
       const continued = takeContinued();
       if (continued) void openConversation(continued);
       const last = get().thread.findLast(({ meta }) => meta);
@@ -390,6 +388,7 @@ export function createWorkbench({
           if (get().turn?.id === turnId) set(({ written }) => ({ written: written + text }));
         }),
         historyBridge.onChanged(() => void followConversation()),
+        onRemoval(leaveRemoved),
         estimates.cancel,
       ];
       return () => {
