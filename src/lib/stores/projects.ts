@@ -37,6 +37,9 @@ const call = clientFor<typeof projectsApi>();
 const activateOnService = (id: string) => call("POST /v1/projects/:id/activate", { params: { id } });
 const remember = (id: string) => localStorage.setItem(ACTIVE_PROJECT_KEY, id);
 
+/** A team's project is active by choice alone: what is remembered there, the team can read. */
+const isOwn = ({ team_id }: Project) => !team_id;
+
 async function createOnService(title: string): Promise<Project> {
   const reply = await call("POST /v1/projects", { body: { title } });
   // Services differ in whether the project stands in a field of its own.
@@ -55,8 +58,7 @@ export async function listProjects(): Promise<Project[]> {
 
 async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeProject">> {
   const projects = await listProjects();
-  // Who has joined a team starts in a project of their own: what is remembered in a team's, the team can read.
-  if (projects.every((project) => project.team_id && !project.is_active)) {
+  if (projects.every((project) => !isOwn(project) && !project.is_active)) {
     const first = { ...(await createOnService(FIRST_PROJECT_TITLE)), is_active: 1 };
     await activateOnService(first.id);
     remember(first.id);
@@ -64,11 +66,12 @@ async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeP
     return { projects: [...projects, first], activeProject: first };
   }
   const stored = localStorage.getItem(ACTIVE_PROJECT_KEY);
+  const own = projects.filter(isOwn);
   // The account's active project comes first: the desktop works in it, and a visit here must not switch it.
   const chosen =
     projects.find((project) => project.is_active) ??
-    projects.find((project) => project.id === stored) ??
-    (projects[0] as Project);
+    own.find((project) => project.id === stored) ??
+    (own[0] as Project);
   if (!chosen.is_active) await activateOnService(chosen.id).catch(() => {});
   remember(chosen.id);
   return { projects, activeProject: chosen };
@@ -140,8 +143,8 @@ export const projectsStore = create<ProjectsState>()((set, get) => {
       await call("DELETE /v1/projects/:id", { params: { id } });
       const projects = get().projects.filter((project) => project.id !== id);
       set({ projects });
-      const [next] = projects;
-      if (get().activeProject?.id === id && next) await makeActive(next);
+      const next = projects.find(isOwn);
+      if (get().activeProject?.id === id) await (next ? makeActive(next) : get().load());
     },
   };
 });

@@ -110,6 +110,27 @@ describe("projects", () => {
     await expect(projectsStore.getState().remove("p/1")).rejects.toThrow("Cannot delete the last project");
   });
 
+  it("are never a team's unless the user chooses it", async () => {
+    const team = { id: "t", title: "T", team_id: "team" };
+    const service = fakeService({
+      "GET /v1/projects": { projects: [team, { id: "a", title: "A" }, { id: "b", title: "B" }] },
+      "POST /v1/projects": { project: { id: "new" } },
+    });
+    for (const id of ["a", "b", "new"]) service.answers[`POST /v1/projects/${id}/activate`] = {};
+    for (const id of ["a", "b"]) service.answers[`DELETE /v1/projects/${id}`] = {};
+    // As left by somebody else who used this browser.
+    localStorage.setItem("dw_active_project_id", "t");
+    const { load, remove } = projectsStore.getState();
+    const active = () => projectsStore.getState().activeProject?.id;
+    await load();
+    expect(active()).toBe("a");
+    await remove("a");
+    expect(active()).toBe("b");
+    service.answers["GET /v1/projects"] = { projects: [team] };
+    await remove("b");
+    expect(active()).toBe("new");
+  });
+
   it("open the active one, else the remembered one, and move on when it is removed", async () => {
     const projects = [
       { project_id: "x", title: "X" },
