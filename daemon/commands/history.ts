@@ -1,6 +1,7 @@
 /** The local history of conversations. */
 import { CONVERSATION_DELETED, isAccountCopy } from "#common/desktopChats.ts";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
+import { HISTORY_LOCKED } from "#common/people/teams.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { HistoryFilter } from "#node/history/history.ts";
 import { describeDays } from "#node/recall/passages.ts";
@@ -21,7 +22,17 @@ function filterOf(args: Args): HistoryFilter {
   };
 }
 
-export const history = (({ history, recall, projects, accountHistory, retiredFacts }) => {
+/** After this long, a removal goes on as if the account were out of reach. */
+const LOCK_TIMEOUT_MS = 3_000;
+
+export const history = (({ history, recall, projects, accountHistory, accountService, retiredFacts }) => {
+  async function requireDeletable(id: string): Promise<void> {
+    if (!isAccountCopy(id)) return;
+    const signal = AbortSignal.timeout(LOCK_TIMEOUT_MS);
+    const reply = await accountService.ask("GET /v1/teams/binding-locks", { signal }).catch(() => undefined);
+    if (asRecord(reply?.locked_fields).save_history) throw refuseCommand("HISTORY_LOCKED", HISTORY_LOCKED);
+  }
+
   history.wipeRemoved();
   // What fails is tried again by the next daemon.
   history.renewIndex().catch(() => {});
@@ -86,8 +97,9 @@ export const history = (({ history, recall, projects, accountHistory, retiredFac
         const rest = args.known === mark ? [] : facts.slice(clampNumber(args.from));
         return { facts: takeWithinBytes(rest), total: facts.length, mark };
       },
-      RETRACT_CONVERSATION(args) {
+      async RETRACT_CONVERSATION(args) {
         const id = requiredText(args, "id", 256);
+        await requireDeletable(id);
         const retracted = history.remove({ id }) > 0;
         if (retracted) accountHistory.removeFromAccount(id);
         return { retracted };

@@ -7,6 +7,7 @@ import type { ReplyOf } from "#common/api/contract.ts";
 import type { historyApi } from "#common/api/history.ts";
 import type { marketplaceApi } from "#common/api/marketplace.ts";
 import type { memoryApi } from "#common/api/memory.ts";
+import type { teamsApi } from "#common/api/people/teams.ts";
 import type { privacyPacksApi } from "#common/api/privacyPacks.ts";
 import type { projectsApi } from "#common/api/projects.ts";
 import type { backupApi } from "#common/api/settings/backup.ts";
@@ -24,6 +25,7 @@ export type AccountApi = typeof accountApi &
   typeof historyApi &
   typeof marketplaceApi &
   typeof memoryApi &
+  typeof teamsApi &
   typeof privacyPacksApi &
   typeof projectsApi &
   typeof backupApi &

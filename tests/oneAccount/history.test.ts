@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
+import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { shapeQuestion } from "#core/primary-stage/shapePrompt.ts";
 import { recallChats } from "#core/privatemode/projectContext.ts";
 import { createVectorStore } from "#core/retrieval/vectorStore.ts";
@@ -15,6 +16,7 @@ import { uploadConversation } from "#service/areas/history/testing/conversations
 import { assertMemory, remember } from "#service/areas/memory/testing/memories.ts";
 import { createConversations } from "#service/services/conversations/conversations.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
+import { createAccountPeople } from "#service/services/people.ts";
 import { register, type TestAccount } from "#service/testing/testCloud.ts";
 import { type Computer, startComputer, startSignedIn } from "./testing/computers.ts";
 
@@ -208,6 +210,26 @@ test("removing one conversation deletes it in the account, also from offline; re
   await sync();
   expect(await readAll()).toEqual([]);
   expect(await readAccount(browser)).toEqual(["Oaks: Oaks"]);
+  expect(await status()).toMatchObject({ pendingCount: 0 });
+});
+
+test("what a team requires to be saved stays in the window too, also when it was removed offline", async () => {
+  const { cloud, browser, daemon, history, sync, readAll, setPrivacy, status } = await start();
+  const owner = await register(cloud, "owner@example.org");
+  const { team } = (await owner.post("/v1/teams", { name: "Farm" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, browser.id, "member");
+  await owner.put(`/v1/teams/${team.id}/locked-fields`, { save_history: true });
+  await uploadConversation(browser, { id: "geese", title: "Geese", question: "How many?" });
+  await sync();
+  const id = `${ACCOUNT_COPY_PREFIX}geese`;
+  await expect(daemon.client.request("RETRACT_CONVERSATION", { id })).rejects.toThrow("Your team requires");
+
+  await setPrivacy({ localPrivateMode: true });
+  await history.retract({ id });
+  expect(await readAll()).toEqual([]);
+  await setPrivacy({ localPrivateMode: false });
+  await sync();
+  expect(await readAll()).toEqual(["cloud Geese: How many?"]);
   expect(await status()).toMatchObject({ pendingCount: 0 });
 });
 

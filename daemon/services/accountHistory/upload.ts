@@ -15,8 +15,16 @@ function unlessMissing(failure: unknown): undefined {
 
 export function createUpload(outbox: Outbox, copies: Copies) {
   return {
+    /** What a team requires to be saved comes back. The window asks before it removes, but may have been offline. */
     async sendRemoval({ ask }: SyncPass, id: string): Promise<void> {
-      await ask("DELETE /v1/threads/:id", { params: { id } }).catch(unlessMissing);
+      const kept = await ask("DELETE /v1/threads/:id", { params: { id } }).then(
+        () => undefined,
+        (failure) => {
+          if (refusalStatus(failure) !== 403) return unlessMissing(failure);
+          return ask("GET /v1/sync/conversation/:id", { params: { id } });
+        },
+      );
+      if (kept) copies.put({ ...kept, id });
       outbox.dropRemoval(id);
     },
 

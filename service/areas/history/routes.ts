@@ -3,6 +3,7 @@
 import { type HistoryDelta, type HistoryListItem, historyApi, type Uploaded } from "#common/api/history.ts";
 import { conversationMessageText, createTextMatcher } from "#common/chat/messageText.ts";
 import { parseJson } from "#common/normalise.ts";
+import { HISTORY_LOCKED } from "#common/people/teams.ts";
 import { isoDate } from "#node/commands.ts";
 import { createYielder } from "#node/yielder.ts";
 import { sealedBlobOf } from "../../bodies.ts";
@@ -56,11 +57,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
 
   function requireDeletable(accountId: string): void {
     if (teamSettings.listBindingLocks(accountId).some(({ locks }) => locks.save_history))
-      throw refuse(
-        403,
-        "history_locked",
-        "Your team requires conversations to be saved, so none can be deleted while you are a member.",
-      );
+      throw refuse(403, "history_locked", HISTORY_LOCKED);
   }
 
   const savedAnew = () => refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
