@@ -91,6 +91,9 @@ const BEHIND_ADDRESS =
 /** "WLAN: Sonnenblume77", "wifi Home5G / Sunflower77"; routers have numbers, too. */
 const BEHIND_WIFI =
   /(?<![\p{L}\d])(?:wi-?fi|wlan)[ \t]?[:=]?[ \t](?:[^\s/]{1,32}[ \t]?\/[ \t]?)?(?<value>(?!fritz|speed|easy|connect|vodafone|tp-?link|netgear|asus|unifi|linksys|orbi)\p{L}{5,24}\d{2,6}[!?#$%&*+]?)(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgiu;
+/** "La clave es girasol77"; "the key to something" is said in the same words. */
+const CLAVE =
+  /(?<!\p{L})clave es (?!covid)(?<value>(?=\S{0,40}\d)(?=\S{0,40}\p{L})[\p{L}\d!@#$%^&+~?*_-]{6,40})(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgiu;
 /** A word of any script; in some, two letters are one. */
 const ANY_WORD = String.raw`(?:\p{sc=Han}{2,12}|\p{sc=Hangul}{2,20}|[\p{sc=Hiragana}\p{sc=Katakana}ー]{3,20}|[\p{L}\p{M}-]{4,40})`;
 const LINE_END = String.raw`${MARKS}(?=[.!]?[ \t]{0,8}(?:\r?\n|$))`;
@@ -128,7 +131,7 @@ export function* findTurnedPasswords(text: string) {
         const span = indices?.groups?.[kind];
         if (span && !NOBODY.test(groups[kind] ?? "")) yield span;
       }
-  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI])
+  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, CLAVE])
     for (const { groups, indices } of listMatches(text, pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
   for (const { groups = {}, indices } of listMatches(text, JUDGED)) {

@@ -72,7 +72,6 @@ const NOTED_PASSWORDS: readonly Sample[] = [
   ["BitLocker: 123456-234567-345678-456789-567890-678901-789012-890123", "345678-456789"],
   ["App-Passwort für Gmail: xkqz wvbn plmt rrgh", "wvbn"],
   ["WLAN-Netzwerkschlüssel (WPA2): 48291038475610293847", "48291038475610293847"],
-  ["La clave es girasol77", "girasol77"],
   ["Clé de sécurité : 7F3A9C2E1B4D5F6A", "7F3A9C2E1B4D5F6A"],
   ["| Site | User | Password |\n|---|---|---|\n| Bank | ada | k9(Fq2]mZ!x7 |", "Fq2", "mZ!x7"],
 ];
@@ -272,6 +271,7 @@ const PLAIN_WORDS_ELSEWHERE: readonly Sample[] = [
   ["Please set my Zoom password to rainbow", "rainbow"],
   ["The password was changed from marmalade to clementine", "marmalade", "clementine"],
   ["Use marmalade as the password", "marmalade"],
+  ["La clave es girasol77", "girasol77"],
   ["WLAN-Schlüssel: 4829 1038 4756 1029 3847", "1038 4756"],
   ["Is Sunflower!77 a strong password?", "Sunflower!77"],
   ["Ist „seeigel“ ein sicheres Passwort? ¿Es Girasol77 una buena contraseña?", "seeigel", "Girasol77"],
@@ -422,6 +422,7 @@ export const HARMLESS: readonly string[] = [
   "The recovery phrase is lost, and the pin 13 of the chip is free",
   "Is Bitwarden2 a good password manager? Is OAuth2 a password standard? unzip -p a.zip b.txt; zip -r a.zip b; mongod --port 27017\nmy app password must also have been lost there",
   'The user must pass stage2. Access: Gate / Terminal2 (Passwort: vergessen) name: PASSWORD_LENGTH value: twelve; errors["password"] = "too_short"; <password-policy>strict</password-policy>',
+  "La clave es Python3, y la clave es COVID-19.",
   "compass: northeast, bypass = disabled, first pass: everything else",
   "Forgot password? Password incorrect. The password is always hashed",
   ".sk-fading-circle-container-inner { margin: 0 }",
