@@ -93,14 +93,19 @@ export const textBefore = (texts: readonly string[], at: number): string => {
   return before.slice(-NAMED_BEFORE);
 };
 
-/** Hides what leaves together, in the order in which it was said. What one of the texts gives away is hidden in all of them. */
+/** What one of the texts gives away is hidden in all of them: an answer repeats the password that its question names. */
+export function hideKnown(texts: readonly string[], found: Iterable<Pseudonym>): string[] {
+  const known = createKnownValues();
+  for (const one of found) known.add(one);
+  return texts.map(known.hide);
+}
+
+/** Hides what leaves together, in the order in which it was said. */
 export function hideTogether(
   texts: readonly string[],
   pseudonyms: Pick<Pseudonyms, "hideBehind" | "found" | "reserve">,
 ): string[] {
   texts.forEach(pseudonyms.reserve);
   const hidden = texts.map((text, at) => pseudonyms.hideBehind(textBefore(texts, at), text));
-  const known = createKnownValues();
-  for (const one of pseudonyms.found) known.add(one);
-  return hidden.map(known.hide);
+  return hideKnown(hidden, pseudonyms.found);
 }

@@ -10,7 +10,8 @@ test("a shared answer loses personal details, a private one is only shared on pu
     mode: "council",
     privacy_mode: "private",
     prompt: "Write to jane@example.org: DB_PASSWORD=Xk29fLq0vBn7, postgres://app:Xk29fLq0vBn7@localhost/app",
-    synthesized_answer: "Dear jane@example.org",
+    // Nothing beside it tells that this is a password.
+    synthesized_answer: "Dear jane@example.org, Xk29fLq0vBn7 is strong enough.",
     council_responses: [{ vendor: "openai", content: "jane@example.org" }],
   };
   expect((await browser.post("/v1/shares/receipt", receipt)).status).toBe(409);

@@ -4,6 +4,7 @@
  */
 
 import { type Receipt, sharingApi } from "#common/api/sharing.ts";
+import { hideKnown } from "#common/redaction/knownValues.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { readFile } from "../../../bodies.ts";
 import { notFound, refuse } from "../../../errors.ts";
@@ -96,14 +97,15 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
         ...body.council_responses.map((one) => one.content),
       ];
       const search = await heavyWork.searchDetails(account.id, "balanced", texts);
-      const { hide } = createPseudonyms("balanced", [], search);
+      const { hide, found } = createPseudonyms("balanced", [], search);
+      const [prompt = "", synthesized_answer = "", ...contents] = hideKnown(texts.map(hide), found);
       const receipt: Receipt = {
         mode: body.mode,
-        prompt: hide(body.prompt),
-        synthesized_answer: hide(body.synthesized_answer),
-        council_responses: body.council_responses.map((response) => ({
+        prompt,
+        synthesized_answer,
+        council_responses: body.council_responses.map((response, at) => ({
           ...response,
-          content: hide(response.content),
+          content: contents[at] ?? "",
         })),
       };
       const share_id = newToken();

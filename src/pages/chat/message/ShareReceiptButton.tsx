@@ -5,7 +5,12 @@ import { AlertLine, Button, copyText, portalRoot, useAction, useConfirmDialog } 
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";
-import { pseudonymizeByPattern, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
+import {
+  pseudonymizeByPattern,
+  type ReversalMap,
+  redactLocallyFailClosed,
+} from "../../../lib/chat/privacy/pseudonymize.ts";
+import { fetchCode } from "../../../lib/lazyPage.ts";
 import { createReceipt } from "./api.ts";
 
 export interface ShareReceiptProps {
@@ -23,22 +28,32 @@ function strictestMode({ msg, privacyMode }: ShareReceiptProps): PrivacyMode {
 async function buildReceipt({ msg, prompt }: ShareReceiptProps, mode: PrivacyMode) {
   // The service finds no names. Those that this device kept from the vendor must not become public either.
   const redact = mode === "private" ? redactLocallyFailClosed : pseudonymizeByPattern;
-  const protect = async (text: string) => (await redact(text)).pseudonymized;
+  const reversalMap: ReversalMap = new Map();
+  const protect = async (text: string) => (await redact(text, { reversalMap })).pseudonymized;
   const textOf = (message: ChatMessage) => outboundText(message, "private") ?? protect(message.content);
+  const responses = msg.council_responses ?? [];
+  const texts = [
+    (prompt && (await textOf(prompt))) || "Shared answer",
+    await textOf(msg),
+    ...(await Promise.all(responses.map(({ content }) => (content ? protect(content) : "(no content)")))),
+  ];
+  // A question that was sent without its details still names them here.
+  if (prompt) await protect(prompt.content);
+  const { hideKnown } = await fetchCode(() => import("#common/redaction/knownValues.ts"));
+  const found = Array.from(reversalMap, ([token, value]) => ({ label: "", token, value }));
+  const [question = "", answer = "", ...contents] = hideKnown(texts, found);
   return {
     mode: msg.mode === "debate" ? ("debate" as const) : ("council" as const),
     session_id: msg.session_id,
     privacy_mode: mode,
     confirm_public_share: mode !== "smart",
-    prompt: (prompt && (await textOf(prompt))) || "Shared answer",
-    synthesized_answer: await textOf(msg),
-    council_responses: await Promise.all(
-      (msg.council_responses ?? []).map(async ({ vendor, model, content }) => ({
-        vendor: vendor || "model",
-        model,
-        content: content ? await protect(content) : "(no content)",
-      })),
-    ),
+    prompt: question,
+    synthesized_answer: answer,
+    council_responses: responses.map(({ vendor, model }, at) => ({
+      vendor: vendor || "model",
+      model,
+      content: contents[at] ?? "",
+    })),
   };
 }
 
