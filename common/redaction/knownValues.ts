@@ -3,7 +3,13 @@
  * back and returns with the next question: "It is x7-Qq." holds no word that marks a password.
  */
 import { listMatches } from "../listMatches.ts";
-import { PLACEHOLDER, type Pseudonym, type Pseudonyms, replaceSpans } from "./pseudonyms.ts";
+import {
+  PLACEHOLDER,
+  type Pseudonym,
+  type PseudonymSpan,
+  type Pseudonyms,
+  replaceSpans,
+} from "./pseudonyms.ts";
 
 const MIN_LENGTH = 6;
 const WORD_CHARACTER = /[\p{L}\p{N}_]/u;
@@ -20,7 +26,9 @@ const markOf = (text: string, at: number) =>
 export interface KnownValues {
   /** `replacement` is the placeholder when left out. */
   add(found: Pseudonym, replacement?: string): void;
-  /** Hides every value that was added and stands alone in the text. */
+  /** Where the values that were added stand alone in the text, from left to right and without overlaps. */
+  find(text: string): readonly Pick<PseudonymSpan, "start" | "end" | "token">[];
+  /** Hides them. */
   hide(text: string): string;
 }
 
@@ -46,7 +54,25 @@ export function createKnownValues(): KnownValues {
     }
   }
 
+  function find(text: string) {
+    const matches = byValue.size > 0 ? [...findMatches(text)] : [];
+    if (matches.length === 0) return [];
+    const taken = new Uint8Array(text.length);
+    // "PASSWORD_1" is a password of many an example, and also what a placeholder is made of.
+    for (const { 0: token, index } of listMatches(text, PLACEHOLDER))
+      if (tokens.has(token)) taken.fill(1, index, index + token.length);
+    return matches
+      .sort((a, b) => b.end - b.start - (a.end - a.start))
+      .filter(({ start, end }) => {
+        if (taken.subarray(start, end).includes(1)) return false;
+        taken.fill(1, start, end);
+        return true;
+      })
+      .sort((a, b) => a.start - b.start);
+  }
+
   return {
+    find,
     add({ token, value }, replacement = token) {
       tokens.add(token);
       if (!isTelling(value) || byValue.has(value)) return;
@@ -61,25 +87,7 @@ export function createKnownValues(): KnownValues {
       );
     },
 
-    hide(text) {
-      const matches = byValue.size > 0 ? [...findMatches(text)] : [];
-      if (matches.length === 0) return text;
-      const taken = new Uint8Array(text.length);
-      // "PASSWORD_1" is a password of many an example, and also what a placeholder is made of.
-      for (const { 0: token, index } of listMatches(text, PLACEHOLDER))
-        if (tokens.has(token)) taken.fill(1, index, index + token.length);
-      const hidden = matches
-        .sort((a, b) => b.end - b.start - (a.end - a.start))
-        .filter(({ start, end }) => {
-          if (taken.subarray(start, end).includes(1)) return false;
-          taken.fill(1, start, end);
-          return true;
-        });
-      return replaceSpans(
-        text,
-        hidden.sort((a, b) => a.start - b.start),
-      );
-    },
+    hide: (text) => replaceSpans(text, find(text)),
   };
 }
 

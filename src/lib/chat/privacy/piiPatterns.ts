@@ -1,4 +1,6 @@
 /** Personal data that has a form of its own, as the shared table finds it, in the groups of the chat's placeholders. */
+
+import { createKnownValues } from "#common/redaction/knownValues.ts";
 import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { detect } from "#common/redaction/redaction.ts";
@@ -14,11 +16,21 @@ const GROUPS = new Map([
   ["credit_card", "CARD"],
 ]);
 
-/** The findings in text order; none overlaps another. */
-export const detectPiiByPattern = (text: string): NamedEntity[] =>
-  detect(text, detectorsOf("balanced")).map(({ rule, start, end }) => ({
-    entity_group: GROUPS.get(rule.id) ?? "ENTITY",
-    start,
-    end,
+/** What has a form, and what an earlier text has given away: a password often stands alone in the next question. */
+export function detectPiiByPattern(
+  text: string,
+  replaced: ReadonlyMap<string, string> = new Map(),
+): NamedEntity[] {
+  const known = createKnownValues();
+  for (const [token, value] of replaced) known.add({ label: "", token, value });
+  const toEntity = (entity_group: string, { start, end }: { start: number; end: number }) => ({
+    ...{ entity_group, start, end },
     word: text.slice(start, end),
-  }));
+  });
+  return [
+    ...detect(text, detectorsOf("balanced")).map((found) =>
+      toEntity(GROUPS.get(found.rule.id) ?? "ENTITY", found),
+    ),
+    ...known.find(text).map((found) => toEntity("ENTITY", found)),
+  ];
+}

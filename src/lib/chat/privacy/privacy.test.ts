@@ -54,6 +54,19 @@ test("a word has one placeholder in the whole conversation, also in texts that p
   );
 });
 
+test("a password that an earlier question names is replaced where it stands alone", async () => {
+  const reversalMap = new Map<string, string>();
+  const { pseudonymized } = await pseudonymizeByPattern("My password: Rye!77", { reversalMap });
+  const [placeholder] = [...reversalMap.keys()];
+  expect(pseudonymized).toBe(`My password: ${placeholder}`);
+  const next = "And would Rye!77 do elsewhere? Or Rye!777?";
+  const shown = previewRedaction(next, { reversalMap }).redacted;
+  expect(shown).toBe(`And would ${placeholder} do elsewhere? Or Rye!777?`);
+  expect((await pseudonymizeByPattern(next, { reversalMap })).pseudonymized).toBe(shown);
+  const excludedWords = new Set(["Rye!77"]);
+  expect((await pseudonymizeByPattern(next, { reversalMap, excludedWords })).pseudonymized).toBe(next);
+});
+
 test("the shared samples pass the local step as they must", async () => {
   for (const [text, ...secrets] of [...CREDENTIALS, ...PERSONAL])
     for (const secret of secrets)

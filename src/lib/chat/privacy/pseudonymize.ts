@@ -63,9 +63,9 @@ export async function fetchPatterns(): Promise<void> {
   detectByPattern ??= (await fetchCode(() => import("./piiPatterns.ts"))).detectPiiByPattern;
 }
 
-const findEntities = (text: string, named: readonly NamedEntity[]) =>
-  mergeEntities(text, named.filter(shouldPseudonymize), detectByPattern?.(text) ?? []).filter(({ word }) =>
-    word.trim(),
+const findEntities = (text: string, named: readonly NamedEntity[], reversalMap?: ReversalMap) =>
+  mergeEntities(text, named.filter(shouldPseudonymize), detectByPattern?.(text, reversalMap) ?? []).filter(
+    ({ word }) => word.trim(),
   );
 
 /** Fails closed. `findNames` tells the names in the text. */
@@ -78,7 +78,7 @@ async function replaceFindings(
     throw new PrivacyRedactionError(error);
   });
   // Finds and remembers in one go from here: texts of one turn pass at the same time, and share their placeholders.
-  const entities = findEntities(text, named).filter(({ word }) => !excludedWords?.has(word));
+  const entities = findEntities(text, named, reversalMap).filter(({ word }) => !excludedWords?.has(word));
   const placeholders = assignPlaceholders(entities, invert(reversalMap), (group) =>
     formatPlaceholder(labelOf(group), ++placeholderCount),
   );
@@ -139,7 +139,7 @@ export function previewRedaction(
   { excludedWords, reversalMap }: PseudonymizeOptions = {},
   named: readonly NamedEntity[] = [],
 ): RedactionPreview {
-  const entities = findEntities(text, named);
+  const entities = findEntities(text, named, reversalMap);
   const sent = entities.filter(({ word }) => !excludedWords?.has(word));
   const known = invert(reversalMap);
   let count = placeholderCount;

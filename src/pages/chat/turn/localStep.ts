@@ -113,11 +113,12 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const redactor = createRedactor(turn.conversation, turn.page.getState().excludedWords);
   const isPrivate = privacy === "private";
 
+  // What earlier messages give away may stand alone in the question.
+  const context = await listContext(turn);
   const asWritten = plan._skipPreview && !isPrivate;
   const prompt = asWritten
     ? plan.prompt
     : await (isPrivate ? redactor.failClosed : redactor.byPattern)(plan.prompt);
-  const context = await listContext(turn);
   const attachments = await listFiles(turn);
   const systemPrompt = isPrivate ? await redactor.failClosed(plan.systemPrompt) : plan.systemPrompt;
   return { prompt, context, attachments, systemPrompt };
