@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { callVendor, type VendorCall } from "./call.ts";
 import { describeModel, refer } from "./catalogue.ts";
 import { createLocalModels, type LocalModels } from "./localModels.ts";
@@ -43,6 +43,20 @@ test("only chat models that answer on this computer are listed, with what they c
   const llava = refer({ vendor: "ollama", models: models.list() }, "llava:latest");
   expect(describeModel(llava)).toMatchObject({ displayName: "llava", local: true, contextWindow: 40_960 });
   expect(await createLocalModels({ origin: "http://127.0.0.1:1" }).refresh()).toEqual([]);
+});
+
+test.each([
+  ["is closed", new TypeError("fetch failed"), []],
+  ["is slow, as on a busy computer", new DOMException("", "TimeoutError"), ["qwen3:8b", "llava:latest"]],
+])("the models of a server that %s", async (_, failure, left) => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const send = vi.fn(fetch);
+  const server = createLocalModels({ origin: vendors.origins.ollama, fetch: send });
+  await server.refresh();
+  send.mockRejectedValue(failure);
+  vi.advanceTimersByTime(6_000);
+  expect((await server.refresh()).map(({ modelId }) => modelId)).toEqual(left);
 });
 
 test("a model is asked in Ollama's own form, with a context that holds the chat", async () => {

@@ -95,12 +95,12 @@ export function createLocalModels(server: Server = {}) {
     connection: (): VendorConnection | undefined =>
       known.length > 0 ? { vendor: "ollama", credential: "", models: known } : undefined,
 
-    /** Empty while no server runs. Never fails. */
+    /** Empty while no server runs. One that takes long keeps its models: it is there, on a busy computer. Never fails. */
     refresh(): Promise<readonly ListedModel[]> {
       if (performance.now() - knownAt < (known.length > 0 ? FRESH_MS : FRESH_WITHOUT_MS))
         return Promise.resolve(known);
       refreshing ??= readModels()
-        .catch(() => [])
+        .catch((failure: Error) => (failure.name === "TimeoutError" ? known : []))
         .then((models) => {
           known = models;
           knownAt = performance.now();
