@@ -34,7 +34,12 @@ const KEPT = "projects";
 const FIRST_PROJECT_TITLE = "My Project";
 
 const call = clientFor<typeof projectsApi>();
-const activateOnService = (id: string) => call("POST /v1/projects/:id/activate", { params: { id } });
+/** Chosen here, and not known to the account yet: it holds over the one that is active there. */
+let untoldChoice: string | undefined;
+async function activateOnService(id: string): Promise<void> {
+  await call("POST /v1/projects/:id/activate", { params: { id } });
+  if (untoldChoice === id) untoldChoice = undefined;
+}
 const remember = (id: string) => localStorage.setItem(ACTIVE_PROJECT_KEY, id);
 
 /** A team's project is active by choice alone: what is remembered there, the team can read. */
@@ -69,6 +74,7 @@ async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeP
   const own = projects.filter(isOwn);
   // The account's active project comes first: the desktop works in it, and a visit here must not switch it.
   const chosen =
+    projects.find((project) => project.id === untoldChoice) ??
     projects.find((project) => project.is_active) ??
     own.find((project) => project.id === stored) ??
     (own[0] as Project);
@@ -98,6 +104,7 @@ let session = 0;
 export const projectsStore = create<ProjectsState>()((set, get) => {
   const makeActive = async (project: Project) => {
     set({ activeProject: project });
+    untoldChoice = project.id;
     remember(project.id);
     await activateOnService(project.id).catch(() => {});
   };
@@ -151,5 +158,6 @@ export const projectsStore = create<ProjectsState>()((set, get) => {
 
 onSignOut(() => {
   session += 1;
+  untoldChoice = undefined;
   projectsStore.setState({ activeProject: null, projects: [], status: "idle" });
 });

@@ -4,7 +4,7 @@ import { requestCache } from "../requestCache.ts";
 import { authStore } from "./auth.ts";
 import { staySignedIn } from "./lastUser.ts";
 import { personaStore } from "./personas.ts";
-import { projectsStore } from "./projects.ts";
+import { followActiveProject, projectsStore } from "./projects.ts";
 
 const two = {
   personas: [
@@ -129,6 +129,23 @@ describe("projects", () => {
     service.answers["GET /v1/projects"] = { projects: [team] };
     await remove("b");
     expect(active()).toBe("new");
+  });
+
+  it("stay with what was chosen here although the account has not heard of it", async () => {
+    const projects = [
+      { id: "t", title: "T", team_id: "team", is_active: 1 },
+      { id: "a", title: "A" },
+    ];
+    const service = fakeService({ "GET /v1/projects": { projects }, "POST /v1/projects/a/activate": 500 });
+    await projectsStore.getState().load();
+    await projectsStore.getState().activate("a");
+    service.answers["POST /v1/projects/a/activate"] = {};
+    await followActiveProject();
+    expect(projectsStore.getState().activeProject?.id).toBe("a");
+    expect(service.calls.filter((call) => call === "POST /v1/projects/a/activate")).toHaveLength(2);
+    // By now it has, so what is chosen elsewhere is the later choice.
+    await followActiveProject();
+    expect(projectsStore.getState().activeProject?.id).toBe("t");
   });
 
   it("open the active one, else the remembered one, and move on when it is removed", async () => {
