@@ -1,7 +1,7 @@
 /** What the chat and the whiteboards leave in this browser about an account, and the next account must not start with. */
 
 import { localStore, sessionStore } from "#ui/helpers/storage.ts";
-import { ACTIVE_PRIVACY_KEY } from "../api/privacyMode.ts";
+import { ACTIVE_PRIVACY_KEY, COMPOSER_PRIVACY_KEY } from "../api/privacyMode.ts";
 
 export const CONVERSATION_SETTINGS_PREFIX = "dw_cs_";
 export const UNSENT_BLOCKS_PREFIX = "dw_unsent_blocks_";
@@ -13,6 +13,8 @@ export function clearChatTraces(): void {
     if (key.startsWith(CONVERSATION_SETTINGS_PREFIX) || key.startsWith(UNSENT_BLOCKS_PREFIX))
       localStore.remove(key);
   localStore.remove("dw_prompt_prefs");
+  // It would hold before the account's own choice, and the next account may have chosen more privacy.
+  if (localStore.get(COMPOSER_PRIVACY_KEY) === "smart") localStore.remove(COMPOSER_PRIVACY_KEY);
   clearTabTraces();
 }
 

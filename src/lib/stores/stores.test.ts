@@ -35,6 +35,18 @@ it("signing out empties what belonged to the account", async () => {
   expect(service.calls.slice(-2)).toEqual(["POST /v1/auth/logout", "POST /auth/logout"]);
 });
 
+it.each([
+  ["smart", null],
+  ["private", "private"],
+])(
+  "new chats of the next account are as private as it wants after somebody's default of %s",
+  async (mode, left) => {
+    localStorage.setItem("dw_composer_privacy", mode);
+    await authStore.getState().logout();
+    expect(localStorage.getItem("dw_composer_privacy")).toBe(left);
+  },
+);
+
 it("an account that signs in over another one finds nothing of it, and the other tabs start anew", async () => {
   fakeService({ "GET /v1/corvane/personas": two });
   await personaStore.getState().hydrate();
