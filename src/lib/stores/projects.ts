@@ -92,7 +92,10 @@ export async function followActiveProject(): Promise<void> {
   if (!before) return;
   const { projects = [] } = await call("GET /v1/projects");
   const isGone = !projects.some(({ id }) => id === before.id);
-  const isAnotherActive = projects.some(({ id, is_active }) => is_active && id !== before.id);
+  const active = projects.find(({ is_active }) => is_active);
+  // The request had arrived, and its answer was lost.
+  if (active?.id === untoldChoice) untoldChoice = undefined;
+  const isAnotherActive = active !== undefined && active.id !== before.id;
   const { activeProject, load } = projectsStore.getState();
   // It may have been switched here meanwhile.
   if ((isGone || isAnotherActive) && activeProject?.id === before.id) await load();
