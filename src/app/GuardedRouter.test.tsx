@@ -1,8 +1,9 @@
-import { render, screen, waitFor } from "@testing-library/react";
+import { act, render, screen, waitFor } from "@testing-library/react";
 import { Link, Route, Routes } from "react-router";
 import { expect, test } from "vitest";
 import { press } from "#tests/press.ts";
 import { useUnsavedChanges } from "../lib/drafts/unsaved.ts";
+import { authStore } from "../lib/stores/auth.ts";
 import { GuardedRouter } from "./GuardedRouter.tsx";
 
 function Wizard() {
@@ -54,4 +55,21 @@ test("leaving unsaved changes asks first, by a link, by Back and when the tab cl
   history.forward();
   await press("Publish", "link");
   await screen.findByText("Begin");
+});
+
+test("whoever signs out is not asked to stay", async () => {
+  authStore.setState({ isLoggedIn: true });
+  history.replaceState(null, "", "/");
+  render(
+    <GuardedRouter>
+      <Routes>
+        <Route path="/" element={<Wizard />} />
+        <Route path="/other" element="Signed out" />
+      </Routes>
+    </GuardedRouter>,
+  );
+  await waitFor(() => expect(mayClose()).toBe(false));
+  act(() => authStore.setState({ isLoggedIn: false }));
+  await press("Other page", "link");
+  await screen.findByText("Signed out");
 });

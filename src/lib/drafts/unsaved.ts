@@ -1,11 +1,14 @@
 /** Names what would be lost if the user left now. `GuardedRouter` asks before that happens. */
 import { useCallback, useEffect, useId } from "react";
 import { createStore } from "zustand";
+import { onSignOut } from "../stores/auth.ts";
 import { draftStore } from "./draftStore.ts";
 import { isTabHeld } from "./holdTab.ts";
 
 /** From each form with unsaved changes to what the question says of it. */
 export const unsavedStore = createStore<ReadonlyMap<string, string>>(() => new Map());
+// Who has signed out can't stay, and is not asked.
+onSignOut(() => unsavedStore.setState(new Map(), true));
 
 function mark(id: string, text: string | undefined): void {
   if (unsavedStore.getState().get(id) === text) return;
