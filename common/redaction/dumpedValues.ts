@@ -14,10 +14,35 @@ const INSERT = new RegExp(
 const IN_ROW =
   /[\s,]*(?:(?<open>\()|(?<close>\)(?=\s{0,40},))|(?:[a-z]|_\w{1,20}\s{0,3})?'(?<value>[^'\\]*(?:(?:''|\\[\s\S])[^'\\]*)*)'|[^\s,()';]+(?:\([^()]{0,80}\))?)/diy;
 
+interface InColumn {
+  readonly column: number;
+}
+
+/** The values of the wanted columns from there on, row by row, and after the last row where it ends. */
+export function* readRows<Column extends InColumn>(
+  text: string,
+  from: number,
+  inRow: RegExp,
+  columns: readonly Column[],
+) {
+  let [at, end] = [0, from];
+  inRow.lastIndex = from;
+  for (let match = inRow.exec(text); match; match = inRow.exec(text)) {
+    end = inRow.lastIndex;
+    const { open, close, value } = match.groups ?? {};
+    const column = columns.find((one) => one.column === at);
+    const span = match.indices?.groups?.value;
+    at = open || close ? 0 : at + 1;
+    if (column && value && span) yield { column, value, span };
+    inRow.lastIndex = end;
+  }
+  return end;
+}
+
 const withoutQuotes = (name: string) => name.replace(/["'`[\]]/g, "");
 
 /** `choose` answers which of the columns are wanted. */
-export function* findDumpedValues<Column extends { readonly column: number }>(
+export function* findDumpedValues<Column extends InColumn>(
   text: string,
   choose: (names: readonly string[]) => readonly Column[],
 ) {
@@ -45,16 +70,6 @@ export function* findDumpedValues<Column extends { readonly column: number }>(
       groups.names ? withoutQuotes(groups.names).split(",") : listColumns(groups.table ?? ""),
     );
     if (columns.length === 0) continue;
-    let at = 0;
-    IN_ROW.lastIndex = index + found.length;
-    for (let match = IN_ROW.exec(text); match; match = IN_ROW.exec(text)) {
-      done = IN_ROW.lastIndex;
-      const { open, close, value } = match.groups ?? {};
-      const column = columns.find((one) => one.column === at);
-      const span = match.indices?.groups?.value;
-      at = open || close ? 0 : at + 1;
-      if (column && value && span) yield { column, value, span };
-      IN_ROW.lastIndex = done;
-    }
+    done = yield* readRows(text, index + found.length, IN_ROW, columns);
   }
 }

@@ -20,7 +20,7 @@ const CANDIDATES = [
 ];
 
 /** A name or a quote that belongs to the text around it. */
-const OPENING = /^(?:[\w.-]{3,40}=)?["'`(]/;
+const OPENING = /^(?:[\w.-]{3,40}=)?\\?["'`(]/;
 /** Where all others end. */
 const ENDS_OTHERS = /["'`\\,;|*(){}[\]<>]/;
 /** What closes a text, a list or a sentence behind the password. */

@@ -4,6 +4,7 @@
  * patterns are tried behind it, so that the time grows with the text's length alone.
  */
 import { listMatches } from "../listMatches.ts";
+import { findArrayValues } from "./arrayValues.ts";
 import { findDumpedValues } from "./dumpedValues.ts";
 import { looksGenerated } from "./generatedPasswords.ts";
 import { isRealKey } from "./keyForms.ts";
@@ -220,8 +221,9 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
     } else if (!head || !RULE.test(line)) head = readHead(line);
     start += line.length + 1;
   }
-  for (const { column, value, span } of findDumpedValues(text, findSecretColumns))
-    if (isSecretIn(column, value)) yield span;
+  for (const find of [findDumpedValues, findArrayValues])
+    for (const { column, value, span } of find(text, findSecretColumns))
+      if (isSecretIn(column, value)) yield span;
 }
 
 export function* findSeparatedKeys(text: string) {

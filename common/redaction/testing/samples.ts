@@ -110,6 +110,13 @@ export const CREDENTIALS: readonly Sample[] = [
     "hunter2x",
     "sunflower9x",
   ],
+  [
+    '{"range":"A1:D9","values":[["Site","User","Password","Note"],\n["x.example","ada","hunter2x","it\'s [old], \\"a\\""],\n[null,"bob","sunflower9x",3.5]]}',
+    "hunter2x",
+    "sunflower9x",
+  ],
+  ['{"columns":["User","Password"],"rows":[["ada","Rye77x!"],["bob","sunfl9', "Rye77x!", "sunfl9"],
+  [String.raw`{"text":"[[\"User\",\"Password\"],[\"ada\",\"hunter2x\"]]"}`, "hunter2x"],
   ["db_pw: hunter2x\nwifi:\n  psk: sunflower9x\n", "hunter2x", "sunflower9x"],
   ['{ "db_password": { "value": "sunflower9x", "sensitive": true } }', "sunflower9x"],
   [
