@@ -153,6 +153,13 @@ export function createHistoryRecall({
     });
   }
 
+  /** For what leaves: without the secrets that only another message of the conversation gives away. */
+  function hideNamed(finding: Finding): Finding {
+    const messages = history.getRecallable(finding.id)?.messages ?? [];
+    const whole = messages.map(({ content }) => content).join("\n");
+    return { ...finding, passage: hideNamedElsewhere(finding.passage, whole) };
+  }
+
   return {
     /** What may go to a model with the question: nothing where nothing bears on it. */
     async choose(asked: HistoryQuestion): Promise<Finding[]> {
@@ -165,11 +172,7 @@ export function createHistoryRecall({
         originOf: () => "said",
         except: new Set([...except, ...elsewhere.all(projectId, prefix), ...listHeldBack(staysHere)]),
       });
-      return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known).map((finding) => {
-        const messages = history.getRecallable(finding.id)?.messages ?? [];
-        const whole = messages.map(({ content }) => content).join("\n");
-        return { ...finding, passage: hideNamedElsewhere(finding.passage, whole) };
-      });
+      return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known).map(hideNamed);
     },
     /** For a search: the closest conversations, however far they are. */
     async search(
@@ -182,7 +185,8 @@ export function createHistoryRecall({
         ...{ groups: [GROUP], text: query, limit, patienceMs: SEARCH_PATIENCE_MS },
         except: new Set(listHeldBack(staysHere)),
       });
-      return found.flatMap((passage) => quote([passage], LISTED_CHARACTERS));
+      const findings = found.flatMap((passage) => quote([passage], LISTED_CHARACTERS));
+      return staysHere ? findings : findings.map(hideNamed);
     },
     /** After messages came in from elsewhere. */
     followHistory: indexing.start,
