@@ -183,6 +183,21 @@ test("two requests made up to have the same code let neither device in", async (
   await expect(old.pairing.approve(pairingCode("n", "x:y"))).rejects.toEqual(refusal("PAIRING_CODE_UNKNOWN"));
 });
 
+test("a copy of a request with another device's key lets neither device in", async () => {
+  const old = await connect("Desk");
+  await old.vaultStore.ensurePersonalVault();
+  const fresh = await connect("Laptop");
+  fresh.end();
+  old.end();
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  const request = JSON.parse(network.packets.at(-1) as string);
+  const body = { ...request.body, deviceId: "other", kemPublicKey: "other" };
+  const { signature: sig } = await identity.signChallenge(canonicalJson(body));
+  for (const message of [{ ...request, body, sig }, request, request]) await old.pairing.handle(message);
+  expect(old.pairing.pendingCount()).toBe(2);
+  await expect(old.pairing.approve(code)).rejects.toEqual(refusal("PAIRING_CODE_UNKNOWN"));
+});
+
 test("an approval that cannot be sent can be repeated with the same code", async () => {
   const old = await connect("Desk");
   const { vaultId } = await old.vaultStore.ensurePersonalVault();

@@ -132,8 +132,10 @@ export function createPairing({
     const earlier = approved.get(body.nonce);
     if (earlier && receivedAt - earlier.receivedAt <= ttlMs) return grantAgain(earlier);
     const age = Math.abs(receivedAt - Number(body.issuedAt));
-    if (Number.isNaN(age) || seen.has(body.nonce) || body.deviceId === deviceId) return;
-    seen.add(body.nonce);
+    // Not by its nonce alone: a copy with another device's key would take the place of the one whose code the user types.
+    const name = canonicalJson(fields);
+    if (Number.isNaN(age) || seen.has(name) || body.deviceId === deviceId) return;
+    seen.add(name);
     incoming.push({ body, receivedAt, clocksDiffer: age > TTL_MS });
     emit("sync.pairingRequested", {
       label: labelOf(body).slice(0, MAX_NOTICE_LABEL),
