@@ -66,8 +66,8 @@ export function createRecords({ db, now, use }: ServiceContext) {
     const openCell = encryption.openCells(accountId);
     for (const { kind, id, data } of every.all(accountId)) {
       records[kind] ??= [];
-      // A vendor key is a secret, also in its encrypted form.
-      const { key_blob: _, ...document } = JSON.parse(openCell(data)) as Document;
+      // The keys of vendors and of the backup folder are secrets, also in their encrypted form.
+      const { key_blob: _, cell: __, ...document } = JSON.parse(openCell(data)) as Document;
       records[kind].push({ ...(id !== ONLY && { id }), ...document });
     }
     return { records };

@@ -79,6 +79,7 @@ test("clearing the routing telemetry erases its events", async () => {
 test("the export is indented JSON with the account's data and none of its secrets", async () => {
   const { key } = (await ada.post("/v1/api-keys", { label: "Script" })).body;
   await ada.post("/v1/byok/openai", { key_blob: blobOf("c0ffee") });
+  await ada.get("/v1/sync/backup");
   await ada.post("/v1/account/preferences", { display_name: "Ada" });
   await uploadConversation(ada, { id: "c", answer: "Twelve geese" });
   await enable({ key_check: "the-check-value" });
@@ -89,7 +90,7 @@ test("the export is indented JSON with the account's data and none of its secret
     application_keys: [{ label: "Script" }],
     conversations: [{ blob: expect.stringContaining("Twelve geese") }],
   });
-  for (const secret of [key, "c0ffee", "the-check-value", "abababab", ada.authKeyHex])
+  for (const secret of [key, '"cell"', "c0ffee", "the-check-value", "abababab", ada.authKeyHex])
     expect(text).not.toContain(secret);
 });
 
