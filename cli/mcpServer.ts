@@ -9,6 +9,7 @@ import { z } from "zod";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy } from "#daemon/services/privacy.ts";
+import { createRetiredTest } from "#daemon/services/retiredFacts.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
@@ -50,12 +51,19 @@ async function search(recall: HistoryRecall, input: unknown, hide: Hide): Promis
   return shown.join("\n\n---\n\n") || "Nothing was found.";
 }
 
-function read(history: History, input: unknown, hide: Hide): string {
+function read(history: History, recall: HistoryRecall, input: unknown, hide: Hide): string {
   const { id } = TOOLS.read_conversation.input.parse(input);
   const found = history.getRecallable(id);
   // What a model on this computer has answered goes to no vendor.
   if (!found || history.findLocalModel(id)) throw new Error("There is no conversation with that id.");
-  const said = found.messages.map(({ role, content }) => `${role}:\n${content}`).join("\n\n");
+  const said = recall
+    .listInForce(found)
+    .flatMap(({ question, answer }) => [
+      question && `user:\n${question}`,
+      answer && `assistant:\n${answer.trimEnd()}`,
+    ])
+    .filter(Boolean)
+    .join("\n\n");
   return hide(cutBeforeSecret(`${found.summary.title}\n\n${said}`, CONVERSATION_MAX));
 }
 
@@ -63,20 +71,24 @@ function read(history: History, input: unknown, hide: Hide): string {
 export const serveHistory = () =>
   withDatabase(async (db) => {
     const history = createHistory(db);
+    const documents = createDocuments(db);
+    let isRetired = createRetiredTest(documents);
     const recall = createHistoryRecall({
       db,
       history,
       model: createSentenceModel(),
       log: () => {},
       leavesIndexing: true,
+      isRetired: (turn) => isRetired(turn),
     });
     const answer = async (name: string, input: unknown) => {
       // Looked at anew for every call: the window may have changed them meanwhile.
-      const privacy = createPrivacy({ documents: createDocuments(db), now: Date.now });
+      const privacy = createPrivacy({ documents, now: Date.now });
       if (privacy.isLocalOnly())
         throw new Error("Corvane hands nothing out: its user has switched “Local only” on.");
+      isRetired = createRetiredTest(documents);
       const { hide } = privacy.pseudonyms();
-      return name === "read_conversation" ? read(history, input, hide) : search(recall, input, hide);
+      return name === "read_conversation" ? read(history, recall, input, hide) : search(recall, input, hide);
     };
     const running = new Set<Promise<string>>();
     const server = createToolServer(TOOLS, (name, input) => {

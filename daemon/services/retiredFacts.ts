@@ -19,6 +19,17 @@ const PATIENCE_MS = 500;
 
 export type RetiredFacts = ReturnType<typeof createRetiredFacts>;
 
+const isStatedBy = (
+  find: ReturnType<typeof createFactFinder>,
+  { conversationId = "", ...turn }: SaidTurn,
+): boolean => find({ ...turn, conversationId: conversationId.replace(ACCOUNT_COPY_PREFIX, "") }).length > 0;
+
+/** For a program that reads the history beside the daemon: by the list of the last sync. */
+export function createRetiredTest(documents: Pick<Documents, "get">): (turn: SaidTurn) => boolean {
+  const findStated = createFactFinder(documents.get<RetiredFact[]>(NAME, []));
+  return (turn) => isStatedBy(findStated, turn);
+}
+
 export function createRetiredFacts({
   documents,
   accountService,
@@ -59,8 +70,7 @@ export function createRetiredFacts({
     refresh: async (): Promise<void> => {
       if (await isFollowed()) await waitAtMost(PATIENCE_MS, pull(accountService.ask));
     },
-    isStatedIn: ({ conversationId = "", ...turn }: SaidTurn): boolean =>
-      findStated({ ...turn, conversationId: conversationId.replace(ACCOUNT_COPY_PREFIX, "") }).length > 0,
+    isStatedIn: (turn: SaidTurn): boolean => isStatedBy(findStated, turn),
     /** For a model that sees these earlier messages; empty when they hold. */
     noteFor(messages: readonly Message[], staysHere: boolean): string {
       const stated = new Set(listTurns(messages).flatMap((turn) => findStated(turn)));

@@ -133,14 +133,18 @@ export function createHistoryRecall({
     begunAt: Date.parse(found?.messages[0]?.timestamp ?? "") || null,
   });
 
+  /** For a conversation's turns. */
+  const createRetiredTest = (found: Conversation | undefined) => {
+    const origin = originOf(found);
+    return ({ question, answer }: SaidTurn) => isRetired({ question, answer, ...origin });
+  };
+
   function quote(passages: readonly Passage[], characters: number, known: readonly string[] = []): Finding[] {
     const summaries = new Map<string, ConversationSummary>();
     const read = (id: string) => {
       const found = history.getRecallable(id);
       if (found) summaries.set(id, found.summary);
-      return quoteInForce(listTurns(found?.messages ?? []), ({ question, answer }) =>
-        isRetired({ question, answer, ...originOf(found) }),
-      ).map((passage) =>
+      return quoteInForce(listTurns(found?.messages ?? []), createRetiredTest(found)).map((passage) =>
         known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) ? "" : passage,
       );
     };
@@ -187,6 +191,11 @@ export function createHistoryRecall({
       });
       const findings = found.flatMap((passage) => quote([passage], LISTED_CHARACTERS));
       return staysHere ? findings : findings.map(hideNamed);
+    },
+    /** The questions and answers of a conversation without what no longer holds. */
+    listInForce(found: Conversation): SaidTurn[] {
+      const isGone = createRetiredTest(found);
+      return listTurns(found.messages).filter((turn) => !isGone(turn));
     },
     /** After messages came in from elsewhere. */
     followHistory: indexing.start,
