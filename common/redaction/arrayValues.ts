@@ -12,11 +12,12 @@ const HEAD = new RegExp(
   "g",
 );
 /**
- * One value of a row, or what begins or ends the row. Behind the last one comes no comma, and a text may be cut off anywhere.
+ * One value of a row, or what begins or ends the row. Behind the last one comes no comma, and a text may be cut off anywhere:
+ * its value ends with the line, which JSON doesn't break inside of one.
  * No spreadsheet has a longer cell.
  */
 const IN_ROW =
-  /[\s,]*(?:(?<open>\[)|(?<close>\](?=\s{0,40},\s{0,40}\[))|(?<quote>\\?["'])(?<value>(?:[^\\]|\\[\s\S]){0,50000}?)(?:\k<quote>|\\?$)|[\w.+-]+)/dy;
+  /[\s,]*(?:(?<open>\[)|(?<close>\](?=\s{0,40},\s{0,40}\[))|(?<quote>\\?["'])(?<value>(?:[^\\\n]|\\.){0,50000}?)(?:\k<quote>|\\?$)|[\w.+-]+)/dmy;
 
 /** `choose` answers which of the columns are wanted. */
 export function* findArrayValues<Column extends { readonly column: number }>(
