@@ -27,8 +27,7 @@ interface LogState {
 }
 
 const INTERVAL_MS = 1_000;
-const PAGE_BYTES = 4_096;
-/** In pages. Without an end the log would grow for as long as somebody writes. */
+/** In pages of 4 kB. Without an end the log would grow for as long as somebody writes. */
 const LONGEST_LOG = 4_000;
 const FEW_PAGES = 500;
 const MOST_ROUNDS = 10;
@@ -50,8 +49,6 @@ export function keepLogYoung(databaseFile: string): void {
 
 export function createCheckpoints(db: Database) {
   db.pragma(`wal_autocheckpoint = ${LONGEST_WITHOUT_THREAD}`);
-  // A log that begins anew stays as long as it is. What it grew beyond this during a backup, the disk gets back.
-  db.pragma(`journal_size_limit = ${LONGEST_WITHOUT_THREAD * PAGE_BYTES}`);
   const countChanges = db.prepare<[], number>("SELECT total_changes()").pluck();
   let written: number | undefined = countChanges.get();
 
