@@ -220,13 +220,17 @@ test("what a team requires to be saved stays in the window too, also when it was
   cloud.use(createAccountPeople).members.add(team.id, browser.id, "member");
   await owner.put(`/v1/teams/${team.id}/locked-fields`, { save_history: true });
   await uploadConversation(browser, { id: "geese", title: "Geese", question: "How many?" });
+  await uploadConversation(browser, { id: "ducks", title: "Ducks", question: "How many?" });
   await sync();
   const id = `${ACCOUNT_COPY_PREFIX}geese`;
   await expect(daemon.client.request("RETRACT_CONVERSATION", { id })).rejects.toThrow("Your team requires");
 
   await setPrivacy({ localPrivateMode: true });
   await history.retract({ id });
+  await history.retract({ id: `${ACCOUNT_COPY_PREFIX}ducks` });
   expect(await readAll()).toEqual([]);
+  // What the account has no more either is settled.
+  cloud.use(createConversations).remove(browser.id, "ducks");
   await setPrivacy({ localPrivateMode: false });
   await sync();
   expect(await readAll()).toEqual(["cloud Geese: How many?"]);

@@ -21,7 +21,7 @@ export function createUpload(outbox: Outbox, copies: Copies) {
         () => undefined,
         (failure) => {
           if (refusalStatus(failure) !== 403) return unlessMissing(failure);
-          return ask("GET /v1/sync/conversation/:id", { params: { id } });
+          return ask("GET /v1/sync/conversation/:id", { params: { id } }).catch(unlessMissing);
         },
       );
       if (kept) copies.put({ ...kept, id });
