@@ -148,6 +148,8 @@ test("a conversation, a file and a whiteboard are there after a restart, and go 
     await board.getByRole("button", { name: "Archive" }).click();
     await answer(page, "Archive");
     await expect(board).toContainText("archived");
+    await board.getByRole("button", { name: "Restore" }).click();
+    await expect(board).toContainText("active");
   } finally {
     await room.end();
   }

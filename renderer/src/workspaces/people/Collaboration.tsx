@@ -122,7 +122,7 @@ interface WhiteboardRowInput {
 }
 
 function WhiteboardRow({ board: { id, title, status, pauseAi }, busy, onAct }: WhiteboardRowInput) {
-  const update = (key: string, changes: { title: string } | { pauseAi: boolean }) =>
+  const update = (key: string, changes: { title: string } | { pauseAi: boolean } | { status: "active" }) =>
     void onAct(key, () => collaborationBridge.updateWhiteboard(id, changes));
   const edit = async () => {
     const next = await askFor("Whiteboard title", title);
@@ -142,7 +142,18 @@ function WhiteboardRow({ board: { id, title, status, pauseAi }, busy, onAct }: W
           {pauseAi && " · AI paused"}
         </small>
       </div>
-      {status !== "archived" && (
+      {status === "archived" ? (
+        // An archived whiteboard can't be opened, and its notes stand nowhere else.
+        <Button
+          variant="quiet"
+          small
+          aria-description={title}
+          disabled={busy}
+          onClick={() => update("whiteboard-restore", { status: "active" })}
+        >
+          Restore
+        </Button>
+      ) : (
         <div className="ruled-list__actions">
           <Button variant="quiet" small aria-description={title} disabled={busy} onClick={edit}>
             Edit

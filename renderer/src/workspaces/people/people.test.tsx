@@ -279,3 +279,11 @@ test("a board is renamed only when its name was changed", async () => {
   await user.click(inList.getAllByRole("button", { name: "Edit" })[0] as HTMLElement);
   await waitFor(() => expect(title).toHaveProperty("value", "The ceiling"));
 });
+
+test("an archived board can be brought back, with what stands on it", async () => {
+  const { user } = open();
+  const inList = within(await screen.findByRole("region", { name: "Visual workspaces" }));
+  await user.click(await inList.findByRole("button", { name: "Restore" }));
+  const picker = screen.getByLabelText("Whiteboard");
+  expect(await within(picker).findByRole("option", { name: "Early sketches" })).toBeTruthy();
+});
