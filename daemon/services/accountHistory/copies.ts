@@ -2,6 +2,7 @@
  * The account's conversations in this computer's history. A copy always reads: the messages that the service
  * has, then the turns that wait in the outbox.
  */
+import { withoutAskedAside } from "#common/chat/askedAside.ts";
 import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { type ConversationHead, type History, titleOf } from "#node/history/history.ts";
@@ -21,7 +22,7 @@ const headOf = (id: string, [question, answer]: StoredTurn, projectId?: string |
 
 export function createCopies(history: History, outbox: Outbox, isOwnProject: (id: string) => boolean) {
   function noteAnswer(localId: string, messages: readonly StoredMessage[]): void {
-    const last = messages.findLast(({ vendor }) => vendor);
+    const last = withoutAskedAside(messages).findLast(({ vendor }) => vendor);
     if (last) history.noteAnswer(localId, cutText(last.vendor, 64), cutText(last.model, 256));
   }
 

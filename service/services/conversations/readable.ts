@@ -1,4 +1,5 @@
 /** What the service reads out of a conversation that its owner did not encrypt end to end. */
+import { withoutAskedAside } from "#common/chat/askedAside.ts";
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 
 export interface PlainMessage {
@@ -21,7 +22,7 @@ function listMemoryIds(message: Record<string, unknown>): string[] {
 export function readPlainConversation(blob: string) {
   const record = asRecord(parseJson(blob));
   const messages = (Array.isArray(record.messages) ? record.messages : []).map(asRecord);
-  const lastAnswer = messages.findLast(({ role }) => role === "assistant");
+  const lastAnswer = withoutAskedAside(messages).findLast(({ role }) => role === "assistant");
   const firstQuestion = messages.find(({ role }) => role === "user");
   return {
     /** Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. */

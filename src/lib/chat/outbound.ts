@@ -1,4 +1,5 @@
 /** What of a conversation may leave the device. Every request that carries a message's text asks here. */
+import { withoutAskedAside } from "#common/chat/askedAside.ts";
 import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
 import type { PrivacyMode } from "../api/privacyMode.ts";
 import type { ChatMessage } from "./messages.ts";
@@ -75,9 +76,10 @@ export interface DraftName extends ConversationName {
  * it. Of some chats only this page knows that a model on this computer has answered last.
  */
 export function nameConversation(id: string, messages: readonly ChatMessage[]): ConversationName {
-  const last = messages.findLast(({ role, model }) => role === "assistant" && model);
+  const answers = withoutAskedAside(messages);
+  const last = answers.findLast(({ role, model }) => role === "assistant" && model);
   // The window names the vendor beside the model only.
-  const isLocal = [last?.vendor, vendorOfPin(lastServedModel(messages))].includes("ollama");
+  const isLocal = [last?.vendor, vendorOfPin(lastServedModel(answers))].includes("ollama");
   return { session_id: id, ...(isLocal && { answered_here: true }) };
 }
 

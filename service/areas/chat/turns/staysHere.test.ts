@@ -283,3 +283,29 @@ test("where the local model can't go on, its user is asked, and a picked model g
   scene.vendors.localModels.length = 0;
   scene.cloud.use(createServersModels).forget();
 });
+
+test.each([
+  ["the next answer", GO_ON],
+  ["another chat", { prompt: "Which paint suits my sister's boat?", session_id: "s2", endpoints: EVERY_KEY }],
+])("%s gives a vendor nothing that came after a question that it was asked once", async (_, next) => {
+  const user = await beginHere();
+  const [here, vendors] = [
+    { vendor: "ollama", model: "ollama:qwen3:8b" },
+    { vendor: "openai", model: `openai:${GPT}` },
+  ];
+  const messages = [
+    { id: "q1", role: "user", content: "Do boats need paint?" },
+    { role: "assistant", content: "Yes.", ...here },
+    ...[CONTEXT[0], { ...CONTEXT[1], ...here }],
+    { id: "q3", role: "user", content: "Do boats need paint?", repeats: "q1" },
+    { role: "assistant", content: "They do.", ...vendors },
+  ];
+  await user.ask({
+    prompt: "Do boats need paint?",
+    endpoints: EVERY_KEY,
+    prompt_options: { model_pin: `openai:${GPT}` },
+  });
+  await uploadConversation(user, { id: "s1", record: { messages } });
+  await user.ask(next);
+  expect(listReaders()).toEqual(["qwen3:8b"]);
+});

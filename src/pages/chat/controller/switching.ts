@@ -1,5 +1,6 @@
 /** Which conversation the page shows: a new one, or one that history holds. */
 
+import { withoutAskedAside } from "#common/chat/askedAside.ts";
 import { localStore } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
@@ -103,7 +104,8 @@ export async function loadStoredMessages(
     if (!conversation.continues) conversation.storedIds = new Set(messages.map(({ id }) => id));
     const { usualModel } = conversation.getState().settings;
     // On another device only the answers tell which model the conversation has.
-    if (!usualModel) changeSettings(conversation, { usualModel: lastServedModel(messages) });
+    if (!usualModel)
+      changeSettings(conversation, { usualModel: lastServedModel(withoutAskedAside(messages)) });
     followPickedModel(conversation, messages);
     if (messages.at(-1)?._privacy === "private" && !readConversationSettings(conversation.id).composerPrivacy)
       changeSettings(conversation, { composerPrivacy: "private" });
