@@ -305,6 +305,8 @@ describe.each(PAIRS)("a program for %s, answered by %s", (program, vendor) => {
 });
 
 async function newUser() {
+  // Registrations are limited by the minute.
+  cloud.clock.now += 5_000;
   const account = await register(cloud, `${randomUUID()}@example.org`);
   return { ...account, key: String((await account.post("/v1/api-keys")).body.key) };
 }
@@ -925,4 +927,14 @@ test("a limit counts each of the answers that a program wants at once", async ()
     const address = `/v1beta/models/${MODELS.google}:generateContent`;
     expect(await ask(address, { contents, generationConfig })).toBe(status);
   }
+});
+
+test("what a program asks at once waits for room in a budget that is not used up", async () => {
+  const { put, key } = await newUser();
+  await put("/v1/account/spend-limits", { per_day_usd: 0.05, on_limit: "block" });
+  const messages = [{ role: "user", content: "Hello [[slow]] [[say: Good morning]]" }];
+  const body = { model: MODELS.openai, messages };
+  const ask = () => send("/v1/chat/completions", body, { authorization: `Bearer ${key}` });
+  const replies = await Promise.all(Array.from({ length: 6 }, ask));
+  expect(replies.map(({ status }) => status)).toEqual(replies.map(() => 200));
 });

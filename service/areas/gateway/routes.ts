@@ -143,9 +143,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   async function answer(question: Question): Promise<Response> {
-    const opened = await openRequest(question);
     const stopping = new AbortController();
-    const answering = askVendor(question, opened, stopping);
+    const answering = openRequest(question).then((opened) => askVendor(question, opened, stopping));
     if (!question.isStream) return answering;
     return answerInTime(question.form, answering, () => stopping.abort());
   }

@@ -5,6 +5,7 @@
  */
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
 import { createLedger } from "./ledger.ts";
 import type { KeyedCandidate } from "./models.ts";
 import { createReservation } from "./reservation.ts";
@@ -29,7 +30,7 @@ export interface Relay {
 
 export function createRelay({ use, onClose }: ServiceContext) {
   const [resolveTurn, policyPre, route] = [use(createTurnResolver), use(createPolicyPre), use(createRoute)];
-  const [ledgers, { reserve }] = [use(createLedger), use(createReservation)];
+  const [ledgers, { reserveInTurn }] = [use(createLedger), use(createReservation)];
   const closing = new AbortController();
   const running = new Set<Promise<void>>();
   // Calls that are cut off by the service's end are still booked, so the database must wait for them.
@@ -56,10 +57,14 @@ export function createRelay({ use, onClose }: ServiceContext) {
         canServe,
       );
       const { connection, modelId } = chosen.candidate;
-      const release = reserve({
-        turn,
+      const signal = turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal;
+      // Coding programs ask for several answers at once.
+      const release = await reserveInTurn({
+        turn: { ...turn, signal },
         screened: screen,
         route: { ...chosen, candidates: [chosen.candidate], rounds: [1] },
+      }).catch((failure) => {
+        throw signal.aborted ? refuse(408, "cancelled", "The request was stopped.") : failure;
       });
       const ledger = ledgers.open(turn, {
         taskClass: classification.task_class,
@@ -79,7 +84,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
         screen,
         maxTokens: turn.settings?.maxTokens,
         mustBeSaved: turn.mustBeSaved,
-        signal: turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal,
+        signal,
         finish(call) {
           if (isFinished) return;
           isFinished = true;

@@ -5,6 +5,7 @@ import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { costOf } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
+import { createLoopTurns } from "../../loopTurns.ts";
 import { createAudit } from "../audit.ts";
 import { createBudgets, type Expense } from "../budgets/budgets.ts";
 import { createKeys, findPayingTeam } from "./keys.ts";
@@ -48,6 +49,7 @@ function splitExpense({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Exp
 
 export function createReservation({ use }: ServiceContext) {
   const [budgets, audit, keys] = [use(createBudgets), use(createAudit), use(createKeys)];
+  const turns = use(createLoopTurns);
 
   /** Only in the chat can the user pick another model for the question at once. */
   function findCheaper(turn: Turn, expectedTokens: number, leftUsd: number | null): string | undefined {
@@ -86,10 +88,12 @@ export function createReservation({ use }: ServiceContext) {
     reserve,
     /** Waits while a budget is short only because of other calls, most of which cost less than is held for them. */
     async reserveInTurn(planned: PlannedTurn): Promise<() => void> {
-      const { signal } = planned.turn;
+      const { accountId, signal } = planned.turn;
       while (check(planned)?.isForNow) {
         signal?.throwIfAborted();
         await budgets.waitForRelease(signal);
+        // The end of one call wakes all that wait.
+        await turns.take(accountId);
       }
       return reserve(planned);
     },
