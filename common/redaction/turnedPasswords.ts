@@ -32,8 +32,9 @@ const SET_AUF = new RegExp(
   String.raw`${NAMES}[ \t](?:[\p{L}-]{1,20}[ \t]){0,2}?auf[ \t]${MARKS}(?<value>${WORD})${MARKS}(?=[ \t](?:geändert|gesetzt|setzen|ändern|umgestellt)(?!\p{L}))`,
   "dgiu",
 );
+/** What somebody uses as their password, but not as their password manager. */
 const USED_AS = new RegExp(
-  String.raw`(?:use|using|used|take|type|enter|nimm|nehmen|utilise|usa)[ \t]${MARKS}(?<value>${WORD})${MARKS}[ \t](?:(?:everywhere|always|still|überall|immer|partout|toujours|siempre)[ \t])?(?:as|als|comme|como|come)[ \t](?:an?|ein|${OWNERS})?[ \t]?(?:[\p{L}’'-]{2,20}[ \t]){0,2}?${NAMES}(?!\p{L})`,
+  String.raw`(?:use|using|used|take|type|enter|nimm|nehmen|utilise|usa)[ \t]${MARKS}(?<value>${WORD})${MARKS}[ \t](?:(?:everywhere|always|still|überall|immer|partout|toujours|siempre)[ \t])?(?:as|als|comme|como|come)[ \t](?:an?|ein|${OWNERS})?[ \t]?(?:(?!gest)[\p{L}’'-]{2,20}[ \t]){0,2}?${NAMES}(?!\p{L}|[ \t-](?:manage|vault|safe|stor|keep|generat|app|tool|program|solution))`,
   "dgiu",
 );
 

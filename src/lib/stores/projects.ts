@@ -95,10 +95,11 @@ export async function followActiveProject(): Promise<void> {
   const active = projects.find(({ is_active }) => is_active);
   // The request had arrived, and its answer was lost.
   if (active?.id === untoldChoice) untoldChoice = undefined;
-  const isAnotherActive = active !== undefined && active.id !== before.id;
+  // The window may have left all of them. This app needs one, and stays in a team's only while it is chosen.
+  const isLeft = active ? active.id !== before.id : !isOwn(before);
   const { activeProject, load } = projectsStore.getState();
   // It may have been switched here meanwhile.
-  if ((isGone || isAnotherActive) && activeProject?.id === before.id) await load();
+  if ((isGone || isLeft) && activeProject?.id === before.id) await load();
 }
 
 /** Answers for an account that has signed out meanwhile are dropped. */

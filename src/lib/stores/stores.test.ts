@@ -160,6 +160,22 @@ describe("projects", () => {
     expect(projectsStore.getState().activeProject?.id).toBe("t");
   });
 
+  it("leave a team's when the window has left it for none, and stay in an own one", async () => {
+    const [team, own, other] = [{ id: "t", title: "T", team_id: "team" }, { id: "a" }, { id: "b" }];
+    const service = fakeService({
+      "GET /v1/projects": { projects: [{ ...team, is_active: 1 }, own, other] },
+    });
+    for (const id of ["a", "b"]) service.answers[`POST /v1/projects/${id}/activate`] = {};
+    await projectsStore.getState().load();
+    service.answers["GET /v1/projects"] = { projects: [team, own, other] };
+    const active = () => projectsStore.getState().activeProject?.id;
+    await followActiveProject();
+    expect(active()).toBe("a");
+    await projectsStore.getState().activate("b");
+    await followActiveProject();
+    expect(active()).toBe("b");
+  });
+
   it("open the active one, else the remembered one, and move on when it is removed", async () => {
     const projects = [
       { project_id: "x", title: "X" },
