@@ -3,7 +3,7 @@
 import { sessionStore } from "#ui/helpers/storage.ts";
 import { config } from "../config.ts";
 
-const DEFAULT_NEXT_PATH = "/app/chat";
+export const DEFAULT_NEXT_PATH = "/app/chat";
 const NEXT_KEY = "dw_auth_next";
 
 /** Browsers drop control characters from addresses, which could turn a path into another host. */

@@ -5,7 +5,7 @@ import { CenteredSpinner } from "#ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { failureCode, failureText } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";
-import { takeNextPath } from "../../lib/navigation/nextPath.ts";
+import { DEFAULT_NEXT_PATH, takeNextPath } from "../../lib/navigation/nextPath.ts";
 import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
@@ -35,8 +35,8 @@ export function OAuthCallbackPage() {
     if (isNewUser) setSimpleHome(true);
     await claimDeviceFor(user);
     await enterSession(user);
-    // An invitation is what the account was made for.
-    const destination = isNewUser && !/^\/(?:invite|join)\//.test(target) ? "/welcome" : target;
+    // An invitation or the window's sign-in is what the account was made for.
+    const destination = isNewUser && target === DEFAULT_NEXT_PATH ? "/welcome" : target;
     if (await needsVaultSetup(user)) setVaultNeededFor(destination);
     else void navigate(destination, { replace: true });
   };

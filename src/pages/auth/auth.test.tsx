@@ -45,6 +45,7 @@ function open(address: string) {
         <Route path="/register" element={<RegisterPage />} />
         <Route path="/auth/callback" element={<OAuthCallbackPage />} />
         <Route path="/invite/:token" element={<p>invited</p>} />
+        <Route path="/welcome" element={<p>welcome</p>} />
         <Route path="/auth/local" element={<TrayAuthorizePage />} />
         <Route path="*" element={<p>arrived</p>} />
       </Routes>
@@ -81,12 +82,16 @@ it("leads who was invited back to the invitation, also where somebody else was s
   expect(sessionStorage.getItem("dw_auth_next")).toBe("/invite/token");
 });
 
-it("leads who was invited and made an account with a provider to the invitation, too", async () => {
-  const user = { id: "m", encryption_mode: "shared" };
+it.each([
+  ["/invite/token", "invited"],
+  ["/auth/local?port=4100&nonce=n", "mara@example.org"],
+  [undefined, "welcome"],
+])("leads who made an account with a provider back to %s", async (next, shown) => {
+  const user = { id: "m", email: "mara@example.org", encryption_mode: "shared" };
   fakeService({ "POST /v1/oauth/exchange": { user, isNewUser: true }, "GET /v1/auth/me": { user } });
-  sessionStorage.setItem("dw_auth_next", "/invite/token");
+  if (next) sessionStorage.setItem("dw_auth_next", next);
   open("/auth/callback?code=c&state=s");
-  await screen.findByText("invited");
+  await screen.findByText(shown);
 });
 
 describe("the vault of an earlier sign-in", () => {
