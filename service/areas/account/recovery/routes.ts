@@ -49,9 +49,10 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
     tokens.revoke("password-reset", accountId);
     if (isOwnChange) sessions.endDevices(accountId);
     else {
-      // Whoever knew the old password may have let themselves in by one of these.
+      // Whoever knew the old password may have let themselves in by one of these, or have a code that still would.
       sessions.endAll(accountId);
       telegram.unlink(accountId);
+      for (const kind of ["program-code", "telegram-link"] as const) tokens.revoke(kind, accountId);
     }
     lentKeys.forget(accountId);
   });

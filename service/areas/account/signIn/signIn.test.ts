@@ -175,10 +175,15 @@ test("the second factor: codes work once, and so do recovery codes", async () =>
   expect((await login()).body.user.email).toBe(email);
 });
 
-test("a new password ends every session and the Telegram chat, and its link works once and not for long", async () => {
+test("a new password ends every session, the Telegram chat and codes for new ones, and its link works once and not for long", async () => {
   const { id, email, authKeyHex, ...browser } = await register(cloud, "a@example.org");
   cloud.use(createTelegram);
   cloud.db.prepare("INSERT INTO telegram_links VALUES (?, 7, '[]')").run(id);
+  const tokens = cloud.use(createOneTimeTokens);
+  const waysIn = (["program-code", "telegram-link"] as const).map((kind) => {
+    const code = tokens.issue(kind, {}, { minutes: 60, accountId: id });
+    return () => tokens.read(kind, code);
+  });
   const visitor = cloud.browser();
   const ask = async () => {
     expect((await visitor.post("/v1/auth/password-reset/request", { email })).status).toBe(200);
@@ -201,6 +206,7 @@ test("a new password ends every session and the Telegram chat, and its link work
   expect((await confirm(token)).status).toBe(200);
   expect((await confirm(token)).status).toBe(400);
   expect(cloud.db.prepare("SELECT * FROM telegram_links").all()).toEqual([]);
+  expect(waysIn.map((read) => read())).toEqual([undefined, undefined]);
   expect((await browser.get("/v1/auth/me")).status).toBe(401);
   expect((await visitor.post("/v1/auth/login", { email, authKeyHex })).status).toBe(401);
   expect((await visitor.get(`/v1/auth/salt?email=${email}`)).body.argon2Salt).toBe(next.argon2Salt);
