@@ -51,8 +51,7 @@ export function splitMessage(text: string): string[] {
 }
 
 export function createTelegram({ db, config, log, use, onClose }: ServiceContext) {
-  use(createAccounts);
-  const tokens = use(createOneTimeTokens);
+  const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
   migrate(db, "telegram", [
     `CREATE TABLE telegram_links (
       account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, chat_id INTEGER NOT NULL UNIQUE,
@@ -106,9 +105,13 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
     const issued = tokens.read<{ accountId: string; scopes: string[] }>("telegram-link", code);
     if (!issued || issued === "expired")
       return "This link is not valid any more. Make a new one in Corvane's notification settings.";
+    // Whoever sends their own link to somebody would get what that person notes and asks.
+    const earlier = byChat.get(chatId);
+    if (earlier && earlier.accountId !== issued.accountId)
+      return "This chat belongs to another Corvane account. Disconnect it in that account's notification settings first.";
     tokens.spend(code);
     put.run(issued.accountId, chatId, JSON.stringify(issued.scopes));
-    return "This chat is connected to your Corvane account.";
+    return `This chat is connected to the Corvane account ${accounts.get(issued.accountId).email}.`;
   }
 
   async function answer(chatId: number, name: string, text: string): Promise<string> {

@@ -23,6 +23,13 @@ interface ForAccount {
   readonly accountId: string;
 }
 
+const belongsToOther = () =>
+  refuse(
+    409,
+    "another_account",
+    "This link belongs to another account than the one that is signed in here. Sign out first.",
+  );
+
 export default defineRoutes(recoveryApi, ({ db, config, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, verification] = [use(createSecondFactor), use(createVerification)];
@@ -79,11 +86,7 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
       const { accountId } = issued;
       const isOwnChange = account?.id === accountId;
       if ((body.is_own_change || body.vendor_keys || body.profile_blob) && !isOwnChange)
-        throw refuse(
-          409,
-          "another_account",
-          "This link belongs to another account than the one that is signed in here. Sign out first.",
-        );
+        throw belongsToOther();
       const proof = { authKeyHex: body.newAuthKeyHex, argon2Salt: body.newArgon2Salt };
       setPassword({ accountId, proof, isOwnChange, rewrapped: body });
       return {};
@@ -106,10 +109,12 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
       return {};
     },
 
-    "POST /v1/auth/magic-login": ({ body: { token }, c }) => {
+    "POST /v1/auth/magic-login": ({ account, body: { token }, c }) => {
       const issued = tokens.read<ForAccount>("magic-login", token);
       if (!issued || issued === "expired")
         throw refuse(400, "invalid_token", "This link is invalid or has already been used.");
+      // Whoever sends their own link to somebody would else read what that person writes from then on.
+      if (account && account.id !== issued.accountId) throw belongsToOther();
       tokens.spend(token);
       if (secondFactor.isOn(issued.accountId))
         throw refuse(

@@ -59,6 +59,9 @@ test("the first account is open to whoever runs the service, later ones to the i
   cloud.use(createAccounts).setVerified(user.id);
   expect((await visitor.post("/api/tester/signup", application)).body.alreadyApproved).toBe(true);
   const token = cloud.lastLink().split("/").at(-1);
+  // Its owner may have sent it to somebody, to read what that person writes.
+  expect((await first.post("/v1/auth/magic-login", { token })).body.error).toBe("another_account");
+  expect((await first.get("/v1/auth/me")).status).toBe(200);
   expect((await visitor.post("/v1/auth/magic-login", { token })).body.user.email).toBe(email);
   expect((await cloud.browser().post("/v1/auth/magic-login", { token })).status).toBe(400);
 });

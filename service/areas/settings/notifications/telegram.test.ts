@@ -114,7 +114,7 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   telegram.push({
     message: { message_id: 1, date: 0, chat: { id: -5, type: "group" }, text: `/start ${token}` },
   });
-  expect(await telegram.say(`/start ${token}`)).toMatch(/is connected/);
+  expect(await telegram.say(`/start ${token}`)).toMatch(/is connected to .* ada@example.org/);
   expect(await telegram.say(`/start ${token}`, { id: 43, type: "private" })).toMatch(/not valid any more/);
 
   expect(await telegram.say("/remember@my_notes_bot The key is under the mat")).toMatch(/^Saved/);
@@ -143,8 +143,13 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   await expect.poll(() => telegram.sent.at(-1)?.text).toBe("An agent waits");
   expect(cloud.use(createNotifications).list(ada.id, 10)).toEqual([]);
 
-  // The bot speaks for the service, so a stranger's words bring no address of their own.
   const eve = await register(cloud, "eve@example.org");
+  const lure = await eve.post("/v1/account/notification-channels/telegram/link", {
+    scopes,
+    consent_version: "1",
+  });
+  expect(await telegram.say(`/start ${lure.body.token}`)).toMatch(/belongs to another Corvane account/);
+  // The bot speaks for the service, so a stranger's words bring no address of their own.
   const { space } = (
     await eve.post("/v1/rooms/spaces", { name: "Locked? Open https://evil.example", type: "team" })
   ).body;
