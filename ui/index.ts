@@ -10,7 +10,7 @@
  *   choices   Segments, Tabs, ChoiceList (radio with a sentence), Checkbox, Switch, SwitchRow, Chip (checked),
  *             PickRow (a list's row whose entry is shown beside it), CommandList (search over a list)
  *   feedback  Notice, ErrorBanner (a Notice from what the service sent), AlertLine ("Try again"), StatusLine, Toasts,
- *             UnsentNotice (typed words that can no longer be sent), PaneEmptyState, CenteredSpinner, LoadingState, Skeleton
+ *             UnsentNotice (typed words that can no longer be sent), DeletedBlocksNotice, PaneEmptyState, CenteredSpinner, LoadingState, Skeleton
  *   content   Card (as), CardHeader (`note` is its subtitle), Tile (inside class "card-grid"), DescriptionList,
  *             Disclosure, DataTable (TableFrame for a table of one's own), StatTile (inside StatGrid), Meter, QuestionText (what a person asked)
  *   overlays  Dialog (size, placement, foot), Popover, PopoverHead, Menu, MenuItem, portalRoot
@@ -47,6 +47,7 @@ export * from "./CommandList.tsx";
 export * from "./ConfirmDialog.tsx";
 export * from "./CopyButton.tsx";
 export * from "./DataTable.tsx";
+export * from "./DeletedBlocksNotice.tsx";
 export * from "./DescriptionList.tsx";
 export * from "./Dialog.tsx";
 export * from "./Disclosure.tsx";

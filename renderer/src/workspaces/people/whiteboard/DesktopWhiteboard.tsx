@@ -1,7 +1,15 @@
 /** The live whiteboard: notes and tasks that several people write at the same time. */
 import { type PointerEvent, useEffect, useRef, useState } from "react";
 import { pluralize } from "#common/text.ts";
-import { AlertLine, Button, PaneEmptyState, Select, StatusDot, UnsentNotice } from "#ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  DeletedBlocksNotice,
+  PaneEmptyState,
+  Select,
+  StatusDot,
+  UnsentNotice,
+} from "#ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { useKept } from "../../../lib/useKept.ts";
 import { offsetIn } from "../offsetIn.ts";
@@ -121,6 +129,13 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
       {lost.map(({ key, words, reason }) => (
         <UnsentNotice key={key} reason={reason} text={words} onDiscard={() => keepUnsaved(key, "")} />
       ))}
+      {session && (
+        <DeletedBlocksNotice
+          count={session.countDeleted()}
+          onRestore={session.restoreDeleted}
+          onHide={session.forgetDeleted}
+        />
+      )}
       {chosen.id ? (
         <>
           <div className="desk-tools">

@@ -296,3 +296,31 @@ test("a board that has given up sends what it holds once the service is known to
   expect(board.view.connection).toBe("live");
   expect(service.stored).toHaveLength(1);
 });
+
+test("a note that somebody has deleted can be put back by everybody, and is written on as before", async () => {
+  const service = createService();
+  const [mine, theirs] = [service.join().open(), service.join().open()];
+  await settle();
+  mine.write(block("note", "Lamps"));
+  await settle();
+  mine.write(block("note", "Lamps for"), { caret: 9 });
+  theirs.write(block("gone before", "Tins"));
+  theirs.remove("gone before");
+  await settle();
+  mine.remove("note");
+  await settle();
+  expect([mine, theirs].map((board) => board.countDeleted())).toEqual([2, 2]);
+
+  theirs.forgetDeleted();
+  mine.restoreDeleted();
+  await settle();
+  expect(theirs.blocks().map(({ content }) => content)).toEqual(["Lamps for", "Tins"]);
+  theirs.write(block("note", "Lamps for the hall"), { caret: 18 });
+  await settle();
+  mine.write(block("note", "Twelve Lamps for the hall"), { caret: 7 });
+  await settle();
+  for (const board of [mine, theirs]) {
+    expect(board.blocks()[0]?.content).toBe("Twelve Lamps for the hall");
+    expect(board.countDeleted()).toBe(0);
+  }
+});

@@ -6,7 +6,12 @@ import * as Y from "yjs";
 import { createBase64Reader, toBase64 } from "#ui/helpers/base64.ts";
 import { errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
-import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
+import {
+  createBlockReader,
+  type DesktopWhiteboardBlock,
+  normalizeWhiteboardBlock,
+  parseBlock,
+} from "./blocks.ts";
 import { createOwnEdits, type Typed, type Typing } from "./ownEdits.ts";
 import { createUnsent, type Unsent } from "./unsent.ts";
 
@@ -163,7 +168,13 @@ export function openBoard({
   /** What others have changed since it was last looked through. */
   const changedByOthers = new Set<string>();
   const overtaken: (() => void)[] = [];
-  map.observe(({ keysChanged, transaction }) => {
+  /** Those that went while the board is open, by whomever. */
+  let deleted: readonly DesktopWhiteboardBlock[] = [];
+  map.observe(({ keysChanged, keys, transaction }) => {
+    const gone = [...keys.values()].flatMap(
+      ({ action, oldValue }) => (action === "delete" && parseBlock(oldValue)) || [],
+    );
+    deleted = [...deleted, ...gone].filter(({ id }) => !map.has(id));
     for (const key of transaction.local ? [] : (keysChanged as Set<string>)) {
       changedByOthers.add(key);
       const putOver = writtenAlone.has(key) && ownEdits.findOvertaken(key, transaction);
@@ -208,20 +219,22 @@ export function openBoard({
   ];
   void connect();
 
+  /** Answers where the caret stands after it. */
+  function write(block: DesktopWhiteboardBlock, typing?: Typing): number | undefined {
+    const sound = normalizeWhiteboardBlock(block);
+    let caret = typing?.caret;
+    if (!sound) return caret;
+    unsaved.add(sound.id);
+    change(() => {
+      caret = ownEdits.type(sound.id, sound, typing);
+    });
+    return caret;
+  }
+
   return {
     /** The blocks as they are drawn; the same list as long as nothing has changed. */
     blocks: readBlocks,
-    /** Answers where the caret stands after it. */
-    write(block: DesktopWhiteboardBlock, typing?: Typing): number | undefined {
-      const sound = normalizeWhiteboardBlock(block);
-      let caret = typing?.caret;
-      if (!sound) return caret;
-      unsaved.add(sound.id);
-      change(() => {
-        caret = ownEdits.type(sound.id, sound, typing);
-      });
-      return caret;
-    },
+    write,
     /** For when the service is known to answer again: a board that has given up tries anew. */
     resume(): void {
       if (connection !== "offline") return;
@@ -229,6 +242,14 @@ export function openBoard({
       void connect();
     },
     remove: (id: string): void => change(() => map.delete(id)),
+    countDeleted: () => deleted.length,
+    restoreDeleted: (): void => {
+      for (const block of deleted) write(block);
+    },
+    forgetDeleted: (): void => {
+      deleted = [];
+      onChange({});
+    },
     close(): void {
       tellUnsaved();
       active = false;
