@@ -552,14 +552,28 @@ describe("sending", () => {
     expect((await chat.account.get(path)).body.title).toBe("Fair");
   });
 
+  async function attach(name: string, type: string, content: BlobPart) {
+    await chat.user.upload(
+      document.querySelector("[type=file]") as HTMLElement,
+      new File([content], name, { type }),
+    );
+    await screen.findByText(new RegExp(`^${name}`));
+  }
+
+  test("a question that is asked again brings no file that came after it", async () => {
+    chat.open();
+    await attach("rules.txt", "text/plain", "Geese first");
+    await chat.ask("How is a payslip read?");
+    await attach("payslip.txt", "text/plain", "4711 euros");
+    await chat.ask("What is left of mine?");
+    await chat.user.click(screen.getAllByText("try another model")[0] as Element);
+    await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(3));
+    expect(chat.vendors.questions[2]?.raw).toContain("Geese first");
+    expect(chat.vendors.questions[2]?.raw).not.toContain("4711");
+  });
+
   test("a file goes along with later questions while it is at hand, and is named once it is gone", async () => {
-    const attach = async (name: string, type: string, content: BlobPart) => {
-      await chat.user.upload(
-        document.querySelector("[type=file]") as HTMLElement,
-        new File([content], name, { type }),
-      );
-      await screen.findByText(new RegExp(`^${name}`));
-    };
     // Compressing takes typed arrays that the test's browser doesn't have.
     const pdf = new Uint8Array(await makePdf("The fair is on 14 June", { compress: false }));
     const page = chat.open();

@@ -35,6 +35,18 @@ export function listFilesToResend(turn: Turn, kept = listKept(turn)): Attachment
   return chosen;
 }
 
+/**
+ * Files that came after a question which is asked again. The service adds all that it has kept unless they are named, and
+ * another vendor's model must not get what it is not asked about.
+ */
+export function listLaterFiles(turn: Turn): string[] {
+  const { attachments, lostFiles = [] } = turn.plan;
+  const earlier = turn.earlierMessages().flatMap((message) => message.attachments ?? []);
+  const known = [...attachments, ...lostFiles, ...earlier].map(({ name }) => name);
+  const later = turn.laterMessages().flatMap((message) => message.attachments ?? []);
+  return [...new Set(later.map(({ name }) => name))].filter((name) => !known.includes(name));
+}
+
 /** The names of those that the model did not get, and that the user has not excluded. */
 export function listMissingFiles(
   turn: Turn,

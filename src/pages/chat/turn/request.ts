@@ -7,6 +7,7 @@ import { chosenModel, isModelPinExplicit, vendorOfPin } from "../../../lib/chat/
 import { type ChatPrefs, loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import { listLaterFiles } from "./earlierFiles.ts";
 import type { OutboundTexts } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
 
@@ -47,8 +48,11 @@ function listUsedMemories(messages: readonly ChatMessage[]): string[] | undefine
 function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
   const { plan, settings } = turn;
   const { modelOptions } = plan;
+  const { pinned, excluded } = settings.contextPins;
+  const later = listLaterFiles(turn).map((name) => `file:${name}`);
+  const contextPins = { pinned, excluded: [...excluded, ...later] };
   return {
-    ...injectionOptions(settings, { ...plan, systemPrompt }, turn.projectId),
+    ...injectionOptions({ ...settings, contextPins }, { ...plan, systemPrompt }, turn.projectId),
     used_memory_ids: listUsedMemories(turn.earlierMessages()),
     primary_model: unless(plan.primaryModel, "auto"),
     model_pin: chosenModel(plan.turnModelOverride, plan.modelPin),

@@ -107,6 +107,12 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
      */
     earlierMessages: (): ChatMessage[] =>
       withoutFiltered(withoutRepeated(listBefore(plan.repeats ?? plan.id))),
+    /** What was said since, where an earlier question is asked again. */
+    laterMessages(): ChatMessage[] {
+      const { messages } = conversation.getState();
+      const at = messages.findLastIndex(({ id }) => id === (plan.repeats ?? plan.id));
+      return at < 0 ? [] : messages.slice(at + 1);
+    },
     /** How many messages stand before this turn's question. */
     countEarlier: (): number => listBefore(plan.id).length,
   };
