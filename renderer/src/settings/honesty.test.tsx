@@ -13,6 +13,7 @@ import { DiagnosticsSection } from "./diagnostics/DiagnosticsSection.tsx";
 import { PrivacyWorkspace } from "./privacy/PrivacyWorkspace.tsx";
 import { DevicesSection } from "./vaults/DevicesSection.tsx";
 import { VaultContainers } from "./vaults/VaultContainers.tsx";
+import { VaultKeys } from "./vaults/VaultKeys.tsx";
 
 const bridge = (answers: Answers = {}) => {
   const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
@@ -162,6 +163,20 @@ test("a damaged vault is named, with the way to get it back", async () => {
     /pairing again brings it back.*\/v\/1\.json/,
   );
   await screen.findByText("A vault is damaged");
+});
+
+test("before a computer is lost or given away, each export says what it has not", async () => {
+  const user = userEvent.setup();
+  const getStatus: Answers["account.getStatus"] = () => ({
+    ...{ state: "signed-in", persistence: "secure-store", message: "Signed in" },
+    user: { email: "mara@harbour.example" },
+  });
+  bridge({ "account.getStatus": getStatus });
+  render(<VaultKeys />);
+  expect(await screen.findByText(/account's chats.* are in no export on this page/)).toBeTruthy();
+  const [save] = await screen.findAllByRole("button", { name: "Export encrypted" });
+  await user.click(save as HTMLElement);
+  expect((await screen.findByText(/^Saved to/)).textContent).toContain("write down this computer's");
 });
 
 test("a paired device says that a new one is to show the code", async () => {

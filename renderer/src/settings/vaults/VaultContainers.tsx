@@ -9,6 +9,7 @@ import { FailureLine } from "../../lib/failureLine.tsx";
 import { formatDateTime, formatSize } from "../../lib/format.ts";
 import { ContainerMembers } from "./ContainerMembers.tsx";
 import { VAULTS_CHANGED } from "./TeamVaultForm.tsx";
+import { useRecoveryBackedUp } from "./useRecoveryBackedUp.ts";
 
 const CONTAINER_KIND_LABELS: Record<string, string> = {
   personal: "Personal",
@@ -96,6 +97,7 @@ function Exports({ vault }: { vault: VaultSummary }) {
   const [notice, setNotice] = useState("");
   const [chosen, setChosen] = useState("");
   const { busy, error, run } = useAction();
+  const isUnopenable = useRecoveryBackedUp() === false && chosen === "encrypted";
   const save = (format: (typeof EXPORTS)[number]["format"]) => {
     setNotice("");
     setChosen(format);
@@ -132,7 +134,11 @@ function Exports({ vault }: { vault: VaultSummary }) {
       )}
       {notice && (
         <Answer>
-          <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>
+          <StatusLine onDismiss={() => setNotice("")}>
+            {notice}
+            {isUnopenable &&
+              " Now write down this computer's recovery phrase, above: no other phrase opens the file elsewhere."}
+          </StatusLine>
         </Answer>
       )}
     </>

@@ -66,6 +66,13 @@ export function VaultKeys() {
             user ? null : ["Email linked", describeLink(status)],
           ]}
         />
+        {user && (
+          <p className="note">
+            Your account's chats, memories and projects are in no export on this page. They lie with Corvane's
+            service, which runs on this computer unless somebody runs it for you. Then save them with “Export
+            account” under Privacy, now and then and before you give this computer away.
+          </p>
+        )}
         {account && !user && !status.attestedEmail && <EmailLink onLinked={reload} />}
       </section>
       <RestoreIdentity onRestored={() => void reload()} />

@@ -26,6 +26,8 @@ interface PortabilityInput {
   tool: string;
   hasAccountCopies: boolean;
   isPaired: boolean;
+  /** Some may have been imported or captured here. */
+  hasOtherTools: boolean;
   onError(text: string): void;
   onNotice(text: string): void;
   onImported(): void;
@@ -58,6 +60,7 @@ export function Portability({
   tool,
   hasAccountCopies,
   isPaired,
+  hasOtherTools,
   onError,
   onNotice,
   onImported,
@@ -120,6 +123,9 @@ export function Portability({
     const kept =
       (isPaired ? " Your other devices keep theirs. What you say there from now on still comes here." : "") +
       (hasAccountCopies ? " Your account keeps the conversations that it has." : "") +
+      ((tool ? tool !== RECORDING_TOOL : hasOtherTools)
+        ? " What was imported or captured on this computer is on no other one: export it first to keep it."
+        : "") +
       (tool ? "" : " Before you give this computer away, see Settings, Vaults.");
     if (!(await confirmed(question + kept, "Remove"))) return;
     void run("remove-all", async () => {

@@ -2,7 +2,7 @@
 
 import { Circle, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { isAccountCopy } from "#common/desktopChats.ts";
+import { isAccountCopy, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import {
@@ -169,6 +169,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
           onRemoved={startOver}
           hasAccountCopies={hasAccountCopies}
           isPaired={isPaired}
+          hasOtherTools={history.tools.some((tool) => tool !== RECORDING_TOOL)}
         />
         {(error || notice) && (
           <div className="memory-news">

@@ -142,7 +142,7 @@ test("where computers are paired, each question and row says which of them it is
   await user.click(screen.getByRole("button", { name: "Remove all local" }));
   expect(confirm.mock.calls).toEqual([
     [expect.stringContaining("Your other devices keep it.")],
-    [expect.stringContaining("Your other devices keep theirs.")],
+    [expect.stringMatching(/Your other devices keep theirs\..* imported or captured .* is on no other one/)],
   ]);
 });
 
