@@ -134,7 +134,7 @@ export function listFurther({ vendor, models = [], retiredModels = [] }: Reached
 
 /** What may answer by itself, the vendor's default first. Azure lists no models: its user's deployment answers. */
 export function listOffered(connection: Reached): readonly string[] {
-  const { vendor, deployment } = connection;
+  const { vendor, deployment, retiredModels = [] } = connection;
   if (vendor === "azure") return deployment ? [deployment] : [];
   const known = listKnown(connection);
   if (known.length > 0) return known;
@@ -143,7 +143,9 @@ export function listOffered(connection: Reached): readonly string[] {
   const further = [...listFurther(connection)].sort(
     (one, other) => countStrangeWords(one, wish) - countStrangeWords(other, wish),
   );
-  return further.length > 0 ? further : OFFERS[vendor].models;
+  if (further.length > 0) return further;
+  const untried = OFFERS[vendor].models.filter((modelId) => !retiredModels.includes(modelId));
+  return untried.length > 0 ? untried : OFFERS[vendor].models;
 }
 
 /** Who answers when only a vendor is chosen. Empty where nobody can. */

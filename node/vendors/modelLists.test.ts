@@ -63,6 +63,7 @@ test("a retired name leads to the vendor's next one by price and kind, also wher
   const models = ["meta-llama/Old-1", "zai-org/GLM-9", "meta-llama/Old-2"].map((modelId) => ({ modelId }));
   const left = { vendor: "together", models, retiredModels } as const;
   expect(findSuccessor(left, "moonshotai/Kimi-K3")).toBe("zai-org/GLM-9");
+  expect(firstModelOf({ ...left, retiredModels: retiredModels.slice(0, 1) })).toBe(retiredModels[1]);
 
   vendors.answerNext({ status: 404, body: { error: { code: "model_not_found", message: "No such model" } } });
   const gone: string[] = [];

@@ -587,22 +587,36 @@ test("for a model that its vendor has just retired the next one answers", async 
   expect((await ask("google")).status).toBe(404);
 });
 
-test("with the user's own key a new model and a trained one answer on their first day, and aliases always", async () => {
-  const grace = await register(cloud, "grace@example.org");
-  expect((await grace.put("/v1/byok/openai/kept", { api_key: `${TEST_KEY}-2` })).status).toBe(200);
-  const { key: own } = (await grace.post("/v1/api-keys")).body;
-  const askOwn = async (model: string) => {
+/** A program of somebody who has a vendor's key. Answers who is asked. */
+async function createOwnProgram(vendor: VendorId) {
+  const user = await register(cloud, `${vendor}@example.org`);
+  const kept = await user.put(`/v1/byok/${vendor}/kept`, { api_key: `${TEST_KEY}-${vendor}` });
+  expect(kept.status).toBe(200);
+  const { key: own } = (await user.post("/v1/api-keys")).body;
+  return async (model: string) => {
     const body = JSON.stringify({ model, messages: [{ role: "user", content: "How many?" }] });
     const headers = { authorization: `Bearer ${own}` };
     const address = "http://127.0.0.1:4000/v1/chat/completions";
     const reply = await cloud.request(address, { method: "POST", headers, body });
     return reply.headers.get(ANSWERING_MODEL_HEADER);
   };
+}
+
+test("with the user's own key a new model and a trained one answer on their first day, and aliases always", async () => {
+  const askOwn = await createOwnProgram("openai");
   expect(await askOwn("gpt-5.4")).toBe("openai:gpt-5.4");
   const names = ["gpt-9-nova", "ft:gpt-5.4:farm::1"];
   vendors.liveModels.openai.push(...names);
   for (const name of names) expect(await askOwn(name)).toBe(`openai:${name}`);
   expect(await askOwn("gpt-9-sol")).toMatch(/^openai:gpt-[56]/);
+});
+
+test("a model that only its vendor or this computer names answers a program's first question", async () => {
+  vendors.liveModels.openrouter.push("qwen/qwen3-coder");
+  const askOwn = await createOwnProgram("openrouter");
+  expect(await askOwn("qwen/qwen3-coder")).toBe("openrouter:qwen/qwen3-coder");
+  cloud.use(createServersModels).forget();
+  expect(await askOwn(LOCAL_MODEL)).toBe(`ollama:${LOCAL_MODEL}`);
 });
 
 test.each<[VendorId, object]>([

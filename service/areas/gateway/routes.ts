@@ -17,9 +17,10 @@ import { guessDialect } from "../../guards.ts";
 import { defineRoutes } from "../../routes.ts";
 import type { Account } from "../../services/accounts.ts";
 import { readProgramMode } from "../../services/assistant/callers.ts";
-import { createKeys } from "../../services/assistant/keys.ts";
+import { createKeys, type VendorKey } from "../../services/assistant/keys.ts";
 import { describeModel, writeModelList } from "../../services/assistant/modelLists.ts";
 import {
+  isKnownName,
   listModelNames,
   type NamedModel,
   readModelName,
@@ -78,6 +79,14 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const newerForm = createNewerForm();
   const continuations = createContinuations();
 
+  /** A program may ask before any page has had the vendors and this computer say what they have. */
+  async function findKeys(accountId: string, model?: string): Promise<VendorKey[]> {
+    const known = keys.resolve({ accountId });
+    if (model !== undefined && isKnownName(model, known)) return known;
+    await Promise.all([keys.findLocalModels(), keys.askVendors({ accountId })]);
+    return keys.resolve({ accountId });
+  }
+
   async function openRequest(
     { accountId, program, form, raw, body, model, signal, c }: Question,
     wantsVectors = false,
@@ -87,6 +96,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     const { passed } = FORMS[form];
     let hidden = { json: raw, length: 0 };
     const continuation = continuations.open(accountId, form, body);
+    const reached = await findKeys(accountId, model);
     const relay = await relays.open(
       {
         accountId,
@@ -97,8 +107,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         prompt: findPrompt(body, passed),
         mediaFiles: findMediaFiles(raw),
         pin: wantsVectors
-          ? readVectorModelName(model, keys.resolve({ accountId }), form === "generate" ? "google" : "openai")
-          : readModelName(model, keys.resolve({ accountId })),
+          ? readVectorModelName(model, reached, form === "generate" ? "google" : "openai")
+          : readModelName(model, reached),
         privacyMode: readProgramMode(c, preferences.get(accountId)),
         wantsVectors,
         answerCount: readAnswerCount(body),
@@ -287,9 +297,9 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     return response.ok ? c.json([await response.json()]) : response;
   }
 
-  const listNames = (accountId: string) => listModelNames(keys.resolve({ accountId }));
-  function findModel(accountId: string, name: string): NamedModel {
-    const model = listNames(accountId).find(({ id }) => id === name);
+  const listNames = async (accountId: string) => listModelNames(await findKeys(accountId));
+  async function findModel(accountId: string, name: string): Promise<NamedModel> {
+    const model = (await listNames(accountId)).find(({ id }) => id === name);
     if (!model) throw notFound(`The service knows no model "${name}".`);
     return model;
   }
@@ -317,13 +327,12 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
           await readQuestion(callerOf(account, session), "messages", signal, c),
         ),
       }),
-    "GET /v1beta/models": ({ account, c }) => c.json(writeModelList("google", listNames(account.id))),
-    "GET /v1beta/models/:name...": ({ account, params, c }) =>
-      c.json(describeModel("google", findModel(account.id, params.name))),
-    "GET /v1/models/:name...": async ({ account, params, c }) => {
-      await keys.findLocalModels();
-      return c.json(describeModel(guessDialect(c), findModel(account.id, params.name)));
-    },
+    "GET /v1beta/models": async ({ account, c }) =>
+      c.json(writeModelList("google", await listNames(account.id))),
+    "GET /v1beta/models/:name...": async ({ account, params, c }) =>
+      c.json(describeModel("google", await findModel(account.id, params.name))),
+    "GET /v1/models/:name...": async ({ account, params, c }) =>
+      c.json(describeModel(guessDialect(c), await findModel(account.id, params.name))),
     "POST /v1beta/models/:call...": ({ account, session, params, signal, c }) =>
       answerGoogle(callerOf(account, session), params.call, signal, c),
   };

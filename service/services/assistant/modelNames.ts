@@ -20,6 +20,14 @@ export interface NamedModel {
   readonly displayName: string;
 }
 
+/** Whether the keys are known to reach the model that a request names. Their vendors' own lists may not have been read yet. */
+export function isKnownName(given: string, keys: readonly VendorKey[]): boolean {
+  const name = given.replace(/^models\//, "");
+  if (name === AUTO_MODEL) return keys.length > 0;
+  const [vendor, ...rest] = name.split(":");
+  return keys.some((key) => reachesModel(key, key.vendor === vendor ? rest.join(":") : name));
+}
+
 /** The model that a request names, as a pin; undefined for the router's choice. */
 export function readModelName(given: string, keys: readonly VendorKey[]): string | undefined {
   const name = given.replace(/^models\//, "");

@@ -69,15 +69,14 @@ const TIMES_OF_MS = 30 * 24 * 60 * 60_000;
 export default defineRoutes(modelsApi, ({ log, now, use }) => {
   const [recall, calls] = [use(createRecall), use(createCalls)];
   const signIn = use(createSignIn);
-  const { offersLocalModels, sharedVendors, listTeamKeys, resolve, askVendors, findLocalModels } =
-    use(createKeys);
+  const { offersLocalModels, sharedVendors, listTeamKeys, askVendors, findLocalModels } = use(createKeys);
   return {
     "GET /v1/models": async ({ account, session, c }) => {
       await findLocalModels();
       // Programs of the model vendors find their own vendor's list.
       const dialect = guessDialect(c);
       if (account && session && isApplicationKey(session))
-        return c.json(writeModelList(dialect, listModelNames(resolve({ accountId: account.id }))));
+        return c.json(writeModelList(dialect, listModelNames(await askVendors({ accountId: account.id }))));
       if (!session && signIn.isProgram(c))
         return c.json(describeFailure(dialect, refuse(401, "unauthorized", NO_APPLICATION_KEY)), 401);
       // The chat asks for them when it opens: its first question then finds the account's memory loaded.
