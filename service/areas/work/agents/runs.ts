@@ -101,7 +101,8 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
 
   /** A team reads the result, and others wrote the task: they could ask for what only the starter may see. */
   function mayShowPrivateData({ accountId, task, toolCalls }: StoredRun): boolean {
-    if (!task || !projects.find(accountId, task.projectId)?.team_id) return false;
+    // Who has just left a team finds its project no more, and lets it read no more than before.
+    if (!task || projects.find(accountId, task.projectId)?.team_id === null) return false;
     const readers = tools
       .describe(accountId)
       .filter(({ sideEffects }) => sideEffects.includes("database_read"))

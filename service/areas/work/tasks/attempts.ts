@@ -77,7 +77,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     const isCompleted = run.status === "completed";
     const hasFailed = run.status === "failed";
     // What the starter has spent, and what their rules look for, is not for the team.
-    const isPrivate = hasFailed && projects.find(run.accountId, item.project_id)?.team_id != null;
+    const isPrivate = hasFailed && projects.find(run.accountId, item.project_id)?.team_id !== null;
     const reason = isPrivate ? "Whoever started it has been told why." : run.output;
     notes.addComment(item, hasFailed ? `The run failed. ${reason}` : run.output, { attemptId: run.id });
     if (isCompleted || item.business_status === "in_progress")
@@ -109,14 +109,15 @@ export function createAttempts({ db, log, use }: ServiceContext) {
   runs.onChange((run) => follow(run.id, run));
   selectActive.all().forEach(refresh);
 
-  async function stopAll(active: readonly Attempt[], why: string): Promise<void> {
-    for (const { attempt_id, item_id } of active)
-      try {
-        await runs.stop(attempt_id, why);
-      } catch (failure) {
-        log(`The run of task ${item_id} could not be stopped: ${messageOf(failure)}`);
-      }
-  }
+  /** At once, since the right to go on has ended for all of them. */
+  const stopAll = (active: readonly Attempt[], why: string) =>
+    Promise.all(
+      active.map(({ attempt_id, item_id }) =>
+        runs
+          .stop(attempt_id, why)
+          .catch((failure) => log(`The run of task ${item_id} could not be stopped: ${messageOf(failure)}`)),
+      ),
+    );
   use(createAccountPeople).members.onLossOfRight((spaceId, accountId) => {
     const isTheirs = ({ attempt_id }: Attempt) => runStore.find(attempt_id)?.accountId === accountId;
     return stopAll(selectActiveOfTeam.all(spaceId).filter(isTheirs), STARTER_IS_OUT);

@@ -229,6 +229,35 @@ test("a team reads what a run found in its starter's memory only once the starte
   expect([await deleted.read(), (await deleted.listComments()).length]).toEqual(["stopped", 1]);
 });
 
+test("what a run found in its starter's memory stays from the team also when it ends as they leave", async () => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  const ben = await register(cloud, "ben@example.org");
+  const people = cloud.use(createAccountPeople);
+  const { id: teamId } = people.teams.add(ada.id, "Farm");
+  people.members.add(teamId, ben.id, "member");
+  const project = cloud.use(createProjects).add({ teamId }, { title: "Shared" });
+  const { item } = (await ada.post(`${WORK}/projects/${project.id}/items`, { title: "Find it" })).body;
+  const path = `${WORK}/items/${item.id}`;
+  const fields = { name: "Scribe", instructions: "Write.", tools: ["read_context_memory"] };
+  const { definition } = (await ben.post("/v1/agents/definitions", fields)).body;
+  await ben.patch(path, { revision: item.revision, assignment: { kind: "agent", ref: definition.id } });
+  let release = () => {};
+  const holdUntil = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  vendors.answerNext(toolCall("read_context_memory", { question: "cabin" }));
+  vendors.answerNext({ text: JSON.stringify({ answer: "At the lake." }), holdUntil });
+  await ben.post(`${path}/execute`, start("key"));
+  await expect.poll(() => vendors.questions.length).toBe(2);
+  // Before anything has stopped the run.
+  cloud.db.prepare("DELETE FROM space_members WHERE account_id = ?").run(ben.id);
+  release();
+  await expect
+    .poll(async () => (await ada.get(path)).body.executions[0].execution_status)
+    .not.toBe("running");
+  expect((await ada.get(`${path}/comments`)).body.comments).toEqual([]);
+});
+
 test.each(["its project", "the team with its last member"])("runs end with %s", async (what) => {
   const { ada, cloud, vendors } = await startWorkScene();
   const { id: teamId } = cloud.use(createAccountPeople).teams.add(ada.id, "Farm");
