@@ -9,6 +9,7 @@ import { z } from "zod";
 import { type Contract, reply } from "#common/api/contract.ts";
 import { createRouter } from "./router.ts";
 import { defineRoutes } from "./routes.ts";
+import { createSessions } from "./services/auth/sessions.ts";
 import { createByteRoom } from "./services/byteRoom.ts";
 import { MOST_OPEN } from "./services/openConnections.ts";
 import { createRepeatedRequests } from "./services/repeatedRequests.ts";
@@ -168,6 +169,24 @@ test("a body whose length nobody announced is read once there is room for it, an
   read = 0;
   expect((await send(" ".repeat(100_000), 60)).status).toBe(413);
   expect(read).toBe(1_100_000);
+});
+
+test("whoever is signed out while their request arrives changes nothing with it", async () => {
+  const guest = await register(cloud, "guest@example.org");
+  const body = new ReadableStream(
+    {
+      pull(controller) {
+        // The service has let the request in, and waits for its text.
+        cloud.use(createSessions).endAll(guest.id);
+        controller.enqueue(new TextEncoder().encode("{}"));
+        controller.close();
+      },
+    },
+    { highWaterMark: 0 },
+  );
+  const headers = { cookie: guest.cookieHeader(), "content-length": "2" };
+  const added = cloud.request(`${WEB}/v1/api-keys`, { method: "POST", headers, body, duplex: "half" });
+  expect((await added).status).toBe(401);
 });
 
 test("a request that is sent again, since its answer was lost, gets that answer and changes nothing twice", async () => {

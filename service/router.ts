@@ -25,7 +25,7 @@ import { createAccessLog } from "./services/accessLog.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { serveProgram } from "./services/auth/callingProgram.ts";
 import { createPrograms } from "./services/auth/programs.ts";
-import { isApplicationKey } from "./services/auth/sessions.ts";
+import { createSessions, isApplicationKey } from "./services/auth/sessions.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
 import { createByteRoom } from "./services/byteRoom.ts";
 import { createDiskShares } from "./services/diskShares.ts";
@@ -63,6 +63,9 @@ function listSpellings(routes: readonly Route[]) {
     .sort((a, b) => a.specificity.localeCompare(b.specificity));
 }
 
+const notSignedIn = ({ endpoint: { dialect } }: Route) =>
+  refuse(401, "unauthorized", dialect ? NO_APPLICATION_KEY : "Sign in first.");
+
 const tooManyOpen = () =>
   refuse(
     429,
@@ -78,7 +81,7 @@ const tooMuchStored = () =>
   );
 
 export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
-  const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
+  const [accounts, signIn, sessions] = [use(createAccounts), use(createSignIn), use(createSessions)];
   const [programs, accessLog] = [use(createPrograms), use(createAccessLog)];
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const [heavyWork, bodies, byteRoom] = [use(createHeavyWork), use(createBodies), use(createByteRoom)];
@@ -88,12 +91,13 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const app = new Hono<{ Bindings: Partial<HttpBindings> }>();
   const endpoints: MountedEndpoint[] = [];
 
-  function requireAccess(c: Context, { key, endpoint }: Route) {
-    const { access, dialect, isForMembers } = endpoint;
+  function requireAccess(c: Context, route: Route) {
+    const { key, endpoint } = route;
+    const { access, isForMembers } = endpoint;
     const session = access === "program" ? programs.requireSession(c) : signIn.sessionOf(c);
     if (!session) {
       if (access === "public" && !(isForMembers && isPublicOrigin(config.webOrigin))) return {};
-      throw refuse(401, "unauthorized", dialect ? NO_APPLICATION_KEY : "Sign in first.");
+      throw notSignedIn(route);
     }
     if (isApplicationKey(session) && !admitsApiKeys(key, endpoint))
       throw forbidden("An API key may not do that. Sign in instead.");
@@ -117,12 +121,16 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     }
   }
 
-  async function serve(c: Context, { key, endpoint, handle }: Route): Promise<Response> {
+  async function serve(c: Context, route: Route): Promise<Response> {
+    const { key, endpoint, handle } = route;
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const accountId = caller.account?.id ?? "";
     const parseBody = endpoint.body && (await bodies.receive(c, accountId, endpoint));
     const user = accountId || strangerOf(c);
     await turns.take(user);
+    // A body may take minutes to arrive. Whoever was signed out meanwhile must not make themselves a new key with it.
+    if (endpoint.access !== "public" && caller.session && !sessions.isOpen(caller.session.id))
+      throw notSignedIn(route);
     const request = turns.count(user, () => ({
       ...caller,
       params: c.req.param(),
