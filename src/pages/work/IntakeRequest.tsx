@@ -113,6 +113,9 @@ function RequestForm({ form, token }: { form: IntakeForm; token: string }) {
           onChange={(value) => setValues(new Map(values).set(field.key, value))}
         />
       ))}
+      <p className="note">
+        Whoever shared this form with you reads what you send. Never enter a password here.
+      </p>
       <ProblemList problems={listProblems()} />
       <Button type="submit" variant="send" busy={sending.busy && "Sending…"}>
         Send request
