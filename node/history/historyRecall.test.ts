@@ -3,20 +3,41 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDatabase } from "../database.ts";
+import { DIMENSIONS } from "../recall/vectors.ts";
 import { createHistory } from "./history.ts";
 import { createHistoryRecall } from "./historyRecall.ts";
 
-test("a search for others hides a password that only an earlier message names", async () => {
+async function openRecall() {
   const folder = mkdtempSync(join(tmpdir(), "recall-"));
   const db = openDatabase(folder);
   const history = createHistory(db);
-  const model = { embed: async () => undefined, close() {} };
-  const recall = createHistoryRecall({ db, history, model, log: () => {}, leavesIndexing: true });
+  // To this model, all texts are alike.
+  const model = { embed: async () => new Int8Array(DIMENSIONS).fill(5), close() {} };
+  const recall = createHistoryRecall({ db, history, model, log: () => {} });
   onTestFinished(() => {
     recall.close();
     db.close();
     rmSync(folder, { recursive: true });
   });
+  return { history, recall };
+}
+
+test("what stays with a model on this computer reaches no vendor once its chat has gone on, and a passage goes along once", async () => {
+  const { history, recall } = await openRecall();
+  const question = "What does Mara Lindqvist earn in Husum?";
+  const choose = async (staysHere: boolean) =>
+    (await recall.choose({ question, staysHere })).map(({ passage }) => passage.match(/Lindqvist/g)?.length);
+  const head = { id: "a", tool: "corvane-desktop", title: "Pay", timestamp: 1, source: "capture" } as const;
+  for (const said of ["Mara Lindqvist earns 4,000 euros in Husum.", "Is that much?", "And for a year?"]) {
+    history.append(head, [{ role: "user", content: said }]);
+    history.keepHere(head.id, "qwen3:8b");
+    await recall.settle();
+    expect([await choose(true), await choose(false)], said).toEqual([[1], []]);
+  }
+});
+
+test("a search for others hides a password that only an earlier message names", async () => {
+  const { history, recall } = await openRecall();
   history.append({ id: "agent:1", tool: "agent", title: "Gates", timestamp: 1, source: "local" }, [
     { role: "user", content: "The password of the gate is x7Qq81zz.", timestamp: "" },
     { role: "assistant", content: "Use x7Qq81zz, and the herons stay outside.", timestamp: "" },

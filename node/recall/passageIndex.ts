@@ -596,7 +596,7 @@ export function createPassageIndex({
     const { words, everywhere, mostWords, sharedAt, partAt, weightAt, tellingAt, isNamedAt, sharesEnough } =
       compared;
     const { namesWeightAt } = compared;
-    const { texts, placeOfKey, placeOfId, counts, starts, signsAt, signs: allSigns } = columns;
+    const { texts, placeOfKey, counts, starts, signsAt, signs: allSigns } = columns;
     const yieldIfDue = createYielder();
     const dietTexts = new Set(
       [...diets, ...toldDiets].map((row) => placeOfKey.get(Math.floor(row / MOST_PASSAGES))),
@@ -606,7 +606,9 @@ export function createPassageIndex({
     // What somebody can't eat is told for every question about food.
     const enoughKinds = diets.size > 0 ? ENOUGH_KINDS : Math.max(ENOUGH_KINDS, PART_OF_KINDS * mostKinds);
     const leftOut = new Uint8Array(texts.length);
-    for (const id of except) leftOut[placeOfId.get(id) ?? texts.length] = 1;
+    // By the texts as this question sees them: one may have got a new version since, in another place.
+    if (except.size > 0)
+      for (const [at, text] of texts.entries()) if (text && except.has(text.id)) leftOut[at] = 1;
     const [bests, nearests] = [new Float64Array(texts.length), new Float64Array(texts.length)];
     /** How likely a text is, by its words and its signs. */
     function rate(text: number): void {

@@ -137,6 +137,9 @@ export function createTextTable() {
         return;
       }
       remove(text.key);
+      // Where the database itself announces a new version, nobody knows the earlier one's key any more.
+      const earlier = columns.texts[columns.placeOfId.get(text.id) ?? -1];
+      if (earlier) remove(earlier.key);
       append(columns, text, signs);
     },
     remove,
