@@ -467,6 +467,52 @@ test("the privacy that the user has chosen for every chat holds for programs, wh
   for (const { raw } of vendors.questions) expect(raw).not.toContain("grace@");
 });
 
+test("in private mode a session goes on after a tool has read a picture, which stays here", async () => {
+  const { post, key } = await newUser();
+  await post("/v1/account/preferences", { default_privacy_mode: "private" });
+  const address = `data:image/png;base64,${PIXEL}`;
+  const image = { type: "image", source: { type: "base64", media_type: "image/png", data: PIXEL } };
+  const [asked, data] = ["What does the logo show?", { mimeType: "image/png", data: PIXEL }];
+  const call = { id: "toolu_1", name: "read" };
+  const inMessages = (content: unknown) => ({
+    messages: [
+      { role: "user", content: asked },
+      { role: "assistant", content: [{ type: "tool_use", ...call, input: {} }] },
+      { role: "user", content: [{ type: "tool_result", tool_use_id: call.id, content }] },
+    ],
+  });
+  const shown = { role: "user", content: [{ type: "image_url", image_url: { url: address } }] };
+  const model = {
+    role: "model",
+    parts: [{ functionCall: { name: "read", args: {} }, thoughtSignature: "c2ln" }],
+  };
+  const response = { functionResponse: { name: "read", response: {}, parts: [{ inlineData: data }] } };
+  const google = `/v1beta/models/${MODELS.google}:generateContent`;
+  const input = [
+    { role: "user", content: asked },
+    { type: "function_call", call_id: "1", name: "read", arguments: "{}" },
+    { type: "function_call_output", call_id: "1", output: [{ type: "input_image", image_url: address }] },
+  ];
+  for (const [path, body, status, isSent] of [
+    ["/v1/messages", inMessages(`<img src="${address}">`), 200, true],
+    ["/v1/messages", inMessages(`<img src="${address.replace(PIXEL, "A".repeat(6_000))}">`), 400, undefined],
+    ["/v1/messages", inMessages([image]), 200, false],
+    ["/v1/chat/completions", { messages: [{ role: "assistant", content: "Hi" }, shown] }, 200, false],
+    ["/v1/responses", { input }, 200, false],
+    [google, { contents: [{ parts: [{ text: asked }] }, model, { parts: [response] }] }, 200, false],
+    ["/v1/chat/completions", { messages: [shown] }, 400, undefined],
+  ] as const) {
+    vendors.reset();
+    const named = { model: path === "/v1/messages" ? MODELS.anthropic : MODELS.openai, max_tokens: 9 };
+    const reply = await send(
+      path,
+      { ...(path !== google && named), ...body },
+      { authorization: `Bearer ${key}` },
+    );
+    expect([path, reply.status, vendors.questions[0]?.raw.includes(PIXEL)]).toEqual([path, status, isSent]);
+  }
+});
+
 test("a vendor key that a program brings along serves its own request alone", async () => {
   const { key } = await newUser();
   const headers = { authorization: `Bearer ${key}` };

@@ -44,6 +44,7 @@ import {
   writeEmbeddingRequest,
   writeTokensAsTexts,
 } from "./embeddings.ts";
+import { keepFilesHere } from "./filesKeptHere.ts";
 import { FORMS, findServing } from "./forms.ts";
 import { createNewerForm } from "./newerForm.ts";
 import { answerInTime } from "./patience.ts";
@@ -94,7 +95,9 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     if (typeof model !== "string" || model === "")
       throw refuse(400, "invalid_request", '"model" is missing.');
     const { passed } = FORMS[form];
-    let hidden = { json: raw, length: 0 };
+    const privacyMode = readProgramMode(c, preferences.get(accountId));
+    const sent = privacyMode === "private" ? keepFilesHere(raw, body, passed) : raw;
+    let hidden = { json: sent, length: 0 };
     const continuation = continuations.open(accountId, form, body);
     const reached = await findKeys(accountId, model);
     const relay = await relays.open(
@@ -105,17 +108,17 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         purpose: "gateway",
         conversationId: undefined,
         prompt: findPrompt(body, passed),
-        mediaFiles: findMediaFiles(raw),
+        mediaFiles: findMediaFiles(sent),
         pin: wantsVectors
           ? readVectorModelName(model, reached, form === "generate" ? "google" : "openai")
           : readModelName(model, reached),
-        privacyMode: readProgramMode(c, preferences.get(accountId)),
+        privacyMode,
         wantsVectors,
         answerCount: readAnswerCount(body),
       },
       async (screen) => {
         continuation?.resume(screen);
-        hidden = await screen.hideRequest(raw, passed.conversation);
+        hidden = await screen.hideRequest(sent, passed.conversation);
         return hidden.length;
       },
       findServing(form, body),

@@ -55,14 +55,18 @@ export function readConversation(
   });
 }
 
+/**
+ * Behind an escaped quote stands an address in a text, such as a page's source that a tool has read. Short ones are icons:
+ * a picture that shows anybody's words is longer.
+ */
 const MEDIA_TYPE =
-  /"(?:media_type|mimeType)"\s*:\s*"((?:image|application)\/[^"]{1,80})"|"data:([^;"]{1,80});base64,/g;
+  /"(?:media_type|mimeType)"\s*:\s*"((?:image|application)\/[^"]{1,80})"|(?<!\\)"data:([^;"]{1,80});base64,|"data:([^;"]{1,80});base64,[\w+/]{5000}/g;
 
 /** What kinds of pictures and documents the request brings. */
 export const findMediaFiles = (json: string): MediaFile[] =>
-  [...json.matchAll(MEDIA_TYPE)].map(([, named, inAddress]) => ({
+  [...json.matchAll(MEDIA_TYPE)].map(([, named, inAddress, inText]) => ({
     name: "",
-    mediaType: named ?? inAddress ?? "",
+    mediaType: named ?? inAddress ?? inText ?? "",
     base64: "",
   }));
 
