@@ -36,6 +36,15 @@ export interface MemoryEvidence {
   evidence_json?: unknown;
 }
 
+/** Those that tell what a memory says now: what was said before a correction is no longer in it. */
+export const tellersOf = (sources: readonly MemoryEvidence[]): readonly MemoryEvidence[] =>
+  sources.slice(
+    Math.max(
+      0,
+      sources.findLastIndex(({ relation }) => relation === "refinement"),
+    ),
+  );
+
 /** The words by which a statement is known again. Of a deleted one, their keyed hashes. */
 export interface FactTrace {
   terms: string[];

@@ -3,7 +3,7 @@
 import { useId } from "react";
 import { Link } from "react-router";
 import { formatDecimal } from "#common/figures.ts";
-import { type MemoryRecord, memoryBodyText } from "#common/memory.ts";
+import { type MemoryRecord, memoryBodyText, tellersOf } from "#common/memory.ts";
 import { Badge, cx } from "#ui/index.ts";
 import { memoryAgeLabel, memoryProvenanceRows, memoryTitle, memoryUseLabel } from "../lib/memory/labels.ts";
 import { MemoryCorrectionMenu, type MemoryCorrectionMenuProps } from "./MemoryCorrectionMenu.tsx";
@@ -19,7 +19,9 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
   // A short memory, or the first line of a longer one, is its own title.
   const isOwnTitle = body === title || body.startsWith(`${title}\n`);
   const rest = isOwnTitle ? body.slice(title.length).trim() : body;
-  const quote = memory.sources?.find(({ source_type }) => source_type === "conversation")?.evidence_json;
+  const quote = tellersOf(memory.sources ?? []).find(
+    ({ source_type }) => source_type === "conversation",
+  )?.evidence_json;
   const sourceCount = memory.sources?.length ?? 0;
   const facts = [
     `${sourceCount} evidence ${sourceCount === 1 ? "source" : "sources"}`,

@@ -3,7 +3,7 @@
  * written, whoever decided on it. The words stand in the memories themselves.
  */
 import type { LearnedFact } from "#common/api/memory.ts";
-import type { MemoryEvidence } from "#common/memory.ts";
+import { tellersOf } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -12,14 +12,13 @@ import { createConversations } from "../../conversations/conversations.ts";
 import { createMemoryScopes } from "../scopes.ts";
 import { createMemoryStore, listConversations, type MemoryRow } from "../store.ts";
 
-/** Those that tell what a memory says now: what was said before a correction is no longer in it. */
-const tellersOf = (sources: readonly MemoryEvidence[]) =>
-  sources.slice(
-    Math.max(
-      0,
-      sources.findLastIndex(({ relation }) => relation === "refinement"),
-    ),
-  );
+interface ToldMemory {
+  readonly memory_id: string;
+  readonly revision: number;
+}
+
+/** Of how many memories the sources are kept at hand: some 100 bytes each. */
+const MOST_KNOWN = 50_000;
 
 export function createLearnedFacts({ db, now, use }: ServiceContext) {
   const [store, scopes] = [use(createMemoryStore), use(createMemoryScopes)];
@@ -69,21 +68,17 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
        AND at >= $since AND status = 'active' AND repeated = 0 ORDER BY learned_facts.key DESC LIMIT $limit`,
   );
 
-  const selectOfDeleted = db
-    .prepare<[object], string>(
-      `SELECT DISTINCT memory_id FROM learned_facts JOIN memories ON memories.id = memory_id
-       WHERE learned_facts.account_id = $accountId AND deleted = 0
-         AND conversation_id IN (SELECT value FROM json_each($ids))
-         AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = conversation_id)`,
-    )
-    .pluck();
-  const selectSaidInAny = db
-    .prepare<[object], string>(
-      `SELECT DISTINCT memory_id FROM learned_facts JOIN memories ON memories.id = memory_id
-       WHERE learned_facts.account_id = $accountId AND deleted = 0
-         AND conversation_id IN (SELECT value FROM json_each($ids))`,
-    )
-    .pluck();
+  const selectOfDeleted = db.prepare<[object], ToldMemory>(
+    `SELECT DISTINCT memory_id, revision FROM learned_facts JOIN memories ON memories.id = memory_id
+     WHERE learned_facts.account_id = $accountId AND deleted = 0
+       AND conversation_id IN (SELECT value FROM json_each($ids))
+       AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = conversation_id)`,
+  );
+  const selectSaidInAny = db.prepare<[object], ToldMemory>(
+    `SELECT DISTINCT memory_id, revision FROM learned_facts JOIN memories ON memories.id = memory_id
+     WHERE learned_facts.account_id = $accountId AND deleted = 0
+       AND conversation_id IN (SELECT value FROM json_each($ids))`,
+  );
   const selectSaidIn = db
     .prepare<[string, string], string>(
       "SELECT DISTINCT memory_id FROM learned_facts WHERE account_id = ? AND conversation_id = ?",
@@ -101,15 +96,25 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     }
   });
 
+  /** The sources of each memory, which stay the same within a revision. Each question asks for those of all that local chats told. */
+  const knownTellers = new Map<string, { revision: number; ids: readonly string[] }>();
+  function listTellers({ memory_id: id, revision }: ToldMemory): readonly string[] {
+    const known = knownTellers.get(id);
+    if (known?.revision === revision) return known.ids;
+    const row = store.find(id);
+    const sources = row ? tellersOf(store.stateOf(row).words.sources) : [];
+    const ids = sources.map(({ source_id = "" }) => source_id);
+    if (knownTellers.size >= MOST_KNOWN) knownTellers.clear();
+    knownTellers.set(id, { revision, ids });
+    return ids;
+  }
+
   /** Of these memories, those that no text but the given conversations has told. */
-  function keepOnlyFrom(memoryIds: readonly string[], conversationIds: readonly string[]): string[] {
+  function keepOnlyFrom(told: readonly ToldMemory[], conversationIds: readonly string[]): string[] {
     const given = new Set(conversationIds);
-    return memoryIds.filter((id) => {
-      const row = store.find(id);
-      return (
-        row && tellersOf(store.stateOf(row).words.sources).every(({ source_id = "" }) => given.has(source_id))
-      );
-    });
+    return told
+      .filter((memory) => listTellers(memory).every((id) => given.has(id)))
+      .map(({ memory_id }) => memory_id);
   }
 
   return {
