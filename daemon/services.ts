@@ -140,6 +140,7 @@ export function createServices(options: ServiceOptions): Services {
     accountService,
     accountSync,
     isFollowed: async () => !privacy.isLocalOnly() && (await session.status()).authenticated,
+    emptyLog: () => emptyLog(db),
   });
   const accountMemories = createAccountMemories(accountService);
   const projects = createProjects({ db, documents, session, accountService, privacy, now });

@@ -35,12 +35,15 @@ export function createRetiredFacts({
   accountService,
   accountSync,
   isFollowed,
+  emptyLog,
 }: {
   documents: Documents;
   accountService: Pick<AccountService, "ask">;
   accountSync: Pick<AccountSync, "addStep">;
   /** Whether there is an account to ask at the moment. */
   isFollowed: () => Promise<boolean>;
+  /** The database's log keeps earlier versions of what is stored. */
+  emptyLog: () => void;
 }) {
   let stored = documents.get<RetiredFact[]>(NAME, []);
   let findStated = createFactFinder(stored);
@@ -51,10 +54,13 @@ export function createRetiredFacts({
   function write(next: RetiredFact[], nextRevision?: string): void {
     revision = nextRevision;
     if (JSON.stringify(next) === JSON.stringify(stored)) return;
+    const wordings = new Set(next.map(({ wording }) => wording));
+    const isAnyErased = stored.some(({ wording }) => !wordings.has(wording));
     stored = next;
     findStated = createFactFinder(next);
     mark = randomUUID();
     documents.set(NAME, next);
+    if (isAnyErased) emptyLog();
   }
   async function pull(ask: Ask): Promise<void> {
     const known = revision;

@@ -11,7 +11,7 @@ import { hashTerm } from "#node/recall/passageIndex.ts";
 import { indexTermsOf } from "#node/recall/words.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
-import { remember } from "#service/areas/memory/testing/memories.ts";
+import { assertMemory, remember } from "#service/areas/memory/testing/memories.ts";
 import { createEncryption } from "#service/services/encryption.ts";
 import type { MemoryWords } from "#service/services/memories/memoryState.ts";
 import { createMemoryStore, prefixTerm } from "#service/services/memories/store.ts";
@@ -155,6 +155,14 @@ test.each<[string, (scene: Scene) => Promise<() => Promise<unknown>>]>([
       const row = store.find(id);
       if (row) store.revise(row, { words: WORDS }, { accountId: browser.id, action: "test", rationale: "" });
       await ask(ABOUT);
+      return () => browser.delete(`/v1/tesk/memory/${id}`, { rationale: "User deleted this memory" });
+    },
+  ],
+  [
+    "a memory, which was corrected before,",
+    async ({ browser }) => {
+      const id = await remember(browser, `${WORD} feeds my geese in summer`);
+      await assertMemory(browser, SAID, { intent: "correction", target_memory_id: id });
       return () => browser.delete(`/v1/tesk/memory/${id}`, { rationale: "User deleted this memory" });
     },
   ],
