@@ -111,6 +111,25 @@ const mergeForever: Attack = async ({ origin, cookie }, signal) => {
   await Promise.all(Array.from({ length: 5 }, merge));
 };
 
+/** Fills a project with the longest tasks, and looks at it again and again. */
+const readLongTasks: Attack = async ({ origin, cookie }, signal) => {
+  const ask = async (method: string, path: string, body?: object) => {
+    const headers = { cookie, "content-type": "application/json" };
+    const reply = await fetch(`${origin}/api${path}`, { method, headers, body: JSON.stringify(body) });
+    return JSON.parse(await reply.text());
+  };
+  const { project } = await ask("POST", "/v1/projects", { title: "Long" });
+  const [work, text] = ["/v1/work-management", textOf(50_000)];
+  for (let at = 0; at < 500; at++) {
+    const { item } = await ask("POST", `${work}/projects/${project.id}/items`, { title: `${at}` });
+    const texts = { description: text, acceptance_criteria: text };
+    await ask("PATCH", `${work}/items/${item.id}`, { revision: item.revision, ...texts });
+  }
+  while (!signal.aborted)
+    for (const page of ["items?limit=500", "plan", "report"])
+      await ask("GET", `${work}/projects/${project.id}/${page}`);
+};
+
 /** A small file with much to read: what it says is packed well. */
 export function writePdf(words: number): string {
   const content = deflateSync(`BT /F1 12 Tf ${"(Geese fly south.) Tj ".repeat(words)}ET`);
@@ -176,6 +195,7 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     "/api/v1/routines/import",
     JSON.stringify({ yaml: `x: ${"[".repeat(199_000)}` }),
   ),
+  "500 tasks of 100 kB, and looks at their board and plan": readLongTasks,
   "small frames to a whiteboard": floodWhiteboard,
   "three versions of a whiteboard's text": mergeForever,
 };

@@ -5,6 +5,7 @@ import { AUTHOR_WHO_LEFT } from "#common/people/authors.ts";
 import { ROOM_ENTRY_KINDS } from "#common/vocabulary.ts";
 import { type Args, isoDate, refuseCommand, requiredText, takeWithinBytes } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
+import { takeWithinLength } from "../takeWithinLength.ts";
 import { createFollowers } from "./followers.ts";
 import type { Members, Right } from "./members.ts";
 import { findFreePlace, groupPlaces, type Place } from "./noteLayout.ts";
@@ -40,6 +41,7 @@ const isCoordinate = (value: unknown): value is number =>
   typeof value === "number" && Math.abs(value) <= 1_000_000;
 const kindOf = (value: unknown) => oneOf(value, ROOM_ENTRY_KINDS, "message");
 const NAME_MAX = 160;
+const lengthOf = ({ content }: EntryRow) => content.length;
 const entryOf = ({ x, y, ...entry }: EntryRow) => ({ ...entry, canvas: { x, y } });
 
 export interface RoomOptions {
@@ -103,7 +105,9 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
     `${ENTRIES} WHERE room_id = ? AND key > (SELECT key FROM room_entries WHERE id = ? AND room_id = ?) ORDER BY key`,
   );
   const oneEntry = db.prepare<[string], EntryRow>(`${ENTRIES} WHERE id = ?`);
-  const ofAuthor = db.prepare<[string], EntryRow>(`${ENTRIES} WHERE account_id = ? ORDER BY key`);
+  const idsOfAuthor = db
+    .prepare<[string], string>("SELECT id FROM room_entries WHERE account_id = ? ORDER BY key")
+    .pluck();
   const insert = db.prepare(
     `INSERT INTO room_entries (id, room_id, account_id, kind, content, created_at, x, y)
      VALUES ($id, $roomId, $authorId, $kind, $content, $createdAt, $x, $y)`,
@@ -240,9 +244,10 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
     setSummary: (roomId: string, summary: string): void =>
       void updateSummary.run(summary, isoDate(now()), roomId),
     /** The oldest first; with `limit`, only the newest so many. */
-    listEntries: (roomId: string, limit = -1): Entry[] => latest.all(roomId, limit).map(entryOf).reverse(),
+    listEntries: (roomId: string, limit = -1): Entry[] =>
+      takeWithinLength(latest.iterate(roomId, limit), lengthOf).map(entryOf).reverse(),
     listEntriesAfter: (roomId: string, entryId: string): Entry[] =>
-      following.all(roomId, entryId, roomId).map(entryOf),
+      takeWithinLength(following.iterate(roomId, entryId, roomId), lengthOf).map(entryOf),
     post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
       commit(roomId, activity, () =>
         notes.map(({ kind, content }) =>
@@ -254,6 +259,11 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
         positions.map(({ entryId, x, y }) => place.run(x, y, entryId, roomId)),
       );
     },
-    writtenBy: (accountId: string) => ofAuthor.all(accountId).map(entryOf),
+    *writtenBy(accountId: string): Generator<Entry> {
+      for (const id of idsOfAuthor.all(accountId)) {
+        const entry = oneEntry.get(id);
+        if (entry) yield entryOf(entry);
+      }
+    },
   };
 }

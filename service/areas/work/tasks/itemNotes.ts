@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { WorkAttachment, WorkComment } from "#common/api/work/tasks.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
 import { createDirectory } from "../../../services/directory.ts";
@@ -24,7 +25,7 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
     "ALTER TABLE work_comments ADD COLUMN author_id TEXT REFERENCES accounts ON DELETE SET NULL",
   ]);
   const selectComments = db.prepare<[string], Omit<WorkComment, "author"> & { author_id: string | null }>(
-    "SELECT id, body, attempt_id, created_at, author_id FROM work_comments WHERE item_id = ? ORDER BY key",
+    "SELECT id, body, attempt_id, created_at, author_id FROM work_comments WHERE item_id = ? ORDER BY key DESC",
   );
   const insertComment = db.prepare(
     "INSERT INTO work_comments (id, item_id, body, attempt_id, author_id, created_at) VALUES (?, ?, ?, ?, ?, ?)",
@@ -40,8 +41,8 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
   return {
     listComments(item: Item): WorkComment[] {
       const nameOf = directory.nameAuthors();
-      return selectComments
-        .all(item.id)
+      return takeWithinLength(selectComments.iterate(item.id), ({ body }) => body.length)
+        .reverse()
         .map(({ author_id, ...comment }) => ({ ...comment, author: author_id && nameOf(author_id) }));
     },
     /** Written by an account or by an attempt. */

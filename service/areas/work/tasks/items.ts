@@ -4,6 +4,8 @@ import type { Assignment, WorkItem } from "#common/api/work/tasks.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { Right } from "#node/people/members.ts";
+import { takeWithinLength } from "#node/takeWithinLength.ts";
+import { mapYielding } from "#node/yielder.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { createEvents } from "../../../services/events.ts";
@@ -68,9 +70,12 @@ const IS_CHANGEABLE: Readonly<Record<keyof Row, boolean>> = {
   accepted_at: true,
 };
 const COLUMNS = Object.keys(IS_CHANGEABLE).join(", ");
+const OUTLINE = COLUMNS.replace(/description|acceptance_criteria/g, "NULL AS $&");
 const CHANGES = Object.entries(IS_CHANGEABLE).flatMap(([name, changes]) =>
   changes ? `${name} = $${name}` : [],
 );
+/** Open boards load their list anew after each change. */
+const MOST_LISTED_CHARACTERS = 4_000_000;
 const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
 
 const fromRow = (row: Row): Item => ({
@@ -92,12 +97,22 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
   const [projects, events] = [use(createProjects), use(createEvents)];
   const announce = ({ id, project_id }: Pick<Item, "id" | "project_id">) =>
     events.publish(workTopic(project_id), { item_id: id });
-  migrate(db, "work-items", [TABLES]);
-  const select = <Values extends unknown[]>(rest: string) =>
-    db.prepare<Values, Row>(`SELECT ${COLUMNS} FROM work_items WHERE NOT is_archived AND ${rest}`);
+  migrate(db, "work-items", [
+    TABLES,
+    // Whether a task is archived stands behind its long texts.
+    `DROP INDEX work_items_by_change;
+    CREATE INDEX work_items_by_change ON work_items (project_id, changed_at) WHERE NOT is_archived`,
+  ]);
+  const select = <Values extends unknown[]>(rest: string, columns = COLUMNS) =>
+    db.prepare<Values, Row>(`SELECT ${columns} FROM work_items WHERE NOT is_archived AND ${rest}`);
   const selectOne = select<[string]>("id = ?");
   const selectLatest = select<[string, number]>("project_id = ? ORDER BY changed_at DESC, key DESC LIMIT ?");
-  const selectFirst = select<[string, number]>("project_id = ? ORDER BY key LIMIT ?");
+  const selectIds = db
+    .prepare<[string, number], string>(
+      "SELECT id FROM work_items WHERE NOT is_archived AND project_id = ? ORDER BY key LIMIT ?",
+    )
+    .pluck();
+  const selectOutline = select<[string]>("id = ?", OUTLINE);
   const count = db
     .prepare<[string], number>("SELECT count(*) FROM work_items WHERE NOT is_archived AND project_id = ?")
     .pluck();
@@ -116,8 +131,9 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
   );
   const selectWaits = db
     .prepare<[string], [itemId: string, blockerId: string]>(
-      `SELECT item_id, blocker_id FROM work_dependencies JOIN work_items blocker ON blocker.id = blocker_id
-       WHERE blocker.project_id = ? AND ${IS_OPEN_BLOCKER}`,
+      `SELECT item_id, blocker_id FROM work_dependencies
+       WHERE blocker_id IN (SELECT id FROM work_items WHERE NOT is_archived AND project_id = ?)
+         AND (SELECT business_status FROM work_items WHERE id = blocker_id) != 'done'`,
     )
     .raw();
   const selectReaches = db.prepare(
@@ -168,10 +184,21 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     add,
     /** For a change of what belongs to a task. */
     announce,
-    listLatest: (projectId: string, limit: number) => selectLatest.all(projectId, limit).map(fromRow),
+    /** Fewer than that where their texts are very long. */
+    listLatest: (projectId: string, limit: number) =>
+      takeWithinLength(
+        selectLatest.iterate(projectId, limit),
+        ({ description, acceptance_criteria }) => `${description}${acceptance_criteria}`.length,
+        MOST_LISTED_CHARACTERS,
+      ).map(fromRow),
     count: (projectId: string): number => count.get(projectId) ?? 0,
     /** In the order in which they were made; -1 for all. */
-    listFirst: (projectId: string, limit: number) => selectFirst.all(projectId, limit).map(fromRow),
+    listIds: (projectId: string, limit = -1): string[] => selectIds.all(projectId, limit),
+    /** The same tasks without their long texts. */
+    readOutlines: async (projectId: string, limit = -1): Promise<Item[]> =>
+      (await mapYielding(selectIds.all(projectId, limit), (id) => selectOutline.get(id))).flatMap((row) =>
+        row ? fromRow(row) : [],
+      ),
     /** Also of an archived task, so that the next import does not bring it back. */
     hasSource: (projectId: string, source: string): boolean =>
       selectSource.get(projectId, source) !== undefined,

@@ -38,18 +38,26 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     const item = items.find(id);
     return item && projects.find(accountId, item.project_id) ? item.title : null;
   });
+  function* exportItems(accountId: string) {
+    for (const project of projects.list(accountId))
+      for (const id of items.listIds(project.id)) {
+        const item = items.find(id);
+        if (!item) continue;
+        yield {
+          ...item,
+          executions: attempts.list(item),
+          comments: notes.listComments(item),
+          attachments: notes.listAttachments(item),
+        };
+      }
+  }
   use(createAccountExport).add((accountId) => ({
     work: projects.list(accountId).map(({ id }) => ({
       project_id: id,
       views: views.list(id),
       milestones: groups.list(id),
-      items: items.listFirst(id, -1).map((item) => ({
-        ...item,
-        executions: attempts.list(item),
-        comments: notes.listComments(item),
-        attachments: notes.listAttachments(item),
-      })),
     })),
+    work_items: exportItems(accountId),
   }));
 
   // Open pages offer what each member may do.
@@ -89,8 +97,9 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
   }
 
   /** The tasks that plan and report count. */
-  function readCounted(accountId: string, projectId: string) {
-    const first = items.listFirst(projects.admit(accountId, projectId, "read").id, MAX_PLANNED_ITEMS + 1);
+  async function readCounted(accountId: string, projectId: string) {
+    const { id } = projects.admit(accountId, projectId, "read");
+    const first = await items.readOutlines(id, MAX_PLANNED_ITEMS + 1);
     return { counted: first.slice(0, MAX_PLANNED_ITEMS), truncated: first.length > MAX_PLANNED_ITEMS };
   }
 
@@ -194,8 +203,8 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       return {};
     },
 
-    "GET /v1/work-management/projects/:projectId/plan": ({ account, params: { projectId }, query }) => {
-      const { counted, truncated } = readCounted(account.id, projectId);
+    "GET /v1/work-management/projects/:projectId/plan": async ({ account, params: { projectId }, query }) => {
+      const { counted, truncated } = await readCounted(account.id, projectId);
       const plan = buildPlan(counted, items.listWaits(projectId), groups.list(projectId), {
         now: now(),
         timezone: query.timezone,
@@ -206,13 +215,13 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       );
       return { ...plan, capacity, truncated };
     },
-    "GET /v1/work-management/projects/:projectId/report": ({ account, params: { projectId } }) => {
-      const { counted, truncated } = readCounted(account.id, projectId);
+    "GET /v1/work-management/projects/:projectId/report": async ({ account, params: { projectId } }) => {
+      const { counted, truncated } = await readCounted(account.id, projectId);
       return { ...buildReport(counted, attempts.listOfProject(projectId)), truncated };
     },
-    "GET /v1/work-management/projects/:projectId/report.csv": ({ account, params, c }) => {
+    "GET /v1/work-management/projects/:projectId/report.csv": async ({ account, params, c }) => {
       const { id } = projects.admit(account.id, params.projectId, "read");
-      return c.body(writeReportCsv(items.listFirst(id, -1), attempts.listOfProject(id)), 200, {
+      return c.body(writeReportCsv(await items.readOutlines(id), attempts.listOfProject(id)), 200, {
         "Content-Type": "text/csv; charset=utf-8",
         "Content-Disposition": 'attachment; filename="work-report.csv"',
       });

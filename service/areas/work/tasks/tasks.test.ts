@@ -32,6 +32,27 @@ test("a due date is kept by other changes, and a deleted task is neither listed 
   expect((await ada.get(`${project}/items`)).body).toEqual({ items: [], total: 0 });
 });
 
+test("of tasks with very long texts the board lists fewer, plan and export have all, and no comment is missing", async () => {
+  const { ada, addTask, project, item } = await startWithTask();
+  const texts = { description: "Ä".repeat(50_000), acceptance_criteria: "o".repeat(50_000) };
+  for (let count = 0; count < 45; count++) {
+    const { id, revision } = await addTask(`Long ${count}`);
+    await ada.patch(`${WORK}/items/${id}`, { revision, ...texts });
+  }
+  for (const body of ["First", "Second"]) await ada.post(`${WORK}/items/${item.id}/comments`, { body });
+  const { items, total } = (await ada.get(`${project}/items?limit=500`)).body;
+  expect([items.length, items[0].title, items[0].description, total]).toEqual([
+    40,
+    "Long 44",
+    texts.description,
+    46,
+  ]);
+  expect((await ada.get(`${project}/plan`)).body.summary.open).toBe(46);
+  const exported = JSON.parse((await ada.get("/v1/auth/export")).text).work_items;
+  expect(exported).toHaveLength(46);
+  expect(exported[0].comments.map(({ body }: { body: string }) => body)).toEqual(["First", "Second"]);
+});
+
 test("an attempt's result becomes a comment, and the report counts it after acceptance", async () => {
   const { ada, vendors, project, path, read, untilAttempt } = await startWithTask();
   await ada.post(`${path}/execute`, start("first", { modelSelection: "pinned", modelRef: "no such model" }));
