@@ -904,6 +904,12 @@ test("tokens are counted by the vendor, and nothing is booked for it", async () 
   const elsewhere = await send("/v1/messages/count_tokens", { model: MODELS.openai, messages });
   expect(((await elsewhere.json()) as { input_tokens: number }).input_tokens).toBeGreaterThan(0);
   expect(readLastCall()).toEqual(before);
+  // Nor does it wait for a budget.
+  const { put, key } = await newUser();
+  await put("/v1/account/spend-limits", { per_day_usd: 0.000001, on_limit: "block" });
+  const headers = { authorization: `Bearer ${key}` };
+  const free = await send("/v1/messages/count_tokens", { model: MODELS.anthropic, messages }, headers);
+  expect(free.status).toBe(200);
 });
 
 const inEachForm = [

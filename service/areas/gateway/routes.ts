@@ -90,7 +90,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
 
   async function openRequest(
     { accountId, program, form, raw, body, model, signal, c }: Question,
-    wantsVectors = false,
+    { wantsVectors = false, isOnlyCounted = false } = {},
   ) {
     if (typeof model !== "string" || model === "")
       throw refuse(400, "invalid_request", '"model" is missing.');
@@ -114,6 +114,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
           : readModelName(model, reached),
         privacyMode,
         wantsVectors,
+        isOnlyCounted,
         answerCount: readAnswerCount(body),
       },
       async (screen) => {
@@ -239,7 +240,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   /** Free of charge, so nothing is booked. A vendor of another dialect is not asked: it would count other words. */
   async function countTokens(question: Question): Promise<number> {
     const { form, body, c } = question;
-    const { relay, hidden } = await openRequest(question);
+    const { relay, hidden } = await openRequest(question, { isOnlyCounted: true });
     const { candidate, signal } = relay;
     relay.finish();
     if (speaks(candidate, form, body)) {
@@ -264,7 +265,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   /** `action` is the end of the address in Google's form. */
   async function embed(asked: Question, action?: string): Promise<Response> {
     const question = await writeTokensAsTexts(asked);
-    const { relay, hidden } = await openRequest(question, true);
+    const { relay, hidden } = await openRequest(question, { wantsVectors: true });
     const { candidate, signal } = relay;
     let response: Response;
     try {

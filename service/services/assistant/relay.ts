@@ -29,7 +29,11 @@ export interface Relay {
 }
 
 export function createRelay({ use, onClose }: ServiceContext) {
-  const [resolveTurn, policyPre, route] = [use(createTurnResolver), use(createPolicyPre), use(createRoute)];
+  const [resolveTurn, policyPre, { runForRelay }] = [
+    use(createTurnResolver),
+    use(createPolicyPre),
+    use(createRoute),
+  ];
   const [ledgers, { reserveInTurn }] = [use(createLedger), use(createReservation)];
   const closing = new AbortController();
   const running = new Set<Promise<void>>();
@@ -50,22 +54,16 @@ export function createRelay({ use, onClose }: ServiceContext) {
       const { classification } = classify(turn);
       const screen = policyPre.open(turn);
       const characters = await screenTexts(screen);
-      const chosen = route.runForRelay(
-        screen.policies.restrictVendors(),
-        characters,
-        classification,
-        canServe,
-      );
+      const chosen = runForRelay(screen.policies.restrictVendors(), characters, classification, canServe);
       const { connection, modelId } = chosen.candidate;
       const signal = turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal;
       // Coding programs ask for several answers at once.
-      const release = await reserveInTurn({
-        turn: { ...turn, signal },
-        screened: screen,
-        route: { ...chosen, candidates: [chosen.candidate], rounds: [1] },
-      }).catch((failure) => {
-        throw signal.aborted ? refuse(408, "cancelled", "The request was stopped.") : failure;
-      });
+      const route = { ...chosen, candidates: [chosen.candidate], rounds: [1] } as const;
+      const release = turn.isOnlyCounted
+        ? () => {}
+        : await reserveInTurn({ turn: { ...turn, signal }, screened: screen, route }).catch((failure) => {
+            throw signal.aborted ? refuse(408, "cancelled", "The request was stopped.") : failure;
+          });
       const ledger = ledgers.open(turn, {
         taskClass: classification.task_class,
         countRedactions: screen.countRedactions,

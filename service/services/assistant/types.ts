@@ -110,6 +110,8 @@ export interface TurnRequest
     routing: RoutingOptions;
     /** The vendor shall answer with vectors, which only the pinned model can make. */
     wantsVectors: boolean;
+    /** Only the question's length is asked for, which costs nothing. */
+    isOnlyCounted: boolean;
     /** How many answers a program wants at once; one if left out. */
     answerCount: number;
     settings: AnswerSettings;
