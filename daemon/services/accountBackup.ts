@@ -4,7 +4,7 @@
  */
 import type { HistoryDelta } from "#common/api/history.ts";
 import { asRecord, clampNumber, cutText, textList } from "#common/normalise.ts";
-import { messageOf } from "#node/errors.ts";
+import { DISK_FULL_TEXT, isDiskFull, messageOf } from "#node/errors.ts";
 import {
   listBackupFiles,
   prepareBackupFolder,
@@ -72,7 +72,7 @@ export function createAccountBackup({
     try {
       await write(folder, pass);
     } catch (failure) {
-      error = messageOf(failure).slice(0, 500);
+      error = isDiskFull(failure) ? DISK_FULL_TEXT : messageOf(failure).slice(0, 500);
     }
     const conversations = (await listBackupFiles(folder).catch(() => [])).length;
     const body = { folder, conversations, error };
