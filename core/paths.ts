@@ -30,6 +30,8 @@ export const dataPath = (shell: Pick<Shell, "paths">, name: keyof typeof DATA_FI
 /** Where the user finds what their other devices share with this one. */
 export const receivedFolder = (): string => join(homedir(), "Corvane");
 export const isReceived = (path: string): boolean => relativePathWithin(receivedFolder(), path) !== undefined;
+export const holdsReceived = (folder: string): boolean =>
+  relativePathWithin(folder, receivedFolder()) !== undefined;
 
 /** The window's built page. */
 export const rendererFile = (shell: Pick<Shell, "paths">): string =>

@@ -21,7 +21,7 @@ import {
   type ShareState,
 } from "./types.ts";
 
-const MY_DEVICES = "@my-devices";
+export const MY_DEVICES = "@my-devices";
 const HANDLE = /^@[a-z0-9][a-z0-9_.-]{1,63}$/i;
 const MAX_ACTIVITY = 50;
 const MAX_TRANSFERS = 100;

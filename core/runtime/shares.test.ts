@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, relative } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { dirname, join, relative } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createSharesStore } from "../files/sharesStore.ts";
+import { receivedFolder } from "../paths.ts";
 import { createSharesProvider } from "./shares.ts";
 
 test("only a path that the user picked is shared, and none that holds credentials", async () => {
@@ -32,4 +33,17 @@ test("only a path that the user picked is shared, and none that holds credential
   expect((await provider.getShare({ shareId })).members).toEqual([
     { memberId: "@river", handle: "@river", permission: "contribute" },
   ]);
+});
+
+test("what the other devices share is not given back to them, by itself or with the folder around it", async () => {
+  vi.stubEnv("HOME", "/home/mara");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const provider = createSharesProvider({
+    store: createSharesStore({ filePath: join(tmpdir(), "none", "shares.json") }),
+    isPathApproved: () => true,
+  });
+  for (const path of [receivedFolder(), dirname(receivedFolder()), join(receivedFolder(), "desk")])
+    await expect(provider.createShare({ path, withHandle: "@my-devices" }), path).rejects.toMatchObject({
+      code: "HOLDS_RECEIVED",
+    });
 });

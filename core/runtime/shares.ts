@@ -4,7 +4,8 @@ import { isSensitivePath } from "#node/sensitivePaths.ts";
 import type { Payload } from "../bridge/contract.ts";
 import { ShareError } from "../files/errors.ts";
 import type { FolderSync } from "../files/folderSync.ts";
-import type { SharesStore } from "../files/sharesStore.ts";
+import { MY_DEVICES, type SharesStore } from "../files/sharesStore.ts";
+import { holdsReceived, isReceived } from "../paths.ts";
 
 export interface SharesProviderOptions {
   readonly store: SharesStore;
@@ -33,6 +34,12 @@ export function createSharesProvider({
         throw new ShareError(
           "SENSITIVE_PATH",
           "That location holds credentials or system files and cannot be shared.",
+        );
+      // Two devices that gave each other what they have from each other would never come to an end.
+      if (access.withHandle === MY_DEVICES && (isReceived(absolutePath) || holdsReceived(absolutePath)))
+        throw new ShareError(
+          "HOLDS_RECEIVED",
+          "“Corvane” in your home folder has what your other devices share with this one. Choose something that lies elsewhere and does not contain it.",
         );
       return store.createShare({ absolutePath, ...access });
     },
