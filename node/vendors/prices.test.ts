@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
+import { FORMATS } from "./formats/formats.ts";
 import { costOf, isFree, priceOf, priceTokens, usageOf } from "./prices.ts";
 
 test.each(KEY_VENDOR_IDS)("no answer of %s is free because nobody knows its model's price", (vendor) => {
@@ -54,4 +55,36 @@ test.each([
     inputTokens: 100_000,
     costUsd: expect.closeTo(costUsd, 8),
   });
+});
+
+test.each([
+  [
+    "anthropic",
+    "anthropic",
+    { usage: { input_tokens: 0, output_tokens: 0, server_tool_use: { web_search_requests: 3 } } },
+    0.03,
+  ],
+  [
+    "openai",
+    "responses",
+    {
+      response: {
+        output: ["search", "open_page"].map((type) => ({ type: "web_search_call", action: { type } })),
+        usage: { input_tokens: 0, output_tokens: 0 },
+      },
+    },
+    0.01,
+  ],
+  [
+    "google",
+    "google",
+    {
+      candidates: [{ groundingMetadata: { webSearchQueries: ["a", "b"] } }],
+      usageMetadata: { promptTokenCount: 0 },
+    },
+    0.028,
+  ],
+] as const)("what %s asks for its web searches is a part of the cost", (vendor, form, reply, costUsd) => {
+  const modelId = { anthropic: "claude-haiku-4-5", openai: "gpt-5-nano", google: "gemini-3.5-flash" }[vendor];
+  expect(usageOf({ vendor, modelId }, FORMATS[form].readCounts(reply)).costUsd).toBeCloseTo(costUsd, 4);
 });

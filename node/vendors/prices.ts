@@ -180,6 +180,8 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   } catch {
     // Nothing counted.
   }
+  const searches = at(reply, "searches");
+  if (typeof searches === "number") usage = { ...usage, web_searches: searches };
   const charge = readCharge(vendor, reply);
   // Azure's names are its users' own, and the reply has the model's.
   const replied = { vendor, modelId: repliedModel ?? model.modelId };

@@ -106,7 +106,10 @@ export interface Format {
   writeQuestion(asked: Asked): Json;
   /** From a whole reply or one event of a stream. An error that stands at its top is read before. */
   readPieces(replyOrEvent: Json): ReadPiece[];
-  /** The model and the token counts, as far as this part has them, as they stand in a whole reply. */
+  /**
+   * The model and the token counts, as far as this part has them, as they stand in a whole reply. Where
+   * the counts lack the vendor's web searches, these are in `searches`.
+   */
   readCounts(replyOrEvent: Json): Json;
 }
 

@@ -96,5 +96,8 @@ export const google: Format = {
     ];
   },
 
-  readCounts: ({ modelVersion, usageMetadata }) => ({ modelVersion, usageMetadata }),
+  readCounts({ modelVersion, usageMetadata, candidates }) {
+    const queries = at(candidates, 0, "groundingMetadata", "webSearchQueries");
+    return { modelVersion, usageMetadata, ...(Array.isArray(queries) && { searches: queries.length }) };
+  },
 };
