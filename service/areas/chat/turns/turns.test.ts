@@ -339,3 +339,10 @@ test.each(["/v1/threads/s1", "/v1/auth/me"])(
     );
   },
 );
+
+test("the figures of a question that is asked again stand at its own place, whatever goes along with it", async () => {
+  const user = await scene.newUser();
+  for (const turn_idx of [0, 2, 4]) await user.ask({ turn_idx });
+  const { body } = await user.get("/v1/sync/conversation/s1/snapshots");
+  expect(body.snapshots).toMatchObject([{ turn_index: 0 }, { turn_index: 1 }, { turn_index: 2 }]);
+});

@@ -92,11 +92,19 @@ export function createSave({ use }: ServiceContext) {
   const keepProgramTurn = use(createProgramTurns);
   const [turnNotes, readingLog] = [use(createTurnNotes), use(createReadingLog)];
 
-  /** The questions before this one. A turn that is sent without them counts as the newest. */
-  const countEarlierTurns = ({ accountId, messages = [], layers }: Turn, conversationId: string) =>
-    messages.length > 0 || layers.includes("history")
+  /**
+   * The questions before this one. Not all of them go along with each question, so the place that the page names holds. A turn
+   * that is sent without either counts as the newest.
+   */
+  function countEarlierTurns(
+    { accountId, messages = [], layers, turnIndex }: Turn,
+    conversationId: string,
+  ): number {
+    if (turnIndex) return turnIndex >> 1;
+    return messages.length > 0 || layers.includes("history")
       ? messages.filter(({ role }) => role === "user").length
       : turns.snapshotsOf(accountId, conversationId).length;
+  }
 
   /** With its conversation or its account, all that is kept of a turn has gone, and nothing may come after. */
   const isDeleted = ({ accountId, conversationId, isStored }: Turn): boolean =>
