@@ -557,20 +557,25 @@ describe("sending", () => {
       document.querySelector("[type=file]") as HTMLElement,
       new File([content], name, { type }),
     );
-    await screen.findByText(new RegExp(`^${name}`));
+    await screen.findAllByText(new RegExp(`^${name}`));
   }
 
-  test("a question that is asked again brings no file that came after it", async () => {
+  test("a question that is asked again brings the files before it, and none that came later", async () => {
     chat.open();
     await attach("rules.txt", "text/plain", "Geese first");
+    await chat.ask("Who is fed first?");
     await chat.ask("How is a payslip read?");
     await attach("payslip.txt", "text/plain", "4711 euros");
     await chat.ask("What is left of mine?");
-    await chat.user.click(screen.getAllByText("try another model")[0] as Element);
+    await attach("rules.txt", "text/plain", "Ducks first");
+    await chat.ask("And now?");
+    await chat.user.click(screen.getAllByText("try another model")[1] as Element);
     await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
-    await waitFor(() => expect(chat.vendors.questions).toHaveLength(3));
-    expect(chat.vendors.questions[2]?.raw).toContain("Geese first");
-    expect(chat.vendors.questions[2]?.raw).not.toContain("4711");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(5));
+    const asked = chat.vendors.questions[4];
+    expect(asked?.turns.at(-1)?.content).toContain("How is a payslip read?");
+    expect(asked?.raw).toContain("Geese first");
+    expect(asked?.raw).not.toMatch(/4711|Ducks/);
   });
 
   test("a file goes along with later questions while it is at hand, and is named once it is gone", async () => {

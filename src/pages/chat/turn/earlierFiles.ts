@@ -7,9 +7,20 @@ import type { Turn } from "./turn.ts";
 
 const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !== undefined;
 
+/**
+ * The names of files that came after a question which is asked again. The service adds all that it has kept unless they are
+ * named, and another vendor's model must not get what it is not asked about. Phones call every photograph "image.jpg".
+ */
+export const listLaterFiles = (turn: Turn): string[] => [
+  ...new Set(turn.laterMessages().flatMap(({ attachments = [] }) => attachments.map(({ name }) => name))),
+];
+
 /** What the service has said that it keeps, and adds by itself. */
-const listKept = (turn: Turn): readonly string[] =>
-  turn.earlierMessages().findLast(({ kept_files }) => kept_files)?.kept_files ?? [];
+function listKept(turn: Turn): readonly string[] {
+  const later = listLaterFiles(turn);
+  const kept = turn.earlierMessages().findLast(({ kept_files }) => kept_files)?.kept_files ?? [];
+  return kept.filter((name) => !later.includes(name));
+}
 
 const questionsWithFiles = (turn: Turn) =>
   turn.plan.injectContext
@@ -33,18 +44,6 @@ export function listFilesToResend(turn: Turn, kept = listKept(turn)): Attachment
       if (fits && !all.some(({ dataUrl }) => dataUrl === file.dataUrl)) chosen.push(file);
     }
   return chosen;
-}
-
-/**
- * Files that came after a question which is asked again. The service adds all that it has kept unless they are named, and
- * another vendor's model must not get what it is not asked about.
- */
-export function listLaterFiles(turn: Turn): string[] {
-  const { attachments, lostFiles = [] } = turn.plan;
-  const earlier = turn.earlierMessages().flatMap((message) => message.attachments ?? []);
-  const known = [...attachments, ...lostFiles, ...earlier].map(({ name }) => name);
-  const later = turn.laterMessages().flatMap((message) => message.attachments ?? []);
-  return [...new Set(later.map(({ name }) => name))].filter((name) => !known.includes(name));
 }
 
 /** The names of those that the model did not get, and that the user has not excluded. */

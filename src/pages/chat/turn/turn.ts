@@ -109,9 +109,10 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       withoutFiltered(withoutRepeated(listBefore(plan.repeats ?? plan.id))),
     /** What was said since, where an earlier question is asked again. */
     laterMessages(): ChatMessage[] {
+      const asked = plan.repeats ?? plan.id;
       const { messages } = conversation.getState();
-      const at = messages.findLastIndex(({ id }) => id === (plan.repeats ?? plan.id));
-      return at < 0 ? [] : messages.slice(at + 1);
+      const at = messages.findLastIndex(({ id }) => id === asked);
+      return at < 0 ? [] : messages.slice(at + 1).filter(({ repeats }) => repeats !== asked);
     },
     /** How many messages stand before this turn's question. */
     countEarlier: (): number => listBefore(plan.id).length,
