@@ -63,6 +63,22 @@ test("a program finds what is near its question, and nothing sensitive that it d
   expect(await find("Is wine dangerous with sertraline?")).toContain("sertraline");
 });
 
+test("a program finds other chats where the closest ones stay with a model on this computer", async () => {
+  const dora = await register(cloud, "dora@example.org");
+  const { save } = cloud.use(createConversations);
+  for (let at = 0; at <= 20; at++) {
+    const answer = { role: "assistant", content: "Noted.", ...(at && { vendor: "ollama", model: "qwen3" }) };
+    const content = at
+      ? "Which fence keeps foxes out?"
+      : "A fence of 2 metres keeps out the neighbour's foxes.";
+    const blob = JSON.stringify({ messages: [{ role: "user", content }, answer] });
+    save(dora.id, { id: `fence-${at}`, tool: "corvane", title: "Fence", encrypted: false, blob });
+  }
+  await cloud.use(createRecall).settle();
+  const found = await cloud.use(createRecall).searchForProgram(dora.id, "Which fence keeps foxes out?");
+  expect(found.map(({ id }) => id)).toEqual(["fence-0"]);
+});
+
 test("an old memory never goes along without the newer one on the same matter; a sensitive one stays out of small talk", async () => {
   const ben = await register(cloud, "ben@example.org");
   const start = cloud.clock.now;

@@ -347,19 +347,18 @@ export function createRecall({ db, now, use }: ServiceContext) {
     async searchForProgram(accountId: string, query: string): Promise<Recalled[]> {
       const readable = scopes.listReadable(accountId);
       const groups = groupsOf({ accountId }, readable);
+      const heldBack = localConversations.listTexts(accountId);
       const [found, clear] = await Promise.all([
-        index.find({ groups, text: query, limit: PROGRAM_RESULTS }),
+        index.find({ groups, text: query, except: heldBack, limit: PROGRAM_RESULTS }),
         recall.choose({ accountId, question: query, memories: PROGRAM_RESULTS }),
       ]);
       const isSensitiveChat = sensitiveChats.createTest(accountId);
-      const heldBack = localConversations.listTexts(accountId);
       const mayGo = (passage: Passage) =>
-        !heldBack.has(passage.id) &&
-        (clear.some(({ id }) => id === passage.id) ||
-          (kindOf(passage) === "memory"
-            ? !isSensitive(passage.id)
-            : kindOf(passage) === "source" ||
-              !(passage.sensitivity >= SENSITIVE || isSensitiveChat(passage.id))));
+        clear.some(({ id }) => id === passage.id) ||
+        (kindOf(passage) === "memory"
+          ? !isSensitive(passage.id)
+          : kindOf(passage) === "source" ||
+            !(passage.sensitivity >= SENSITIVE || isSensitiveChat(passage.id)));
       const opened = found
         .filter(mayGo)
         .flatMap((passage) =>
