@@ -148,7 +148,9 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
   return {
     commands,
     subscriptions,
-    exportOf: (accountId: string) =>
-      list(accountId).map((board) => ({ ...shown(board), updates: compactAndLoad(board.id).map(inBase64) })),
+    *exportOf(accountId: string) {
+      for (const board of list(accountId))
+        yield { ...shown(board), updates: compactAndLoad(board.id).map(inBase64) };
+    },
   };
 }

@@ -31,11 +31,11 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
   const directory = use(createDirectory);
   const [accounts, live, inviting] = [use(createAccounts), use(createLiveBoards), use(createInviting)];
 
-  use(createAccountExport).add((accountId) => ({
-    block_whiteboards: boards
-      .list(accountId)
-      .map(({ id, title, status, role }) => ({ id, title, status, role, blocks: live.listBlocks(id) })),
-  }));
+  function* exportBoards(accountId: string) {
+    for (const { id, title, status, role } of boards.list(accountId))
+      yield { id, title, status, role, blocks: live.listBlocks(id) };
+  }
+  use(createAccountExport).add((accountId) => ({ block_whiteboards: exportBoards(accountId) }));
 
   function summarise({ id, title, status, role }: Board, accountId: string): WhiteboardSummary {
     const guest = role === "guest" ? participants.find(id, accountId) : undefined;

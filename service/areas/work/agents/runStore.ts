@@ -119,9 +119,14 @@ export function createRunStore({ db, use }: ServiceContext) {
 
   const seal = (run: StoredRun) => encryption.encryptJson(run.accountId, run);
   const listLatest = (accountId: string, limit: number) => selectLatest.all(accountId, limit).map(open);
-  use(createAccountExport).add((accountId) => ({
-    agent_runs: listLatest(accountId, -1).map((run) => ({ ...presentRun(run), goal: run.loop.goal })),
-  }));
+  const selectIds = db
+    .prepare<[string], string>("SELECT id FROM agent_runs WHERE account_id = ? ORDER BY key DESC")
+    .pluck();
+  function* exportOf(accountId: string) {
+    for (const id of selectIds.all(accountId))
+      for (const run of selectOne.all(id).map(open)) yield { ...presentRun(run), goal: run.loop.goal };
+  }
+  use(createAccountExport).add((accountId) => ({ agent_runs: exportOf(accountId) }));
 
   const listByStatus = (accountId: string, status: AgentRunStatus) =>
     selectByStatus.all(accountId, status).map(open);

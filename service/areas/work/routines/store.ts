@@ -145,9 +145,10 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
   /** The finished ones, the latest first. */
   const listRuns = ({ id }: StoredRoutine, limit: number) => selectRuns.all(id, limit).map(openRun);
 
-  use(createAccountExport).add((accountId) => ({
-    routines: list(accountId).map((routine) => ({ ...routine, runs: listRuns(routine, KEPT_RUNS) })),
-  }));
+  function* exportOf(accountId: string) {
+    for (const routine of list(accountId)) yield { ...routine, runs: listRuns(routine, KEPT_RUNS) };
+  }
+  use(createAccountExport).add((accountId) => ({ routines: exportOf(accountId) }));
 
   return {
     list,
