@@ -71,7 +71,7 @@ export function createAccountModels(
       if (!response?.ok) {
         const { code, message } = asRecord(reply.error);
         if (!response || code === NO_KEY || !message) return undefined;
-        throw new CodedError("CLOUD_REFUSED", cutText(message, 300), {
+        throw new CodedError("CLOUD_REFUSED", cutText(message, 600), {
           details: { status: response.status },
         });
       }

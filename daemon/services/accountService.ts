@@ -70,7 +70,7 @@ export function createAccountService(
     // A proxy answers for a service that is gone, and that may have carried the request out.
     if (refusal === undefined && [502, 503, 504].includes(response.status)) throw unreachable();
     const { message } = asRecord(refusal);
-    const reason = cutText(message, 300) || `The cloud service answered with status ${response.status}.`;
+    const reason = cutText(message, 600) || `The cloud service answered with status ${response.status}.`;
     throw new CodedError("CLOUD_REFUSED", reason, { details: { status: response.status } });
   }
 
