@@ -15,7 +15,7 @@ import { createBodies } from "../../bodies.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { guessDialect } from "../../guards.ts";
 import { defineRoutes } from "../../routes.ts";
-import type { Account } from "../../services/accounts.ts";
+import { type Account, createAccounts } from "../../services/accounts.ts";
 import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys, type VendorKey } from "../../services/assistant/keys.ts";
 import { describeModel, writeModelList } from "../../services/assistant/modelLists.ts";
@@ -51,7 +51,14 @@ import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { createRefusedSettings } from "./refusedSettings.ts";
 import { findMediaFiles, findPrompt, readAnswerCount, readConversation } from "./texts.ts";
-import { adjustBody, type Form, passRequest, speaks, translateRequest } from "./vendorRequest.ts";
+import {
+  adjustBody,
+  type Form,
+  leaveOutChargedTools,
+  passRequest,
+  speaks,
+  translateRequest,
+} from "./vendorRequest.ts";
 
 interface Caller {
   readonly accountId: string;
@@ -70,7 +77,7 @@ interface Question extends Caller {
 
 export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const { fetchNamed } = use(createWayOut);
-  const lists = use(createVendorLists);
+  const [accounts, lists] = [use(createAccounts), use(createVendorLists)];
   const chooseWay = ({ connection }: KeyedCandidate) =>
     chooseFetch(connection, { origins: config.vendorOrigins, fetchNamed });
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
@@ -185,9 +192,17 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       const protocol = needsNewerForm ? ("responses" as const) : undefined;
       const to = { candidate, isStream, origins: config.vendorOrigins, protocol };
       let request: ReturnType<typeof passRequest>;
+      const isOwnMoney =
+        candidate.connection.source === "own" || accounts.isOperator(accounts.get(question.accountId));
       if (isPassed)
         request = passRequest(to, {
-          body: adjustBody(hidden.json, form, body, candidate, maxTokens),
+          body: adjustBody(
+            isOwnMoney ? hidden.json : leaveOutChargedTools(hidden.json, body),
+            form,
+            body,
+            candidate,
+            maxTokens,
+          ),
           headers: c.req.raw.headers,
           operation: form === "responses" ? "responses" : undefined,
         });

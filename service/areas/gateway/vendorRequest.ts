@@ -13,7 +13,12 @@ import { addressOf, fitToolName, type VendorRequest, writeRequest } from "#node/
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
 import { refuse } from "../../errors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
-import { removeField, rewriteStrings, setField } from "../../services/assistant/screening/jsonText.ts";
+import {
+  readField,
+  removeField,
+  rewriteStrings,
+  setField,
+} from "../../services/assistant/screening/jsonText.ts";
 import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
 
 export type Form = "chat" | "messages" | "generate" | "responses";
@@ -90,6 +95,19 @@ function fitConversation(json: string, form: Form, { messages }: Json, model: Re
     const isId = field === "messages" && content === "content" && /^(?:tool_use_)?id$/.test(String(name));
     return isId && deeper.length === 0 ? fitCallId(model.vendor, text) : text;
   });
+}
+
+/** A vendor's own tools that it charges for besides the tokens, which no answer tells. A picture costs as much as a hundred answers. */
+const isChargedApart = ({ type, environment, googleMaps, google_maps }: Json): boolean =>
+  /^(?:image_generation|code_interpreter|file_search)$/.test(asText(type)) ||
+  asText(asRecord(environment).type).startsWith("container") ||
+  Boolean(googleMaps ?? google_maps);
+
+/** For whoever asks on somebody else's key: what these tools cost would pass every budget by. */
+export function leaveOutChargedTools(json: string, { tools }: Json): string {
+  if (!records(tools).some(isChargedApart)) return json;
+  const kept = records(readField(json, "tools")).filter((tool) => !isChargedApart(tool));
+  return kept.length > 0 ? setField(json, "tools", kept) : removeField(json, "tools");
 }
 
 /** The body as it came, but for the model's real name, a team's limit and the request for counts. */

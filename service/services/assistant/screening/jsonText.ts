@@ -112,6 +112,12 @@ function findField(json: string, name: string) {
   return undefined;
 }
 
+/** The value of a field of the outermost object, without parsing the others. */
+export function readField(json: string, name: string): unknown {
+  const found = findField(json, name);
+  return found && JSON.parse(json.slice(found.valueAt, found.end));
+}
+
 /** Sets a field of the outermost object, which `json` must hold. */
 export function setField(json: string, name: string, value: unknown): string {
   const written = JSON.stringify(value);
