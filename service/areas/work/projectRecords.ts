@@ -4,6 +4,7 @@ import type { Right } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { createProjects } from "../../services/projects.ts";
+import { createListLimit } from "../../services/wholeLists.ts";
 
 export interface ProjectList<T extends { readonly id: string }> {
   /** In the order in which they were made. */
@@ -38,6 +39,12 @@ export function createProjectRecords({ db, use }: ServiceContext) {
     "INSERT INTO work_records (id, project_id, kind, data) VALUES (?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET data = excluded.data",
   );
   const remove = db.prepare("DELETE FROM work_records WHERE id = ? AND kind = ?");
+  const requireRoom = createListLimit<[projectId: string, kind: string]>(db, {
+    table: "work_records",
+    content: "data",
+    which: "project_id = ? AND kind = ?",
+    megabytes: 4,
+  });
 
   /** `kind` is a plural, as in "A project can have 50 views." */
   return function openList<T extends { readonly id: string }>(kind: string, max: number): ProjectList<T> {
@@ -57,7 +64,9 @@ export function createProjectRecords({ db, use }: ServiceContext) {
       put(projectId, record) {
         if (!find(record.id) && selectAll.all(projectId, kind).length >= max)
           throw refuse(409, "limit_reached", `A project can have ${max} ${kind}.`);
-        upsert.run(record.id, projectId, kind, JSON.stringify(record));
+        const data = JSON.stringify(record);
+        requireRoom(record.id, Buffer.byteLength(data), projectId, kind);
+        upsert.run(record.id, projectId, kind, data);
         return record;
       },
       remove: (id) => void remove.run(id, kind),

@@ -84,3 +84,18 @@ test("only a workflow's published version adds tasks, and no agent runs its appr
       .error,
   ).toBe("needs_person");
 });
+
+test("a project's forms are together no longer than what its members can load at once", async () => {
+  const { ada, project, form } = await startWithForm();
+  const options = Array.from({ length: 100 }, (_, at) => `${at} ${"Ä".repeat(290)}`);
+  const fields = Array.from({ length: 12 }, (_, at) =>
+    at === 0
+      ? { key: "title", type: "text", label: "Summary", required: true }
+      : { key: `k${at}`, type: "select", label: "Which?", required: false, options },
+  );
+  const statuses = [];
+  for (let count = 0; count < 8; count++)
+    statuses.push((await ada.post(`${project}/intake-forms`, { title: "Long", fields })).status);
+  expect(statuses).toEqual([200, 200, 200, 200, 200, 200, 409, 409]);
+  expect((await ada.post(`${WORK}/intake-forms/${form.id}/rotate`)).status).toBe(200);
+});
