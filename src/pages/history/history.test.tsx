@@ -451,12 +451,16 @@ describe("the import", () => {
         { ...memory, id: "2", scope_type: "team", scope_id: "t" },
         { ...memory, id: "3", scope_type: "project", scope_id: "s", summary: "Wood", body: "It is of oak." },
       ],
+      memory_reviews: [
+        { state: "pending", candidate: { content: "I have no dog any more.", targetMemoryId: "1" } },
+        { state: "rejected", candidate: { content: "I have two dogs.", targetMemoryId: "1" } },
+      ],
     };
     for (const outcome of ["2 memories came along.", "0 memories came along. 2 were there already."]) {
       const { unmount } = renderPage(<Import />);
       await drop(file);
       await screen.findByText("1 project and 2 memories will come along.");
-      screen.getByText(/stay in the file, and 1 memory of teams/);
+      screen.getByText(/stay in the file, and 2 memories of teams or still to be decided on/);
       await press("Add to my history");
       await screen.findByText(outcome);
       unmount();

@@ -64,14 +64,20 @@ export function listMemories(
   { projects }: Pick<ExportedProjects, "projects">,
 ): ExportedMemories {
   const ownProjects = new Set(projects.map(({ memory_scope_id }) => memory_scope_id));
-  const items = documents.flatMap((document) => {
-    const { account, memories } = asRecord(document);
-    return isRecord(account) && Array.isArray(memories) ? memories.filter(isRecord) : [];
-  });
+  const listOf = (name: "memories" | "memory_reviews") =>
+    documents.flatMap((document) => {
+      const { account, [name]: items } = asRecord(document);
+      return isRecord(account) && Array.isArray(items) ? items.filter(isRecord) : [];
+    });
+  const items = listOf("memories");
   // Of a deleted one, nothing is left that could be said again.
   const worded = items.filter(({ deleted }) => deleted !== true);
   const exported = worded.flatMap((item) => toExported(item, ownProjects));
-  return { memories: exported, left: worded.length - exported.length };
+  // All else that waits stands among the memories, too.
+  const corrections = listOf("memory_reviews").filter(
+    ({ state, candidate }) => state === "pending" && asRecord(candidate).targetMemoryId,
+  );
+  return { memories: exported, left: worded.length - exported.length + corrections.length };
 }
 
 export interface BroughtMemories {
