@@ -118,6 +118,7 @@ export function createServices(options: ServiceOptions): Services {
     model,
     log,
     isRetired: (turn) => retiredFacts.isStatedIn(turn),
+    isSensitive: (id) => retiredFacts.isSensitive(id),
   });
   const session = createSession({
     secrets,

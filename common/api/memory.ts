@@ -112,7 +112,12 @@ export const memoryApi = {
   "GET /v1/tesk/memory/retired": {
     access: "account",
     query: z.object({ known: z.string().max(100).optional() }),
-    reply: reply<{ facts: RetiredFact[]; revision: string }>(),
+    reply: reply<{
+      facts: RetiredFact[];
+      /** The conversations that speak of health, money and the like. */
+      sensitive_chats: string[];
+      revision: string;
+    }>(),
   },
   /** For the window's chat: what is set for every answer, and the memories that its question needs. */
   "POST /v1/tesk/memory/recall": {

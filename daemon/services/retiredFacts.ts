@@ -1,10 +1,11 @@
 /**
  * The facts that the user has corrected or withdrawn in the account. This computer's history may repeat them, and so may
- * the open chat.
+ * the open chat. With them comes which of the account's conversations are delicate: only who has read them knows.
  */
 import { randomUUID } from "node:crypto";
-import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
+import { ACCOUNT_COPY_PREFIX, isAccountCopy } from "#common/desktopChats.ts";
 import type { RetiredFact } from "#common/memory.ts";
+import { textList } from "#common/normalise.ts";
 import { createFactFinder, listTurns, readRetiredFacts, type SaidTurn } from "#node/recall/retiredFacts.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Ask } from "./accountApi.ts";
@@ -14,6 +15,8 @@ import type { Documents } from "./documents.ts";
 import { waitAtMost } from "./waitAtMost.ts";
 
 const NAME = "retired-facts";
+const SENSITIVE = "sensitive-chats";
+const MOST_SENSITIVE = 100_000;
 /** After this long a turn goes by the list of the last sync. */
 const PATIENCE_MS = 500;
 
@@ -45,6 +48,7 @@ export function createRetiredFacts({
   /** The database's log keeps earlier versions of what is stored. */
   emptyLog: () => void;
 }) {
+  let sensitive = new Set(documents.get<string[]>(SENSITIVE, []));
   let stored = documents.get<RetiredFact[]>(NAME, []);
   let findStated = createFactFinder(stored);
   /** Of the list that is stored, as the account and as this computer's programs know it. */
@@ -62,12 +66,23 @@ export function createRetiredFacts({
     documents.set(NAME, next);
     if (isAnyErased) emptyLog();
   }
+  function writeSensitive(next: string[]): void {
+    if (next.length === sensitive.size && next.every((id) => sensitive.has(id))) return;
+    sensitive = new Set(next);
+    documents.set(SENSITIVE, next);
+  }
   async function pull(ask: Ask): Promise<void> {
     const known = revision;
     const reply = await ask("GET /v1/tesk/memory/retired", { query: { known } });
-    if (known === undefined || reply.revision !== known) write(readRetiredFacts(reply.facts), reply.revision);
+    if (known !== undefined && reply.revision === known) return;
+    writeSensitive(textList(reply.sensitive_chats, MOST_SENSITIVE, 256));
+    write(readRetiredFacts(reply.facts), reply.revision);
   }
-  accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget: () => write([]) });
+  function forget(): void {
+    writeSensitive([]);
+    write([]);
+  }
+  accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget });
 
   return {
     /** As of the last sync. The mark changes with the list. */
@@ -77,6 +92,9 @@ export function createRetiredFacts({
       if (await isFollowed()) await waitAtMost(PATIENCE_MS, pull(accountService.ask));
     },
     isStatedIn: (turn: SaidTurn): boolean => isStatedBy(findStated, turn),
+    /** Whether the account knows this conversation of the history as one about health, money and the like. */
+    isSensitive: (localId: string): boolean =>
+      isAccountCopy(localId) && sensitive.has(localId.slice(ACCOUNT_COPY_PREFIX.length)),
     /** For a model that sees these earlier messages; empty when they hold. */
     noteFor(messages: readonly Message[], staysHere: boolean): string {
       const stated = new Set(listTurns(messages).flatMap((turn) => findStated(turn)));

@@ -72,6 +72,7 @@ export function createHistoryRecall({
   log,
   leavesIndexing = false,
   isRetired = () => false,
+  isSensitive = () => false,
 }: {
   db: Database;
   history: Pick<History, "getRecallable">;
@@ -81,6 +82,8 @@ export function createHistoryRecall({
   leavesIndexing?: boolean;
   /** Whether a turn states what the user has withdrawn, corrected or deleted. */
   isRetired?: (turn: SaidTurn) => boolean;
+  /** Whether a conversation is known as one that goes along only with a question that is clearly about it. */
+  isSensitive?: (id: string) => boolean;
 }) {
   migrate(db, "history-recall", [
     `${passageTables()}; ${TRIGGERS}`,
@@ -173,7 +176,7 @@ export function createHistoryRecall({
         groups: [GROUP],
         text: question.slice(-QUESTION_LENGTH),
         now: Date.now(),
-        originOf: () => "said",
+        originOf: ({ id }) => (isSensitive(id) ? "sensitive" : "said"),
         except: new Set([...except, ...elsewhere.all(projectId, prefix), ...listHeldBack(staysHere)]),
       });
       return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known).map(hideNamed);

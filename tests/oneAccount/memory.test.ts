@@ -4,7 +4,9 @@ import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { startTestVendors } from "#node/vendors/testing/testVendors.ts";
 import { keysFor } from "#service/areas/chat/testing/chatScene.ts";
+import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
+import { createSensitiveChats } from "#service/services/recall/sensitiveChats.ts";
 import { startSignedIn } from "./testing/computers.ts";
 
 test("each project gets its own memories and those of its team, whichever client asks", async () => {
@@ -46,4 +48,22 @@ test("each project gets its own memories and those of its team, whichever client
   ];
   expect(await ask("House")).toEqual([house, house]);
   expect(await ask("Shop")).toEqual([shop, shop]);
+});
+
+test("what the account knows as a delicate chat goes along with no other question of the window", async () => {
+  const { cloud, daemon, browser } = await startSignedIn();
+  await daemon.connect();
+  const said = "Sam from my crew is allergic to penicillin. What do doctors give instead?";
+  await uploadConversation(browser, { id: "crew", question: said });
+  await daemon.syncAccount();
+  const chat = createChatRuntimeProvider(daemon.client);
+  const [prompt, mode] = ["Which snacks does my crew like?", "single"] as const;
+  const sessionId = "0b6ff4a5-3c0d-4d8e-9a55-0a1f3f1f7a11";
+  async function listSent() {
+    await chat.send({ prompt, mode, sessionId, messages: [], contextEnabled: true, saveHistory: false });
+    return daemon.questions.at(-1)?.raw.match(/penicillin/g) ?? [];
+  }
+  expect(await listSent()).not.toEqual([]);
+  cloud.use(createSensitiveChats).mark(browser.id, "crew");
+  expect(await listSent()).toEqual([]);
 });

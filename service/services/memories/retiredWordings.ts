@@ -15,6 +15,7 @@ import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createLocalConversations } from "../conversations/localConversations.ts";
 import type { PlainMessage } from "../conversations/readable.ts";
+import { createSensitiveChats } from "../recall/sensitiveChats.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
 import {
@@ -49,7 +50,7 @@ const UNTITLED = "Untitled";
 
 export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
-  const localConversations = use(createLocalConversations);
+  const [localConversations, sensitiveChats] = [use(createLocalConversations), use(createSensitiveChats)];
 
   /** When the wording no longer stood there, or its memory no longer held. */
   function endOf(wording: string, states: readonly DatedState[]): number | null {
@@ -178,25 +179,26 @@ export function createRetiredWordings({ use }: ServiceContext) {
     },
 
     /**
-     * For the account's computers, which quote its conversations too and ask before each answer. The latest changes come
-     * first.
+     * For the account's computers, which quote its conversations too and ask before each answer: what those must not repeat,
+     * the latest changes first, and which go along only with a question that is clearly about them.
      */
-    async list(accountId: string, known?: string): Promise<{ facts: RetiredFact[]; revision: string }> {
+    async list(accountId: string, known?: string) {
       const [all, readable] = [scopes.listReadable(accountId), scopes.listForTurn(accountId, null)];
       const heldBack = localConversations.listTexts(accountId);
       const revised = search
         .listRevised(readable)
         .map((memory) => ({ ...memory, isHeldBack: heldBack.has(memory.id) }));
-      const revision = hash("sha256", JSON.stringify(revised));
+      const revision = hash("sha256", JSON.stringify([revised, sensitiveChats.describe(accountId)]));
       const facts: RetiredFact[] = [];
+      if (revision === known) return { facts, sensitive_chats: [], revision };
       const yieldIfDue = createYielder();
-      for (const { id, isInForce, isHeldBack } of revision === known ? [] : revised) {
+      for (const { id, isInForce, isHeldBack } of revised) {
         for (const row of search.findAnyByIds(readable, [id]))
           for (const fact of listRetired(row, isInForce === 1, all))
             facts.push({ ...fact, ...(isHeldBack && { is_held_back: true }) });
         await yieldIfDue();
       }
-      return { facts, revision };
+      return { facts, sensitive_chats: await sensitiveChats.list(accountId), revision };
     },
   };
 }

@@ -3,6 +3,7 @@
  * On disk there are keyed hashes of their ids, so that nobody reads there whose chats are delicate, nor which.
  */
 import { migrate } from "#node/database.ts";
+import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
@@ -20,15 +21,31 @@ export function createSensitiveChats({ db, use }: ServiceContext) {
   const select = db
     .prepare<[string], string>("SELECT digest FROM sensitive_conversations WHERE account_id = ?")
     .pluck();
+  const ids = db.prepare<[string], string>("SELECT id FROM conversations WHERE account_id = ?").pluck();
   const digestOf = (accountId: string, id: string) => index.entry(accountId, [`sensitive ${id}`]);
   conversations.onRemoved((accountId, id) => void remove.run(accountId, digestOf(accountId, id)));
 
+  /** A test for the account's conversations. */
+  function createTest(accountId: string): (id: string) => boolean {
+    const digests = new Set(select.all(accountId));
+    return (id) => digests.size > 0 && digests.has(digestOf(accountId, id));
+  }
+
   return {
+    createTest,
     mark: (accountId: string, id: string): void => void insert.run(accountId, digestOf(accountId, id)),
-    /** A test for the account's conversations. */
-    createTest(accountId: string): (id: string) => boolean {
-      const digests = new Set(select.all(accountId));
-      return (id) => digests.size > 0 && digests.has(digestOf(accountId, id));
+    /** Changes with the list. */
+    describe: (accountId: string): string => select.all(accountId).join(" "),
+    /** For the account's computers, which quote its conversations too. */
+    async list(accountId: string): Promise<string[]> {
+      const isSensitive = createTest(accountId);
+      const yieldIfDue = createYielder();
+      const found: string[] = [];
+      for (const id of ids.all(accountId)) {
+        if (isSensitive(id)) found.push(id);
+        await yieldIfDue();
+      }
+      return found;
     },
   };
 }
