@@ -33,7 +33,10 @@ export async function priceCall({
   // The tables are large, and the window's start is not to wait for them.
   const { spentOn } = await import("#node/vendors/spent.ts");
   const model = { vendor, modelId, ...(listed && { listed }) };
-  const { inputTokens, outputTokens, costUsd, isPriceUnknown } = spentOn(model, traffic);
+  const { inputTokens, outputTokens, costUsd, isPriceUnknown } = spentOn(model, {
+    ...traffic,
+    workedMs: latencyMs,
+  });
   return {
     ...{ inputTokens, outputTokens, costUsd, latencyMs },
     ...(isPriceUnknown && { costUnknown: true }),

@@ -153,6 +153,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       receivedLength: reader.received.writtenLength,
       isWhole: reader.received.stopReason !== "",
       isStopped: isTaken && signal?.aborted === true,
+      workedMs: performance.now() - started,
     }),
     latencyMs: Math.round(performance.now() - started),
   });

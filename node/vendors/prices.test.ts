@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { FORMATS } from "./formats/formats.ts";
 import { costOf, isFree, priceOf, priceTokens, usageOf } from "./prices.ts";
+import { spentOn } from "./spent.ts";
 
 test.each(KEY_VENDOR_IDS)("no answer of %s is free because nobody knows its model's price", (vendor) => {
   const reply = { usage: { prompt_tokens: 1_000, completion_tokens: 1_000 } };
@@ -87,4 +88,11 @@ test.each([
 ] as const)("what %s asks for its web searches is a part of the cost", (vendor, form, reply, costUsd) => {
   const modelId = { anthropic: "claude-haiku-4-5", openai: "gpt-5-nano", google: "gemini-3.5-flash" }[vendor];
   expect(usageOf({ vendor, modelId }, FORMATS[form].readCounts(reply)).costUsd).toBeCloseTo(costUsd, 4);
+});
+
+test("whoever stops a model that thinks pays for what it has thought by then", () => {
+  const stopped = { counts: {}, sentLength: 400, receivedLength: 0, isWhole: false, isStopped: true };
+  const spend = (modelId: string) => spentOn({ vendor: "openai", modelId }, { ...stopped, workedMs: 60_900 });
+  expect(spend("gpt-5.4")).toMatchObject({ inputTokens: 100, outputTokens: 1_800 });
+  expect(spend("gpt-4.1-mini")).toMatchObject({ inputTokens: 100, outputTokens: 0 });
 });

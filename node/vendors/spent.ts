@@ -1,4 +1,5 @@
 /** What a call has used, also when it was cut off before the vendor said so. */
+import { supports } from "./capabilities.ts";
 import { estimateTokens, priceTokens, type ReachedModel, type TokenUsage, usageOf } from "./catalogue.ts";
 
 export interface Traffic {
@@ -11,17 +12,24 @@ export interface Traffic {
   readonly isWhole: boolean;
   /** Whether the user has stopped it after it went out: the vendor charges for what it has read, also before its first word. */
   readonly isStopped?: boolean;
+  /** How long the vendor has been at work. */
+  readonly workedMs?: number;
 }
+
+/** Slow for a model that thinks. Whoever stops it has thoughts to pay for that no count will tell of. */
+const THOUGHT_TOKENS_A_SECOND = 30;
 
 /** The vendor's own counts; an estimate where text has arrived and the counts for it have not. */
 export function spentOn(
   model: ReachedModel,
-  { counts, sentLength, receivedLength, isWhole, isStopped = false }: Traffic,
+  { counts, sentLength, receivedLength, isWhole, isStopped = false, workedMs = 0 }: Traffic,
 ): TokenUsage {
   const counted = usageOf(model, counts);
-  const needsEstimate = receivedLength > 0 || (isStopped && counted.inputTokens === 0);
+  const isThinker = isStopped && sentLength > 0 && supports(model, "reasoning");
+  const thoughtTokens = isThinker ? Math.floor(workedMs / 1_000) * THOUGHT_TOKENS_A_SECOND : 0;
+  const needsEstimate = receivedLength > 0 || thoughtTokens > 0 || (isStopped && counted.inputTokens === 0);
   if (!needsEstimate || (isWhole && counted.outputTokens > 0)) return counted;
-  const outputTokens = Math.max(counted.outputTokens, estimateTokens(receivedLength));
+  const outputTokens = Math.max(counted.outputTokens, estimateTokens(receivedLength), thoughtTokens);
   if (counted.inputTokens === 0) {
     const inputTokens = estimateTokens(sentLength);
     return { inputTokens, outputTokens, ...priceTokens(model, inputTokens, outputTokens) };

@@ -16,6 +16,7 @@ export function createMeter(
   let receivedLength = 0;
   let isWhole = false;
   let failure: string | undefined;
+  const startedAt = performance.now();
   return {
     /** Takes a whole reply or one event, and answers what it adds. */
     take(part: Json): Piece[] {
@@ -32,7 +33,8 @@ export function createMeter(
     /** Why the answer ended in an error, if it did. Its beginning must not pass for a whole one. */
     findFailure: () => failure,
     spent(isStopped = false): TokenUsage {
-      return spentOn(model, { counts, sentLength, receivedLength, isWhole, isStopped });
+      const workedMs = performance.now() - startedAt;
+      return spentOn(model, { counts, sentLength, receivedLength, isWhole, isStopped, workedMs });
     },
   };
 }

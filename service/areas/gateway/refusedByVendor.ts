@@ -90,7 +90,8 @@ export const explainFailedRequest = (relay: Relay, failure: unknown, sentLength 
   }
   const isStopped = relay.signal.aborted;
   const code = isStopped ? "ABORTED" : "PROVIDER_UNAVAILABLE";
-  const traffic = { counts: {}, sentLength, receivedLength: 0, isWhole: false, isStopped };
+  const workedMs = performance.now() - relay.startedAt;
+  const traffic = { counts: {}, sentLength, receivedLength: 0, isWhole: false, isStopped, workedMs };
   relay.finish({ ...spentOn(modelOf(relay.candidate), traffic), errorCode: code });
   if (isStopped) return refuse(408, "cancelled", "The request was stopped.");
   if (isCodedError(failure)) return failure;

@@ -24,6 +24,8 @@ export interface Relay {
   readonly mustBeSaved: boolean;
   /** Aborted when the caller's own signal is, and when the service ends. */
   readonly signal: AbortSignal;
+  /** By the process's own clock, in milliseconds. */
+  readonly startedAt: number;
   /** Books the call; without one, only frees the budget that was held for it. What comes after the first time is ignored. */
   finish(call?: TokenUsage & { readonly errorCode?: string | undefined }): void;
 }
@@ -83,6 +85,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
         maxTokens: turn.settings?.maxTokens,
         mustBeSaved: turn.mustBeSaved,
         signal,
+        startedAt,
         finish(call) {
           if (isFinished) return;
           isFinished = true;
