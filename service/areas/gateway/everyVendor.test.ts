@@ -612,11 +612,16 @@ test("with the user's own key a new model and a trained one answer on their firs
 });
 
 test("a model that only its vendor or this computer names answers a program's first question", async () => {
-  vendors.liveModels.openrouter.push("qwen/qwen3-coder");
-  const askOwn = await createOwnProgram("openrouter");
-  expect(await askOwn("qwen/qwen3-coder")).toBe("openrouter:qwen/qwen3-coder");
-  cloud.use(createServersModels).forget();
-  expect(await askOwn(LOCAL_MODEL)).toBe(`ollama:${LOCAL_MODEL}`);
+  for (const [vendor, name] of [
+    ["openrouter", "qwen/qwen3-coder"],
+    ["together", "Qwen/Qwen3-Coder"],
+  ] as const) {
+    vendors.liveModels[vendor].push(name);
+    const askOwn = await createOwnProgram(vendor);
+    expect(await askOwn(name)).toBe(`${vendor}:${name}`);
+    cloud.use(createServersModels).forget();
+    expect(await askOwn(LOCAL_MODEL)).toBe(`ollama:${LOCAL_MODEL}`);
+  }
 });
 
 test.each<[VendorId, object]>([

@@ -20,12 +20,19 @@ export interface NamedModel {
   readonly displayName: string;
 }
 
+/** Some vendors list too much to be offered, but a program that names one of these models knows it. */
+const lists = ({ models }: VendorKey, name: string): boolean =>
+  models?.some(({ modelId }) => modelId === name) === true;
+
 /** Whether the keys are known to reach the model that a request names. Their vendors' own lists may not have been read yet. */
 export function isKnownName(given: string, keys: readonly VendorKey[]): boolean {
   const name = given.replace(/^models\//, "");
   if (name === AUTO_MODEL) return keys.length > 0;
   const [vendor, ...rest] = name.split(":");
-  return keys.some((key) => reachesModel(key, key.vendor === vendor ? rest.join(":") : name));
+  return keys.some((key) => {
+    const modelId = key.vendor === vendor ? rest.join(":") : name;
+    return reachesModel(key, modelId) || lists(key, modelId);
+  });
 }
 
 /** The model that a request names, as a pin; undefined for the router's choice. */
@@ -37,6 +44,7 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
   // Some vendors put another one's name in front of its models, also of those that they have retired since.
   const known =
     keys.find((key) => reachesModel(key, name)) ??
+    keys.find((key) => lists(key, name)) ??
     keys.find(({ vendor }) => listKnownNames(vendor).includes(name));
   if (known) return `${known.vendor}:${name}`;
   const [maker = "", ...rest] = name.split("/");
