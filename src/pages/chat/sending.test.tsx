@@ -431,6 +431,23 @@ describe("sending", () => {
     expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
   });
 
+  test("what a command has set for all devices sends no chat away that was answered on this computer", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.cloud.use(createServersModels).forget();
+    const command = { protocolVersion: 1, commandId: "settings.update", confirmed: true };
+    await chat.account.post("/v1/commands/execute", { ...command, args: { vendor: "openai" } });
+    const answer = { role: "assistant", content: "Ahoy.", vendor: "ollama", model: "qwen3:8b" };
+    const messages = [{ role: "user", content: "My boat is called Zorblax." }, answer];
+    await saveChatConversation({ conversationId: "window", messages });
+    const page = chat.open();
+    await screen.findByRole("button", { name: "Model: openai" });
+    page.unmount();
+    chat.open("?thread=window");
+    await screen.findByText("Ahoy.");
+    await chat.ask("Which paint suits it?");
+    expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
+  });
+
   test("a question for the default model on this computer stays there when that one fails", async () => {
     chat.vendors.localModels.push({ name: "qwen3:8b" });
     chat.cloud.use(createServersModels).forget();

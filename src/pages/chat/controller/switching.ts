@@ -9,6 +9,7 @@ import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { lastServedModel } from "../../../lib/chat/models.ts";
+import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
@@ -106,6 +107,10 @@ export async function loadStoredMessages(
     // On another device only the answers tell which model the conversation has.
     if (!usualModel)
       changeSettings(conversation, { usualModel: lastServedModel(withoutAskedAside(messages)) });
+    // What was set for all devices is no pick for a chat that a model on this computer has answered.
+    const staysHere = nameConversation(conversation.id, messages).answered_here;
+    if (staysHere && readConversationSettings(conversation.id).model === undefined)
+      changeSettings(conversation, { model: null, modelOptions: {} });
     followPickedModel(conversation, messages);
     if (messages.at(-1)?._privacy === "private" && !readConversationSettings(conversation.id).composerPrivacy)
       changeSettings(conversation, { composerPrivacy: "private" });
