@@ -447,15 +447,16 @@ test("an answer that a program would fetch later comes at once: its cost would n
   expect(JSON.parse(vendors.questions[0]?.raw ?? "")).toEqual({ model: MODELS.openai, input: "Hello" });
 });
 
-test("whoever asks on the service's key gets no tool whose cost no answer tells", async () => {
+test("whoever asks on the service's key gets no tool and no speed whose cost no answer tells", async () => {
   const guest = await newUser();
   const headers = { authorization: `Bearer ${guest.key}` };
   const [picture, search] = [{ type: "image_generation" }, { type: "web_search" }];
   const ask = (tools: object[]) =>
-    send("/v1/responses", { model: MODELS.openai, input: "Hello", tools }, headers);
+    send("/v1/responses", { service_tier: "priority", model: MODELS.openai, input: "Hello", tools }, headers);
   await ask([picture, search]);
   await ask([picture]);
   expect(vendors.questions.map(({ body }) => body.tools)).toEqual([[search], undefined]);
+  expect(vendors.questions[0]?.body).not.toHaveProperty("service_tier");
 });
 
 test("a placeholder that the user has written stays, also beside a hidden secret", async () => {

@@ -54,7 +54,7 @@ import { findMediaFiles, findPrompt, readAnswerCount, readConversation } from ".
 import {
   adjustBody,
   type Form,
-  leaveOutChargedTools,
+  leaveOutCharged,
   passRequest,
   speaks,
   translateRequest,
@@ -197,7 +197,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       if (isPassed)
         request = passRequest(to, {
           body: adjustBody(
-            isOwnMoney ? hidden.json : leaveOutChargedTools(hidden.json, body),
+            isOwnMoney ? hidden.json : leaveOutCharged(hidden.json, body),
             form,
             body,
             candidate,
@@ -208,7 +208,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         });
       else {
         const asked = readAsked(relay, question, hidden.json);
-        request = translateRequest(to, asked, question);
+        const settings = isOwnMoney ? body : { ...body, service_tier: undefined };
+        request = translateRequest(to, asked, { form, body: settings });
         translated = { question: asked, protocol: request.protocol };
       }
       const options = { fetch: chooseWay(candidate), signal: stopping.signal };

@@ -103,11 +103,15 @@ const isChargedApart = ({ type, environment, googleMaps, google_maps }: Json): b
   asText(asRecord(environment).type).startsWith("container") ||
   Boolean(googleMaps ?? google_maps);
 
-/** For whoever asks on somebody else's key: what these tools cost would pass every budget by. */
-export function leaveOutChargedTools(json: string, { tools }: Json): string {
-  if (!records(tools).some(isChargedApart)) return json;
-  const kept = records(readField(json, "tools")).filter((tool) => !isChargedApart(tool));
-  return kept.length > 0 ? setField(json, "tools", kept) : removeField(json, "tools");
+/** Faster answers for up to six times the price. */
+const FASTER = ["service_tier", "speed"];
+
+/** For whoever asks on somebody else's key: what these cost would pass every budget by. */
+export function leaveOutCharged(json: string, body: Json): string {
+  const kept = FASTER.reduce((left, name) => (body[name] ? removeField(left, name) : left), json);
+  if (!records(body.tools).some(isChargedApart)) return kept;
+  const tools = records(readField(kept, "tools")).filter((tool) => !isChargedApart(tool));
+  return tools.length > 0 ? setField(kept, "tools", tools) : removeField(kept, "tools");
 }
 
 /** The body as it came, but for the model's real name, a team's limit and the request for counts. */
