@@ -35,6 +35,9 @@ function* findValues(text: string, pattern: RegExp): Generator<Span> {
   }
 }
 
+const NETWORKS = `ssid|wi-?fi|wlan|network name|netzwerkname|nom du réseau|nombre de la red|nazwa sieci|имя сети|ネットワーク名|无线名称|無線名稱`;
+const KEYS = `key|schlüssel|clé|clave|chiave|chave|klucz|klíč|kľúč|ključ|sleutel|nyckel|nøgle|nøkkel|avain|anahtar|kulcs|cheie|ключ|κλειδί|キー|密钥|密鑰|키|مفتاح|מפתח|کلید`;
+
 const IN_PLACES: readonly RegExp[] = [
   new RegExp(
     String.raw`["'](?:\w{1,24}[_-])?(?:${FOREIGN_NAMES})["']\s{0,4}:\s{0,4}["'](?<value>[^"'\s]{4,64})["']`,
@@ -42,7 +45,11 @@ const IN_PLACES: readonly RegExp[] = [
   ),
   /\bWIFI:(?:[^;\n]{0,100};){0,5}?P:"?(?<value>(?:\\.|[^;"\\\n]){4,80})"?;/dg,
   /(?<![A-Z\d_])(?=[A-Z])(?!\w{0,60}?(?:INVALID|WRONG|MISSING|FORGOT|RESET|CHANGE|WEAK|BAD|NO)_)[A-Z\d]{1,30}(?:_[A-Z\d]{1,30}){0,4}_(?:PASSWORD|PASSWD|PASS|PWD):[ \t]{1,4}(?<value>[^\s"'$<{|>&*][^\s"']{3,64})[ \t]*(?=\r?\n|$)/dg,
-  /\bSSID[^\n]{0,60}\n[^\n:]{0,20}(?:key|schlüssel|clé|clave|chiave)[ \t]{0,3}[:=][ \t]{0,3}(?<value>\S{8,63})/dgi,
+  // On a router's label, the key stands below the network's name.
+  new RegExp(
+    String.raw`(?:${NETWORKS})[^\n]{0,60}\n[^\n:]{0,24}?(?:${KEYS})(?:[^\n:]{0,20}[:=][ \t]{0,3}|[ \t]{1,3}(?=[^\s\d]{0,60}\d\S*[ \t]*(?:\r?\n|$)))(?<value>\S{8,63})`,
+    "dgiu",
+  ),
   // A form as it is copied from its page: each label and each value has a line.
   new RegExp(
     String.raw`(?:user(?:name| id)?|log-?in|e-?mail(?: address)?|benutzer(?:name)?|identifiant|usuario|utente|gebruikersnaam)[ \t]{0,3}:?[ \t]{0,3}\r?\n[ \t]{0,8}[^\n]{1,80}\n[ \t]{0,8}(?:${NAMES})[ \t]{0,3}:?[ \t]{0,3}\r?\n[ \t]{0,8}(?<value>\S{4,64})[ \t]{0,8}(?:\r?\n|$)`,
@@ -50,7 +57,7 @@ const IN_PLACES: readonly RegExp[] = [
   ),
   // A row of two cells; with a line of strokes below, it is a table's head.
   new RegExp(
-    String.raw`(?<=^|\n)\|?[^|\n]{0,40}(?:${NAMES})[^|\n]{0,20}\|[ \t]{0,8}(?<value>[^\s|]{4,64})[ \t]{0,8}\|?[ \t]{0,8}(?=\r?\n(?!\|?[ \t]?:?-)|$)`,
+    String.raw`(?<=^|\n)\|?[^|\n]{0,40}(?<!\/)(?:${NAMES})[^|\n]{0,20}\|[ \t]{0,8}(?<value>[^\s|]{4,64})[ \t]{0,8}\|?[ \t]{0,8}(?=\r?\n(?!\|?[ \t]?:?-)|$)`,
     "dgiu",
   ),
 ];

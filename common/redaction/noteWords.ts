@@ -17,7 +17,7 @@ export const BEGINS = String.raw`(?<!\p{L})`;
 export const OTHER_LETTER = String.raw`(?!\p{sc=Latin})\p{L}`;
 /** In front of what a password or a number is for, in languages with Latin letters. */
 export const PREPOSITIONS =
-  "for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|per|do|da|van|voor|till?|för|ke?|na|pro|untuk|cho";
+  "for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|della|para|per|do|da|van|voor|till?|för|ke?|na|za|pro|untuk|cho";
 /** What stands between a name and its value there. */
 export const IS_WORDS =
-  "is|are|was|were|ist|sind|war|waren|lautet|lauten|luidt|lyder|brzmi|zní|est|sont|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to";
+  "is|are|was|were|ist|sind|war|waren|lautet|lauten|luidt|lyder|brzmi|zní|est|sont|c['’]est|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to|hai";

@@ -16,22 +16,24 @@ const NAMES = anyOf(
 const NAMES_WITH_ENDINGS =
   anyOf(`lösenord|adgangskode|kodeord|passord|salasana|salasõna|parool|parol|hasł|hesl|gesl|lozink|zapork|jelsz
   şifre|slaptažod|fjalëkalim|mật khẩu|kata sandi`);
-const SHORT_NAMES = "passwd|pwd?|passkey|(?:recovery|backup) codes?";
+const SHORT_NAMES = `passwd|pwd?|psw|passkey|(?:recovery|backup) codes?|(?:ww|lösen|sandi|mk(?<=(?:tk|id|user)[ :][^\n]{1,60}mk))(?=[ \t]?[:=])|pass(?<=(?:my|mi|mein|mon)[ \t]pass)(?=[ \t](?:${IS_WORDS})[ \t])`;
 /** "for the barn", "vom Router", "Kata sandi wifi". */
-const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:${PREPOSITIONS})[ \t][^\n:=|]{1,40}?)?`;
-const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}`;
+const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,40}?)?`;
+const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}(?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu)[ \t])?`;
 export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 /** Of a value as it stands in a note. A star may be bold letters' end, and a bracket that of "(Passwort: …)". */
 export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’)]|\\*(?=[^\\s*])|\\)(?![.,;:!?]?(?:\\s|$)))";
 const VALUE = `${NOTED_CHARACTER}{5,64}`;
 const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
-const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—-])[ \t]{0,3}`;
+const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—])[ \t]{0,3}|[ \t]{1,3}-[ \t]{1,3}`;
 const FOLLOWS = String.raw`[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?`;
+const NAMED = new RegExp(
+  String.raw`(${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}`,
+  "iuy",
+);
+/** What follows the name. With the names themselves, so many patterns would be too much for the engine to keep compiled. */
 const writeNoted = (purpose: string, between = `${SAYS}|${FOLLOWS}`) =>
-  new RegExp(
-    String.raw`(?<name>${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}${purpose}(?<between>${between})${MARKS}[ \t]?${MARKS}(?<value>${VALUE})`,
-    "diuy",
-  );
+  new RegExp(String.raw`${purpose}(?<between>${between})${MARKS}[ \t]?${MARKS}(?<value>${VALUE})`, "diuy");
 const NOTED = writeNoted(PURPOSE);
 /** "The password of our harbour wifi is …": a word of the purpose is none that follows. */
 const NOTED_WITH_PURPOSE = writeNoted(PURPOSE, SAYS);
@@ -40,6 +42,11 @@ const NOTED_WITH_PLACE = writeNoted(
   String.raw`[ \t](?:in|im|am|auf|beim|dans|en|sur|su|op|under|there|here|that|which|i|we|you|he|she|they|wir|ich|das|que|qui)(?:[ \t][^\n:=|.;?!]{1,40}?)?`,
   IS,
 );
+/** "Mot de passe administrateur : …", "Tu contraseña temporal es …", as hosts write to their customers. */
+const NOTED_WITH_KIND = writeNoted(
+  String.raw`(?:[ \t]\(?(?!manager|generator|polic|hash|encrypt|algor|gestor|verwalt)[^\s\d:=|.,;()]{2,20}\)?){1,3}`,
+  SAYS,
+);
 /** "to" also stands for "is": "hasło to …" names no purpose that goes on up to the next line. */
 const NOTED_AT_ONCE = writeNoted("");
 
@@ -47,7 +54,7 @@ const NOTED_AT_ONCE = writeNoted("");
 const FOREIGN_NAMES = anyOf(
   `парол|лозинк|құпиясөз|құпия сөз|κωδικό|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور|رمز الدخول|باسورد|باسوورد
   گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|비번|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน|พาสเวิร์ด|รหัส wi-?fi|รหัสไวไฟ`,
-  String.raw`password(?=[ \t]?${OTHER_LETTER})`,
+  String.raw`password(?=[ \t]?${OTHER_LETTER})|pw(?=は)|(?:暗号化|セキュリティ|ネットワーク)キー`,
 );
 const FOREIGN = new RegExp(
   String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}[:=|-][ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
@@ -55,7 +62,7 @@ const FOREIGN = new RegExp(
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
 const NO_PASSWORD =
-  /\dArray\b|^0x[\da-f]+$|[(){}[\]/\\…]|^[^@]*@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d{1,4}(?:\p{L}{0,4}\d?$|[^\p{L}\d])/iu;
+  /\dArray\b|\d(?:characters?|chars?|letters|digits|days|zeichen|stellen|tage)$|^0x[\da-f]+$|[(){}[\]/\\…]|^[^@]*@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d{1,4}(?:\p{L}{0,4}\d?$|[^\p{L}\d])/iu;
 const DIGIT_AND_LETTER = /^(?=.*\d).*\p{L}/u;
 /** For a value that nothing but white space parts from the word before it. */
 const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d.*\d)/u;
@@ -87,18 +94,20 @@ const LOGIN =
 const HAS_DIGIT_INSIDE =
   /^(?=.*\d)(?:.*[\p{L}\d][!@#$%^&+~?][\p{L}\d]|(?=.*\p{Ll})(?=.*\p{Lu}).*\p{L}\d+\p{L})/u;
 
+const HAS_SIGN_INSIDE = /[\p{L}\d][!@#$%^&+~?*][\p{L}\d]/u;
+
 /** "hunter2", "Summer2024": nearly all that stands so behind a name and a stroke is its password. */
 const WORD_AND_NUMBER = /^\p{L}{3,}\d{1,6}[!?#$%&*+]?[.:]?$/u;
 /** What else bears a number there: systems, protocols, machines, places and dates. */
 const NUMBERED =
-  /^(?:win(?:dows)?|mac(?:os)?|ios|android|ubuntu|debian|fedora|chrome|firefox|safari|edge|python|node|java|php|o?auth|https?|ipv|utf|web|tty|pts|port|host|server|machine|laptop|desktop|client|router|vlan|page|line|row|step|phase|stage|part|chapter|option|version|ver|rev|build|release|room|floor|desk|building|raum|zimmer|team|group|site|zone|day|week|jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\d/i;
+  /^(?:\d{1,2}-?)?(?:win(?:dows)?|mac(?:os|book)?|ios|iphone|ipad|galaxy|pixel|surface|xbox|playstation|ps|office|excel|word|outlook|powerpoint|exchange|sharepoint|teams|postgres(?:ql)?|mysql|mariadb|oracle|keepass|bitwarden|esp|raspberry|rtx|gtx|gpt|android|ubuntu|debian|fedora|chrome|firefox|safari|edge|python|node|java|php|o?auth|https?|ipv|utf|web|tty|pts|port|host|server|machine|laptop|desktop|client|router|vlan|page|line|row|step|phase|stage|part|chapter|option|version|ver|rev|build|release|room|floor|desk|building|raum|zimmer|team|group|site|zone|day|week|chapter|kapitel|chapitre|cap[ií]tulo|capitolo|level|jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\d/i;
 
-export const isNumbered = (value: string): boolean => NUMBERED.test(value);
+export const isNumbered = (value: string): boolean => NUMBERED.test(value) && !HAS_SIGN_INSIDE.test(value);
 
 function looksLikeLogin(name: string, between: string, value: string): boolean {
   // Behind an address nothing else has a digit.
   if (/^[^@]*@.+\./.test(name)) return DIGIT_AND_LETTER.test(value);
-  const isPair = /[/|:]/.test(between) && WORD_AND_NUMBER.test(value) && !NUMBERED.test(value);
+  const isPair = /[/|:]/.test(between) && WORD_AND_NUMBER.test(value) && !isNumbered(value);
   return isPair || HAS_DIGIT_INSIDE.test(value);
 }
 
@@ -111,7 +120,7 @@ export function* findLogins(text: string) {
   for (const { groups = {}, indices } of listMatches(text, BELOW_ADDRESS)) {
     const { value = "" } = groups;
     const span = indices?.groups?.value;
-    const isOther = NO_PASSWORD.test(value) || NUMBERED.test(value) || DATE_OR_SITE.test(value);
+    const isOther = NO_PASSWORD.test(value) || isNumbered(value) || DATE_OR_SITE.test(value);
     if (span && DIGIT_AND_LETTER.test(value) && !isOther) yield span;
   }
   for (const { groups = {}, indices } of listMatches(text, LOGIN)) {
@@ -131,20 +140,33 @@ function* findInOtherScripts(text: string) {
     if (!DIGIT_AND_LETTER.test(value) && !isLongAndRandom(value)) continue;
     // A sentence goes on behind it without a blank.
     const written = /^[!-~]{5,}/.exec(value)?.[0] ?? value;
-    if (!NUMBERED.test(written)) yield spanOf(start, written);
+    if (named || !isNumbered(written)) yield spanOf(start, written);
   }
 }
 
 function matchAt(text: string, index: number) {
-  for (const pattern of [NOTED_AT_ONCE, NOTED_WITH_PURPOSE, NOTED_WITH_PLACE]) {
-    pattern.lastIndex = index;
+  NAMED.lastIndex = index;
+  const name = NAMED.exec(text)?.[1];
+  if (!name) return undefined;
+  const nameEnd = NAMED.lastIndex;
+  const matchBehind = (pattern: RegExp) => {
+    pattern.lastIndex = nameEnd;
     const match = pattern.exec(text);
     const { between = "", value = "" } = match?.groups ?? {};
-    if (isNamed(between, value)) return match;
+    const [start, end] = match?.indices?.groups?.value ?? [];
+    return start === undefined || end === undefined ? undefined : { name, between, value, start, end };
+  };
+  for (const pattern of [NOTED_AT_ONCE, NOTED_WITH_PURPOSE, NOTED_WITH_PLACE, NOTED_WITH_KIND]) {
+    const noted = matchBehind(pattern);
+    if (!noted || !isNamed(noted.between, noted.value)) continue;
+    // So much is said of a password's kind that only a value with a digit counts there.
+    if (pattern !== NOTED_WITH_KIND || (DIGIT_AND_LETTER.test(noted.value) && !isNumbered(noted.value)))
+      return noted;
   }
-  NOTED.lastIndex = index;
-  return NOTED.exec(text);
+  return matchBehind(NOTED);
 }
+
+type Noted = NonNullable<ReturnType<typeof matchAt>>;
 
 /** Only behind a name is the whole pattern tried: at each letter of a text that would take long. */
 function* matchNoted(text: string) {
@@ -152,34 +174,48 @@ function* matchNoted(text: string) {
   for (const { 1: short, index } of listMatches(text, NAME)) {
     const isOther = (short ? /[\w.-]/ : /[\d_.]/).test(text.charAt(index - 1));
     if (index < done || isOther) continue;
-    const match = matchAt(text, index);
-    if (!match) continue;
-    const { between = "", value = "" } = match.groups ?? {};
+    const noted = matchAt(text, index);
+    if (!noted) continue;
     // The next line may begin with a name of its own.
-    done = index + match[0].length - (between.includes("\n") ? value.length : 0);
-    yield match;
+    done = noted.between.includes("\n") ? noted.start : noted.end;
+    yield noted;
   }
 }
 
-/** "wifi şifresi papatya77": in some languages nothing stands for "is". */
-const isWordAndNumber = (text: string, end: number, value: string) =>
-  /^\p{L}{5,}\d{1,6}[!?#$%&*+]?[.:]?$/u.test(value) &&
-  !NUMBERED.test(value) &&
-  /^[ \t]*(?:[.,;!?)]|\r?\n|$)/.test(text.slice(end, end + 40));
+/** "rename password to password_hash2" */
+const NAME_IN_CODE = /^[a-z]+(?:_[a-z\d]+)+$/;
+const ENDS_CLAUSE = /^[ \t]*(?:[.,;!?)]|\r?\n|$)/;
+const ENDS_LINE = /^[ \t]*(?:\r?\n|$)/;
+/**
+ * "wifi şifresi papatya77", "password marmot77 doesn't work": where nothing stands for "is". On a label or in a mail, the
+ * password may have the next line for itself.
+ */
+function isUnsaid(text: string, { name, between, value, start, end }: Noted): boolean {
+  // What follows the command is a user's name.
+  if (isNumbered(value) || DATE_OR_SITE.test(value) || name === "passwd") return false;
+  if (LOOKS_INVENTED.test(value)) return true;
+  const after = text.slice(end, end + 40);
+  if (between.includes("\n"))
+    return value.length >= 8 && DIGIT_AND_LETTER.test(value) && !value.includes("_") && ENDS_LINE.test(after);
+  if (/["'“„«‘`]/.test(text.charAt(start - 1)))
+    return DIGIT_AND_LETTER.test(value) && !NAME_IN_CODE.test(value);
+  return (
+    /^\p{L}{4,}\d{2,6}\p{L}?[!?#$%&*+]?[.:]?$/u.test(value) ||
+    (/^\p{L}{5,}\d[.:]?$|^\p{L}{2,}\d+\p{L}[\p{L}\d-]{2,}$/u.test(value) && ENDS_CLAUSE.test(after))
+  );
+}
 
 const isNamed = (between: string, value: string) =>
   between.trim() !== "" &&
   (DIGIT_AND_LETTER.test(value) || isLongAndRandom(value)) &&
-  !(between.trim() === "to" && NUMBERED.test(value));
+  !(between.trim() === "to" && (isNumbered(value) || NAME_IN_CODE.test(value)));
 
 export function* findNotedPasswords(text: string) {
   let endOfList = 0;
-  for (const { groups = {}, indices } of matchNoted(text)) {
-    const { name = "", between = "", value = "" } = groups;
-    const [start, end] = indices?.groups?.value ?? [];
-    if (start === undefined || end === undefined || NO_PASSWORD.test(value)) continue;
-    if (isNamed(between, value) || LOOKS_INVENTED.test(value) || isWordAndNumber(text, end, value))
-      yield spanOf(start, value);
+  for (const noted of matchNoted(text)) {
+    const { name, between, value, start, end } = noted;
+    if (NO_PASSWORD.test(value)) continue;
+    if (isNamed(between, value) || isUnsaid(text, noted)) yield spanOf(start, value);
     // A list that holds such words itself is gone through once.
     if (between.trim() === "" || start < endOfList) continue;
     for (const span of findNextInList(text, end, PLURAL.test(name) ? DIGIT_AND_LETTER : LOOKS_INVENTED)) {
@@ -213,16 +249,8 @@ export function* findAnsweredPasswords(text: string) {
     for (const { 0: value, index: at } of listMatches(part, WORD)) {
       const isRandom = /^(?=.*\d)(?=.*[a-z].*[A-Z])[A-Za-z\d]+$/.test(value) && isLongAndRandom(value);
       if (!isRandom && !WITH_SIGN.test(value) && !NAME_AND_YEAR.test(value)) continue;
-      if (!NO_PASSWORD.test(value) && !NUMBERED.test(value))
+      if (!NO_PASSWORD.test(value) && !isNumbered(value))
         yield [from + at, from + at + value.length] as const;
     }
   }
-}
-
-/** The words that bring a wallet or a vault back. */
-const PHRASE =
-  /(?:(?:[Ss]eed|[Rr]ecovery|[Bb]ackup|[Ss]ecret|[Ww]allet)[ -](?:phrase|words)|[Mm]nemonic|[Ss]eed)(?: is)?[:=\s]{1,4}((?:[a-z]{3,8}[ ,\n]{1,3}){11,23}[a-z]{3,8})\b/dg;
-
-export function* findRecoveryPhrases(text: string) {
-  for (const { indices } of listMatches(text, PHRASE)) if (indices?.[1]) yield indices[1];
 }

@@ -4,16 +4,12 @@ import type { Detector } from "./detectors.ts";
 import { findPasswordsInPlaces, isLabel } from "./formPasswords.ts";
 import { findGeneratedPasswords } from "./generatedPasswords.ts";
 import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
-import {
-  findAnsweredPasswords,
-  findLogins,
-  findNotedPasswords,
-  findRecoveryPhrases,
-} from "./notedPasswords.ts";
+import { findAnsweredPasswords, findLogins, findNotedPasswords } from "./notedPasswords.ts";
 import { findPassphrases, findPlainPasswords } from "./plainPasswords.ts";
 import { findSeparatedPasswords } from "./separatedSecrets.ts";
 import { findTurnedPasswords } from "./turnedPasswords.ts";
 import { findPasswordsInCommands } from "./unnamedSecrets.ts";
+import { findWalletWords } from "./walletWords.ts";
 
 /** In quotes, which a value holds only behind a backslash. Inside JSON text the quotes themselves carry one. */
 const QUOTED = [
@@ -24,7 +20,7 @@ const QUOTED = [
 ].join("|");
 /** The word may end a longer name, as in DB_PASSWORD. */
 const ASSIGNMENT = new RegExp(
-  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass|secret(?:[_-]?key)?)(?:\\?["'])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
+  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass|secret(?:[_-]?key)?)(?:\\?["']|\[\d{0,3}\])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
   "dgi",
 );
 /** A setting of the environment: the whole value is the secret, however short it is and whatever it looks like. */
@@ -89,6 +85,9 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
     const kind = VALUES.find((one) => groups[one] !== undefined) ?? "bare";
     const [span, value = ""] = [indices?.groups?.[kind], groups[kind]];
     if (!span || EXPRESSION.test(value) || STAND_IN.test(value) || isFolder(value)) continue;
+    // An empty setting above the next one, and what a test says of itself.
+    if (operator?.includes("\n") && /^[\w.-]+[:=]/.test(value)) continue;
+    if (/\?\s?["']$/.test(text.slice(Math.max(0, index - 3), index))) continue;
     if (bare && (operator !== "=" || bare.endsWith(":")) && OWN_NAME.test(bare)) continue;
     if (bare && (NAME_IN_CODE.test(bare) || FUNCTION.test(text.slice(span[0], span[0] + FUNCTION_LENGTH))))
       continue;
@@ -142,7 +141,7 @@ export const LIKELY_PASSWORDS = [
   password(findPasswordsInPlaces),
   password(findTurnedPasswords),
   password(findLogins),
-  password(findRecoveryPhrases),
+  password(findWalletWords),
   password(findAnsweredPasswords),
 ];
 

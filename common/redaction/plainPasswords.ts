@@ -5,7 +5,7 @@
 
 import { listMatches } from "../listMatches.ts";
 import { MARKS, OTHER_NAMES } from "./notedPasswords.ts";
-import { anyOf, IS_WORDS } from "./noteWords.ts";
+import { anyOf, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
 
 interface Language {
   readonly name: string;
@@ -228,10 +228,17 @@ function* findStatedWords(text: string) {
     }
 }
 
+/** "is" or a sign, and before it perhaps what the password is for. */
+const SAID = String.raw`(?:[ \t](?:${PREPOSITIONS})[ \t][^\d\n:=|.;?!]{1,40}?)?(?:[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}|[ \t]{0,3}[:=][ \t]{0,3})`;
 /** "Passwort: 739204", "パスワードは739204です"; and a word that ends its line: "пароль: рыбамеч". */
 const PLAIN = new RegExp(
-  String.raw`${OTHER_NAMES}(?:(?:[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}|[ \t]{0,3}[:=]?[ \t]{0,3})${MARKS}(?<digits>\d{4}(?:[ -]\d{4}){2,7}|\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?[年년])|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
+  String.raw`${OTHER_NAMES}(?:(?:${SAID}|[ \t]{0,3})(?:\r?\n[ \t]{0,3}(?=\d{8}))?${MARKS}(?<digits>\d{4}(?:[ -]\d{4}){2,7}|\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?[年년])|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
   "dgiu",
+);
+/** "The password for the printer is 48213377" */
+const LONG_NUMBER = new RegExp(
+  String.raw`(?<![\w.-])(?:(?:wi-?fi|wlan)[ -]?)?(?:pass(?:word|code)|pwd?|psw)(?:${SAID}|[ \t]{1,3})${MARKS}(?<value>\d{6,64})(?![^\W_]|[.,:/-]\d)`,
+  "dgi",
 );
 /** What a form says of a password in the same place. */
 const REMARK = new RegExp(
@@ -249,6 +256,8 @@ export function* findPlainPasswords(text: string) {
     const span = indices?.groups?.digits ?? indices?.groups?.word;
     if (span && !REMARK.test(groups.word ?? "")) yield span;
   }
+  for (const { indices } of listMatches(text, LONG_NUMBER))
+    if (indices?.groups?.value) yield indices.groups.value;
   yield* findStatedWords(text);
 }
 

@@ -9,7 +9,7 @@ import { findDumpedValues } from "./dumpedValues.ts";
 import { looksGenerated } from "./generatedPasswords.ts";
 import { isRealKey } from "./keyForms.ts";
 import { isLongAndRandom, isSecret, isWordy } from "./namedSecrets.ts";
-import { NOTED_CHARACTER } from "./notedPasswords.ts";
+import { NOTED_CHARACTER, OTHER_NAMES } from "./notedPasswords.ts";
 
 const KINDS_OF_KEY =
   "api|auth|access|secret|private|signing|encryption|master|service|client|app|account|subscription|licen[cs]e|product|activation|admin|deploy|webhook|shared|functions|maps";
@@ -34,8 +34,8 @@ const WAYS = {
   pair: String.raw`${REST}[\s,{]${TYPE}\b(?:value|default)\\?["']?\s{0,4}[:=]\s{0,4}\\?["'\x60]?(?<value>[^\s"'\x60<>,;]{4,400})`,
   /** `"db_password": {"value": "…"}`, as in what Terraform remembers. */
   member: String.raw`${REST}\s{0,4}:\s{0,4}\{\s{0,80}\\?["']value\\?["']\s{0,4}:\s{0,4}\\?["'](?<value>[^\s"']{4,400}?)\\?["']`,
-  /** `<key>ApiToken</key><string>…`, `<password>…` */
-  element: String.raw`${REST}(?:</\w{1,20}>\s{0,20}<\w{1,20})?>(?<value>[^\s<>]{4,400})</`,
+  /** `<key>ApiToken</key><string>…`, `<password>…`, `<Key>Password</Key><Value ProtectInMemory="True">…` */
+  element: String.raw`${REST}(?:</\w{1,20}>\s{0,20}<\w{1,20}(?:\s[^<>]{1,60})?)?>(?<value>[^\s<>]{4,400})</`,
   /** `env.API_KEY || "…"`, `fetch("API_KEY") { "…" }` */
   fallback: String.raw`${REST}[)\]]{0,2}\s{0,3}(?:\|\||\?\?|\bor\b|[:=]>?|\{)\s{0,20}${QUOTED}`,
   /** `getenv("DB_PASSWORD", "…")`; in a list, what stands beside it has a meaning of its own. */
@@ -137,8 +137,10 @@ function* findClusterSecrets(text: string) {
   }
 }
 
-const SECRET_COLUMN =
-  /^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|pwd|user_pass|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin)))[\s"'*_]*$/i;
+const SECRET_COLUMN = new RegExp(
+  String.raw`^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|pwd?|clave|user_pass|${OTHER_NAMES}|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin)))[\s"'*_]*$`,
+  "iu",
+);
 const LONGEST_HEAD = 1_000;
 /** Arguments, fields and the names in a list have commas between them, too. */
 const CODE = /[{}]|=>|\w\(|["'],\s*$/;
@@ -152,6 +154,8 @@ interface Column {
 interface Head {
   readonly sign: string;
   readonly columns: readonly Column[];
+  /** Of a file that a program has written: there the whole cell is the secret, and may have blanks. */
+  readonly width?: number;
 }
 
 /** As a database writes out a table: the rows below have tabs. */
@@ -168,7 +172,10 @@ function readHead(line: string): Head | undefined {
   // A list in code has one name and a comma on each line, and so have a call's arguments.
   if (/[,;]/.test(sign) && names.filter((name) => name.trim()).length < 2) return undefined;
   const columns = findSecretColumns(names);
-  return columns.length > 0 ? { sign, columns } : undefined;
+  if (columns.length === 0) return undefined;
+  return sign === "|" || names.length < 3 || /[,;] /.test(line)
+    ? { sign, columns }
+    : { sign, columns, width: names.length };
 }
 
 const findSecretColumns = (names: readonly string[]): Column[] =>
@@ -193,7 +200,7 @@ function splitCells(line: string, sign: string): string[] {
 
 /** With one of these beside it, a column lists what somebody has, and explains nothing. */
 const OWNER_COLUMN =
-  /user|log-?in|e-?mail|account|site|service|url|name|wi-?fi|ssid|network|konto|dienst|benutzer|compte|usuario|utente|cuenta|conta|karte|card|app/i;
+  /user|log-?in|e-?mail|account|site|service|url|name|wi-?fi|ssid|network|konto|dienst|benutzer|compte|identifiant|usuario|utente|sitio|cuenta|conta|karte|card|app|gebruiker|serwis|strona|služb|tjänst|логин|сайт|сервис|аккаунт|почта|ユーザー|サイト|サービス|アカウント|账号|帳號|用户|网站|網站|아이디|계정|사이트|المستخدم|موقع|حساب|שם|אתר/i;
 
 /** Between a table's head and its rows, as databases show it. */
 const RULE = /^[ \t]*[-=+][-=+ \t\r]*$/;
@@ -210,12 +217,13 @@ export function* findInColumns(text: string, isPlainSecret?: (value: string) => 
   for (const line of text.split("\n")) {
     const cells = head ? splitCells(line, head.sign) : [];
     if (head && cells.length > 1) {
+      const isWhole = head.width === cells.length && !cells.some((cell) => cell.startsWith(" "));
       for (const one of head.columns) {
         const cell = cells[one.column] ?? "";
         const value = cell.trim().replace(/^["'`*]+|["'`*]+$/g, "");
         const before = cells.slice(0, one.column).reduce((length, other) => length + other.length + 1, 0);
         const at = start + before + cell.indexOf(value);
-        if (value.length >= 4 && !/\s/.test(value) && isSecretIn(one, value))
+        if (value.length >= 4 && (!/\s/.test(value) || isWhole) && isSecretIn(one, value))
           yield [at, at + value.length] as const;
       }
     } else if (!head || !RULE.test(line)) head = readHead(line);

@@ -5,7 +5,7 @@
 import { listMatches } from "../listMatches.ts";
 import { isSecretWord } from "./formPasswords.ts";
 import { isNumbered, OTHER_NAMES } from "./notedPasswords.ts";
-import { anyOf, PREPOSITIONS } from "./noteWords.ts";
+import { anyOf, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
 import { isRemark } from "./plainPasswords.ts";
 
 const NAMES = `(?:wi-?fi-?|wlan-?)?(?:pass ?words?|passcode|passphrase|passwort|kennwort|mot de passe|contraseña|clave|senha|wachtwoord|lösenord(?:et)?|hasło)`;
@@ -88,7 +88,7 @@ const BEHIND_SIGN = new RegExp(
 );
 /** "netflix ada@example.org / marmalade9" */
 const BEHIND_ADDRESS =
-  /@[\w-]{1,63}\.[\w.-]{2,40}(?:[ \t]{0,3}[/|:;,][ \t]{0,3}|[ \t]{1,3})(?:pw|pass(?:word)?)?[ \t:]{0,2}(?<value>\p{L}{5,24}\d{1,6}[!?#$%&*+]?)(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgu;
+  /@[\w-]{1,63}\.[\w.-]{2,40}(?:[ \t]{0,3}[/|:;,][ \t]{0,3}|[ \t][–-][ \t]|[ \t]{1,3})(?:pw|pass(?:word)?)?[ \t:]{0,2}(?<value>\p{L}{5,24}\d{1,6}[!?#$%&*+]?|(?=\D{0,40}\d)[^\s"'<>()/\\,;:=|.@]{1,24}[!#$%^&+~?*][a-z\d]{1,24})(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgu;
 /** "WLAN: Sonnenblume77", "wifi Home5G / Sunflower77"; routers have numbers, too. */
 const BEHIND_WIFI =
   /(?<![\p{L}\d])(?:wi-?fi|wlan)[ \t]?[:=]?[ \t](?:[^\s/]{1,32}[ \t]?\/[ \t]?)?(?<value>(?!fritz|speed|easy|connect|vodafone|tp-?link|netgear|asus|unifi|linksys|orbi)\p{L}{5,24}\d{2,6}[!?#$%&*+]?)(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgiu;
@@ -99,6 +99,14 @@ const CLAVE =
 const ANY_WORD = String.raw`(?:\p{sc=Han}{2,12}|\p{sc=Hangul}{2,20}|[\p{sc=Hiragana}\p{sc=Katakana}ー]{3,20}|[\p{L}\p{M}-]{4,40})`;
 const LINE_END = String.raw`${MARKS}(?=[.!]?[ \t]{0,8}(?:\r?\n|$))`;
 const WIFI = String.raw`(?:(?:wi-?fi|wlan|netflix|spotify|router|вай-?фа[йя])\p{L}{0,4}|와이파이|ワイファイ|[להב]?וויי?-?פיי?|(?:ال)?وا[يی][ \u200c]?فا[يی]|वाई-?फाई)`;
+/** "Le code wifi est …", "رمز الواي فاي …": as common words as these count only beside it, and no such password is shorter. */
+const WIFI_CODES = anyOf(
+  `pass|psw|code|kode|kod|key|lösen|ww|mk|mdp|sandi|šifr|chiave|clave|chave|klucz|klíč|schlüssel|sleutel|nyckel|anahtar|ключ|код|رمز|باس|พาส|รหัส`,
+);
+const OF_WIFI = new RegExp(
+  String.raw`(?:${WIFI}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}${WIFI})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
+  "dgiu",
+);
 const PLACE = String.raw`(?:(?:do|na|k|от|для|к|od|pro|till|til|för|la|για|ל)[ \t])?`;
 /** The same in all other languages: "hasło do wifi: słonecznik", and a line that holds nothing but "wifi şifresi papatya". */
 const ELSEWHERE = [
@@ -132,7 +140,7 @@ export function* findTurnedPasswords(text: string) {
         const span = indices?.groups?.[kind];
         if (span && !NOBODY.test(groups[kind] ?? "")) yield span;
       }
-  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, CLAVE])
+  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, OF_WIFI, CLAVE])
     for (const { groups, indices } of listMatches(text, pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
   for (const { groups = {}, indices } of listMatches(text, JUDGED)) {

@@ -42,6 +42,9 @@ const OTHER_NAME =
 /** Of an authenticator, in groups of four, and the codes for the day on which it is lost. */
 const GROUPS =
   /\b(?:secret|key|2fa|totp|authenticator)[^\n]{0,30}?[:=\s](?<value>(?:[a-z2-7]{4} ){3,15}[a-z2-7]{4})\b/dgi;
+/** As a blog's settings hold what signs its sessions, of all signs there are. */
+const DEFINED =
+  /\bdefine\(\s{0,8}["']\w{0,40}(?:KEY|SALT|SECRET|TOKEN)["'],\s{0,20}(?<quote>["'])(?<value>(?=[^\n]{0,20}[^\w\s./:-])(?:(?!\k<quote>)[^\n]){16,200})\k<quote>/dg;
 /** The secret half of a key in JSON, which its first member tells from a drawing's line. */
 const JSON_WEB_KEY = /"kty"[^{}]{1,2000}?"d"\s{0,4}:\s{0,4}"(?<value>[\w-]{20,2000})"/dg;
 const CODE_LIST =
@@ -58,6 +61,7 @@ export function* findUnnamedSecrets(text: string) {
     (value, { call = "" }) => !OTHER_NAME.test(call) && isRandom(value),
   );
   yield* findValues(text, JSON_WEB_KEY);
+  yield* findValues(text, DEFINED);
   yield* findValues(text, GROUPS, (value) => /\d/.test(value));
   for (const { groups, indices } of listMatches(text, CODE_LIST)) {
     const [from = 0] = indices?.groups?.value ?? [];
@@ -86,6 +90,11 @@ const PASSWORDS: readonly RegExp[] = [
   // A setting of .NET, whose name and value are attributes.
   /<add [^<>]{0,60}key="[\w.:-]{0,60}passw(?:or)?d"\s{1,20}value="(?<value>[^"<>\n]{3,200})"/dgi,
   /\b(?:requirepass|masterauth) (?<value>\S{4,200})/dg,
+  /\bnet use [^\n|]{0,200}? \/user:\S{1,64} ["']?(?<value>(?![*/])[^\s"']{4,200})/dgi,
+  /\bnet use [^\n|]{0,200}? ["']?(?<value>(?![*/\\]|\w:)[^\s"']{4,200})["']? \/user:/dgi,
+  /--from-literal(?<=\bsecret [^\n|;]{1,300})[= ]["']?[\w.-]{1,60}=["']?(?<value>[^\s"']{4,200})/dg,
+  // Switches and routers say before some of them how they are written.
+  /^[ \t]{0,8}(?:(?:enable|username \S{1,64}(?: privilege \d{1,2})?|neighbor \S{1,64}) (?:password|secret)|snmp-server community|crypto isakmp key|(?:radius|tacacs)-server (?:host \S{1,64} )?key|pre-shared-key(?: local| remote| ascii-text)?) (?:\d )?(?<value>(?:(?<= \d )|(?=\S{0,200}\d))\S{4,200})/dgm,
   /\b(?:zip|unzip|sqlcmd|bcp) (?:[^\n|;]{0,200}?\s)?-P ?["']?(?<value>[^\s"'-][^\s"']{2,200})/dg,
   /\b(?:7z[arz]?|rar|unrar) [^\n|;]{0,200}?\s-p["']?(?<value>[^\s"']{3,200})/dg,
   /\bmongo(?:sh|dump|restore|export|import)? [^\n|;]{0,200}?\s-p ?["']?(?![\d:]+(?:[\s;&|]|$))(?<value>[^\s"'-][^\s"']{2,200})/dg,
@@ -100,7 +109,7 @@ const PASSWORDS: readonly RegExp[] = [
   /(?:\bauth ?= ?|BasicAuth|Credential|WiFi\.begin)\(\s{0,3}["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
   /(?:\.login|\.authenticate|getConnection)\(\s{0,8}(?:[^"'\n,()]{1,60},\s{0,8})?["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
   // The address of the database and its user stand before it.
-  /\b(?:getConnection|new PDO|mysqli|mysqli_connect)\(\s{0,8}["'][^"'\n]{1,200}["'],\s{0,8}["'][^"'\n]{0,100}["'],\s{0,8}["'](?<value>[^"'\n]{3,200})["']/dg,
+  /\b(?:getConnection|new PDO|mysqli|mysqli_connect|Sequelize)\(\s{0,8}["'][^"'\n]{1,200}["'],\s{0,8}["'][^"'\n]{0,100}["'],\s{0,8}["'](?<value>[^"'\n]{3,200})["']/dg,
   /\.(?:setPassword|password)\(["'](?<value>[^\s"']{3,200})["']\)/dg,
   /\bbindpw (?<value>\S{4,200})/dg,
   /\bopenssl [^\n|;]{0,200}?(?:\s-k ["']?|\bpass:)(?<value>[^\s"']{4,200})/dg,
