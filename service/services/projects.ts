@@ -10,6 +10,7 @@ import { createAccountExport } from "./accountExport.ts";
 import { createGradualDeletion, listDeletions } from "./gradualDeletion.ts";
 import { createAccountPeople } from "./people.ts";
 import { createRecords } from "./records.ts";
+import { createListLimit } from "./wholeLists.ts";
 
 type Row = Omit<Project, "memory_scope_ids" | "preferred_vendors"> & {
   account_id: string | null;
@@ -66,6 +67,19 @@ export function createProjects({ db, now, use }: ServiceContext) {
        preferred_vendors = $preferred_vendors, updated_at = $updated_at WHERE id = $id`,
   );
   const repeat = use(createGradualDeletion);
+  const requireRoom = createListLimit<[ownerId: string, ownerId: string]>(db, {
+    table: "projects",
+    content: "system_prompt || memory_scope_ids",
+    which: "(account_id = ? OR team_id = ?)",
+    megabytes: 4,
+  });
+
+  /** As it is to be stored. Every page loads the list of all projects. */
+  function fitRow(project: Project, ownerId: string) {
+    const row = toRow(project);
+    requireRoom(row.id, Buffer.byteLength(row.system_prompt + row.memory_scope_ids), ownerId, ownerId);
+    return row;
+  }
 
   /** The project, if the account may read it. */
   function find(accountId: string, projectId: string): Project | undefined {
@@ -116,13 +130,16 @@ export function createProjects({ db, now, use }: ServiceContext) {
         created_at: isoDate(now()),
         updated_at: isoDate(now()),
       };
-      insert.run({ ...toRow(project), account_id: "accountId" in owner ? owner.accountId : null });
+      const [accountId, teamId] = "accountId" in owner ? [owner.accountId, ""] : [null, owner.teamId];
+      insert.run({ ...fitRow(project, accountId ?? teamId), account_id: accountId });
       return project;
     },
 
     /** Fields that the change does not name stay. */
-    update: (project: Project, change: ProjectFields): void =>
-      void update.run(toRow({ ...project, ...change, updated_at: isoDate(now()) })),
+    update(project: Project, change: ProjectFields): void {
+      const ownerId = selectOne.get(project.id)?.account_id ?? project.team_id ?? "";
+      update.run(fitRow({ ...project, ...change, updated_at: isoDate(now()) }, ownerId));
+    },
     /** For what somebody has under way in a project. Called while it is still there. */
     onRemoval: (listener: (typeof farewells)[number]): void => void farewells.push(listener),
     /** With all that is in it, which can be hundreds of megabytes. */
