@@ -56,7 +56,10 @@ const LISTED = 200;
 const KEPT_EVIDENCE = 50;
 const NAMED_DISPUTES = 3;
 
-/** New words for a memory put it back in force, also after it had expired or was withdrawn. */
+/**
+ * New words for a memory put it back in force, also after it had expired or was withdrawn. What was delicate stays so: its
+ * words alone may not show it.
+ */
 export const reword = (
   state: MemoryState,
   { sensitive, ...wording }: Wording,
@@ -65,7 +68,7 @@ export const reword = (
 ): MemoryState => ({
   ...state,
   words: { ...state.words, ...wording, sources: [...state.words.sources, evidence].slice(-KEPT_EVIDENCE) },
-  ...{ sensitive, saidAt },
+  ...{ sensitive: sensitive || state.sensitive, saidAt },
   status: "active",
   expiresAt: null,
 });
@@ -207,13 +210,15 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   }
 
   /** The decision is the consent that was missing; a topic set to "never" meanwhile still refuses. */
-  function wordFor(row: MemoryRow, content: unknown, accountId: string, title?: string): Wording {
-    const { words, sensitive } = store.stateOf(row);
-    const draft = {
-      ...{ content, title, scopeType: row.scope_type },
-      ...{ profileField: words.profileField, declaredSensitive: sensitive },
-    };
-    return prepareWording(accountId, draft).wording;
+  function wordFor(
+    accountId: string,
+    row: MemoryRow,
+    { proposed }: Candidate,
+    draft: { content: unknown; title?: string | undefined; topics?: readonly string[] | undefined },
+  ): Wording {
+    const { profileField } = store.stateOf(row).words;
+    const known = { scopeType: row.scope_type, profileField, declaredSensitive: proposed.sensitive };
+    return prepareWording(accountId, { ...draft, ...known }).wording;
   }
 
   /** Newer words have taken the memory's place. What was said before them must not replace them with one more click. */
@@ -223,16 +228,14 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         settle.run("approved", "authoritative", now(), memoryId, row.id);
   }
 
-  function accept(
-    { memoryId, isCorrection, proposed, evidence }: Candidate,
-    edited: string | undefined,
-    change: Change,
-  ) {
+  function accept(candidate: Candidate, edited: string | undefined, change: Change) {
+    const { memoryId, isCorrection, proposed, evidence } = candidate;
     const row = isCorrection ? memories.requireChangeable(change.accountId, memoryId) : store.find(memoryId);
     if (!row) throw notFound("The project or team of this candidate no longer exists.");
     scopes.admit(change.accountId, row.scope_type, row.scope_id, "write");
-    const title = edited === undefined ? proposed.words.summary : undefined;
-    const wording = wordFor(row, edited ?? proposed.words.body, change.accountId, title);
+    const { body: content, summary: title, topics } = proposed.words;
+    const draft = edited === undefined ? { content, title, topics } : { content: edited };
+    const wording = wordFor(change.accountId, row, candidate, draft);
     const state = store.stateOf(row);
     // What the user has edited out must not live on as the evidence's quote.
     const quoted = edited === undefined ? evidence : { ...evidence, evidence_json: undefined };
@@ -265,7 +268,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         decision === "merge"
           ? reword(
               state,
-              wordFor(target, merged, change.accountId),
+              wordFor(change.accountId, target, candidate, { content: merged }),
               { ...candidate.evidence, relation: "merge" },
               Math.max(state.saidAt, saidAt),
             )

@@ -455,6 +455,26 @@ test.each(["approved", "typed"])(
   },
 );
 
+test.each([
+  ["approve", ["habits"]],
+  ["merge", []],
+])("a delicate correction stays delicate: %s", async (decision, topics_json) => {
+  const user = await scene.newUser();
+  const id = await remember(user, "Callum drinks only tea.");
+  const said = "Callum drinks too much these days";
+  await chat(user, `${said}. What can I do?`, [
+    fact(said, { topic: "habits", sensitive: true, known: 1, relation: "contradicts" }),
+  ]);
+  const [review] = await listReviews(user);
+  expect(review.candidate.targetMemoryId).toBe(id);
+  await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision, target_memory_id: id });
+  const [memory] = await listMemories(user);
+  expect(memory).toMatchObject({ sensitivity: "sensitive", topics_json });
+  expect(memory?.body).toContain(said);
+  await assertMemory(user, "Callum drinks a lot too much", { intent: "correction", target_memory_id: id });
+  expect(await listMemories(user)).toMatchObject([{ sensitivity: "sensitive", current_revision: 3 }]);
+});
+
 test("a decision of the chat's project is compared with what that project knows, and with no other one", async () => {
   const newProject = async (title: string) => (await user.post("/v1/projects", { title })).body.project;
   const user = await scene.newUser();
