@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
@@ -9,6 +10,9 @@ import { createSharedHistory } from "#core/runtime/history/sharedHistory.ts";
 import { createTurnRecord } from "#core/runtime/history/turnRecord.ts";
 import { createTestDevice, removeTestDevice } from "#core/vault/testing/testDevice.ts";
 import { startTestDaemon } from "#daemon/testing/testDaemon.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
+import { createHistory } from "#node/history/history.ts";
+import { importHistory } from "#node/history/imports/importHistory.ts";
 
 async function startComputer() {
   const daemon = await startTestDaemon();
@@ -43,7 +47,14 @@ async function startComputer() {
       expect(id).toBe(role === "user" ? content : answerIdOf(content.slice(0, -1)));
     return messages.map(({ content }) => content);
   };
-  return { ...device, identity, client, shared, history, say, titles, read, failures };
+  /** As "Import file" reads what "Export" on the Memory page has written. */
+  const importReadable = async (conversations: object[]) => {
+    const path = join(device.dir, "conversations.json");
+    writeFileSync(path, JSON.stringify(conversations));
+    const db = openDatabase(dataFolderOf(daemon.tokenPath));
+    await importHistory({ path, history: createHistory(db) }).finally(() => db.close());
+  };
+  return { ...device, identity, client, shared, history, say, titles, read, importReadable, failures };
 }
 
 type Computer = Awaited<ReturnType<typeof startComputer>>;
@@ -229,6 +240,33 @@ test("after a theft the 24 words bring all back from an export, which no other w
   await removeAll(stolen);
   expect(await stolen.shared.restoreExport(sealed)).toEqual(restored);
   expect(await stolen.titles()).toEqual(all);
+});
+
+test("a private chat that a readable export has brought is not listed twice once the vault is back", async () => {
+  const [stolen, fresh] = [await startComputer(), await startComputer()];
+  const { vaultId } = await stolen.store.ensurePersonalVault();
+  const whisper = (prompt: string) =>
+    stolen.shared.keep({ ...secret(prompt, prompt), turnId: prompt }, "private");
+  for (const prompt of ["My debts", "My doctor"]) await whisper(prompt);
+  await stolen.say("s1", "Geese");
+  const sealed = join(stolen.dir, "sealed.json");
+  await stolen.store.exportVault(vaultId, "plaintext", sealed);
+
+  // Of one of them, the readable export has more than the vault.
+  const texts = { "My debts": ["My debts"], "My doctor": ["My doctor", "Later"] };
+  await fresh.importReadable(
+    Object.entries(texts).map(([session, prompts]) => ({
+      ...{ id: `private:${session}`, tool: "corvane-desktop", source: "local", title: session },
+      timestamp: new Date().toISOString(),
+      messages: prompts.map((id) => ({ id, role: "user", content: id })),
+    })),
+  );
+  const { conversation: geese } = await stolen.history.get({ id: "corvane-desktop:s1" });
+  await fresh.importReadable([{ ...geese, timestamp: new Date(geese.timestamp).toISOString() }]);
+  expect(await fresh.titles()).toEqual(["Geese", "My debts", "My doctor"]);
+  await fresh.shared.restoreExport(sealed);
+  expect(await fresh.titles()).toEqual(["Geese", "My debts", "My doctor", "My doctor"]);
+  expect(await fresh.read("s1")).toEqual(["Geese", "Geese!"]);
 });
 
 const secret = (sessionId: string, prompt: string) => ({

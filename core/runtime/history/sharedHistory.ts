@@ -10,6 +10,7 @@ import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { answerIdOf, timeAfter } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { asRecord, capList } from "#common/normalise.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { NO_VENDOR } from "#common/vocabulary.ts";
 import { CodedError } from "#node/errors.ts";
@@ -35,6 +36,7 @@ const FORGOTTEN = "-";
 /** Before an id as well: the turn's conversation was removed by itself, so an older export is not to bring it back. */
 const UNWANTED = "~";
 const TITLE_MAX = 80;
+const PAGE = 100;
 
 /** One damaged turn hides no other. The sync status reports it, and another device's copy replaces it. */
 const SOUND_ONLY = { skipDamaged: true };
@@ -190,6 +192,35 @@ export function createSharedHistory({
     await markKnown(turn.id);
   }
 
+  /** The vault in which the private chats were looked for that a readable export has put into the daemon's history. */
+  let comparedVault: string | undefined;
+
+  /** What was read back before the vault came would be listed twice, once of them unencrypted. */
+  async function removeReadableCopies(turns: readonly TeskConversation[]): Promise<void> {
+    const own = turns.filter(isPrivate);
+    const ids = new Set<unknown>(own.flatMap(({ messages }) => messages.map(({ id }) => id)));
+    const names = new Set(own.map((turn) => `${RECORDING_TOOL}:${sessionOf(turn)}`));
+    const copies: string[] = [];
+    for (let after: { id: string; timestamp: number } | undefined; names.size > 0; ) {
+      const filter = { tool: RECORDING_TOOL, source: "local", limit: PAGE, ...(after && { after }) };
+      const { conversations } = await client.request("LIST_CONVERSATIONS", filter);
+      const page = capList(conversations, PAGE, asRecord);
+      const last = page.at(-1);
+      if (!last) break;
+      after = { id: String(last.id), timestamp: Number(last.timestamp) };
+      copies.push(...page.map(({ id }) => String(id)).filter((id) => names.has(id)));
+    }
+    for (const id of copies) {
+      const { conversation } = await client.request("GET_CONVERSATION", { id });
+      const { truncated, messages } = asRecord(conversation);
+      const said = capList(messages, Number.POSITIVE_INFINITY, asRecord);
+      // Nothing goes of which the vault does not have each message.
+      const isInVault = said.every(({ isPrivate: isSealed, id }) => isSealed === true && id && ids.has(id));
+      if (truncated === false && isInVault)
+        await client.request("RETRACT_CONVERSATION", { id });
+    }
+  }
+
   async function bringUpToDate(): Promise<void> {
     const vaultId = await personalVault();
     if (!vaultId) return;
@@ -202,6 +233,9 @@ export function createSharedHistory({
     const fresh = turns.filter((turn) => !isPrivate(turn) && !known.has(turn.id));
     fresh.sort(compareBundles);
     for (const turn of fresh) await record(turn);
+    if (comparedVault === vaultId) return;
+    await removeReadableCopies(turns);
+    comparedVault = vaultId;
   }
 
   /** False where this device has no vault, and never had one. */
@@ -289,6 +323,7 @@ export function createSharedHistory({
         const recovery = () => getRecoveryKeys(candidateRecoveryPhrase);
         const added = await vaultStore.restoreExport(path, recovery, isWanted);
         if (!added) return undefined;
+        comparedVault = undefined;
         await bringUpToDate();
         return {
           conversations: new Set(added.map(conversationOf)).size,
