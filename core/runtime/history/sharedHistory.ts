@@ -205,10 +205,10 @@ export function createSharedHistory({
       const filter = { tool: RECORDING_TOOL, source: "local", limit: PAGE, ...(after && { after }) };
       const { conversations } = await client.request("LIST_CONVERSATIONS", filter);
       const page = capList(conversations, PAGE, asRecord);
-      const last = page.at(-1);
+      copies.push(...page.map(({ id }) => String(id)).filter((id) => names.has(id)));
+      const last = page[PAGE - 1];
       if (!last) break;
       after = { id: String(last.id), timestamp: Number(last.timestamp) };
-      copies.push(...page.map(({ id }) => String(id)).filter((id) => names.has(id)));
     }
     for (const id of copies) {
       const { conversation } = await client.request("GET_CONVERSATION", { id });
@@ -216,8 +216,7 @@ export function createSharedHistory({
       const said = capList(messages, Number.POSITIVE_INFINITY, asRecord);
       // Nothing goes of which the vault does not have each message.
       const isInVault = said.every(({ isPrivate: isSealed, id }) => isSealed === true && id && ids.has(id));
-      if (truncated === false && isInVault)
-        await client.request("RETRACT_CONVERSATION", { id });
+      if (truncated === false && isInVault) await client.request("RETRACT_CONVERSATION", { id });
     }
   }
 
