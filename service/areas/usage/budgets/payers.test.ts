@@ -78,6 +78,21 @@ test.each(Object.entries(WAYS))("%s: each call counts for whoever's key it used"
   expect(scene.vendors.questions.filter(({ vendor }) => vendor === "google")).toEqual([]);
 });
 
+test("a team's budget that is used up refuses no question that its user's own key can pay, unless a model was picked", async () => {
+  const user = await newMember();
+  const ask = async (prompt_options: object) => {
+    scene.vendors.reset();
+    const { status } = await user.ask({
+      prompt_options: { model_pin: PINS[1], default_pin: true, ...prompt_options },
+    });
+    return [status, ...scene.vendors.questions.map(({ vendor }) => vendor)];
+  };
+  expect(await ask({})).toEqual([200, "google"]);
+  bookCall(scene.cloud, user.owner.id, { teamId: user.teamId, keySource: "team", costUsd: 1 });
+  expect(await ask({})).toEqual([200, "openai"]);
+  expect(await ask({ default_pin: false })).toEqual([402]);
+});
+
 test("whoever joins a second team keeps asking on the first one's key, but in the second one's projects", async () => {
   const [user, other] = [await newMember(), await newMember()];
   scene.cloud.use(createAccountPeople).members.add(other.teamId, user.id, "member");

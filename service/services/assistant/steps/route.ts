@@ -348,7 +348,7 @@ export function createRoute({ use }: ServiceContext) {
     };
   }
 
-  /** Who joins in or stands in unasked does not do so on somebody else's key whose budget has no room for it. */
+  /** Whom nobody has picked doesn't answer on somebody else's key whose budget has no room for it. */
   function leaveOutSpentKeys<C extends KeyedCandidate>(
     turn: Turn,
     candidates: readonly C[],
@@ -365,6 +365,12 @@ export function createRoute({ use }: ServiceContext) {
     });
   }
 
+  /** The best one stays where no key has room: its refusal says what is in the way. */
+  function listPayable<C extends KeyedCandidate>(turn: Turn, ranked: readonly C[], characters: number) {
+    const payable = leaveOutSpentKeys(turn, ranked, characters);
+    return payable.length > 0 ? payable : ranked.slice(0, 1);
+  }
+
   function choose(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
     const facts = gatherFacts(turn, classification);
     const { pinned, missing, unknown } = turn.pin
@@ -372,11 +378,14 @@ export function createRoute({ use }: ServiceContext) {
       : ({} as ReturnType<typeof resolvePin>);
     const fixed = countFixedCharacters(retrieved);
     const ranked = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
-    const [first, ...further] = pinned && !turn.isDefaultPin ? ranked : preferFitting(turn, ranked, fixed);
+    const payable = listPayable(turn, ranked, countCharacters(retrieved, { fixed }));
+    const [first, ...others] =
+      pinned && !turn.isDefaultPin
+        ? dedupeCandidates([pinned, ...payable])
+        : preferFitting(turn, payable, fixed);
     if (!first) throw explainNoCandidate(turn, facts);
     if (missing && turn.purpose === "chat" && isPicked(turn))
       throw offerOther(explainNoVendor(turn, missing), first);
-    const others = leaveOutSpentKeys(turn, further, countCharacters(retrieved, { fixed }));
     requireFit(turn, first, fixed);
 
     const mode = chooseMode(turn, facts, pinned !== undefined);
@@ -450,10 +459,7 @@ export function createRoute({ use }: ServiceContext) {
     const facts = gatherFacts(turn, classification);
     const named = plan.pins.map((pin) => (pin ? reach(parsePin(pin, facts.keys), facts.keys) : undefined));
     const fixed = countFixedCharacters(retrieved);
-    const [best, ...further] = ranking.list(turn, facts);
-    const ranked = best
-      ? [best, ...leaveOutSpentKeys(turn, further, countCharacters(retrieved, { fixed }))]
-      : [];
+    const ranked = listPayable(turn, ranking.list(turn, facts), countCharacters(retrieved, { fixed }));
     const unseated = ranked.filter(
       (candidate) => !named.some((other) => other && isSameCandidate(other, candidate)),
     );
