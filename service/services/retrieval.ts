@@ -157,6 +157,10 @@ export function createRetrieval({ now, use }: ServiceContext) {
       return state.pinned || isAnswerWish(textOfMemory(state));
     });
 
+  /** What was said to models on this computer alone. */
+  const listHeldBack = ({ accountId, staysHere }: RetrievalRequest): ReadonlySet<string> =>
+    staysHere ? new Set() : localConversations.listTexts(accountId);
+
   async function select(
     request: RetrievalRequest,
     breadth: NonNullable<(typeof BREADTHS)[string]>,
@@ -165,9 +169,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const { withMemories = true, withConversations = true, messagesLeftOut = 0 } = request;
     const pinnedIds = (request.pinnedIds ?? []).slice(0, MAX_PINNED);
     const readable = scopes.listForTurn(accountId, projectId);
-    const heldBack: ReadonlySet<string> = request.staysHere
-      ? new Set()
-      : localConversations.listTexts(accountId);
+    const heldBack = listHeldBack(request);
     const never = policies.list(accountId).filter(({ policy }) => policy === "never");
     // A topic that was set to "never" later on also holds for what was stored before.
     const isAllowed = ({ id, title, text }: Item) =>
@@ -234,9 +236,14 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const { accountId, usedMemoryIds = [], earlierText = "", withMemories = true } = request;
     if (!withMemories || usedMemoryIds.length === 0) return [];
     const said = new Set(indexTermsOf(earlierText));
+    const heldBack = listHeldBack(request);
     const gone = memorySearch
       .findAnyByIds(scopes.listReadable(accountId), usedMemoryIds.slice(0, MAX_USED))
-      .map(memoryStore.stateOf)
+      .flatMap((row) => {
+        const state = memoryStore.stateOf(row);
+        // Of a deleted one, no word is told.
+        return state.deleted || !heldBack.has(row.id) ? state : [];
+      })
       .filter(
         ({ status, expiresAt }) =>
           status === "tombstoned" || status === "expired" || (expiresAt !== null && expiresAt <= now()),

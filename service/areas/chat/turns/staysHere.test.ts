@@ -309,3 +309,21 @@ test.each([
   await user.ask(next);
   expect(listReaders()).toEqual(["qwen3:8b"]);
 });
+
+test("what was withdrawn of it is named to no vendor that goes on with another chat", async () => {
+  const user = await beginHere();
+  await upload(user, "ollama");
+  const quote = `My sister's boat is called ${NAME}, after our late aunt.`;
+  await learn(user, "ollama", "s1", quote);
+  const id = scene.cloud.db.prepare("SELECT id FROM memories").pluck().get() as string;
+  await user.patch(`/v1/tesk/memory/${id}`, { action: "expire" });
+  scene.vendors.questions.length = 0;
+  const context = [
+    { role: "user", content: "Draft a note to my sister." },
+    { role: "assistant", content: "Dear sister, how is the boat?" },
+  ];
+  const prompt_options = { used_memory_ids: [id], model_pin: `openai:${GPT}` };
+  await user.ask({ session_id: "s2", prompt: "Shorter.", context, prompt_options, endpoints: EVERY_KEY });
+  expect(scene.vendors.questions).toHaveLength(1);
+  expect(listReaders()).toEqual([]);
+});
