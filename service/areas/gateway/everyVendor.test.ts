@@ -624,6 +624,20 @@ test("a model that only its vendor or this computer names answers a program's fi
   }
 });
 
+test.each(["mistral:7b", "gpt-oss:20b", "deepseek-r1:8b"])(
+  "what a program asks %s is for this computer, and for no vendor while its server does not run",
+  async (name) => {
+    vendors.localModels.push({ name });
+    cloud.use(createServersModels).forget();
+    const reply = await sendInChatForm(name, {});
+    expect(reply.headers.get(ANSWERING_MODEL_HEADER)).toBe(`ollama:${name}`);
+    vendors.reset();
+    cloud.use(createServersModels).forget();
+    expect((await sendInChatForm(name, {})).status).toBe(503);
+    expect(vendors.questions).toEqual([]);
+  },
+);
+
 test.each<[VendorId, object]>([
   ["openrouter", { choices: [{ message: { content: "Half" }, error: { code: 502 } }] }],
   ["groq", { choices: [{ message: { content: "Half" }, finish_reason: "a_new_failure" }] }],

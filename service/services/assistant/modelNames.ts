@@ -10,7 +10,7 @@ import {
 import { listKnownNames } from "#node/vendors/chatModels.ts";
 import { refuse } from "../../errors.ts";
 import type { VendorKey } from "./keys.ts";
-import { pinOf } from "./models.ts";
+import { pinOf, readLocalName } from "./models.ts";
 
 /** Leaves the choice to the service. */
 export const AUTO_MODEL = "corvane/auto";
@@ -39,6 +39,8 @@ export function isKnownName(given: string, keys: readonly VendorKey[]): boolean 
 export function readModelName(given: string, keys: readonly VendorKey[]): string | undefined {
   const name = given.replace(/^models\//, "");
   if (name === AUTO_MODEL) return undefined;
+  const local = readLocalName(name, keys);
+  if (local) return `ollama:${local}`;
   if (isVendorId(name.split(":")[0])) return name;
   const hasKey = (vendor: string) => keys.some((key) => key.vendor === vendor);
   // Some vendors put another one's name in front of its models, also of those that they have retired since.
@@ -70,6 +72,8 @@ export function readVectorModelName(
   usual: VendorId,
 ): string | undefined {
   const name = given.replace(/^models\//, "");
+  const local = readLocalName(name, keys);
+  if (local) return `ollama:${local}`;
   if (name === AUTO_MODEL || isVendorId(name.split(":")[0])) return name === AUTO_MODEL ? undefined : name;
   const isKnownTo = (vendor: VendorId) =>
     (vendor !== "ollama" && isPriceKnown({ vendor, modelId: name })) ||

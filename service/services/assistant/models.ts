@@ -37,8 +37,29 @@ export function priceLevelOf(candidate: Candidate): number {
 
 const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]+/g, "-");
 
+/** As in "gpt-oss:20b". No vendor's name has a colon without a slash, but for those of trained models. */
+const LOCAL_NAME = /^(?!ft:)[\w.-]+:[\w.-]+$|^(?:hf\.co|huggingface\.co)\//i;
+/** That server's library has a model which is called as its vendor is. */
+const NAMED_AS_VENDOR = /^mistral:(?:latest$|\d+b\b)/i;
+
+/**
+ * The name of a model on this computer, also while its server doesn't run: whoever names one may do so to keep the text here,
+ * and no vendor's model of a like name may get it.
+ */
+export function readLocalName(name: string, keys: readonly VendorKey[]): string | undefined {
+  const installed =
+    keys.find(({ vendor }) => vendor === "ollama")?.models?.map(({ modelId }) => modelId) ?? [];
+  // A vendor alone means that vendor, whatever is called so here.
+  const found = installed.find((one) => one === name || (one === `${name}:latest` && !isVendorId(name)));
+  if (found) return found;
+  const isLocal = isVendorId(name.split(":")[0]) ? NAMED_AS_VENDOR.test(name) : LOCAL_NAME.test(name);
+  return isLocal ? name : undefined;
+}
+
 /** Reads "vendor:model", a vendor alone, or a model's id or name. Of several that fit a name, one with a key wins. */
 export function parsePin(pin: string, keys: readonly VendorKey[] = []): ModelChoice | undefined {
+  const local = readLocalName(pin, keys);
+  if (local) return { vendor: "ollama", modelId: local };
   const [vendor, ...rest] = pin.split(":");
   if (isVendorId(vendor)) return { vendor, ...(rest.join("") !== "" && { modelId: rest.join(":") }) };
   const wanted = plain(pin);

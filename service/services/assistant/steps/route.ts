@@ -214,12 +214,7 @@ function resolvePin(
     );
   }
   // Whoever picks a model on this computer may do so to keep the question here.
-  if (choice?.vendor === "ollama")
-    throw refuse(
-      503,
-      "local_model_unavailable",
-      `Ollama has no model ${choice.modelId ?? ""} ready on this computer. Start it, or pick another model.`,
-    );
+  if (choice?.vendor === "ollama") throw explainNoLocalModel(choice.modelId);
   return choice ? { missing: choice.vendor } : { unknown: pin };
 }
 
@@ -315,6 +310,13 @@ const explainUnreachable = ({ modelId }: ModelChoice) =>
     404,
     "model_not_found",
     `The model "${modelId}" is not available. The shared key does not reach it.`,
+  );
+
+const explainNoLocalModel = (modelId = "") =>
+  refuse(
+    503,
+    "local_model_unavailable",
+    `Ollama has no model ${modelId} ready on this computer. Start it, or pick another model.`,
   );
 
 /** No list of models names those for vectors, and none can take another's place. */
@@ -517,13 +519,16 @@ export function createRoute({ use }: ServiceContext) {
     const facts = gatherFacts(turn, task);
     const choice = turn.pin ? parsePin(turn.pin, facts.keys) : undefined;
     if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
-      throw explainNoVendor(turn, choice.vendor);
+      throw choice.vendor === "ollama" && !isBlocked(turn, "ollama")
+        ? explainNoLocalModel(choice.modelId)
+        : explainNoVendor(turn, choice.vendor);
     const candidate = turn.wantsVectors
       ? reachVectors(choice, facts.keys)
       : choice
         ? reach(choice, facts.keys, { isForProgram: true })
         : preferServing(ranking.list(turn, facts), canServe);
-    if (!candidate && choice) throw explainUnreachable(choice);
+    if (!candidate && choice)
+      throw choice.vendor === "ollama" ? explainNoLocalModel(choice.modelId) : explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
     const inputTokens = estimateTokens(characters);
