@@ -33,6 +33,15 @@ export function createRetiredTest(documents: Pick<Documents, "get">): (turn: Sai
   return (turn) => isStatedBy(findStated, turn);
 }
 
+const isSensitiveCopy = (sensitive: ReadonlySet<string>, localId: string): boolean =>
+  isAccountCopy(localId) && sensitive.has(localId.slice(ACCOUNT_COPY_PREFIX.length));
+
+/** The same for the conversations that are delicate. */
+export function createSensitiveTest(documents: Pick<Documents, "get">): (localId: string) => boolean {
+  const sensitive = new Set(documents.get<string[]>(SENSITIVE, []));
+  return (localId) => isSensitiveCopy(sensitive, localId);
+}
+
 export function createRetiredFacts({
   documents,
   accountService,
@@ -93,8 +102,7 @@ export function createRetiredFacts({
     },
     isStatedIn: (turn: SaidTurn): boolean => isStatedBy(findStated, turn),
     /** Whether the account knows this conversation of the history as one about health, money and the like. */
-    isSensitive: (localId: string): boolean =>
-      isAccountCopy(localId) && sensitive.has(localId.slice(ACCOUNT_COPY_PREFIX.length)),
+    isSensitive: (localId: string): boolean => isSensitiveCopy(sensitive, localId),
     /** For a model that sees these earlier messages; empty when they hold. */
     noteFor(messages: readonly Message[], staysHere: boolean): string {
       const stated = new Set(listTurns(messages).flatMap((turn) => findStated(turn)));

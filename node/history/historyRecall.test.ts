@@ -47,3 +47,20 @@ test("a search for others hides a password that only an earlier message names", 
   expect(await find(true)).toContain("Use x7Qq81zz,");
   expect(await find(false)).toContain("Use [REDACTED:password], and the herons");
 });
+
+test("a search for others leaves out what is sensitive, unless it is asked for", async () => {
+  const { history, recall } = await openRecall();
+  for (const [id, content] of Object.entries({
+    sleep: "I had a miscarriage in August and can't sleep. Is that normal?",
+    script: "The build script has a sleep command. Is that normal?",
+  }))
+    history.append({ id, tool: "claude", title: id, timestamp: 1, source: "local" }, [
+      { role: "user", content, timestamp: "" },
+    ]);
+  await recall.settle();
+  const find = async (query: string, staysHere: boolean) =>
+    (await recall.search(query, 2, { staysHere })).map(({ id }) => id);
+  expect(await find("sleep command of the build script", true)).toEqual(["script", "sleep"]);
+  expect(await find("sleep command of the build script", false)).toEqual(["script"]);
+  expect(await find("How did I sleep after my miscarriage in August?", false)).toContain("sleep");
+});

@@ -17,6 +17,7 @@ import {
 } from "../recall/passageIndex.ts";
 import { joinPassages, splitPassages, withTitle } from "../recall/passages.ts";
 import { listTurns, quoteInForce, type SaidTurn } from "../recall/retiredFacts.ts";
+import { SENSITIVE } from "../recall/sensitiveMatters.ts";
 import type { SentenceModel } from "../recall/sentenceModel.ts";
 import { createYielder } from "../yielder.ts";
 import {
@@ -45,6 +46,8 @@ const GROUP = "history";
 const USUAL_CHARACTERS = 6_000;
 /** Of one conversation in a list for the user. */
 const LISTED_CHARACTERS = 1_200;
+/** So many times more are searched where some may not leave. */
+const SPARE = 5;
 /** A question's end says what is asked when a long text stands before it. */
 const QUESTION_LENGTH = 4_000;
 /** So long a question waits for the words of texts that came in a moment ago. */
@@ -167,32 +170,48 @@ export function createHistoryRecall({
     return { ...finding, passage: hideNamedElsewhere(finding.passage, whole) };
   }
 
+  const findBearing = (question: string, except: ReadonlySet<string>) =>
+    index.choose({
+      groups: [GROUP],
+      text: question.slice(-QUESTION_LENGTH),
+      now: Date.now(),
+      originOf: ({ id }) => (isSensitive(id) ? "sensitive" : "said"),
+      except,
+    });
+
   return {
     /** What may go to a model with the question: nothing where nothing bears on it. */
     async choose(asked: HistoryQuestion): Promise<Finding[]> {
       await indexing.enterWords(PATIENCE_MS);
       const { question, projectId = null, prefix = "", except = [], staysHere = false } = asked;
-      const passages = await index.choose({
-        groups: [GROUP],
-        text: question.slice(-QUESTION_LENGTH),
-        now: Date.now(),
-        originOf: ({ id }) => (isSensitive(id) ? "sensitive" : "said"),
-        except: new Set([...except, ...elsewhere.all(projectId, prefix), ...listHeldBack(staysHere)]),
-      });
+      const passages = await findBearing(
+        question,
+        new Set([...except, ...elsewhere.all(projectId, prefix), ...listHeldBack(staysHere)]),
+      );
       return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known).map(hideNamed);
     },
-    /** For a search: the closest conversations, however far they are. */
+    /**
+     * For a search: the closest conversations, however far they are. What is sensitive leaves only where the query is clearly
+     * about it.
+     */
     async search(
       query: string,
       limit: number,
       { staysHere = true }: Pick<HistoryQuestion, "staysHere"> = {},
     ): Promise<Finding[]> {
       await indexing.enterWords(PATIENCE_MS);
+      const except = new Set(listHeldBack(staysHere));
+      const clear = new Set(staysHere ? [] : (await findBearing(query, except)).map(({ id }) => id));
       const found = await index.find({
-        ...{ groups: [GROUP], text: query, limit, patienceMs: SEARCH_PATIENCE_MS },
-        except: new Set(listHeldBack(staysHere)),
+        ...{ groups: [GROUP], text: query, except, patienceMs: SEARCH_PATIENCE_MS },
+        limit: staysHere ? limit : SPARE * limit,
       });
-      const findings = found.flatMap((passage) => quote([passage], LISTED_CHARACTERS));
+      const mayGo = ({ id, sensitivity }: Passage) =>
+        staysHere || clear.has(id) || !(sensitivity >= SENSITIVE || isSensitive(id));
+      const findings = found
+        .filter(mayGo)
+        .slice(0, limit)
+        .flatMap((passage) => quote([passage], LISTED_CHARACTERS));
       return staysHere ? findings : findings.map(hideNamed);
     },
     /** The questions and answers of a conversation without what no longer holds. */

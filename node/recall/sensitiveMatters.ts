@@ -68,6 +68,8 @@ const WORDS = new RegExp(
 
 /** How surely a text with one of the words is sensitive. */
 const BY_WORDS = 0.7;
+/** From this on a text that is merely near a program's question stays at home. */
+export const SENSITIVE = 0.5;
 
 /** Fitted by `bench/recall/fitMatters.ts` to 470 statements: their weighted sum is positive for the sensitive ones. */
 const [CONSTANT, LARGEST] = [-1.543, 2.588];

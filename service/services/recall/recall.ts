@@ -12,6 +12,7 @@
 import { isAboutFood, listChangingKinds } from "#node/recall/factKinds.ts";
 import type { Passage } from "#node/recall/passageIndex.ts";
 import { joinPassages, quotePassages, splitPassages } from "#node/recall/passages.ts";
+import { SENSITIVE } from "#node/recall/sensitiveMatters.ts";
 import { createNamesakeTest, indexTermsOf, isEnglish, questionTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
@@ -97,8 +98,6 @@ const MOST_COMPARED = 8;
 /** For each memory. */
 const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
-/** From this on a text that is merely near a program's question stays at home. */
-const SENSITIVE = 0.5;
 
 const scoreOf = ({ fit, alike }: Passage) => Math.round(100 * Math.min(1, Math.max(fit, alike, 0))) / 100;
 
