@@ -37,6 +37,9 @@ const NOT_ALLOWED: Partial<Record<BoardRight, string>> = {
   own: "Only the owner can do this.",
 };
 
+/** Of one person or space. Every list of whiteboards passes by all of them. */
+const MAX_BOARDS = 1_000;
+
 const STEPS = [
   `CREATE TABLE IF NOT EXISTS whiteboards (
     id TEXT PRIMARY KEY, space_id TEXT REFERENCES spaces ON DELETE CASCADE,
@@ -94,6 +97,11 @@ export function createBoards({ db, now, members }: { db: Database; now: () => nu
   const insert = db.prepare(
     "INSERT INTO whiteboards VALUES ($id, $spaceId, $accountId, $title, 'active', 0, $at, $at, $format)",
   );
+  const countOfHome = db
+    .prepare<[object], number>(
+      "SELECT count(*) FROM whiteboards WHERE account_id IS $accountId AND space_id IS $spaceId",
+    )
+    .pluck();
   const update = db.prepare(
     "UPDATE whiteboards SET title = $title, status = $status, pause_ai = $pauseAi, updated_at = $updatedAt WHERE id = $id",
   );
@@ -125,8 +133,13 @@ export function createBoards({ db, now, members }: { db: Database; now: () => nu
         /** The newest first. */
         list: (accountId: string): Board[] => selectAll.all({ accountId, format }),
         add(home: { accountId: string } | { spaceId: string }, title: string): string {
-          const id = randomUUID();
-          insert.run({ id, title, format, spaceId: null, accountId: null, ...home, at: isoDate(now()) });
+          const [id, owner] = [randomUUID(), { spaceId: null, accountId: null, ...home }];
+          if ((countOfHome.get(owner) ?? 0) >= MAX_BOARDS)
+            throw refuseCommand(
+              "TOO_MANY_WHITEBOARDS",
+              `There can be at most ${MAX_BOARDS} whiteboards in one place.`,
+            );
+          insert.run({ id, title, format, ...owner, at: isoDate(now()) });
           return id;
         },
         change: (board: Board, changes: Partial<Pick<Board, "title" | "status" | "pauseAi">>): void =>

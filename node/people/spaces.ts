@@ -2,13 +2,15 @@
 import { randomUUID } from "node:crypto";
 import { cutText, oneOf } from "#common/normalise.ts";
 import { SPACE_TYPES, SPACE_VISIBILITIES } from "#common/vocabulary.ts";
-import { type Args, isoDate, requiredText } from "../commands.ts";
+import { type Args, isoDate, refuseCommand, requiredText } from "../commands.ts";
 import type { Database } from "../database.ts";
 import { type Members, personOf, type Space } from "./members.ts";
 import { type Commands, LISTED } from "./types.ts";
 
 type SpaceFields = Pick<Space, "name" | "type" | "description" | "visibility" | "teamType">;
 
+/** Of one person, whose pages list them all. */
+const MAX_SPACES = 500;
 const visibilityOf = (value: unknown) => oneOf(value, SPACE_VISIBILITIES, "private");
 const shown = ({ teamType: _, ownerId: __, ...space }: Space) => space;
 
@@ -30,6 +32,8 @@ export function createSpaces(options: {
   );
 
   function add(ownerId: string, fields: Partial<SpaceFields> & { name: string }): Space {
+    if (members.spacesOf(ownerId).length >= MAX_SPACES)
+      throw refuseCommand("TOO_MANY_SPACES", `You can be in at most ${MAX_SPACES} spaces.`);
     const space: Space = {
       id: randomUUID(),
       type: "team",

@@ -1,7 +1,8 @@
 /** Every role against every action of teams, spaces, boards and groups, and who takes over when an owner goes. */
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { Role } from "#node/people/members.ts";
 import { createAccountPeople } from "../../services/people.ts";
+import { register, startTestCloud } from "../../testing/testCloud.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../chat/testing/chatScene.ts";
 
 const scene = setUpChatScene();
@@ -197,4 +198,23 @@ test("the last administrator stays, and when that account goes the one with the 
   await older.delete("/v1/auth/me", { confirm: "DELETE" });
   await newer.delete("/v1/auth/me", { confirm: "DELETE" });
   expect((await reader.get("/v1/teams")).body.teams).toMatchObject([{ role: "team_admin", memberCount: 1 }]);
+});
+
+test("nobody makes more groups, spaces and whiteboards than a list can show at once", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(cloud.close);
+  const ada = await register(cloud, "ada@example.org");
+  const cases = [
+    [500, "/v1/social/groups", { name: "Geese", description: "" }],
+    [500, "/v1/rooms/spaces", { name: "Farm" }],
+    [1_000, "/v1/whiteboards", { title: "Plan" }],
+  ] as const;
+  for (const [most, path, body] of cases) {
+    for (let count = 0; count < most; count++) await ada.post(path, body);
+    const { status, text } = await ada.post(path, body);
+    expect([status, text]).toEqual([
+      expect.toSatisfy((code) => code >= 400 && code < 500),
+      expect.stringContaining("at most"),
+    ]);
+  }
 });
