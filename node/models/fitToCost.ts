@@ -5,7 +5,7 @@ import { type Candidate, modelOf } from "./askModels.ts";
 /** Below this an answer would only be cut off. */
 const MIN_OUTPUT_TOKENS = 256;
 /** The thoughts and the answer of one question, as far as the money pays for them. */
-const MAX_OUTPUT_TOKENS = 32_000;
+export const MAX_OUTPUT_TOKENS = 32_000;
 
 /** Undefined where not even a short answer can be paid. */
 export function fitToCost<Standby extends Candidate>(

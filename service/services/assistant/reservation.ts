@@ -2,6 +2,7 @@
 import { sumBy } from "#common/figures.ts";
 import { describeCandidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { MAX_OUTPUT_TOKENS } from "#node/models/fitToCost.ts";
 import { costOf } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
@@ -47,6 +48,24 @@ function splitExpense({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Exp
   });
 }
 
+/** What is held while the turn runs. */
+function splitHeld({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expense[] {
+  if (route.held) return splitExpense({ turn, route: { ...route, ...route.held } });
+  const { candidates, rounds, expectedTokens } = route;
+  const inputTokens = Math.max(expectedTokens / sumBy(rounds, (count) => count) - OUTPUT_TOKENS, 0);
+  const longestUsd = sumBy(
+    candidates.map((candidate, at) =>
+      candidate.connection.source === "shared"
+        ? (rounds[at] ?? 0) * costOf(modelOf(candidate), inputTokens, MAX_OUTPUT_TOKENS)
+        : 0,
+    ),
+    (usd) => usd,
+  );
+  return splitExpense({ turn, route }).map((expense) =>
+    expense.keySource === "shared" ? { ...expense, longestUsd } : expense,
+  );
+}
+
 export function createReservation({ use }: ServiceContext) {
   const [budgets, audit, keys] = [use(createBudgets), use(createAudit), use(createKeys)];
   const turns = use(createLoopTurns);
@@ -80,8 +99,7 @@ export function createReservation({ use }: ServiceContext) {
       audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
     if (breach && !(breach.canConfirm && turn.isCostConfirmed))
       throw explainBreach(breach, expectedUsd, findCheaper(turn, expectedTokens, breach.leftUsd));
-    const { route } = planned;
-    return budgets.reserve(splitExpense({ turn, route: { ...route, ...route.held } }));
+    return budgets.reserve(splitHeld(planned));
   }
 
   return {

@@ -37,6 +37,8 @@ interface Payer {
 
 export interface Expense extends Payer {
   readonly expectedUsd: number;
+  /** Of what is under way on the operator's keys: the price of long answers. Many at once would else pass their budget with each. */
+  readonly longestUsd?: number;
   readonly expectedTokens?: number | undefined;
 }
 
@@ -122,7 +124,10 @@ export function createBudgets({ now, use }: ServiceContext) {
     return [...expenses]
       .filter((expense) => fields.every((field) => expense[field] === owner[field]))
       .filter(({ accountId }) => !party || operatorsKeys.isOfParty(party, accountId))
-      .reduce((sum, held) => sum + (metric === "tokens" ? (held.expectedTokens ?? 0) : held.expectedUsd), 0);
+      .reduce((sum, { expectedTokens = 0, expectedUsd, longestUsd = expectedUsd }) => {
+        if (metric === "tokens") return sum + expectedTokens;
+        return sum + (owner.keySource === "shared" ? longestUsd : expectedUsd);
+      }, 0);
   }
 
   /** What a cap has used, also with what is held, where the expenses do not fit into it any more. */

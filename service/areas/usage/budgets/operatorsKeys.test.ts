@@ -41,6 +41,18 @@ test("what an account costs the operator is limited by itself, until an administ
   expect((await operator.ask({ endpoints: {} })).status).toBe(200);
 });
 
+test("of many questions at once on the operator's keys, only those whose long answers could be paid are asked", async () => {
+  await scene.newUser();
+  const user = await scene.newUser();
+  bookCall(scene.cloud, user.id, { costUsd: 49.9, keySource: "shared" });
+  scene.vendors.reset();
+  const prompt_options = { model_pin: "openai:gpt-5.4" };
+  const ask = () => user.ask({ endpoints: {}, prompt_options });
+  const replies = await Promise.all([ask(), ask(), ask(), ask()]);
+  expect(replies.map(({ status }) => status).sort()).toEqual([200, 402, 402, 402]);
+  expect((await ask()).status).toBe(200);
+});
+
 test("whoever invites made-up people gets no more for it, and uses up nothing of their colleagues'", async () => {
   const { newUser } = scene;
   const [, host, colleague] = [await newUser(), await newUser(), await newUser()];
