@@ -47,7 +47,7 @@ const IN_PLACES: readonly RegExp[] = [
   /(?<![A-Z\d_])(?=[A-Z])(?!\w{0,60}?(?:INVALID|WRONG|MISSING|FORGOT|RESET|CHANGE|WEAK|BAD|NO)_)[A-Z\d]{1,30}(?:_[A-Z\d]{1,30}){0,4}_(?:PASSWORD|PASSWD|PASS|PWD):[ \t]{1,4}(?<value>[^\s"'$<{|>&*][^\s"']{3,64})[ \t]*(?=\r?\n|$)/dg,
   // On a router's label, the key stands below the network's name.
   new RegExp(
-    String.raw`(?:${NETWORKS})[^\n]{0,60}\n[^\n:]{0,24}?(?:${KEYS})(?:[^\n:]{0,20}[:=][ \t]{0,3}|[ \t]{1,3}(?=[^\s\d]{0,60}\d\S*[ \t]*(?:\r?\n|$)))(?<value>\S{8,63})`,
+    String.raw`(?:${NETWORKS})[^\n]{0,60}\n[^\n:]{0,24}?(?:${KEYS})(?:[^\n:]{0,20}[:=][ \t]{0,3}|[ \t]{1,3})(?<value>(?=[^\s\d]{0,60}\d)[^\s=]{8,63})[ \t]*(?:\r?\n|$)`,
     "dgiu",
   ),
   // A form as it is copied from its page: each label and each value has a line.

@@ -159,9 +159,12 @@ function matchAt(text: string, index: number) {
   for (const pattern of [NOTED_AT_ONCE, NOTED_WITH_PURPOSE, NOTED_WITH_PLACE, NOTED_WITH_KIND]) {
     const noted = matchBehind(pattern);
     if (!noted || !isNamed(noted.between, noted.value)) continue;
-    // So much is said of a password's kind that only a value with a digit counts there.
-    if (pattern !== NOTED_WITH_KIND || (DIGIT_AND_LETTER.test(noted.value) && !isNumbered(noted.value)))
-      return noted;
+    // So much is said of a password's kind that there only a value with a digit counts, and only if it ends the sentence.
+    const isOther =
+      !DIGIT_AND_LETTER.test(noted.value) ||
+      isNumbered(noted.value) ||
+      !ENDS_CLAUSE.test(text.slice(noted.end, noted.end + 40));
+    if (pattern !== NOTED_WITH_KIND || !isOther) return noted;
   }
   return matchBehind(NOTED);
 }
@@ -184,6 +187,9 @@ function* matchNoted(text: string) {
 
 /** "rename password to password_hash2" */
 const NAME_IN_CODE = /^[a-z]+(?:_[a-z\d]+)+$/;
+/** "wifi code for the Arduino-Nano33" */
+const BEHIND_ARTICLE =
+  /(?<!\p{L})(?:the|an?|my|your|our|this|der|die|das|dem|den|mein|meine[mnr]?|le|la|les|el|los|il|lo|het|een)[ \t]$/iu;
 const ENDS_CLAUSE = /^[ \t]*(?:[.,;!?)]|\r?\n|$)/;
 const ENDS_LINE = /^[ \t]*(?:\r?\n|$)/;
 /**
@@ -193,6 +199,7 @@ const ENDS_LINE = /^[ \t]*(?:\r?\n|$)/;
 function isUnsaid(text: string, { name, between, value, start, end }: Noted): boolean {
   // What follows the command is a user's name.
   if (isNumbered(value) || DATE_OR_SITE.test(value) || name === "passwd") return false;
+  if (BEHIND_ARTICLE.test(text.slice(Math.max(0, start - 8), start))) return false;
   if (LOOKS_INVENTED.test(value)) return true;
   const after = text.slice(end, end + 40);
   if (between.includes("\n"))

@@ -237,7 +237,7 @@ const PLAIN = new RegExp(
 );
 /** "The password for the printer is 48213377" */
 const LONG_NUMBER = new RegExp(
-  String.raw`(?<![\w.-])(?:(?:wi-?fi|wlan)[ -]?)?(?:pass(?:word|code)|pwd?|psw)(?:${SAID}|[ \t]{1,3})${MARKS}(?<value>\d{6,64})(?![^\W_]|[.,:/-]\d)`,
+  String.raw`(?<![\w.-])(?:(?:wi-?fi|wlan)[ -]?)?(?:pass(?:word|code)|pwd?|psw)(?:${SAID}|[ \t]{1,3})${MARKS}(?<value>\d{6,64})(?=${MARKS}[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$|[ \t](?:and|but|hai|und|aber|doesn['’]t)(?![a-z])))`,
   "dgi",
 );
 /** What a form says of a password in the same place. */

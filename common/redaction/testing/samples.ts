@@ -415,7 +415,7 @@ export const STRICT_DETAILS: readonly Sample[] = [
 export const HARMLESS: readonly string[] = [
   "db.run(\"INSERT INTO users (name, password) VALUES (?, ?)\", (name, word))\nsend(f(1), 'welcome-2024')",
   'const FIELDS = [\n  "email",\n  "password",\n  "address_line_1",\n  "iso3166",\n];\nconst MORE = [\n  "token", "password",\n  "utf8", "base64",\n];\nderive(\n  password,\n  sha256,\n)',
-  "Passwort Windows11 vergessen, contraseña iPhone13 olvidada, what does the password Office365 asks for look like?",
+  "Passwort Windows11 vergessen, contraseña iPhone13 olvidada, what does the password Office365 asks for look like? Write wifi code for the Arduino-Nano33 please",
   "The recovery phrase lets you restore your vault from any other device when this computer gets lost or stolen.",
   "Learn these 12 words: shoes boots sandals heels sneakers trainers slippers clogs loafers pumps flats wedges",
   'const said = ok ? "PASS" : "FAIL";\ncut -d: -f1 /etc/passwd | sort\nDB_PASSWORD=\nREDIS_PASSWORD=\n',
