@@ -53,17 +53,19 @@ function splitHeld({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expens
   if (route.held) return splitExpense({ turn, route: { ...route, ...route.held } });
   const { candidates, rounds, expectedTokens } = route;
   const inputTokens = Math.max(expectedTokens / sumBy(rounds, (count) => count) - OUTPUT_TOKENS, 0);
-  const longestUsd = sumBy(
-    candidates.map((candidate, at) =>
-      candidate.connection.source === "shared"
-        ? (rounds[at] ?? 0) * costOf(modelOf(candidate), inputTokens, MAX_OUTPUT_TOKENS)
-        : 0,
-    ),
-    (usd) => usd,
-  );
-  return splitExpense({ turn, route }).map((expense) =>
-    expense.keySource === "shared" ? { ...expense, longestUsd } : expense,
-  );
+  const priceLongest = (source: Expense["keySource"]) =>
+    sumBy(
+      candidates.map((candidate, at) =>
+        candidate.connection.source === source
+          ? (rounds[at] ?? 0) * costOf(modelOf(candidate), inputTokens, MAX_OUTPUT_TOKENS)
+          : 0,
+      ),
+      (usd) => usd,
+    );
+  return splitExpense({ turn, route }).map((expense) => ({
+    ...expense,
+    longestUsd: priceLongest(expense.keySource),
+  }));
 }
 
 export function createReservation({ use }: ServiceContext) {

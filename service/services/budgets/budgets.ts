@@ -37,7 +37,10 @@ interface Payer {
 
 export interface Expense extends Payer {
   readonly expectedUsd: number;
-  /** Of what is under way on the operator's keys: the price of long answers. Many at once would else pass their budget with each. */
+  /**
+   * Of what is under way: the price of long answers. It counts for what somebody may spend on the operator's or a team's
+   * keys, as many answers at once would else pass that budget with each.
+   */
   readonly longestUsd?: number;
   readonly expectedTokens?: number | undefined;
 }
@@ -126,7 +129,7 @@ export function createBudgets({ now, use }: ServiceContext) {
       .filter(({ accountId }) => !party || operatorsKeys.isOfParty(party, accountId))
       .reduce((sum, { expectedTokens = 0, expectedUsd, longestUsd = expectedUsd }) => {
         if (metric === "tokens") return sum + expectedTokens;
-        return sum + (owner.keySource === "shared" ? longestUsd : expectedUsd);
+        return sum + (owner.keySource ? longestUsd : expectedUsd);
       }, 0);
   }
 
