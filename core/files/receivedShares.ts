@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
 import { sharePending } from "#node/queue.ts";
-import { safeFileName } from "../shared/fileName.ts";
+import { isFileNameHere, safeFileName } from "../shared/fileName.ts";
 import type { Wsp3Node } from "../wsp/node.ts";
 import type { FolderSync, Source } from "./folderSync.ts";
 import type { SharesStore } from "./sharesStore.ts";
@@ -25,11 +25,16 @@ interface Offer {
   readonly kind: "folder" | "file";
 }
 
+/** No system's file names are longer. */
+const NAME_MAX = 255;
+
 function offerOf(value: unknown): Offer | undefined {
-  const { id, name, kind, visibility } = asRecord(value);
+  const { id, name: given, kind, visibility } = asRecord(value);
+  const name = cutText(given, NAME_MAX);
   const offer: Offer = {
     id: cutText(id, 128),
-    name: safeFileName(cutText(name, 200)),
+    // A shared file is looked for here under the name that it has there.
+    name: isFileNameHere(name) ? name : safeFileName(name),
     kind: oneOf(kind, ["file"], "folder"),
   };
   return offer.id && visibility === "private" ? offer : undefined;

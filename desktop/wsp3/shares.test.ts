@@ -271,6 +271,23 @@ test("changes, new files, renames and deletions reach the other side, whichever 
   expect(await Promise.all(states)).toEqual(["synced", "synced"]);
 });
 
+test("a file that is shared by itself stays in step under any name that this system allows", async () => {
+  const { desk, laptop, sync } = await shareDocs({ "a.txt": "a" });
+  const name = `${"Where: ".repeat(30)}“May”?.txt`;
+  const [file, copy] = [join(desk.dir, name), join(laptop.folder, "desk", name)];
+  writeFileSync(file, "green");
+  await desk.store.createShare({ absolutePath: file, withHandle: "@my-devices" });
+  await sync();
+  for (const [from, to, text] of [
+    [file, copy, "brown, nearly"],
+    [copy, file, "black"],
+  ] as const) {
+    writeFileSync(from, text);
+    await sync();
+    expect(readFileSync(to, "utf8")).toBe(text);
+  }
+});
+
 test("a copy stays in its place when its computer gets another name, and no other share comes into it", async () => {
   const { desk, laptop, docs, copy, write, read, shareId } = await shareDocs({ "plan.txt": "green" });
   const nameOf = vi.spyOn(laptop.ownDevices, "nameOf").mockResolvedValue("office");
