@@ -76,43 +76,57 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
       .catch((failure) => log(`A notice was not stored: ${messageOf(failure)}`));
   }
 
+  /**
+   * Who gets a routine's results by mail looks for them there, and learns there too why one is missing. Never goes to an
+   * address that the document names: an imported routine could mail the account's memory to anybody.
+   */
+  function tellOwner(
+    { accountId, deliveries }: StoredRoutine,
+    {
+      title,
+      subject = title,
+      text,
+      path,
+    }: { title: string; subject?: string | undefined; text: string; path: string },
+    note?: string | false,
+  ): void {
+    const wantsMail = deliveries.includes("email");
+    const mayMail = wantsMail && mailbox.mayWriteTo(accountId);
+    const isMailed = mayMail && mailbox.sendToOwner(accountId, { subject, text, path });
+    const notes = [note, wantsMail && !isMailed && (mayMail ? MAILED_ENOUGH : UNCONFIRMED)];
+    notifications.notify(accountId, {
+      kind: "run_result",
+      title,
+      body: [text.slice(0, NOTICE_LENGTH), ...notes].filter(Boolean).join("\n\n"),
+      path,
+      isMailed,
+    });
+  }
+
   function send(accountId: string, runId: string): void {
     const run = store.findRun(accountId, runId);
     const routine = run && store.find(accountId, run.routineId);
     if (!routine) return;
     const isSuccess = run.status === "success";
-    const title = isSuccess ? routine.name : `${routine.name} failed`;
-    const path = pathOf(routine.id, runId);
     const isPosted = isSuccess && routine.deliveries.includes("webhook") && routine.webhookUrl !== undefined;
     // An update that sends results elsewhere switches the routine off, and this result is from before it.
     const isHeld = isPosted && (readsOwnData(routine) || !routine.enabled);
     if (isHeld) store.setHeld(accountId, runId, true);
-    const wantsMail = isSuccess && routine.deliveries.includes("email");
-    const mayMail = wantsMail && mailbox.mayWriteTo(accountId);
-    // Never to an address that the document names: an imported routine could mail the account's memory to anybody.
-    const isMailed =
-      mayMail && mailbox.sendToOwner(accountId, { subject: routine.subject ?? title, text: run.text, path });
-    const notes = [
-      isHeld && describeHeld(routine),
-      wantsMail && !isMailed && (mayMail ? MAILED_ENOUGH : UNCONFIRMED),
-    ];
-    notifications.notify(accountId, {
-      kind: "run_result",
-      title,
-      body: [run.text.slice(0, NOTICE_LENGTH), ...notes].filter(Boolean).join("\n\n"),
-      path,
-      isMailed,
-    });
+    const { text } = run;
+    const path = pathOf(routine.id, runId);
+    const titles = isSuccess
+      ? { title: routine.name, subject: routine.subject }
+      : { title: `${routine.name} failed` };
+    tellOwner(routine, { ...titles, text, path }, isHeld && describeHeld(routine));
     if (isPosted && !isHeld) postInBackground(routine, run);
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
   scheduler.handle(OVERDUE_KIND, ({ accountId, key }) => {
     const routine = store.find(accountId ?? "", key);
     if (!routine?.runner || !routine.dueAt || routine.dueAt > now()) return;
-    notifications.notify(routine.accountId, {
-      kind: "run_result",
+    tellOwner(routine, {
       title: `${routine.name} has not run yet`,
-      body: `It waits for the computer “${routine.runner.name}”, which is off, offline, signed out or in Local only. “Run at the service” lets it run without that computer.`,
+      text: `It waits for the computer “${routine.runner.name}”, which is off, offline, signed out or in Local only. “Run at the service” lets it run without that computer.`,
       path: `/app/routines?routine=${routine.id}`,
     });
   });

@@ -75,6 +75,30 @@ test("a morning for which a computer is off brings one notice, until that comput
   expect(await countNotices("2031-05-08T09:00Z")).toBe(2);
 });
 
+test("who gets a routine's results by mail learns there why one is missing", async () => {
+  const { cloud, vendors, runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T10:00Z");
+  const yaml = yamlOf('schedule: {cron: "0 8 * * *"}\ndelivery: [{type: email, subject: Good morning}]');
+  const importAndEnable = async (fields: object) => {
+    const { id } = (await ada.post("/v1/routines/import", { yaml, ...fields })).body.routine;
+    await ada.patch(`/v1/routines/${id}/enable`);
+  };
+
+  await importAndEnable({});
+  vendors.answerNext({ status: 401 });
+  await runDueAt("2031-05-06T08:00Z");
+  await importAndEnable({ runner: { key: "k", name: "Pi" } });
+  await runDueAt("2031-05-07T09:00Z");
+  const texts = new Map(
+    cloud
+      .use(createMailbox)
+      .list()
+      .map(({ subject, text }) => [subject, text]),
+  );
+  expect(texts.get("Brief failed")).toContain("key for OpenAI does not work");
+  expect(texts.get("Brief has not run yet")).toContain("“Pi”");
+});
+
 test("a run that waits for a computer which is off is not lost to an edit, and runs at the service once it may", async () => {
   const { runDueAt } = await startWorkScene();
   const ada = await runDueAt("2031-05-05T10:00Z");
