@@ -106,8 +106,23 @@ const TABLES = `
     timestamp TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS messages_by_conversation ON messages (conversation, key);
+  -- Under which names this computer may have imported what its copy of an account's conversation holds.
+  CREATE TABLE IF NOT EXISTS imports_of_copies (
+    copy TEXT NOT NULL,
+    id TEXT NOT NULL,
+    is_repeated INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (copy, id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS imports_of_copies_by_id ON imports_of_copies (id);
+  CREATE TRIGGER IF NOT EXISTS copies_removed AFTER DELETE ON conversations BEGIN
+    DELETE FROM imports_of_copies WHERE copy = old.id;
+  END;
   CREATE VIRTUAL TABLE IF NOT EXISTS message_index USING fts5 (content, content = '', contentless_delete = 1);
 `;
+
+/** False for an import of which the account's copy has every message. It is there again once that copy is gone. */
+export const IS_LISTED =
+  "NOT EXISTS (SELECT 1 FROM imports_of_copies WHERE id = conversations.id AND is_repeated)";
 
 const selectBeginning = (which = "") =>
   `(SELECT substr(content, 1, 280) FROM messages WHERE conversation = conversations.id ${which} ORDER BY key LIMIT 1)`;
@@ -182,7 +197,7 @@ export function createHistory(db: Database) {
     "INSERT INTO messages (conversation, role, content, timestamp, message_id) VALUES (?, ?, ?, ?, ?)",
   );
   const ofTool = "($tool IS NULL OR tool = $tool)";
-  const isWanted = `${ofTool} AND ($source IS NULL OR source = $source) AND ($from IS NULL OR timestamp >= $from)`;
+  const isWanted = `${IS_LISTED} AND ${ofTool} AND ($source IS NULL OR source = $source) AND ($from IS NULL OR timestamp >= $from)`;
   const isOnPage = "($lastId IS NULL OR timestamp < $lastTime OR (timestamp = $lastTime AND id > $lastId))";
   const valuesOf = ({ limit, tool, source, from, after }: HistoryFilter) => ({
     ...{ limit, tool: tool ?? null, source: source ?? null, from: from ?? null },
@@ -203,6 +218,7 @@ export function createHistory(db: Database) {
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
        VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp)`,
     ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
+    db.prepare("UPDATE imports_of_copies SET is_repeated = 0 WHERE id = ?").run(head.id);
     for (const { id, role, content, timestamp, searchable = options.searchable ?? true } of messages) {
       const values = [head.id, role, content, timestamp ?? null, id ?? null];
       const { lastInsertRowid } = insertMessage.run(...values);
@@ -244,11 +260,38 @@ export function createHistory(db: Database) {
     };
   }
 
+  /** Finds out whether the account's copies have every message of an import. */
+  function compareWithCopies(id: string): void {
+    const copies = db.prepare<[string], string>("SELECT copy FROM imports_of_copies WHERE id = ?").pluck();
+    for (const copy of copies.all(id)) {
+      const own = get(id)?.messages ?? [];
+      const isRepeated = own.length > 0 && withoutKnown(own, get(copy)?.messages ?? []).length === 0;
+      db.prepare("UPDATE imports_of_copies SET is_repeated = ? WHERE copy = ? AND id = ?").run(
+        ...[Number(isRepeated), copy, id],
+      );
+    }
+  }
+
   function removeEach(ids: readonly string[]): void {
     if (ids.length === 0) return;
     forgetting.remove(ids);
     wipeRemoved();
   }
+
+  /** A backup is there to bring back what was removed. */
+  const selectImports = db
+    .prepare<[string], string>(
+      "SELECT id FROM imports_of_copies WHERE copy = ? AND instr(id, 'backup:') <> 1",
+    )
+    .pluck();
+  const selectRepeated = db
+    .prepare<[string], string>(
+      "SELECT id FROM imports_of_copies WHERE is_repeated AND copy IN (SELECT value FROM json_each(?))",
+    )
+    .pluck();
+  /** For good: what was imported of them, and is not listed beside them, goes too. */
+  const removeWithImports = (ids: readonly string[]) =>
+    removeEach([...ids, ...selectRepeated.all(JSON.stringify(ids))]);
 
   /** A model on this computer has answered in it. No vendor gets it unless its user says so. */
   const keepHere = (id: string, model: string): void =>
@@ -277,6 +320,15 @@ export function createHistory(db: Database) {
   return {
     append,
     removeEach,
+    removeWithImports,
+
+    /** Tells by which ids an import may have brought here what a copy of the account's holds. */
+    nameImports: db.transaction((copy: string, ids: readonly string[]) => {
+      for (const id of ids) {
+        db.prepare("INSERT OR IGNORE INTO imports_of_copies (copy, id) VALUES (?, ?)").run(copy, id);
+        compareWithCopies(id);
+      }
+    }) as (copy: string, ids: readonly string[]) => void,
 
     /**
      * Adds a message that other devices have as well: once, and where it stands on all of them, whenever it comes here.
@@ -336,7 +388,7 @@ export function createHistory(db: Database) {
     countReadable: (prefixes: readonly string[]): number =>
       db
         .prepare<[string], number>(
-          `SELECT count(*) FROM conversations WHERE EXISTS (SELECT 1 FROM json_each(?) WHERE instr(conversations.id, value) = 1)
+          `SELECT count(*) FROM conversations WHERE ${IS_LISTED} AND EXISTS (SELECT 1 FROM json_each(?) WHERE instr(conversations.id, value) = 1)
            AND EXISTS (SELECT 1 FROM messages WHERE conversation = conversations.id)`,
         )
         .pluck()
@@ -363,6 +415,7 @@ export function createHistory(db: Database) {
         const { lastInsertRowid } = insertMessage.run(...values);
         if (searchable && (wasIndexed || hidesSome)) index.run(lastInsertRowid, content);
       }
+      compareWithCopies(head.id);
       return fresh.length;
     }) as (head: ExportedHead, messages: readonly ConversationMessage[]) => number,
 
@@ -453,8 +506,13 @@ export function createHistory(db: Database) {
         .all(new Date(now - 60_000).toISOString()),
 
     /** One conversation after another, the oldest first, so that the whole never stands in memory. */
-    *everything(): Generator<Conversation & Pick<ExportedHead, "localModel">> {
-      const ids = db.prepare<[], string>("SELECT id FROM conversations ORDER BY timestamp, id").pluck().all();
+    *everything({ withRepeated = false } = {}): Generator<Conversation & Pick<ExportedHead, "localModel">> {
+      const ids = db
+        .prepare<unknown[], string>(
+          `SELECT id FROM conversations WHERE ? OR ${IS_LISTED} ORDER BY timestamp, id`,
+        )
+        .pluck()
+        .all(Number(withRepeated));
       for (const id of ids) {
         const conversation = get(id);
         if (conversation) yield { ...conversation, localModel: findLocalModel(id) };
@@ -468,13 +526,15 @@ export function createHistory(db: Database) {
     remove({ id, tool }: { id?: string; tool?: string | undefined }): number {
       const ids = db
         .prepare<unknown[], string>(
-          `SELECT id FROM conversations WHERE ($id IS NULL OR id = $id) AND ${ofTool}`,
+          `SELECT id FROM conversations WHERE iif($id IS NULL, ${IS_LISTED}, id = $id) AND ${ofTool}`,
         )
         .pluck()
         .all({ id: id ?? null, tool: tool ?? null });
-      removeEach(ids);
+      const imports = id ? selectImports.all(id) : [];
+      removeWithImports(ids);
       // A private chat lies in the window's vault, and in the window's readable exports.
-      if (id && (ids.length > 0 || id.startsWith("private:"))) forgetting.keepOut(id);
+      if (id && (ids.length > 0 || id.startsWith("private:")))
+        for (const gone of [id, ...imports.filter((one) => !get(one))]) forgetting.keepOut(gone);
       return ids.length;
     },
   };

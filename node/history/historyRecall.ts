@@ -25,6 +25,7 @@ import {
   type ConversationSummary,
   type Finding,
   type History,
+  IS_LISTED,
   UNTITLED,
 } from "./history.ts";
 
@@ -132,7 +133,13 @@ export function createHistoryRecall({
     )
     .pluck();
   const selectLocal = db.prepare<[], string>("SELECT id FROM local_conversations").pluck();
-  const listHeldBack = (staysHere: boolean) => (staysHere ? [] : selectLocal.all());
+  const selectRepeated = db
+    .prepare<[], string>(`SELECT id FROM conversations WHERE NOT ${IS_LISTED}`)
+    .pluck();
+  const listHeldBack = (staysHere: boolean) => [
+    ...selectRepeated.all(),
+    ...(staysHere ? [] : selectLocal.all()),
+  ];
 
   const originOf = (found: Conversation | undefined) => ({
     conversationId: found?.summary.id ?? "",

@@ -4,8 +4,10 @@
  */
 import { withoutAskedAside } from "#common/chat/askedAside.ts";
 import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
+import { readExport } from "#common/imports/readExport.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { type ConversationHead, type History, titleOf } from "#node/history/history.ts";
+import { importedIdOf } from "#node/history/imports/importHistory.ts";
 import type { Outbox, UnsentTurn } from "./outbox.ts";
 import { holdsTurn, parseRecord, type StoredMessage, type StoredTurn, toLocalMessage } from "./record.ts";
 
@@ -19,6 +21,13 @@ const headOf = (id: string, [question, answer]: StoredTurn, projectId?: string |
   source: "capture",
   ...(projectId && { projectId }),
 });
+
+/** What the same conversation is called here if it came from another assistant's export, the account's own, or a backup of it. */
+function listImportedIds(changed: Record<string, unknown>, { id, tool }: { id: string; tool: string }) {
+  const [exported] =
+    readExport([{ ...changed, encrypted: false }], { vendor: "corvane" })?.conversations ?? [];
+  return [...(exported ? [importedIdOf(exported)] : []), `${tool}:${id}`, `backup:${id}`];
+}
 
 export function createCopies(history: History, outbox: Outbox, isOwnProject: (id: string) => boolean) {
   function noteAnswer(localId: string, messages: readonly StoredMessage[]): void {
@@ -88,12 +97,16 @@ export function createCopies(history: History, outbox: Outbox, isOwnProject: (id
       history.replace(head, messages.map(toLocalMessage));
       noteAnswer(head.id, messages);
       appendTurns(head.id, unsent);
+      history.nameImports(head.id, listImportedIds(asRecord(changed), { id, tool: head.tool }));
     },
 
-    /** A turn that the account never had was not deleted there, and begins the conversation anew. */
+    /**
+     * What was imported here of the same conversation and is not listed beside it goes too: else it would come up again. A
+     * turn that the account never had was not deleted there, and begins the conversation anew.
+     */
     remove(ids: readonly string[]): void {
       ids.forEach(dropDeletedTurns);
-      history.removeEach(ids.map(copyIdOf));
+      history.removeWithImports(ids.map(copyIdOf));
       for (const id of ids) appendTurns(copyIdOf(id), outbox.listTurns(id));
     },
 

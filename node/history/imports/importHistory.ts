@@ -42,6 +42,9 @@ function identityOf({ id, title, created, messages }: ImportedConversation): str
   return id || sha256Hex(JSON.stringify(known)).slice(0, 32);
 }
 
+export const importedIdOf = (conversation: ImportedConversation): string =>
+  `${conversation.tool}:${identityOf(conversation)}`.slice(0, 256);
+
 export async function importHistory({
   path,
   vendor: wanted,
@@ -71,7 +74,7 @@ export async function importHistory({
     if (conversation.messages.length === 0) return;
     vendor ??= tool;
     conversations++;
-    const id = `${tool}:${identityOf(conversation)}`.slice(0, 256);
+    const id = importedIdOf(conversation);
     const { historyId } = conversation;
     const places = historyId ? [historyId, ACCOUNT_COPY_PREFIX + historyId] : [];
     // It lies here under another name, since it was exported from this computer or its account. One with end-to-end encryption
