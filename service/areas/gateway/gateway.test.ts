@@ -670,6 +670,49 @@ test.each(["anthropic", "openai"] as const)(
   },
 );
 
+test("a rule that leads away from a subject is told to the model in each form, beside the program's instructions", async () => {
+  const { post, key } = await newUser();
+  const redirect = [createBlock("redirect", { alternative: "Speak of ducks." })];
+  const yaml = generateRuleYaml(
+    "falcon",
+    [createBlock("prompt_phrase", { phrases: "Falcon" })],
+    [],
+    redirect,
+  );
+  expect((await post("/v1/dwp/import", { yaml })).status).toBe(200);
+  const ask = async (content: string) => {
+    const messages = [{ role: "user", content }];
+    const system = [{ type: "text", text: "Be brief" }];
+    const parts = [{ text: content }];
+    for (const [path, body] of [
+      ["/v1/chat/completions", { model: MODELS.openai, messages }],
+      ["/v1/chat/completions", { model: MODELS.anthropic, messages }],
+      ["/v1/responses", { model: MODELS.openai, input: content, instructions: "Be brief" }],
+      ["/v1/messages", { model: MODELS.anthropic, max_tokens: 9, messages, system: "" }],
+      ["/v1/messages", { model: MODELS.anthropic, max_tokens: 9, messages, system }],
+      [`/v1beta/models/${MODELS.google}:generateContent`, { contents: [{ role: "user", parts }] }],
+    ] as const)
+      expect((await send(path, body, { authorization: `Bearer ${key}` })).status).toBe(200);
+    return vendors.questions.splice(0);
+  };
+  const told = await ask("Where does the falcon live?");
+  expect(told.map(({ raw }) => raw.split("Speak of ducks.").length - 1)).toEqual([1, 1, 1, 1, 1, 1]);
+  expect(told.map(({ system }) => system.includes("Speak of ducks."))).not.toContain(false);
+  expect(told.filter(({ raw }) => raw.includes("Be brief"))).toHaveLength(2);
+  expect((await ask("Hello")).filter(({ raw }) => raw.includes("ducks"))).toEqual([]);
+
+  const read = { type: "tool_result", tool_use_id: "toolu_1", content: "falcon.ts" };
+  const call = { type: "tool_use", id: "toolu_1", name: CALL.name, input: {} };
+  const messages = [
+    { role: "user", content: "List the files" },
+    { role: "assistant", content: [call] },
+    { role: "user", content: [read] },
+  ];
+  const body = { model: MODELS.anthropic, max_tokens: 9, messages };
+  await send("/v1/messages", body, { authorization: `Bearer ${key}` });
+  expect(vendors.questions[0]?.raw, "a file that a tool has read").not.toContain("ducks");
+});
+
 test("an editor that sends the newer form to chat completions is answered by every vendor in that address's own", async () => {
   const parameters = { type: "object", properties: {} };
   const asked = {

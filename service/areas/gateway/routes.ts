@@ -51,6 +51,7 @@ import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { createRefusedSettings } from "./refusedSettings.ts";
 import { findMediaFiles, findPrompt, readAnswerCount, readConversation } from "./texts.ts";
+import { tellRedirects } from "./toldRules.ts";
 import {
   adjustBody,
   type Form,
@@ -192,22 +193,17 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       const protocol = needsNewerForm ? ("responses" as const) : undefined;
       const to = { candidate, isStream, origins: config.vendorOrigins, protocol };
       let request: ReturnType<typeof passRequest>;
+      const json = tellRedirects(hidden.json, form, relay.screen);
       const isOwnMoney =
         candidate.connection.source === "own" || accounts.isOperator(accounts.get(question.accountId));
       if (isPassed)
         request = passRequest(to, {
-          body: adjustBody(
-            isOwnMoney ? hidden.json : leaveOutCharged(hidden.json, body),
-            form,
-            body,
-            candidate,
-            maxTokens,
-          ),
+          body: adjustBody(isOwnMoney ? json : leaveOutCharged(json, body), form, body, candidate, maxTokens),
           headers: c.req.raw.headers,
           operation: form === "responses" ? "responses" : undefined,
         });
       else {
-        const asked = readAsked(relay, question, hidden.json);
+        const asked = readAsked(relay, question, json);
         const settings = isOwnMoney ? body : { ...body, service_tier: undefined };
         request = translateRequest(to, asked, { form, body: settings });
         translated = { question: asked, protocol: request.protocol };

@@ -126,7 +126,8 @@ export function adjustBody(
   let adjusted = json;
   if (form !== "generate" && body.model !== modelId) adjusted = setField(adjusted, "model", modelId);
   // Programs send it where they have no instructions, and newer models refuse every empty text.
-  if (form === "messages" && body.system === "") adjusted = removeField(adjusted, "system");
+  if (form === "messages" && body.system === "" && readField(adjusted, "system") === "")
+    adjusted = removeField(adjusted, "system");
   // An answer to be fetched later would be paid for and never counted, so the program gets it now.
   if (form === "responses" && body.background) adjusted = removeField(adjusted, "background");
   adjusted = fitConversation(adjusted, form, body, modelOf(candidate));

@@ -157,14 +157,14 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
 
       /**
        * For what a tool has read or was called with: the turn goes on without what a rule blocks in it, also without the
-       * words of a subject.
+       * words of a subject. Nor does a file's word lead the model away from its work.
        */
       maskMaterial: (text: string, isNew: boolean): Replacement[] =>
         applyRules(
           rules,
           text,
           (rule) => {
-            if (isNew && !findAction(rule, "block")) act(rule);
+            if (isNew && !findAction(rule, "block") && !findAction(rule, "redirect")) act(rule);
           },
           () => true,
         ),
