@@ -35,6 +35,9 @@ export function isKnownName(given: string, keys: readonly VendorKey[]): boolean 
   });
 }
 
+/** They answer with models of all makers, hundreds of which only their own lists name. Such a list can come late, or not at all. */
+const HOSTS: readonly VendorId[] = ["openrouter", "together", "fireworks", "groq"];
+
 /** The model that a request names, as a pin; undefined for the router's choice. */
 export function readModelName(given: string, keys: readonly VendorKey[]): string | undefined {
   const name = given.replace(/^models\//, "");
@@ -50,6 +53,10 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
     keys.find(({ vendor }) => listKnownNames(vendor).includes(name));
   if (known) return `${known.vendor}:${name}`;
   const [maker = "", ...rest] = name.split("/");
+  const isHost = ({ vendor, models, source }: VendorKey) =>
+    HOSTS.includes(vendor) && !models && source !== "shared";
+  const host = rest.length > 0 && !hasKey(maker) && keys.find(isHost);
+  if (host) return `${host.vendor}:${name}`;
   if (isVendorId(maker) && rest.length > 0)
     return hasKey(maker) || !hasKey("openrouter") ? `${maker}:${rest.join("/")}` : `openrouter:${name}`;
   const vendor =
