@@ -27,6 +27,8 @@ export interface TeamMember {
   readonly joined_at: string;
   /** The titles of the asker's own whiteboards that this person takes part in. */
   readonly your_whiteboards?: readonly string[];
+  /** The vendors whose keys this person has entered for the team, which go on working without them. */
+  readonly entered_keys?: readonly string[];
 }
 
 export interface TeamInvite {

@@ -47,6 +47,11 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
      ON CONFLICT DO UPDATE SET sealed_key = $sealed, label = $label, updated_at = $at, account_id = $accountId`,
   );
   const deleteKey = db.prepare("DELETE FROM team_keys WHERE team_id = ? AND vendor = ?");
+  const selectEntered = db
+    .prepare<[string, string], string>(
+      "SELECT vendor FROM team_keys WHERE team_id = ? AND account_id = ? ORDER BY rowid",
+    )
+    .pluck();
   const selectGiven = db.prepare<[string], TeamVendorKey & { team_id: string }>(
     "SELECT team_id, vendor, label, created_at, updated_at FROM team_keys WHERE account_id = ? ORDER BY rowid",
   );
@@ -84,6 +89,7 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
       teams.list(accountId).map((team) => ({ teamId: team.id, locks: findBindingLocks(team, accountId) })),
 
     listKeys: (teamId: string): TeamVendorKey[] => selectKeys.all(teamId),
+    listKeysEnteredBy: (teamId: string, accountId: string): string[] => selectEntered.all(teamId, accountId),
     /** It ends with the account of whoever entered it. */
     saveKey(accountId: string, teamId: string, vendor: string, key: string, label: string | null): void {
       const sealed = encryption.encryptShared(key);

@@ -37,7 +37,10 @@ test("the page opens the user's own team or the chosen one, makes another, and l
   await account.post("/v1/teams", { name: "Library" });
   const ben = await register(cloud, "ben@example.org");
   const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
-  cloud.use(createAccountPeople).members.add(team.id, account.id, "member");
+  const { members } = cloud.use(createAccountPeople);
+  members.add(team.id, account.id, "admin");
+  await account.post(`/v1/teams/${team.id}/keys/openai`, { key: "sk-ada" });
+  members.changeRole(ben.id, team.id, account.id, "member");
 
   const page = renderPage(<Team />);
   await screen.findByRole("heading", { name: "Library" });
@@ -47,6 +50,7 @@ test("the page opens the user's own team or the chosen one, makes another, and l
   await screen.findByRole("heading", { name: "Farm" });
   keepDraft(`team-fact:${team.id}`, "The gate sticks.");
   fireEvent.click(await screen.findByRole("button", { name: "Leave team" }));
+  screen.getByText(/^The key for OpenAI that you have entered stays with the team/);
   fireEvent.click(screen.getAllByRole("button", { name: "Leave team" })[0] as HTMLElement);
   await screen.findByRole("heading", { name: "Library" });
   screen.getByText("The gate sticks.");

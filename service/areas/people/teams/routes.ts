@@ -78,6 +78,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
           role: teamRoleOf(role, id === team.ownerId),
           joined_at: joinedAt,
           your_whiteboards: guests.flatMap(({ accountId, title }) => (accountId === id ? title : [])),
+          entered_keys: settings.listKeysEnteredBy(team.id, id),
         })),
       };
     },

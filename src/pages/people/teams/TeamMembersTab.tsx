@@ -2,6 +2,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { TeamMember } from "#common/api/people/teams.ts";
 import { isManagingRole } from "#common/people/teams.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Avatar, Badge, Checkbox, Select } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { formatDate } from "../../../lib/format.ts";
@@ -56,6 +57,29 @@ function WhiteboardsToo({ titles, isWanted }: { titles: readonly string[]; isWan
   );
 }
 
+/** Whoever goes pays on for a key of their own, and can read at its vendor what the team asks. */
+function KeysThatStay({
+  keys = [],
+  isOwn = false,
+}: {
+  keys: readonly string[] | undefined;
+  isOwn?: boolean;
+}) {
+  if (keys.length === 0) return null;
+  const named = `${keys.length === 1 ? "key" : "keys"} for ${keys.map(vendorLabel).join(", ")}`;
+  return isOwn ? (
+    <strong>
+      The {named} that you have entered stays with the team, and its vendor goes on billing you. If it is
+      yours, have it removed first, under Keys.
+    </strong>
+  ) : (
+    <strong>
+      The {named} that they have entered stays with the team. If it is theirs, they go on paying for it, and
+      can read at the vendor what the team asks: replace it under Keys.
+    </strong>
+  );
+}
+
 export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
   const { id: ownId, is_operator: isOperator } = authStore((state) => state.user) ?? {};
   const members = useCachedQuery(`teams:${team.id}:members`, () => listMembers(team.id));
@@ -83,15 +107,12 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
     member.user_id !== ownId &&
     (isOperator || !["owner", "team_admin"].includes(member.role));
 
-  function describeRemoval({ email, your_whiteboards: boards = [] }: TeamMember) {
-    const sentence = `${email || "This person"} will lose access to the team.`;
-    if (boards.length === 0) return sentence;
-    return (
-      <>
-        {sentence} <WhiteboardsToo titles={boards} isWanted={leavesWhiteboards} />
-      </>
-    );
-  }
+  const describeRemoval = ({ email, your_whiteboards: boards = [], entered_keys }: TeamMember) => (
+    <>
+      {email || "This person"} will lose access to the team. <KeysThatStay keys={entered_keys} />
+      {boards.length > 0 && <WhiteboardsToo titles={boards} isWanted={leavesWhiteboards} />}
+    </>
+  );
 
   return (
     <>
@@ -130,7 +151,10 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
               {member.user_id === ownId &&
                 team.role !== "team_admin" &&
                 leaving.renderButton(
-                  "Its rooms, projects and shared keys are then closed to you, and its locked settings no longer bind you.",
+                  <>
+                    Its rooms, projects and shared keys are then closed to you, and its locked settings no
+                    longer bind you. <KeysThatStay keys={member.entered_keys} isOwn />
+                  </>,
                   () => leave(member),
                 )}
               {isRemovable(member) && removal.renderButton(describeRemoval(member), () => remove(member))}
