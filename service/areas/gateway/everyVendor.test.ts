@@ -638,6 +638,15 @@ test.each(["mistral:7b", "gpt-oss:20b", "deepseek-r1:8b"])(
   },
 );
 
+test("what a program wants a model of this computer to embed goes to no vendor", async () => {
+  await cloud.request("http://127.0.0.1:4000/v1/embeddings", {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({ model: "nomic-embed-text", input: "My diary" }),
+  });
+  expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
+});
+
 test.each<[VendorId, object]>([
   ["openrouter", { choices: [{ message: { content: "Half" }, error: { code: 502 } }] }],
   ["groq", { choices: [{ message: { content: "Half" }, finish_reason: "a_new_failure" }] }],

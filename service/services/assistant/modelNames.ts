@@ -69,9 +69,12 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
   );
 }
 
+/** How OpenAI and Google call theirs. Models of this computer are "embeddinggemma" or "qwen3-embedding". */
+const VENDORS_VECTOR_NAME = /^(?:text|gemini|embedding)-/;
+
 /**
- * The same for a model that makes vectors. No list names these, so the prices tell whose it is, or else the vendor whose
- * form the program uses.
+ * The same for a model that makes vectors. No list names these, so the prices tell whose it is, or else its name, by which
+ * a new one is its vendor's whose form the program uses.
  */
 export function readVectorModelName(
   given: string,
@@ -85,7 +88,8 @@ export function readVectorModelName(
   const isKnownTo = (vendor: VendorId) =>
     (vendor !== "ollama" && isPriceKnown({ vendor, modelId: name })) ||
     keys.some((key) => key.vendor === vendor && key.models?.some(({ modelId }) => modelId === name));
-  return `${[usual, ...keys.map(({ vendor }) => vendor)].find(isKnownTo) ?? usual}:${name}`;
+  const unknown = VENDORS_VECTOR_NAME.test(name) ? usual : "ollama";
+  return `${[usual, ...keys.map(({ vendor }) => vendor)].find(isKnownTo) ?? unknown}:${name}`;
 }
 
 /** What can be asked for with these keys. */
