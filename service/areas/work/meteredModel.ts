@@ -59,7 +59,7 @@ export function createMeteredModel({ use }: ServiceContext) {
           "run_cost_limit",
           `The run stopped before it went over its cost limit of $${limitUsd.toFixed(2)}.`,
         );
-      return assistant.runInTurn({ ...routed, route });
+      return assistant.run({ ...routed, route });
     },
   };
 }

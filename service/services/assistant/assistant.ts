@@ -42,7 +42,7 @@ export interface Panel {
 }
 
 export function createAssistant({ now, use }: ServiceContext) {
-  const [resolveTurn, keys, ledgers, reservation] = [
+  const [resolveTurn, keys, ledgers, reserve] = [
     use(createTurnResolver),
     use(createKeys),
     use(createLedger),
@@ -112,8 +112,11 @@ export function createAssistant({ now, use }: ServiceContext) {
 
   /** Over a budget this throws at once, so that a caller can refuse before it opens a stream. */
   function run(routed: RoutedTurn, listener: TurnListener = {}): Promise<TurnResult> {
-    const release = reservation.reserve(routed);
-    return answer(routed, listener).finally(release);
+    const reserved = reserve(routed);
+    return (async () => {
+      const release = await reserved;
+      return answer(routed, listener).finally(release);
+    })();
   }
 
   const planPanel = (request: TurnRequest, panel: PanelPlan) =>
@@ -127,11 +130,6 @@ export function createAssistant({ now, use }: ServiceContext) {
     /** The two halves of `ask`, for a caller that shows the route or the expected cost first. */
     plan: (request: TurnRequest, onStage?: (stage: TraceStage) => void) => plan(request, route.run, onStage),
     run,
-    /** For runs, whom nobody watches: those that start together take turns before a budget's limit. */
-    async runInTurn(routed: RoutedTurn): Promise<TurnResult> {
-      const release = await reservation.reserveInTurn(routed);
-      return answer(routed, {}).finally(release);
-    },
 
     /** Several models, conducted by the caller: comparisons, debates, reviews. */
     async askPanel<Result>(
@@ -140,7 +138,7 @@ export function createAssistant({ now, use }: ServiceContext) {
       conduct: (panel: Panel) => Promise<Result>,
     ) {
       const routed = await planPanel(request, seating);
-      const release = reservation.reserve(routed);
+      const release = await reserve(routed);
       const panel = {
         seats: routed.route.seats,
         candidates: routed.route.candidates,

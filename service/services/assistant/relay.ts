@@ -5,7 +5,6 @@
  */
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
-import { refuse } from "../../errors.ts";
 import { createLedger } from "./ledger.ts";
 import type { KeyedCandidate } from "./models.ts";
 import { createReservation } from "./reservation.ts";
@@ -36,7 +35,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
     use(createPolicyPre),
     use(createRoute),
   ];
-  const [ledgers, { reserveInTurn }] = [use(createLedger), use(createReservation)];
+  const [ledgers, reserve] = [use(createLedger), use(createReservation)];
   const closing = new AbortController();
   const running = new Set<Promise<void>>();
   // Calls that are cut off by the service's end are still booked, so the database must wait for them.
@@ -59,13 +58,10 @@ export function createRelay({ use, onClose }: ServiceContext) {
       const chosen = runForRelay(screen.policies.restrictVendors(), characters, classification, canServe);
       const { connection, modelId } = chosen.candidate;
       const signal = turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal;
-      // Coding programs ask for several answers at once.
       const route = { ...chosen, candidates: [chosen.candidate], rounds: [1] } as const;
       const release = turn.isOnlyCounted
         ? () => {}
-        : await reserveInTurn({ turn: { ...turn, signal }, screened: screen, route }).catch((failure) => {
-            throw signal.aborted ? refuse(408, "cancelled", "The request was stopped.") : failure;
-          });
+        : await reserve({ turn: { ...turn, signal }, screened: screen, route });
       const ledger = ledgers.open(turn, {
         taskClass: classification.task_class,
         countRedactions: screen.countRedactions,

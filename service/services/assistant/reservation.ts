@@ -87,8 +87,7 @@ export function createReservation({ use }: ServiceContext) {
     return budgets.check({ accountId, expectedUsd, expectedTokens }, splitExpense(planned));
   };
 
-  /** The expected cost is held until the returned function is called. */
-  function reserve(planned: PlannedTurn): () => void {
+  function hold(planned: PlannedTurn): () => void {
     const { turn, screened } = planned;
     const { expectedUsd, expectedTokens } = planned.route;
     if (turn.maxCostUsd !== undefined && expectedUsd > turn.maxCostUsd)
@@ -104,18 +103,21 @@ export function createReservation({ use }: ServiceContext) {
     return budgets.reserve(splitHeld(planned));
   }
 
-  return {
-    reserve,
-    /** Waits while a budget is short only because of other calls, most of which cost less than is held for them. */
-    async reserveInTurn(planned: PlannedTurn): Promise<() => void> {
-      const { accountId, signal } = planned.turn;
-      while (check(planned)?.isForNow) {
-        signal?.throwIfAborted();
-        await budgets.waitForRelease(signal);
-        // The end of one call wakes all that wait.
-        await turns.take(accountId);
-      }
-      return reserve(planned);
-    },
-  };
+  async function holdInTurn(planned: PlannedTurn): Promise<() => void> {
+    const { accountId, signal } = planned.turn;
+    while (check(planned)?.isForNow) {
+      if (signal?.aborted) throw refuse(408, "cancelled", "The request was stopped.");
+      await budgets.waitForRelease(signal);
+      // The end of one call wakes all that wait.
+      await turns.take(accountId);
+    }
+    return hold(planned);
+  }
+
+  /**
+   * The cost is held until the returned function is called. While a budget is short only because of other calls, most of
+   * which cost less than is held for them, the turn waits. A budget that is used up refuses it at once.
+   */
+  return (planned: PlannedTurn): (() => void) | Promise<() => void> =>
+    check(planned)?.isForNow ? holdInTurn(planned) : hold(planned);
 }

@@ -141,8 +141,10 @@ export function createBudgets({ now, use }: ServiceContext) {
     const expected = cap.letsLastCallPass ? 0 : sumExpected(cap, expenses);
     // A limit of $0 leaves the free models.
     const isReached = cap.blockAt > 0 && committed >= cap.blockAt;
-    const fits = !isReached && committed + expected <= cap.blockAt;
-    return fits ? undefined : { blockAt: cap.blockAt, used, committed, expected };
+    if (!isReached && committed + expected <= cap.blockAt) return undefined;
+    // Requests that merely wait for each other are no reason for an alert, or to ask somebody else.
+    const isUsedUp = used >= cap.blockAt || used + expected > cap.blockAt;
+    return { blockAt: cap.blockAt, used, committed, expected, isUsedUp };
   }
 
   const placeOf = ({ owner }: Cap) =>
@@ -157,9 +159,7 @@ export function createBudgets({ now, use }: ServiceContext) {
   function checkCap(cap: Cap, expenses: readonly Expense[], accountId: string): Breach | undefined {
     const excess = findExcess(cap, expenses);
     if (!excess) return undefined;
-    const { blockAt, used, committed, expected } = excess;
-    // Requests that merely wait for each other are no reason for an alert.
-    const isUsedUp = used >= blockAt || used + expected > blockAt;
+    const { blockAt, used, committed, expected, isUsedUp } = excess;
     if (isUsedUp) alert(accountId, cap, "limit", used);
     const limit = `its limit of ${formatAmount(cap, blockAt)}`;
     const message =
@@ -262,7 +262,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     hasOthersRoom: (expense: Expense): boolean =>
       listCaps(expense)
         .filter((cap) => placeOf(cap) === "team" || placeOf(cap) === "operators-keys")
-        .every((cap) => !findExcess(cap, [expense])),
+        .every((cap) => !findExcess(cap, [expense])?.isUsedUp),
 
     /** The limit that the expense would go over, if any. `parts` says which team pays for what of it. */
     check(expense: Expense, parts: readonly Expense[] = [expense]): Breach | undefined {

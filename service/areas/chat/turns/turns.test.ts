@@ -1,6 +1,7 @@
 /** A turn from its request to its last event: modes, keys, failures, Stop and limits. */
 import { describe, expect, test, vi } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
+import { sumBy } from "#common/figures.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { attachment, eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
@@ -278,10 +279,11 @@ test("turns that come at once cannot pass a limit together", async () => {
   const user = await scene.newUser();
   // Each is expected to cost a little over 1.5 cents.
   await user.put("/v1/account/spend-limits", { per_day_usd: 0.04 });
-  const turn = { prompt: "[[silent]]", stream: true, prompt_options: { model_pin: `openai:${GPT}` } };
-  const replies = await Promise.all(Array.from({ length: 20 }, () => user.open("/v1/orchestrate", turn)));
-  expect(replies.filter(({ ok }) => ok)).toHaveLength(2);
-  await Promise.all(replies.map(({ body }) => body?.cancel()));
+  const turn = { prompt: "Hello", prompt_options: { model_pin: `openai:${GPT}` } };
+  await Promise.all(Array.from({ length: 20 }, () => user.ask(turn)));
+  const calls = user.listCalls();
+  expect(calls.length).toBeGreaterThan(2);
+  expect(sumBy(calls, ({ cost_usd }) => Number(cost_usd))).toBeLessThanOrEqual(0.04);
 });
 
 test.each([

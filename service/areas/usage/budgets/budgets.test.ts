@@ -1,5 +1,6 @@
 /** Budgets against real turns: what they stop, and whom they tell. */
 import { expect, test } from "vitest";
+import { sumBy } from "#common/figures.ts";
 import { endOfBudgetPeriod, startOfMonth } from "#common/periods.ts";
 import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -59,7 +60,7 @@ test("an agent that reaches the cap takes no further step", async () => {
   expect(vendors.questions).toHaveLength(1);
 });
 
-test("of twenty requests at once, only those that fit reach the vendor", async () => {
+test("twenty requests at once wait for each other, and can't pass a limit together", async () => {
   const assistant = scene.cloud.use(createAssistant);
   const user = await newUserWithRule();
   const request = {
@@ -70,10 +71,13 @@ test("of twenty requests at once, only those that fit reach the vendor", async (
     conversationId: undefined,
   };
   const { expectedUsd } = (await assistant.plan(request)).route;
-  await user.put(user.rulePath, { ...MONTHLY_RULE, quota_usd: expectedUsd * 3.5 });
+  const quota = expectedUsd * 3.5;
+  await user.put(user.rulePath, { ...MONTHLY_RULE, quota_usd: quota });
   const outcomes = await Promise.allSettled(Array.from({ length: 20 }, () => assistant.ask(request)));
-  expect(outcomes.filter(({ status }) => status === "fulfilled")).toHaveLength(3);
-  expect(scene.vendors.questions).toHaveLength(3);
+  const answered = outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? outcome.value : []));
+  expect(answered.length).toBeGreaterThan(3);
+  expect(scene.vendors.questions).toHaveLength(answered.length);
+  expect(sumBy(answered, ({ usage }) => usage.costUsd)).toBeLessThanOrEqual(quota);
 });
 
 test.each([

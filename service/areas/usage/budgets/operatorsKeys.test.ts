@@ -41,16 +41,18 @@ test("what an account costs the operator is limited by itself, until an administ
   expect((await operator.ask({ endpoints: {} })).status).toBe(200);
 });
 
-test("of many questions at once on the operator's keys, only those whose long answers could be paid are asked", async () => {
+test("questions at once on the operator's keys wait for each other while long answers could pass the budget", async () => {
   await scene.newUser();
   const user = await scene.newUser();
   bookCall(scene.cloud, user.id, { costUsd: 49.9, keySource: "shared" });
   scene.vendors.reset();
   const prompt_options = { model_pin: "openai:gpt-5.4" };
   const ask = () => user.ask({ endpoints: {}, prompt_options });
-  const replies = await Promise.all([ask(), ask(), ask(), ask()]);
-  expect(replies.map(({ status }) => status).sort()).toEqual([200, 402, 402, 402]);
-  expect((await ask()).status).toBe(200);
+  const askAll = async () =>
+    (await Promise.all([ask(), ask(), ask(), ask()])).map(({ status }) => status).sort();
+  expect(await askAll()).toEqual([200, 200, 200, 200]);
+  for (let at = 0; at < 4; at++) scene.vendors.answerNext({ text: "At length", outputTokens: 30_000 });
+  expect(await askAll()).toEqual([200, 402, 402, 402]);
 });
 
 test("whoever invites made-up people gets no more for it, and uses up nothing of their colleagues'", async () => {
