@@ -306,6 +306,10 @@ test.each<[string, string, string, unknown]>([
   const source = typeof content === "string" ? content : JSON.stringify(content);
   const archive = new ZipWriter(new Uint8ArrayWriter());
   await archive.add("billing.csv", new TextReader('"never closed'));
+  await archive.add(
+    "file-8Ns2bMYkzJd3Qw7RtY-notes.txt",
+    new TextReader("What the user gave to the assistant"),
+  );
   await archive.add(name, new TextReader(source));
   for (const path of [file("delivered.zip", await archive.close()), file(basename(name), source)]) {
     await importHistory({ path, history });

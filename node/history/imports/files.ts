@@ -59,6 +59,9 @@ function isDocument(name: string): boolean {
   return kind in PARSERS || MARKDOWN.includes(kind);
 }
 
+/** What the user once gave to ChatGPT lies beside the conversations, and is none. Nor is a file's hidden twin from a Mac. */
+const isPassedOver = (name: string) => name.startsWith(".") || /^file[-_][a-z0-9]{16,}[-.]/i.test(name);
+
 function documentOf(name: string, content: string): ImportDocument | undefined {
   const source = content.replace(/^\uFEFF/, "");
   const kind = extname(name).toLowerCase();
@@ -133,9 +136,7 @@ async function* fromArchive(path: string, size: number, leftOut: LeftOut): Async
     });
     for (const entry of entries) {
       if (entry.directory) continue;
-      // As in a folder. An archive made on a Mac has a hidden binary twin of every file.
-      if (basename(entry.filename).startsWith(".")) continue;
-      if (!isDocument(entry.filename)) continue;
+      if (isPassedOver(basename(entry.filename)) || !isDocument(entry.filename)) continue;
       if (entry.encrypted)
         throw new Error(`${basename(path)} is protected by a password. Unpack it, and import its folder.`);
       if (isLargeJson(entry.filename, entry.uncompressedSize)) {
@@ -166,7 +167,7 @@ export interface LeftOut {
 
 async function* documentsIn(folder: string, leftOut: LeftOut): AsyncGenerator<ImportDocument> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (entry.name.startsWith(".") || !(entry.isDirectory() || entry.isFile())) continue;
+    if (isPassedOver(entry.name) || !(entry.isDirectory() || entry.isFile())) continue;
     try {
       yield* documentsAt(join(folder, entry.name), leftOut);
     } catch {
