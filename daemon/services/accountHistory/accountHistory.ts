@@ -28,8 +28,6 @@ interface PullState {
   /** The account's conversations are encrypted end to end, with a key that this computer doesn't have. */
   readonly isEndToEnd: boolean;
   readonly isManualOnly: boolean;
-  /** Earlier versions did not compare the copies with what was imported here. */
-  readonly knowsImports?: true;
 }
 
 const STATE = "account-history";
@@ -100,13 +98,12 @@ export function createAccountHistory(options: {
     const { ask, isManualOnly } = pass;
     for (let hasMore = true; hasMore; ) {
       const before = readState();
-      const since = before?.knowsImports ? before.cursor : 0;
+      const since = before?.cursor ?? 0;
       const delta = (await ask("GET /v1/sync/delta", { query: { since, limit: PAGE } })) as HistoryDelta;
       const state = {
         cursor: clampNumber(delta.cursor),
         isEndToEnd: delta.end_to_end === true,
         isManualOnly,
-        knowsImports: true as const,
       };
       if (JSON.stringify(state) !== JSON.stringify(before)) change(() => takeDelta(delta, state));
       hasMore = delta.has_more === true && state.cursor > since;
