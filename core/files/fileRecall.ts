@@ -10,6 +10,7 @@ import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { sharePending } from "#node/queue.ts";
 import { type Found, joinPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
+import { relativePathWithin } from "#node/relativePathWithin.ts";
 import { BEGINNING, bytesFor } from "./contextText.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
 import { type FileName, findNamedFiles, readFileName } from "./namedFiles.ts";
@@ -132,6 +133,14 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     return file && withTitle(basename(path, extname(path)), file.passages);
   };
 
+  /** Reading very many files takes a while, and what was taken out meanwhile is known until its end. */
+  async function withoutRemoved(passages: readonly FilePassages[]): Promise<FilePassages[]> {
+    const entries = await listEntries();
+    return passages.filter(({ path }) =>
+      entries.some((entry) => relativePathWithin(entry.path, path) !== undefined),
+    );
+  }
+
   async function choose(question: string): Promise<FilePassages[]> {
     const following = followFiles();
     await Promise.race([
@@ -149,7 +158,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
         text,
         isNamed,
       }));
-    return [
+    return withoutRemoved([
       // What bears on the question comes first where there is no room for the whole file.
       ...named.flatMap(({ path, passages }) => {
         const telling = chosen.flatMap(({ id, at }) => (id === path ? at : []));
@@ -167,7 +176,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
         CHARACTERS,
         false,
       ),
-    ];
+    ]);
   }
 
   return {

@@ -18,6 +18,7 @@ import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
+import { createFileRecall } from "./fileRecall.ts";
 import { createFilesProvider } from "./filesProvider.ts";
 
 const folders: string[] = [];
@@ -296,6 +297,20 @@ test("a change of a file counts from the next question on, and what is gone or m
   rmSync(join(project, "c.txt"));
   write({ "new/b.py": "newer geese" });
   expect(await ask()).toBe("--- new/b.py ---\nnewer geese");
+});
+
+test("what its user has taken out goes along with no further question, also while the files are still read", async () => {
+  const { project, write } = start();
+  write({ "own/a.md": "my geese", "work/b.md": "their geese" });
+  let added = ["own", "work"];
+  const recall = createFileRecall(async () =>
+    added.map((name) => ({ path: join(project, name), sourceType: "folder" as const })),
+  );
+  const before = recall.choose("Which geese?");
+  added = ["work"];
+  const after = await recall.choose("Which geese?");
+  expect(after.map(({ name }) => name)).toEqual(["work/b.md"]);
+  await before;
 });
 
 test("a question about one path is answered from its files as they are now, and from no others", async () => {
