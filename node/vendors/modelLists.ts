@@ -225,15 +225,19 @@ export function createModelLists(options: Options = {}) {
       await Promise.all(due.map(([connection, list]) => list.dueAt <= now() && read(connection, list)));
     },
 
-    /** The vendor has refused the model because of its name. Gives the connection with what it has now. */
+    /**
+     * The vendor has refused the model because of its name. Gives the connection with what it has now. Where the refusal may
+     * be about something else, `isCertain` is false: then the model only counts as gone if the vendor no longer lists it.
+     */
     async forgetModel<Connection extends VendorConnection>(
       connection: Connection,
       modelId: string,
+      { isCertain = true } = {},
     ): Promise<Connection> {
       if (!hasList(connection)) return connection;
       const list = listOf(connection);
       const isListed = list.models?.some((listed) => listed.modelId === modelId) ?? true;
-      list.retired.set(modelId, now() + (isListed ? FRESH_MS : UNLISTED_MS));
+      if (isCertain) list.retired.set(modelId, now() + (isListed ? FRESH_MS : UNLISTED_MS));
       if (list.readAgainAt === undefined || now() - list.readAgainAt > RECENT_MS) {
         list.readAgainAt = now();
         await read(connection, list);

@@ -31,8 +31,8 @@ const GONE_MODEL = [
 ];
 /** A router has the model, but not for this question or with these settings of the account. */
 const NOT_FOR_THIS = /no endpoints found (?:that|matching)|no allowed providers|data policy/i;
-/** Another thing that is missing, such as a deployment at Azure, is its user's to mend. */
-const NAMES_A_MODEL = /\bmodels?\b|"(?:not_found_error|NOT_FOUND)"/i;
+/** Another thing that is missing, such as a deployment at Azure or a file, is its user's to mend. */
+const NAMES_A_MODEL = /\bmodels?\b/i;
 
 const isModelGone = (status: number, text: string): boolean =>
   !NOT_FOR_THIS.test(text) &&

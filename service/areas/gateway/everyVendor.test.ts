@@ -587,6 +587,20 @@ test("for a model that its vendor has just retired the next one answers", async 
   expect((await ask("google")).status).toBe(404);
 });
 
+test("a refusal that repeats a program's own words takes a shared key's model from nobody else, and ends", async () => {
+  const message = "Invalid value: 'unknown model'. Supported values are: 'system', 'assistant' and 'user'.";
+  const refusal = { status: 400, body: { error: { message, code: "invalid_value" } } };
+  const model = firstModelOf({ vendor: "openrouter" });
+  vendors.liveModels.openrouter.push(...Array.from({ length: 50 }, (_, at) => `google/gemini-${at}`));
+  vendors.answerNext(...Array.from({ length: 50 }, () => refusal));
+  const messages = [{ role: "unknown model", content: "Hi" }];
+  expect((await sendInChatForm(model, { messages })).status).toBe(400);
+  expect(vendors.questions.length).toBeLessThan(10);
+  vendors.reset();
+  const reply = await sendInChatForm(model, {});
+  expect(reply.headers.get(ANSWERING_MODEL_HEADER)).toBe(`openrouter:${model}`);
+});
+
 /** A program of somebody who has a vendor's key. Answers who is asked. */
 async function createOwnProgram(vendor: VendorId) {
   const user = await register(cloud, `${vendor}@example.org`);

@@ -6,7 +6,7 @@ import type { Context } from "hono";
 import { ANSWERING_MODEL_HEADER, gatewayApi } from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
 import { messageOf } from "#node/errors.ts";
-import { isSameCandidate, modelOf } from "#node/models/askModels.ts";
+import { modelOf } from "#node/models/askModels.ts";
 import { chooseFetch } from "#node/vendors/call.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { isWebPage, readWebPage } from "#node/vendors/replies.ts";
@@ -74,7 +74,12 @@ interface Question extends Caller {
   readonly isStream: boolean;
   readonly signal: AbortSignal;
   readonly c: Context;
+  /** The models that the vendor has refused for it so far, as it no longer has them. */
+  readonly refusedModels?: readonly string[];
 }
+
+/** How many models are asked in each other's place: what a vendor refuses of all of them is the request. */
+const MOST_REFUSED = 8;
 
 export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const { fetchNamed } = use(createWayOut);
@@ -97,7 +102,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   async function openRequest(
-    { accountId, program, form, raw, body, model, signal, c }: Question,
+    { accountId, program, form, raw, body, model, signal, c, refusedModels = [] }: Question,
     { wantsVectors = false, isOnlyCounted = false } = {},
   ) {
     if (typeof model !== "string" || model === "")
@@ -121,6 +126,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
           ? readVectorModelName(model, reached, form === "generate" ? "google" : "openai")
           : readModelName(model, reached),
         privacyMode,
+        refusedModels,
         wantsVectors,
         isOnlyCounted,
         answerCount: readAnswerCount(body),
@@ -240,10 +246,17 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   /** The vendor's next model answers for one that is gone; undefined where there is none. */
-  async function askNext(question: Question, gone: KeyedCandidate, stopping: AbortController) {
-    await lists.forgetModel(gone.connection, gone.modelId);
+  async function askNext(
+    asked: Question,
+    { connection, modelId }: KeyedCandidate,
+    stopping: AbortController,
+  ) {
+    // Some refusals repeat the program's own words. On a key that others use too, the vendor's list has to agree.
+    await lists.forgetModel(connection, modelId, { isCertain: connection.source === "own" });
+    const question = { ...asked, refusedModels: [...(asked.refusedModels ?? []), modelId] };
+    if (question.refusedModels.length > MOST_REFUSED) return undefined;
     const opened = await openRequest(question).catch(() => undefined);
-    if (opened && !isSameCandidate(opened.relay.candidate, gone))
+    if (opened && !question.refusedModels.includes(opened.relay.candidate.modelId))
       return askVendor(question, opened, stopping);
     opened?.relay.finish();
     return undefined;

@@ -108,6 +108,8 @@ export interface TurnRequest
     /** The pinned model is the one of the user's settings, and was not picked for this conversation. */
     isStandingPin: boolean;
     routing: RoutingOptions;
+    /** Bare ids of models that their vendor has refused for this very request because of their names. */
+    refusedModels: readonly string[];
     /** The vendor shall answer with vectors, which only the pinned model can make. */
     wantsVectors: boolean;
     /** Only the question's length is asked for, which costs nothing. */

@@ -516,7 +516,12 @@ export function createRoute({ use }: ServiceContext) {
     task: PromptClassification,
     canServe?: (candidate: KeyedCandidate) => boolean,
   ): RelayRoute {
-    const facts = gatherFacts(turn, task);
+    const { keys: known, ...gathered } = gatherFacts(turn, task);
+    const { refusedModels = [] } = turn;
+    const facts = {
+      ...gathered,
+      keys: known.map((key) => ({ ...key, retiredModels: [...(key.retiredModels ?? []), ...refusedModels] })),
+    };
     const choice = turn.pin ? parsePin(turn.pin, facts.keys) : undefined;
     if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
       throw choice.vendor === "ollama" && !isBlocked(turn, "ollama")
