@@ -20,7 +20,8 @@ const OTHER_NAMES: Record<string, string> = {
 
 /** Each time one more setting is left out. */
 const MOST_REPEATS = 8;
-const MOST_MODELS = 500;
+/** Of all accounts together, of one model, and in letters: nobody fills the memory with made-up settings. */
+const [MOST_MODELS, MOST_SETTINGS, MOST_LETTERS] = [5_000, 30, 200];
 
 /** The setting that the vendor's refusal names, as a name and not as a word of its sentence. */
 function findRefused(body: Json, refusal: string): string | undefined {
@@ -40,13 +41,14 @@ function leaveOut(json: string, body: Json, name: string): string {
 const isRefused = ({ status }: Response) => status === 400 || status === 422;
 
 export function createRefusedSettings() {
-  /** By model. Each setting stands with its value, as a model mostly takes another one. */
+  /** By account and model. Each setting stands with its value, as a model mostly takes another one. */
   const refused = new Map<string, Set<string>>();
   const nameSetting = (name: string, value: unknown) => `${name} ${JSON.stringify(value)}`;
 
   function remember(model: string, settings: readonly string[]): void {
     if (refused.size === MOST_MODELS) refused.clear();
-    refused.set(model, new Set([...(refused.get(model) ?? []), ...settings]));
+    const short = settings.filter(({ length }) => length <= MOST_LETTERS);
+    refused.set(model, new Set([...(refused.get(model) ?? []), ...short].slice(-MOST_SETTINGS)));
   }
 
   /** The request without what the model has refused before. */
@@ -60,7 +62,10 @@ export function createRefusedSettings() {
   }
 
   return {
-    /** Asks the model with `send`, and again without what it refuses. */
+    /**
+     * Asks the model with `send`, and again without what it refuses. `model` names the account too: refusals can repeat a
+     * program's own words, and what one of them brings about must change nobody else's requests.
+     */
     async ask(model: string, json: string, send: (json: string) => Promise<Response>): Promise<Response> {
       const prepared = prepare(model, json);
       const first = await send(prepared);

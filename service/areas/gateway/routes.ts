@@ -184,7 +184,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   ): Promise<Response> {
     const { form, body, isStream, c } = question;
     const { candidate, maxTokens } = relay;
-    const needsNewerForm = newerForm.isNeededBy(candidate, body);
+    const needsNewerForm = newerForm.isNeededBy(candidate, question);
     const isPassed = speaks(candidate, form, body) && !needsNewerForm;
     const { client } = FORMS[form];
     const stop = () => stopping.abort();
@@ -216,19 +216,20 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       }
       const options = { fetch: chooseWay(candidate), signal: stopping.signal };
       if (!stopping.signal.aborted) sentLength = hidden.length;
-      response = await refusedSettings.ask(pinOf(modelOf(candidate)), request.body, async (sent) => {
+      const name = `${question.accountId} ${pinOf(modelOf(candidate))}`;
+      response = await refusedSettings.ask(name, request.body, async (sent) => {
         const reply = await sendRequest({ ...request, body: sent }, options);
         if (reply.ok && isWebPage(reply)) {
           const { message } = await readWebPage(candidate.connection.vendor, reply);
           throw refuse(502, "provider_unavailable", message);
         }
-        await newerForm.listen(candidate, body, reply);
+        await newerForm.listen(candidate, question, reply);
         return reply;
       });
     } catch (failure) {
       throw explainFailedRequest(relay, failure, sentLength);
     }
-    if (!response.ok && client && !needsNewerForm && newerForm.isNeededBy(candidate, body))
+    if (!response.ok && client && !needsNewerForm && newerForm.isNeededBy(candidate, question))
       return askVendor(question, { relay, hidden, continuation }, stopping);
     if (!response.ok) {
       const { reply, isModelGone } = await explainRefusal(relay, form, response, isPassed);
