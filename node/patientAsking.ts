@@ -28,10 +28,15 @@ export async function askPatiently<T>(
     try {
       return await ask();
     } catch (failure) {
-      const isPassing = isCodedError(failure) && passing.includes(failure.code);
+      // The account's service writes the same codes in small letters.
+      const isPassing = isCodedError(failure) && passing.includes(failure.code.toUpperCase());
       if (!isPassing || signal.aborted) throw failure;
       await wait(pause);
     }
   }
   return ask();
 }
+
+/** For a run whose budget a second paid answer could pass. */
+export const askWithinBudget = <T>(ask: () => Promise<T>, signal: AbortSignal): Promise<T> =>
+  askPatiently(ask, signal, { paysOnce: true });

@@ -2,7 +2,7 @@
 
 import { isoDate, refuseCommand } from "../commands.ts";
 import { isCodedError, messageOf } from "../errors.ts";
-import { askPatiently } from "../patientAsking.ts";
+import { askWithinBudget } from "../patientAsking.ts";
 import { payFrom } from "../purse.ts";
 import { nextRun, type RoutineDocument } from "./document.ts";
 import { executeRoutine, type RoutineHost } from "./execute.ts";
@@ -45,9 +45,6 @@ interface ComputerRun {
   /** Nobody waits for it, so it can. */
   readonly isScheduled: boolean;
 }
-
-const askWithinBudget = <T>(ask: () => Promise<T>, signal: AbortSignal) =>
-  askPatiently(ask, signal, { paysOnce: true });
 
 /** One run with this computer's models. Throws only when the signal has ended it. */
 export async function runOnComputer(

@@ -9,6 +9,7 @@ import { SHARE_ANSWER } from "#common/work.ts";
 import { type AgentHost, beginLoop, runLoop, settleCall, writeInstructions } from "#node/agents/loop.ts";
 import { isoDate } from "#node/commands.ts";
 import { isCodedError, messageOf } from "#node/errors.ts";
+import { askWithinBudget } from "#node/patientAsking.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
@@ -135,12 +136,10 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         tools.listFor(budget).filter((tool) => tool.isAvailable && agent.tools.includes(tool.name)),
       async askModel(question) {
         const layers = task && (["project"] as const);
-        const { text, cut } = await model.ask(budget, {
-          ...question,
-          layers,
-          pin: agent.modelRef ?? undefined,
-          signal,
-        });
+        const pin = agent.modelRef ?? undefined;
+        const ask = () => model.ask(budget, { ...question, layers, pin, signal });
+        // Whoever has started it on the page waits there.
+        const { text, cut } = await (run.startedBy === "user" ? ask() : askWithinBudget(ask, signal));
         readLedger(run, run.loop.steps + 1);
         return { content: text, cut };
       },

@@ -56,6 +56,22 @@ test("after a kill the cut-off run has failed with a notice, and three missed da
   ]);
 });
 
+test("what runs on a schedule outlasts a vendor that is overloaded for a moment", async () => {
+  const { ada, vendors, runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    'schedule: {cron: "0 8 * * *"}',
+  );
+  const agent = { name: "Scout", instructions: "Look", scheduleCron: "0 8 * * *", scheduleTz: "UTC" };
+  await ada.post("/v1/agents/definitions", agent);
+  vendors.answerNext({ status: 503 }, { status: 429 });
+  const later = await runDueAt("2031-05-06T08:00Z");
+  const { notifications } = (await later.get("/v1/notifications")).body;
+  expect(notifications.map(({ title }: { title: string }) => title).sort()).toEqual([
+    "Brief",
+    "Scout has finished",
+  ]);
+});
+
 test("a morning for which a computer is off brings one notice, until that computer is back", async () => {
   const { runDueAt } = await startWorkScene();
   const ada = await runDueAt("2031-05-05T10:00Z");

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { ComputerRun, InterestTopic, Routine, RoutineSource } from "#common/api/work/routines.ts";
 import { formatPlainUsd, roundTo } from "#common/figures.ts";
 import { isoDate } from "#node/commands.ts";
+import { askWithinBudget } from "#node/patientAsking.ts";
 import { parseRoutine, type RoutineDocument, writeRoutine } from "#node/routines/document.ts";
 import { executeRoutine, type RoutineHost } from "#node/routines/execute.ts";
 import { listHostsOf } from "#node/routines/inputs.ts";
@@ -187,17 +188,17 @@ export function createRoutines(context: ServiceContext) {
     },
   });
 
-  async function carryOut(routine: StoredRoutine, runId: string, signal: AbortSignal) {
+  async function carryOut(routine: StoredRoutine, runId: string, signal: AbortSignal, isScheduled: boolean) {
     const { accountId, budgetCentsPerRun } = routine;
     const budget = { accountId, runId, purpose: "routine", limitUsd: budgetCentsPerRun / 100 };
     store.beginRun(routine, budget.runId);
-    const outcome = await executeRoutine(routine, hostFor(budget, writeInstructions(routine)), signal).catch(
-      (failure) => {
-        // The next start of the service finds it cut off.
-        if (isClosing) throw failure;
-        return { status: "error" as const, errorMessage: STOPPED };
-      },
-    );
+    const host = hostFor(budget, writeInstructions(routine));
+    const patience = isScheduled ? askWithinBudget : undefined;
+    const outcome = await executeRoutine(routine, host, signal, patience).catch((failure) => {
+      // The next start of the service finds it cut off.
+      if (isClosing) throw failure;
+      return { status: "error" as const, errorMessage: STOPPED };
+    });
     const run = {
       id: budget.runId,
       accountId,
@@ -252,10 +253,10 @@ export function createRoutines(context: ServiceContext) {
     return { outbound_hosts: listOutboundHosts(routine), routine: save(routine) };
   }
 
-  function run(routine: StoredRoutine) {
+  function run(routine: StoredRoutine, isScheduled = false) {
     if (running.has(routine.id)) throw refuse(409, "routine_running", "This routine is running already.");
     const [runId, stop] = [randomUUID(), new AbortController()];
-    const done = carryOut(routine, runId, stop.signal).finally(() => running.delete(routine.id));
+    const done = carryOut(routine, runId, stop.signal, isScheduled).finally(() => running.delete(routine.id));
     running.set(routine.id, { accountId: routine.accountId, runId, stop, done });
     return done;
   }
@@ -276,7 +277,7 @@ export function createRoutines(context: ServiceContext) {
     else {
       const { name } = routine;
       jobs.tellMissed(accountId, dueAt, scheduleOf(routine), { name, path: `/app/routines?routine=${id}` });
-      const { id: runId, text } = await run(routine);
+      const { id: runId, text } = await run(routine, true);
       // Whoever has stopped it knows.
       if (text !== STOPPED) deliver(routine, runId);
     }
