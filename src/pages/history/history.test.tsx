@@ -88,6 +88,9 @@ describe("the list", () => {
     expect(screen.queryByText(/never sends it to the server/)).toBeNull();
     await press("+ Semantic search");
     await waitFor(() => expect(listedTitles()).toEqual(["Oslo"]));
+    // What a filter leaves out must not be among those that "Select all" takes.
+    await userEvent.selectOptions(screen.getByLabelText("Filter by tool"), "dw-web");
+    await waitFor(() => expect(listedTitles()).toEqual([]));
   });
 
   it("keeps what could not be deleted listed and selected, and deletes it with the next try", async () => {

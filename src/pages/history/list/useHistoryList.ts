@@ -12,7 +12,7 @@ import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { getHistoryChoices, searchByMeaning, searchHistory } from "../api.ts";
 import { type SearchProgress, searchContent } from "./contentSearch.ts";
 import { buildHistoryQuery, type HistoryFilters, hasActiveFilter } from "./filters.ts";
-import { loadWholeList } from "./wholeList.ts";
+import { loadWholeList, matchesQuery } from "./wholeList.ts";
 
 interface HistoryPage extends ListPage<HistoryListItem> {
   found?: "by-meaning" | "by-content";
@@ -64,7 +64,13 @@ export function useHistoryList(wanted: Request) {
     }
     if (semantic && q) {
       const { mode, hits, waiting } = await searchByMeaning(q);
-      return { items: hits, found: "by-meaning", notice: NO_RESULT_TEXTS[mode], waiting };
+      const query = buildHistoryQuery(filters, null);
+      return {
+        items: hits.filter((hit) => matchesQuery(hit, query)),
+        found: "by-meaning",
+        notice: NO_RESULT_TEXTS[mode],
+        waiting,
+      };
     }
     // What somebody with end-to-end encryption looks for stays here, also while the key is missing.
     const query = buildHistoryQuery(filters, projectId, { serverSide: !hasPrivateList() });

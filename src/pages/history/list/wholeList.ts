@@ -1,12 +1,15 @@
 /** The whole list that some filters leave, for what the service can't look for: patterns, and words inside messages. */
 import type { HistoryListItem } from "#common/api/history.ts";
-import { loadPrivateList, opensPrivateList, type PrivateListItem } from "../../../lib/history/privateList.ts";
+import { loadPrivateList, opensPrivateList } from "../../../lib/history/privateList.ts";
 import { type HistoryQuery, searchHistory } from "../api.ts";
 
 const PAGE = 500;
 
 /** As the service filters a list that it can read. */
-function matchesQuery(item: PrivateListItem, query: HistoryQuery): boolean {
+export function matchesQuery(
+  item: HistoryListItem & { project_id?: string | null },
+  query: HistoryQuery,
+): boolean {
   const { tool, vendor, model, privacy, tesk_project_id, from, to } = query;
   const time = Date.parse(item.updated_at);
   return (
