@@ -11,7 +11,7 @@ import { QueryError } from "../../components/QueryError.tsx";
 import { invalidateCachedQuery, useCachedQuery } from "../../lib/requestCache.ts";
 import { routineRequests } from "./api.ts";
 import { useReportedAction } from "./parts.tsx";
-import { RoutineImportForm } from "./routines/RoutineImportForm.tsx";
+import { type Imported, RoutineImportForm } from "./routines/RoutineImportForm.tsx";
 import { type PanelKind, RoutineRow } from "./routines/RoutineRow.tsx";
 
 const CACHE_KEY = "routines";
@@ -34,7 +34,10 @@ export default function Routines() {
   const [search, setSearch] = useSearchParams();
   const wantedId = search.get("routine");
   const [confirmingId, setConfirmingId] = useState<string>();
-  const [hosts, setHosts] = useState<string[]>([]);
+  const [imported, setImported] = useState<Imported>();
+  const hosts = imported?.outbound_hosts ?? [];
+  /** A new one, or one that reaches further than before. */
+  const waiting = routines.find(({ id, enabled }) => id === imported?.routine.id && !enabled);
   const [actionError, setActionError] = useState("");
   const switching = useReportedAction(setActionError, (failure) =>
     errorText(failure, "The routine could not be changed."),
@@ -55,8 +58,8 @@ export default function Routines() {
 
   const moveToService = async ({ id }: Routine) => patch(id, await routineRequests.moveToService(id));
 
-  function showImported(outboundHosts: string[]) {
-    setHosts(outboundHosts);
+  function showImported(reply: Imported) {
+    setImported(reply);
     invalidateCachedQuery(CACHE_KEY);
     void refetch();
   }
@@ -81,6 +84,12 @@ export default function Routines() {
           {hosts.map((host) => (
             <p key={host}>• {host}</p>
           ))}
+        </Notice>
+      )}
+      {waiting && (
+        <Notice role="status">
+          <strong>{waiting.name}</strong> is imported, but switched off. Choose <strong>Enable</strong> to let
+          it run.
         </Notice>
       )}
       {!loading && !error && wantedId && !routines.some(({ id }) => id === wantedId) && (

@@ -36,11 +36,8 @@ export const routineRequests = {
     listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
   findRun: (runId: string) => call("GET /v1/routines/runs/:runId", { params: { runId } }),
   sendRun: (runId: string) => call("POST /v1/routines/runs/:runId/send", { params: { runId } }),
-  importYaml: async (yaml: string) =>
-    listOf(
-      (await call("POST /v1/routines/import", { body: { yaml, timezone: browserTimeZone() } }))
-        .outbound_hosts,
-    ),
+  importYaml: (yaml: string) =>
+    call("POST /v1/routines/import", { body: { yaml, timezone: browserTimeZone() } }),
   /** Imports the stored text again, this time without a computer that runs it. */
   async moveToService(id: string) {
     const { yaml } = await call("GET /v1/routines/:id/source", byId(id));

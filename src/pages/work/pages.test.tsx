@@ -300,9 +300,9 @@ test("saved filters of the same name are replaced only after a question", async 
   expect((await account.get(path)).body.views).toMatchObject([{ filter: { text: "geese" } }]);
 });
 
-test("a failed list of routines does not look empty, and a failed import keeps its text", async () => {
+test("a failed list of routines does not look empty, a failed import keeps its text, and a new routine says that it is off", async () => {
   const { fail } = await startTestService();
-  fail("GET /v1/routines");
+  const mend = fail("GET /v1/routines");
   renderPage(<Routines />);
   await screen.findByText("That did not work.");
   expect(screen.queryByText("No routines yet.")).toBeNull();
@@ -311,7 +311,14 @@ test("a failed list of routines does not look empty, and a failed import keeps i
   await userEvent.type(screen.getByLabelText("Routine YAML"), "prompt: x");
   await press("Import");
   await screen.findByText(/This routine cannot be read/);
-  screen.getByDisplayValue("prompt: x");
+  mend();
+  fireEvent.change(screen.getByDisplayValue("prompt: x"), {
+    target: { value: 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me' },
+  });
+  await press("Import");
+  await screen.findByText(/is imported, but switched off/);
+  await press("Enable");
+  await waitFor(() => expect(screen.queryByText(/is imported, but switched off/)).toBeNull());
 });
 
 test("a task that a person has done is checked and accepted without a word of a run", async () => {

@@ -8,7 +8,9 @@ import { routineRequests } from "../api.ts";
 import { DEFAULT_CRON } from "./cron.ts";
 import { ScheduleBuilder } from "./ScheduleBuilder.tsx";
 
-export function RoutineImportForm({ onImported }: { onImported(hosts: string[]): void }) {
+export type Imported = Awaited<ReturnType<typeof routineRequests.importYaml>>;
+
+export function RoutineImportForm({ onImported }: { onImported(reply: Imported): void }) {
   const [isOpen, setOpen] = useState(false);
   const [yaml, setYaml] = useDraft<string>("routine-yaml", "");
   const [previewed, setPreviewed] = useState(DEFAULT_CRON);
@@ -25,11 +27,11 @@ export function RoutineImportForm({ onImported }: { onImported(hosts: string[]):
 
   const send = () =>
     importing.run(async () => {
-      const hosts = await routineRequests.importYaml(yaml);
+      const reply = await routineRequests.importYaml(yaml);
       setYaml("");
       setPreviewed(DEFAULT_CRON);
       setOpen(false);
-      onImported(hosts);
+      onImported(reply);
     }, "Import failed");
 
   if (!isOpen)
