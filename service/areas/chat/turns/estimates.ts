@@ -65,7 +65,9 @@ export function createEstimates({ use }: ServiceContext) {
     ofDraft(body: EstimateBody, { accountId }: Caller): DraftEstimate {
       const { length } = body.prompt ?? body.input;
       const { low, high } = priceRangeOf(body, length);
-      const breach = budgets.check({ accountId, expectedUsd: high ?? 0 });
+      const found = budgets.check({ accountId, expectedUsd: high ?? 0 });
+      // While only answers under way stand in the way, the question waits for them.
+      const breach = found?.isForNow ? undefined : found;
       return {
         input_tokens: estimateTokens(length),
         max_output_tokens: OUTPUT_TOKENS,

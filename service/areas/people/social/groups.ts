@@ -11,7 +11,7 @@ import { createDirectory, HANDLE, NAME } from "../../../services/directory.ts";
 export type Group = Omit<SocialGroupDetail, "members">;
 
 const LISTED_THREADS = 500;
-/** Of one person, whose page lists them all. */
+/** Of one owner. Those that others have added somebody to don't keep them from making their own. */
 const MAX_GROUPS = 500;
 
 export function createGroups({ db, now, use }: ServiceContext) {
@@ -95,12 +95,8 @@ export function createGroups({ db, now, use }: ServiceContext) {
       selectOne.get(accountId, groupId) !== undefined,
     list: (accountId: string): Group[] => selectAll.all(accountId),
     add(accountId: string, { name, description }: Pick<Group, "name" | "description">): Group {
-      if (selectAll.all(accountId).length >= MAX_GROUPS)
-        throw refuse(
-          409,
-          "too_many_groups",
-          `You can be in at most ${MAX_GROUPS} groups. Leave or delete one first.`,
-        );
+      if (selectAll.all(accountId).filter(({ ownerId }) => ownerId === accountId).length >= MAX_GROUPS)
+        throw refuse(409, "too_many_groups", `You can have at most ${MAX_GROUPS} groups. Delete one first.`);
       const id = randomUUID();
       db.transaction(() => {
         insertGroup.run(id, name, description);
