@@ -77,6 +77,12 @@ test.each([
     0.01,
   ],
   [
+    "xai",
+    "responses",
+    { output: [{ type: "web_search_call" }, { type: "web_search_call" }], usage: { input_tokens: 0 } },
+    0.01,
+  ],
+  [
     "google",
     "google",
     {
@@ -86,7 +92,12 @@ test.each([
     0.028,
   ],
 ] as const)("what %s asks for its web searches is a part of the cost", (vendor, form, reply, costUsd) => {
-  const modelId = { anthropic: "claude-haiku-4-5", openai: "gpt-5-nano", google: "gemini-3.5-flash" }[vendor];
+  const modelId = {
+    anthropic: "claude-haiku-4-5",
+    openai: "gpt-5-nano",
+    google: "gemini-3.5-flash",
+    xai: "grok-4.7",
+  }[vendor];
   expect(usageOf({ vendor, modelId }, FORMATS[form].readCounts(reply)).costUsd).toBeCloseTo(costUsd, 4);
 });
 

@@ -114,8 +114,11 @@ export const isFree = (model: ReachedModel): boolean =>
 export const isPriceKnown = (model: ReachedModel): boolean =>
   model.vendor === "ollama" || priceOf(model, ONE_OF_EACH)?.isEstimate !== true;
 
-const costBy = (price: Price | undefined): Pick<TokenUsage, "costUsd" | "isPriceUnknown"> => ({
-  costUsd: price?.total_price ?? 0,
+/** US dollars. The tables have no price for these. */
+const XAI_SEARCH = 0.005;
+
+const costBy = (price: Price | undefined, apart = 0): Pick<TokenUsage, "costUsd" | "isPriceUnknown"> => ({
+  costUsd: (price?.total_price ?? 0) + apart,
   ...(price?.isEstimate && { isPriceUnknown: true }),
 });
 
@@ -180,8 +183,9 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   } catch {
     // Nothing counted.
   }
-  const searches = at(reply, "searches");
-  if (typeof searches === "number") usage = { ...usage, web_searches: searches };
+  const found = at(reply, "searches");
+  const searches = typeof found === "number" ? found : 0;
+  if (searches > 0) usage = { ...usage, web_searches: searches };
   const charge = readCharge(vendor, reply);
   // Azure's names are its users' own, and the reply has the model's.
   const replied = { vendor, modelId: repliedModel ?? model.modelId };
@@ -193,6 +197,8 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
     outputTokens: usage.output_tokens ?? 0,
     ...(usage.cache_read_tokens && { cacheReadTokens: usage.cache_read_tokens }),
     ...(usage.output_reasoning_tokens && { reasoningTokens: usage.output_reasoning_tokens }),
-    ...(charge === undefined ? costBy(price) : { costUsd: charge }),
+    ...(charge === undefined
+      ? costBy(price, vendor === "xai" ? searches * XAI_SEARCH : 0)
+      : { costUsd: charge }),
   };
 }

@@ -99,7 +99,7 @@ function fitConversation(json: string, form: Form, { messages }: Json, model: Re
 
 /** A vendor's own tools that it charges for besides the tokens, which no answer tells. A picture costs as much as a hundred answers. */
 const isChargedApart = ({ type, environment, googleMaps, google_maps }: Json): boolean =>
-  /^(?:image_generation|code_interpreter|file_search)$/.test(asText(type)) ||
+  /^(?:image_generation|code_interpreter|file_search|browser_search)$/.test(asText(type)) ||
   asText(asRecord(environment).type).startsWith("container") ||
   Boolean(googleMaps ?? google_maps);
 
