@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { anthropic } from "./dialects/anthropic.ts";
 import { google } from "./dialects/google.ts";
 import { createEventRevealer, PLAIN_TEXT } from "./texts.ts";
+import { revealArguments } from "./toolCalls.ts";
 
 test("a call that comes whole is not cut, whatever its arguments are called", () => {
   const revealer = createEventRevealer(google, (text) => text);
@@ -41,4 +42,15 @@ test("a placeholder that is cut anywhere comes back whole, and what only looks l
   send("text_delta", "x [EMAIL_1] [1, [EMA");
   send("input_json_delta", "x [EMAIL_1] [1, [EMA");
   send("text_delta", "x [EMAIL_1] [1, [EMA", true);
+});
+
+test("a number finds its type in a schema that names itself many times", () => {
+  const [value, number] = [{ $ref: "#/$defs/value" }, { type: "number" }];
+  const alternatives = Array.from({ length: 10 }, () => value);
+  const schema = {
+    properties: { id: value },
+    $defs: { value: { anyOf: [number, ...alternatives, { type: "array", items: value }] } },
+  };
+  const reveal = (text: string) => text.replace("[NUMBER_1]", "12");
+  expect(revealArguments('{"id":["[NUMBER_1]"]}', reveal, schema)).toBe('{"id":[12]}');
 });

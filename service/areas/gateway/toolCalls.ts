@@ -10,8 +10,7 @@ type Reveal = (text: string) => string;
 export type ToolSchemas = ReadonlyMap<string, Json>;
 
 const NUMBER = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
-/** Schemas may name themselves. */
-const MOST_STEPS = 20;
+const MOST_SCHEMAS = 1_000;
 
 /** In every dialect a tool has a name and, beside it, its schema. */
 export function readToolSchemas({ tools }: Json): ToolSchemas {
@@ -24,10 +23,16 @@ export function readToolSchemas({ tools }: Json): ToolSchemas {
   return schemas;
 }
 
-/** The types that the schema allows for the value at the path. */
-function listTypesAt(root: Json, schema: Json, path: JsonPath, steps = 0): string[] {
-  if (steps > MOST_STEPS) return [];
-  const look = (next: unknown, rest: JsonPath) => listTypesAt(root, asRecord(next), rest, steps + 1);
+/**
+ * The types that the schema allows for the value at the path. Schemas may name themselves, and many times, so `seen` holds
+ * those that were looked at for a path of each length.
+ */
+function listTypesAt(root: Json, schema: Json, path: JsonPath, seen: Set<Json>[] = []): string[] {
+  const known = seen[path.length] ?? new Set();
+  seen[path.length] = known;
+  if (known.has(schema) || known.size > MOST_SCHEMAS) return [];
+  known.add(schema);
+  const look = (next: unknown, rest: JsonPath) => listTypesAt(root, asRecord(next), rest, seen);
   const named = asText(schema.$ref).startsWith("#/")
     ? asText(schema.$ref)
         .slice(2)
