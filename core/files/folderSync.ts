@@ -44,6 +44,11 @@ export interface FolderSyncOptions {
 
 /** A peer that never comes to a last page is cut off. */
 const MAX_PAGES = 100;
+/**
+ * A computer that was put back from a backup has older files than this one, and takes the newer ones with its own passes.
+ * What is older for longer was put there on purpose.
+ */
+const OLDER_PASSES = 6;
 /** Smaller files do not wait for larger ones. */
 const LARGE_BYTES = 4 * 1024 * 1024;
 
@@ -120,6 +125,18 @@ interface Pass {
   readonly agreement: Agreement;
 }
 
+/** A file's state, or the agreed one where only its time was cut, as many backups and some disks do. */
+function matchAgreed(file: SyncedFile | undefined, agreed: FileState | undefined): FileState | undefined {
+  if (!file || agreed === undefined || file.modifiedAt % 1_000 !== 0) return file?.state;
+  const [size, modifiedAt = 0] = agreed.split(" ").map(Number);
+  const cut = modifiedAt - file.modifiedAt;
+  return file.size === size && cut >= 0 && cut < 2_000 ? agreed : file.state;
+}
+
+/** Whether the version there is older than the one here. */
+const isOlder = ({ here, there }: Pass, path: string) =>
+  (there.files.get(path)?.modifiedAt ?? 0) < (here.files.get(path)?.modifiedAt ?? 0);
+
 const keysOf = (...maps: readonly { keys(): Iterable<string> }[]) =>
   new Set(maps.flatMap((map) => [...map.keys()]));
 
@@ -133,6 +150,8 @@ export function createFolderSync({
 }: FolderSyncOptions) {
   /** By share and peer: what was missing there in the last pass. A file that is being replaced is missing for a moment. */
   const missingBefore = new Map<string, ReadonlySet<string>>();
+  /** By share and peer: in how many passes on end a file was older there than here. */
+  const older = new Map<string, ReadonlyMap<string, number>>();
   /** By share: whose missing files the user is asked for. Each answer is for that device alone. */
   const asked = new Map<string, string>();
   const answers = new Map<string, "delete" | "keep">();
@@ -259,6 +278,7 @@ export function createFolderSync({
       const state = await takeFile({
         ...{ root, path: destPath, here: here.files.get(path)?.state },
         ...(step === "compare" && { keepAs: await ownName() }),
+        ...(step === "fetch" && isOlder(pass, path) && { discard: trash.open(destPath).put }),
         fetch: async (to) => {
           const file = { ...source, shareId: share.id, filePath: path, destPath: to };
           const { size, modifiedAt = offered.modifiedAt } = await engine.copyFromPeer(file);
@@ -312,12 +332,12 @@ export function createFolderSync({
       const missing: string[] = [];
       const wanted: [string, Step][] = [];
       for (const path of keysOf(here.files, there.files, agreement.files)) {
-        const [own, other] = [here.files.get(path)?.state, there.files.get(path)?.state];
+        const known = agreement.files.get(path);
+        const own = matchAgreed(here.files.get(path), known?.[0]);
+        const other = matchAgreed(there.files.get(path), known?.[1]);
         // What was taken over meanwhile is there, and this side may have gone on with it.
         const agreed: Agreed | undefined =
-          other !== undefined && taken.get(path)?.state === other
-            ? [other, other]
-            : agreement.files.get(path);
+          other !== undefined && taken.get(path)?.state === other ? [other, other] : known;
         const isKnown = agreed !== undefined || !isEarlierCopy(here.files.get(path), there.files.get(path));
         if (!isKnown && share.from !== undefined) await chmod(join(root, path), 0o600).catch(() => undefined);
         const step = isKnown ? planStep(own, other, agreed) : "none";
@@ -340,10 +360,20 @@ export function createFolderSync({
         await addFolders(pass).catch(() => {
           isWhole = false;
         });
+      const olderSince = older.get(key);
+      const olderNow = new Map(
+        wanted
+          .filter(([path, step]) => step === "fetch" && isOlder(pass, path))
+          .map(([path]) => [path, (olderSince?.get(path) ?? 0) + 1]),
+      );
+      older.set(key, olderNow);
       const sizeOf = (path: string) => there.files.get(path)?.size ?? 0;
       for (const [path, step] of wanted.sort(([a], [b]) => sizeOf(a) - sizeOf(b))) {
         // The device that shares the folder keeps its version; the other one puts its own beside it.
-        if (step === "compare" && share.from === undefined) {
+        if (
+          (olderNow.get(path) ?? OLDER_PASSES) < OLDER_PASSES ||
+          (step === "compare" && share.from === undefined)
+        ) {
           isSettled = false;
           continue;
         }

@@ -88,10 +88,12 @@ export interface Incoming {
   readonly fetch: (to: string) => Promise<{ modifiedAt: number }>;
   /** Whose version the one here is, when both have been changed: it stays beside the other. */
   readonly keepAs?: string | undefined;
+  /** Puts the version here where its user can get it back. */
+  readonly discard?: ((path: string) => Promise<void>) | undefined;
 }
 
 /** Answers the file's state afterwards. */
-export async function takeFile({ root, path, here, fetch, keepAs }: Incoming): Promise<FileState> {
+export async function takeFile({ root, path, here, fetch, keepAs, discard }: Incoming): Promise<FileState> {
   await openParent(root, path);
   // Bears the name of a write in progress, so that no device takes it for one of the user's files.
   const arriving = join(dirname(path), `${ARRIVING}${process.pid}.${randomBytes(6).toString("hex")}.tmp`);
@@ -105,6 +107,7 @@ export async function takeFile({ root, path, here, fetch, keepAs }: Incoming): P
     const mode = await expectState(path, here);
     if (mode !== undefined) await chmod(arriving, mode | OWNER_MAY_CHANGE);
     if (beside !== undefined) await rename(path, beside);
+    await discard?.(path);
     await rename(arriving, path);
     return (await readState(path))?.state ?? "";
   } finally {

@@ -1,5 +1,15 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { asRecord } from "#common/normalise.ts";
@@ -33,8 +43,8 @@ async function start(deviceLabel = "A device") {
   const engine = createWsp3ShareEngine({
     getNode: () => transport?.node,
     isOwnDevice: (peerId) => ownDevices.isOwnDevice(peerId),
-    replicaOf: agreements.replicaOf,
-    takenBy: agreements.takenBy,
+    replicaOf: (shareId) => agreements.replicaOf(shareId),
+    takenBy: (...peer) => agreements.takenBy(...peer),
   });
   transport = await createWsp3Transport({
     vaultStore,
@@ -49,6 +59,23 @@ async function start(deviceLabel = "A device") {
   };
   const store = createSharesStore({ filePath: join(device.dir, "shares.json"), engine });
   const folder = join(device.dir, "received");
+  /** Puts its files back, and all that it knows of the others. Many backups keep a file's time to the second alone. */
+  const backUp = (docs: string) => {
+    const places = [docs, join(device.dir, "folder-sync")].map((from) => [from, `${from}.backup`] as const);
+    const options = { recursive: true, preserveTimestamps: true };
+    for (const [from, to] of places) cpSync(from, to, options);
+    return () => {
+      for (const [from, to] of places) {
+        rmSync(from, { recursive: true });
+        cpSync(to, from, options);
+      }
+      for (const name of readdirSync(docs)) {
+        const seconds = Math.floor(statSync(join(docs, name)).mtimeMs / 1_000);
+        utimesSync(join(docs, name), seconds, seconds);
+      }
+      Object.assign(agreements, createSyncAgreements(join(device.dir, "folder-sync")));
+    };
+  };
   const folderSync = createFolderSync({
     engine,
     agreements,
@@ -71,6 +98,7 @@ async function start(deviceLabel = "A device") {
     folder,
     folderSync,
     follow,
+    backUp,
   };
 }
 
@@ -374,6 +402,37 @@ test("where both sides have changed a file, both versions stay, and a change out
     b: "changed on laptop",
     c: "the same",
   });
+});
+
+test("a computer that is put back from a backup gets what was done since, and gives no other one its old files", async () => {
+  const old = { "plan.txt": "green", "list.txt": "1", "a.txt": "a" };
+  const { desk, laptop, docs, copy, write, expectBoth } = await shareDocs(old);
+  const since = { "plan.txt": "nearly black", "list.txt": "12", "a.txt": "a", "new.txt": "new" };
+  for (const [restored, folder, other] of [
+    [desk, docs, laptop],
+    [laptop, copy, desk],
+  ] as const) {
+    write(copy, old);
+    await expectBoth(expect.objectContaining(old));
+    const putBack = restored.backUp(folder);
+    write(copy, since);
+    await expectBoth(since);
+    putBack();
+    // The other one may look first.
+    await other.follow()();
+    await expectBoth(since);
+    expect(readdirSync(other.dir)).not.toContain("Trash");
+  }
+});
+
+test("an older file that its user puts in a newer one's place reaches the other side, whose trash keeps the newer", async () => {
+  const { desk, docs, copy, write, sync, expectBoth } = await shareDocs({ "cover.txt": "new" });
+  write(copy, { "cover.txt": "old one" });
+  utimesSync(join(copy, "cover.txt"), 1_500_000_000, 1_500_000_000);
+  await sync();
+  await expectBoth({ "cover.txt": "old one" });
+  expect(readFileSync(join(desk.dir, "Trash/files/cover.txt"), "utf8")).toBe("new");
+  expect(readdirSync(docs)).toEqual(["cover.txt"]);
 });
 
 test("small files do not wait for a large one, which begins again after an interruption", async () => {
