@@ -1,5 +1,6 @@
 /** Takes a notice to the channels that the account wants, holds it back in quiet hours, and rolls activity up. */
 
+import { groupBy } from "#common/figures.ts";
 import type { NotificationPrefs } from "#common/notifications.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
@@ -137,10 +138,14 @@ export function createNotificationDelivery(
   scheduler.handle("activity-digest", ({ key: accountId }) => {
     const titles = dequeue(accountId, "activity-digest").map(({ title }) => title);
     if (titles.length === 0) return;
+    // Else an hourly agent would push the morning's failure out of the list.
+    const lines = [...groupBy(titles, (title) => title)].map(([title, { length }]) =>
+      length === 1 ? title : `${title} (${length} times)`,
+    );
     deliver(accountId, {
       kind: "activity_digest",
       title: `Your digest: ${titles.length} ${titles.length === 1 ? "update" : "updates"}`,
-      body: titles.slice(-LISTED_IN_DIGEST).join("\n"),
+      body: lines.slice(-LISTED_IN_DIGEST).join("\n"),
     });
   });
 

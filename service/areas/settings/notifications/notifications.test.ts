@@ -132,7 +132,7 @@ test("activity is rolled up into one mail, at the digest's cadence", async () =>
   notify("activity");
   expect(digests()).toEqual([]);
   await pass(DAY_MS);
-  expect(digests()).toMatchObject([{ subject: "Your digest: 2 updates", text: "News\nNews" }]);
+  expect(digests()).toMatchObject([{ subject: "Your digest: 2 updates", text: "News (2 times)" }]);
 });
 
 test("a new cadence holds for the digest that waits", async () => {
