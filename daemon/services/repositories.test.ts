@@ -39,6 +39,17 @@ test.each([".env/.", ".env/x/..", "notes.txt", "docs/hooks/b", ".GIT/config", ".
   },
 );
 
+test("a folder keeps its name when another one of that name is withdrawn, which a run may still write to", async () => {
+  const [first, second] = [join(parent, "a/app"), join(parent, "b/app")];
+  for (const folder of [first, second]) mkdirSync(folder, { recursive: true });
+  repositories.configure({ first, second }, true);
+  expect(repositories.names()).toEqual(["app", "app-2"]);
+  repositories.configure({ second }, true);
+  await expect(repositories.write("app/plan.txt", "for the first", new Map())).rejects.toThrow(/none of/);
+  await repositories.write("app-2/plan.txt", "for the second", new Map());
+  expect(readFileSync(join(second, "plan.txt"), "utf8")).toBe("for the second");
+});
+
 test("a long file comes in pieces that reach the model whole, and is not replaced before its end was seen", async () => {
   const text = 'say("line");\n'.repeat(2_200);
   writeFileSync(inRepo("long.js"), text);

@@ -141,6 +141,17 @@ export function createRepositories() {
   let grants = createGrantStore();
   let enabled = false;
   const writes = createKeyedQueue();
+  /** By the folder's path. Runs know it by this name, which must never come to mean another one. */
+  const labels = new Map<string, string>();
+  function nameFolder(path: string): string {
+    const known = labels.get(path);
+    if (known) return known;
+    const [name, taken] = [basename(path) || "repository", [...labels.values()]];
+    let label = name;
+    for (let count = 2; taken.includes(label); count++) label = `${name}-${count}`;
+    labels.set(path, label);
+    return label;
+  }
 
   /** "project/src/a.ts" names a file in the granted folder "project". */
   async function place(given: unknown): Promise<string> {
@@ -180,15 +191,9 @@ export function createRepositories() {
 
     /** Takes the place of everything that was granted before. */
     configure(repos: unknown, on: unknown): void {
-      const labels = new Set<string>();
-      const listed = Object.entries(asRecord(repos)).flatMap(([id, path]) => {
-        if (typeof path !== "string" || path === "") return [];
-        const name = basename(path) || "repository";
-        let label = name;
-        for (let count = 2; labels.has(label); count++) label = `${name}-${count}`;
-        labels.add(label);
-        return [{ id, path, label, createdAt: "" }];
-      });
+      const listed = Object.entries(asRecord(repos)).flatMap(([id, path]) =>
+        typeof path === "string" && path !== "" ? { id, path, label: nameFolder(path), createdAt: "" } : [],
+      );
       grants = createGrantStore({ load: () => listed });
       enabled = on === true && listed.length > 0;
     },
