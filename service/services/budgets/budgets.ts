@@ -1,6 +1,6 @@
 /** What an account may spend on models. `check` is the one place that says whether a call is within it. */
 import type { BudgetState, Envelope, SpendLimits } from "#common/api/budgets.ts";
-import { roundUsd } from "#common/figures.ts";
+import { roundUsd, sumBy } from "#common/figures.ts";
 import {
   DAY_MS,
   endOfBudgetPeriod,
@@ -124,13 +124,17 @@ export function createBudgets({ now, use }: ServiceContext) {
 
   function sumExpected({ owner: { party, ...owner }, metric }: Cap, expenses: Iterable<Expense>): number {
     const fields = Object.keys(owner) as (keyof typeof owner)[];
-    return [...expenses]
-      .filter((expense) => fields.every((field) => expense[field] === owner[field]))
-      .filter(({ accountId }) => !party || operatorsKeys.isOfParty(party, accountId))
-      .reduce((sum, { expectedTokens = 0, expectedUsd, longestUsd = expectedUsd }) => {
-        if (metric === "tokens") return sum + expectedTokens;
-        return sum + (owner.keySource ? longestUsd : expectedUsd);
-      }, 0);
+    const byAccount = new Map<string, number>();
+    for (const expense of expenses) {
+      const { accountId, expectedTokens = 0, expectedUsd, longestUsd = expectedUsd } = expense;
+      if (fields.some((field) => expense[field] !== owner[field])) continue;
+      if (party && !operatorsKeys.isOfParty(party, accountId)) continue;
+      const amount = metric === "tokens" ? expectedTokens : owner.keySource ? longestUsd : expectedUsd;
+      byAccount.set(accountId, (byAccount.get(accountId) ?? 0) + amount);
+    }
+    // Of what several share, nobody holds more than they may spend: the others would wait for one's long answers.
+    const most = (party && operatorsKeys.monthlyUsd) ?? Number.POSITIVE_INFINITY;
+    return sumBy([...byAccount.values()], (amount) => Math.min(amount, most));
   }
 
   /** What a cap has used, also with what is held, where the expenses do not fit into it any more. */

@@ -86,6 +86,18 @@ test("whoever invites made-up people gets no more for it, and uses up nothing of
   expect(await ask(last)).toBe("that you share");
 });
 
+test("what is held for one guest's long debate holds up nobody who was invited with them", async () => {
+  const { newUser } = scene;
+  const [, host, guest, colleague] = [await newUser(), await newUser(), await newUser(), await newUser()];
+  const invite = scene.cloud.db.prepare("UPDATE accounts SET invited_by = ? WHERE id = ?");
+  for (const { id } of [guest, colleague]) invite.run(host.id, id);
+  const { check, reserve } = scene.cloud.use(createBudgets);
+  const expense = { keySource: "shared", expectedUsd: 1 } as const;
+  onTestFinished(reserve([{ ...expense, accountId: guest.id, longestUsd: 300 }]));
+  expect(check({ ...expense, accountId: guest.id })).toMatchObject({ isForNow: true });
+  expect(check({ ...expense, accountId: colleague.id })).toBeUndefined();
+});
+
 test("nobody who has the operator's yes falls into the budget of a guest who invites them, too", async () => {
   const { cloud, newUser } = scene;
   const [guest, email] = [await newUser(), "newcomer@example.org"];
