@@ -1,44 +1,56 @@
 /**
- * Private mode sends no pictures and PDFs, as nothing in them can be hidden. In a conversation that has begun, each is
- * named in its place: a program sends what it has once read with every further question, and could never go on.
+ * Private mode sends no files, as nothing in them can be hidden. In a conversation that has begun, each is named in its
+ * place: a program sends what it has once read with every further question, and could never go on.
  */
 import { asRecord, asText, isRecord } from "#common/normalise.ts";
+import { filesNotPrivate } from "../../services/assistant/refusals.ts";
 import { setField } from "../../services/assistant/screening/jsonText.ts";
 import { type Json, type PassedDialect, records } from "./dialects/dialect.ts";
-import { findMediaFiles } from "./texts.ts";
 
-const LEFT_OUT = "A picture or PDF is left out here, as private mode sends none.";
-const FILE = /^(?:image|document|image_url|input_image|file|input_file)$/;
+const LEFT_OUT = "A file is left out here, as private mode sends none.";
+const FILE = /^(?:input_)?(?:image|audio|video|file|document)(?:_url)?$/;
+/** Google takes its names in two spellings. */
+const GOOGLE_FILES = ["inlineData", "inline_data", "fileData", "file_data"];
+const GOOGLE_RESULTS = ["functionResponse", "function_response"];
 /** Of messages and of what tools have answered, in all dialects. */
 const PARTS = ["content", "parts", "output"];
 
 /** Some documents are plain texts. */
-const isFile = ({ type, source }: Json) =>
-  FILE.test(asText(type)) && !["text", "content"].includes(asText(asRecord(source).type));
+const isFile = ({ type, source, ...part }: Json) =>
+  type === undefined
+    ? GOOGLE_FILES.some((name) => isRecord(part[name]))
+    : FILE.test(asText(type)) && !["text", "content"].includes(asText(asRecord(source).type));
 
-function leaveOutFiles(part: Json): Json {
-  if (part.inlineData) return { text: LEFT_OUT };
-  if (isFile(part))
-    return { type: asText(part.type).startsWith("input_") ? "input_text" : "text", text: LEFT_OUT };
-  if (part.functionResponse) {
-    const { parts: _, ...response } = asRecord(part.functionResponse);
-    return { ...part, functionResponse: response };
+function leaveOutFiles(part: Json, replacement: Json, onFile: () => void): Json {
+  if (isFile(part)) {
+    onFile();
+    return replacement;
   }
-  const inner = PARTS.flatMap((name) => {
-    const held = part[name];
-    return Array.isArray(held)
-      ? [[name, held.map((one) => (isRecord(one) ? leaveOutFiles(one) : one))] as const]
-      : [];
+  const look = (one: unknown) => (isRecord(one) ? leaveOutFiles(one, replacement, onFile) : one);
+  const inner = Object.entries(part).flatMap(([name, held]): [string, unknown][] => {
+    if (PARTS.includes(name) && Array.isArray(held)) return [[name, held.map(look)]];
+    if (name === "source") return [[name, look(held)]];
+    if (!GOOGLE_RESULTS.includes(name) || !isRecord(held) || !held.parts) return [];
+    // These can only be files.
+    const { parts: _, ...result } = held;
+    onFile();
+    return [[name, result]];
   });
   return { ...part, ...Object.fromEntries(inner) };
 }
 
-/** The request without the files of its conversation. A first question keeps its own, and is refused for them. */
+/** The request without the files of its conversation. A first question is refused for its own. */
 export function keepFilesHere(json: string, body: Json, { conversation }: PassedDialect): string {
   const { field, answerRole } = conversation;
   const messages = records(body[field]);
+  const replacement = {
+    ...(field !== "contents" && { type: field === "input" ? "input_text" : "text" }),
+    text: LEFT_OUT,
+  };
+  let count = 0;
+  const kept = messages.map((message) => leaveOutFiles(message, replacement, () => count++));
+  if (count === 0) return json;
   const hasBegun = messages.some(({ role, type }) => role === answerRole || type === "function_call");
-  return hasBegun && findMediaFiles(json).length > 0
-    ? setField(json, field, messages.map(leaveOutFiles))
-    : json;
+  if (!hasBegun) throw filesNotPrivate();
+  return setField(json, field, kept);
 }

@@ -494,6 +494,8 @@ test("in private mode a session goes on after a tool has read a picture, which s
     ],
   });
   const shown = { role: "user", content: [{ type: "image_url", image_url: { url: address } }] };
+  const recording = { type: "input_audio", input_audio: { data: PIXEL, format: "wav" } };
+  const recorded = { role: "user", content: [recording] };
   const model = {
     role: "model",
     parts: [{ functionCall: { name: "read", args: {} }, thoughtSignature: "c2ln" }],
@@ -513,6 +515,19 @@ test("in private mode a session goes on after a tool has read a picture, which s
     ["/v1/responses", { input }, 200, false],
     [google, { contents: [{ parts: [{ text: asked }] }, model, { parts: [response] }] }, 200, false],
     ["/v1/chat/completions", { messages: [shown] }, 400, undefined],
+    ["/v1/chat/completions", { messages: [recorded] }, 400, undefined],
+    [
+      google,
+      { contents: [{ parts: [{ inline_data: { mime_type: "image/png", data: PIXEL } }] }] },
+      400,
+      undefined,
+    ],
+    [
+      google,
+      { contents: [{ parts: [{ inlineData: { mimeType: "text/csv", data: PIXEL } }] }] },
+      400,
+      undefined,
+    ],
   ] as const) {
     vendors.reset();
     const named = { model: path === "/v1/messages" ? MODELS.anthropic : MODELS.openai, max_tokens: 9 };

@@ -27,6 +27,9 @@ export const vendorBlocked = (vendorLabel = "Every vendor that could answer") =>
     `${vendorLabel} is blocked or has reached its daily limit. You can change both in the settings, under Vendor preferences, unless a rule blocks it.`,
   );
 
+export const filesNotPrivate = () =>
+  refuse(400, "files_not_private", "Pictures and PDFs cannot be pseudonymised, so private mode sends none.");
+
 export const START_LOCAL_MODEL =
   " Without a key, start Ollama with a model on the computer that runs Corvane, and try again.";
 

@@ -8,7 +8,6 @@ import { sumBy } from "#common/figures.ts";
 import type { Pseudonym, PseudonymMode, Pseudonyms } from "#common/redaction/pseudonyms.ts";
 import type { MediaFile, Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { refuse } from "../../../errors.ts";
 import { createDlp, type TurnProfile } from "../../dlp.ts";
 import { createGuardedPseudonyms } from "../../guardedPseudonyms.ts";
 import { createHeavyWork } from "../../heavyWork/heavyWork.ts";
@@ -16,6 +15,7 @@ import { MAX_CHARACTERS, tooLong } from "../../heavyWork/tasks.ts";
 import { createPackDetectors } from "../../privacyPacks/detectors.ts";
 import { createPrivacyPacks } from "../../privacyPacks/privacyPacks.ts";
 import { createRateLimits } from "../../rateLimits.ts";
+import { filesNotPrivate } from "../refusals.ts";
 import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
 import { type ConversationField, listTexts } from "../screening/requestTexts.ts";
 import { createTextScreen } from "../screening/screen.ts";
@@ -83,12 +83,7 @@ const listTurnTexts = ({ prompt, messages = [], textFiles = [], mediaFiles = [] 
 
 function requireSendable(turn: Turn): void {
   const { mediaFiles = [] } = turn;
-  if (mustRedact(turn) && mediaFiles.length > 0)
-    throw refuse(
-      400,
-      "files_not_private",
-      "Pictures and PDFs cannot be pseudonymised, so private mode sends none.",
-    );
+  if (mustRedact(turn) && mediaFiles.length > 0) throw filesNotPrivate();
   if (sumBy(listTurnTexts(turn), ({ length }) => length) > MAX_CHARACTERS) throw tooLong();
 }
 
