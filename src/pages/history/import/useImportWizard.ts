@@ -68,7 +68,8 @@ function previewOf(chosen: ExportVendor | undefined, { name, files }: ReadFiles)
       const vendor = chosen ?? detectExportVendor(data);
       return vendor ? EXPORT_READERS[vendor](data) : [];
     });
-    const records = conversations.map(toRecord);
+    // Exports also list chats that were only opened.
+    const records = conversations.filter(({ messages }) => messages.length > 0).map(toRecord);
     const summary = summarizeImport(records);
     const sealed = chosen && chosen !== "corvane" ? [] : files.flatMap(({ data }) => listSealed(data));
     const documents = files.map(({ data }) => data);
