@@ -26,6 +26,7 @@ it.each<[Record<string, string>, unknown]>([
   ],
   [{ "user.json": "1", "chat_conversations_2024.json": "2" }, 2],
   [{ "user.json": "1", "messages.json": "2" }, 1],
+  [{ "conversations.json": "1", "file-1-Wait...what.png": "" }, 1],
   [{ "billing.json": "1", "ttl/prod-grok-backend.json": "2" }, 2],
   [{ "data/account.js": "a = 1", "data/grok-chat-item.js": "a = [2]" }, [2]],
   [{ "Takeout/Search/MyActivity.json": "1", "Takeout/Gemini Apps/MyActivity.json": "2" }, 2],

@@ -42,8 +42,12 @@ function parseExport(name: string, text: string): unknown {
   return data;
 }
 
+/** Pictures are never read, and may be called "Wait...what.png". */
+const isUnsafe = ({ filename }: Entry) =>
+  /\.(?:json|csv|js)$/i.test(filename) && /\.\.|^\/|\\/.test(filename);
+
 function chooseEntries(entries: readonly Entry[]): FileEntry[] {
-  if (entries.some(({ filename }) => /\.\.|^\/|\\/.test(filename)))
+  if (entries.some(isUnsafe))
     throw new ExportFileError(`This archive holds a file whose name leads out of its folder, ${NOT_SOUND}`);
   const files = entries.filter((entry): entry is FileEntry => !entry.directory);
   const names = files.map(({ filename }) => filename);
@@ -86,7 +90,10 @@ export async function readZipExport(file: File, onProgress?: (percent: number) =
   });
   try {
     onProgress?.(0);
-    const chosen = chooseEntries(await archive.getEntries());
+    const entries = await archive.getEntries().catch(() => {
+      throw new Error("This is no whole zip archive.");
+    });
+    const chosen = chooseEntries(entries);
     checkSizes(chosen);
 
     const parts: unknown[] = [];
