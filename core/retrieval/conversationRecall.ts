@@ -10,6 +10,7 @@ import { asRecord, cutText } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate, openOrReplaceDatabase } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
+import { UNTITLED } from "#node/history/history.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
 import { renewWordsByNewRules } from "#node/recall/entryRules.ts";
@@ -232,6 +233,7 @@ export function createConversationRecall({
       const [first] = turns;
       const [begunAt, saidAt] = [timeOf(first), timeOf(turns.at(-1))];
       const runs = chosen.filter((at, index) => chosen[index - 1] !== at - 1);
+      const isUntitled = found.some((one) => one.id === id && one.hidesTitle);
       return runs.flatMap((at, index): RetrievalMatch[] => {
         const last = chosen.filter((one) => one < (runs[index + 1] ?? Number.POSITIVE_INFINITY)).at(-1) ?? at;
         const [start, end] = [places[at]?.start, places[last]?.end];
@@ -239,7 +241,7 @@ export function createConversationRecall({
         return [
           {
             sourceId: `${CONVERSATION_SOURCE_PREFIX}${first.id}`,
-            sourceTitle: cutText(first.title ?? first.id, MAX_TITLE),
+            sourceTitle: isUntitled ? UNTITLED : cutText(first.title ?? first.id, MAX_TITLE),
             chunkIndex: at,
             text: text.slice(start, end),
             score: found.find((one) => one.id === id)?.fit ?? 0,

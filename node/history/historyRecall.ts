@@ -165,7 +165,9 @@ export function createHistoryRecall({
       const summary = summaries.get(id);
       if (!summary) return [];
       const { title } = summary;
-      const isHidden = isRetired({ question: title, answer: "", conversationId: id });
+      const isHidden =
+        passages.some((passage) => passage.id === id && passage.hidesTitle) ||
+        isRetired({ question: title, answer: "", conversationId: id });
       return { ...summary, title: isHidden ? UNTITLED : title, passage: text };
     });
   }
@@ -208,15 +210,18 @@ export function createHistoryRecall({
     ): Promise<Finding[]> {
       await indexing.enterWords(PATIENCE_MS);
       const except = new Set(listHeldBack(staysHere));
-      const clear = new Set(staysHere ? [] : (await findBearing(query, except)).map(({ id }) => id));
+      const bearing = staysHere ? [] : await findBearing(query, except);
       const found = await index.find({
         ...{ groups: [GROUP], text: query, except, patienceMs: SEARCH_PATIENCE_MS },
         limit: staysHere ? limit : SPARE * limit,
       });
-      const mayGo = ({ id, sensitivity }: Passage) =>
-        staysHere || clear.has(id) || !(sensitivity >= SENSITIVE || isSensitive(id));
+      const findTellable = (passage: Passage): Passage | undefined => {
+        if (staysHere || (passage.sensitivity < SENSITIVE && !isSensitive(passage.id))) return passage;
+        const clear = bearing.filter(({ id }) => id === passage.id);
+        return clear.find(({ at }) => at === passage.at) ?? clear[0];
+      };
       const findings = found
-        .filter(mayGo)
+        .flatMap((passage) => findTellable(passage) ?? [])
         .slice(0, limit)
         .flatMap((passage) => quote([passage], LISTED_CHARACTERS));
       return staysHere ? findings : findings.map(hideNamed);

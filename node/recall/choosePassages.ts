@@ -29,6 +29,8 @@ export interface Passage extends TextName {
   readonly isByWords: boolean;
   /** How clearly it, or the passage beside it, belongs to this question and not to any. */
   readonly clearness: number;
+  /** The same without the passage beside it. */
+  readonly clearnessAlone: number;
   /** From 0 to 1. */
   readonly sensitivity: number;
   /** Whether it has a name that the question names. */
@@ -45,6 +47,8 @@ export interface Passage extends TextName {
   readonly tellsOfDiet: boolean;
   /** Of a chosen one: whether its text may go along even if its user calls it sensitive. */
   readonly isAskedFor?: boolean;
+  /** Of a chosen one: whether its text begins with something delicate that was not asked for, and so does the title. */
+  readonly hidesTitle?: boolean;
 }
 
 /** What a question is like, whatever the passages say. */
@@ -76,6 +80,11 @@ const SENSITIVE_OF_USER: Threshold = { text: 0.55, passage: 0.25 };
 const SURELY_SENSITIVE = 0.7;
 const UNASKED = { question: [0.66, 0.8], task: [0.75, 1.1] } as const;
 const SENSITIVE_QUESTION = 0.3;
+/**
+ * Many a chat turns from tomatoes to a divorce. Who asks about the tomatoes again has not asked for the rest: beside a
+ * passage that goes along, a delicate one does only if it is clear by itself.
+ */
+const [DELICATE, CLEAR_ALONE] = [0.3, 0.2];
 const BESIDE_NAMES = { word: 0.1, clearness: 0.3, alike: 0.5 } as const;
 /** "We are moving to Glasgow" is less like "Where do I live?" than its answer should be. */
 const OF_KIND = 0.15;
@@ -134,6 +143,25 @@ function leastForSensitive(text: readonly Passage[], sensitivity: number, questi
   return from + ((sensitivity - SURELY_SENSITIVE) / (1 - SURELY_SENSITIVE)) * (to - from);
 }
 
+/** Which passages may go along at all: of those that are delicate and stand side by side, all or none. */
+function listTellable(text: readonly Passage[]): boolean[] {
+  const stretches: { sensitivity: number; clearness: number }[] = [];
+  const stretchAt = text.map(({ sensitivity, clearnessAlone }, at) => {
+    if (sensitivity < DELICATE) return undefined;
+    const isNext = at > 0 && (text[at - 1] as Passage).sensitivity >= DELICATE;
+    const stretch = (isNext && stretches.at(-1)) || { sensitivity: 0, clearness: clearnessAlone };
+    if (!isNext) stretches.push(stretch);
+    stretch.sensitivity = Math.max(stretch.sensitivity, sensitivity);
+    stretch.clearness = Math.max(stretch.clearness, clearnessAlone);
+    return stretch;
+  });
+  return stretchAt.map((stretch) => {
+    if (!stretch || stretch.sensitivity < SURELY_SENSITIVE) return true;
+    const part = (stretch.sensitivity - SURELY_SENSITIVE) / (1 - SURELY_SENSITIVE);
+    return stretch.clearness >= part * CLEAR_ALONE;
+  });
+}
+
 /** The passages of one text that bear on the question. */
 function listBearing(text: readonly Passage[], origin: Origin, question: QuestionTraits): boolean[] {
   const { isAboutUser } = question;
@@ -173,16 +201,24 @@ export function choosePassages(
     const origin = originOf(text[0] as Passage);
     const bearing = listBearing(text, origin, question);
     const isAskedFor = clearestOf(text) >= leastForSensitive(text, 1, question);
+    const isFiled = origin === "kept" || origin === "remembered";
+    const tellable = isFiled ? text.map(() => true) : listTellable(text);
+    const hidesTitle = !tellable[0];
     const chosen = text
-      .filter((_, at) => bearing[at] || bearing[at - 1] || bearing[at + 1])
+      .filter((_, at) => tellable[at] && (bearing[at] || bearing[at - 1] || bearing[at + 1]))
       .sort(byScore)
-      .map((passage, rank) => ({ ...passage, isAskedFor, score: passage.score - FURTHER * rank }));
-    if (origin === "kept" || origin === "remembered") filed.push(...chosen);
+      .map((passage, rank) => ({
+        ...passage,
+        ...{ isAskedFor, hidesTitle, score: passage.score - FURTHER * rank },
+      }));
+    if (isFiled) filed.push(...chosen);
     else {
       if (chosen.length > 0) said.push({ clearest: clearestOf(text), chosen });
       // An allergy was told in a chat like any other, and there is no cake without it.
       filed.push(
-        ...text.filter((passage) => passage.tellsOfDiet && !chosen.some(({ at }) => at === passage.at)),
+        ...text
+          .filter((passage) => passage.tellsOfDiet && !chosen.some(({ at }) => at === passage.at))
+          .map((passage) => ({ ...passage, hidesTitle })),
       );
     }
   }

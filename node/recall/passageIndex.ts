@@ -683,6 +683,10 @@ export function createPassageIndex({
         const weight = weightAt(place);
         const byMeaning = Math.max(unusual[at] as number, nearestBeside(unusual, at));
         const besideNames = weight - namesWeightAt(place);
+        const clearnessAlone =
+          own === undefined
+            ? Math.max(kinds >= enoughKinds ? OF_KIND : UNKNOWN, clearnessOfWords(place))
+            : (unusual[at] as number) + WORDS_WEIGHT * weight;
         passages.push({
           group,
           id,
@@ -693,10 +697,8 @@ export function createPassageIndex({
           bears:
             (meaning ?? 0) >= (shared >= SHARED_WORD ? ALIKE : MUCH_ALIKE) ||
             (isShared && (meaning === undefined || meaning >= UNLIKE)),
-          clearness:
-            own !== undefined
-              ? byMeaning + WORDS_WEIGHT * weight
-              : Math.max(kinds >= enoughKinds ? OF_KIND : UNKNOWN, clearnessOfWords(place)),
+          clearness: own === undefined ? clearnessAlone : byMeaning + WORDS_WEIGHT * weight,
+          clearnessAlone,
           // A text that was read by earlier rules only may be sensitive.
           sensitivity: traits.length > 0 ? (traits[count + at] as number) / 127 : 1,
           isByWords: own === undefined,

@@ -63,6 +63,40 @@ test("a program finds what is near its question, and nothing sensitive that it d
   expect(await find("Is wine dangerous with sertraline?")).toContain("sertraline");
 });
 
+test("of a chat that turned to something delicate, a question about the rest takes only the rest along", async () => {
+  const eve = await register(cloud, "eve@example.org");
+  const [hits, pots] = [
+    [
+      "My husband hits me when he drinks. Whom can I call?",
+      "Call the helpline at any hour. Are you safe now?",
+    ],
+    ["Which tomatoes grow in pots on a north balcony?", "Try Tumbler, it needs less sun than others."],
+  ] as const;
+  for (const [id, said] of Object.entries({ before: [...hits, ...pots], after: [...pots, ...hits] })) {
+    const messages = said.map((content, at) => ({ role: at % 2 ? "assistant" : "user", content }));
+    const chat = {
+      id,
+      tool: "claude",
+      title: said[0] ?? "",
+      encrypted: false,
+      blob: JSON.stringify({ messages }),
+    };
+    cloud.use(createConversations).save(eve.id, chat, Date.now());
+  }
+  await cloud.use(createRecall).settle();
+  for (const [question, isDelicate] of [
+    ["Which tomatoes did I want for the balcony?", false],
+    ["Whom could I call when my husband hits me?", true],
+  ] as const) {
+    const { text } = await cloud.use(createRetrieval).retrieve({ accountId: eve.id, question });
+    const found = await cloud.use(createRecall).searchForProgram(eve.id, question);
+    for (const told of [text, JSON.stringify(found)]) {
+      expect(told.match(/hits me|helpline/g) !== null, `${question} ${told}`).toBe(isDelicate);
+      if (!isDelicate) expect(told.match(/Try Tumbler/g)).toHaveLength(2);
+    }
+  }
+});
+
 test("a program finds other chats where the closest ones stay with a model on this computer", async () => {
   const dora = await register(cloud, "dora@example.org");
   const { save } = cloud.use(createConversations);

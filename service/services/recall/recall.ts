@@ -221,7 +221,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
         {
           kind: kindOf(best),
           id: best.id,
-          title,
+          title: best.hidesTitle ? UNTITLED : title,
           text,
           saidAt,
           begunAt,
@@ -352,17 +352,16 @@ export function createRecall({ db, now, use }: ServiceContext) {
         recall.choose({ accountId, question: query, memories: PROGRAM_RESULTS }),
       ]);
       const isSensitiveChat = sensitiveChats.createTest(accountId);
-      const mayGo = (passage: Passage) =>
-        clear.some(({ id }) => id === passage.id) ||
-        (kindOf(passage) === "memory"
-          ? !isSensitive(passage.id)
-          : kindOf(passage) === "source" ||
-            !(passage.sensitivity >= SENSITIVE || isSensitiveChat(passage.id)));
-      const opened = found
-        .filter(mayGo)
-        .flatMap((passage) =>
-          recall.open({ accountId, kind: kindOf(passage), id: passage.id, question: query }),
-        );
+      const isHarmless = (passage: Passage) => {
+        const kind = kindOf(passage);
+        if (kind === "memory") return !isSensitive(passage.id);
+        return kind === "source" || !(passage.sensitivity >= SENSITIVE || isSensitiveChat(passage.id));
+      };
+      const opened = found.flatMap((passage) =>
+        isHarmless(passage)
+          ? recall.open({ accountId, kind: kindOf(passage), id: passage.id, question: query })
+          : clear.filter(({ id }) => id === passage.id),
+      );
       return hideNamed(accountId, opened);
     },
 
