@@ -54,6 +54,19 @@ test("a mail is sent in the background, again after a failure that the operator 
   await pass(HOUR_MS);
   expect(state.received).toHaveLength(2);
 
+  let takeAll = () => {};
+  state.isReady = new Promise<void>((resolve) => {
+    takeAll = resolve;
+  });
+  mailbox.send({ to: "ben@example.org", subject: "Hello", text: "Slow." });
+  const sent = pass(0);
+  await vi.waitFor(() => expect(state.received).toHaveLength(3));
+  const retried = pass(MINUTE_MS);
+  takeAll();
+  await Promise.all([sent, retried]);
+  await pass(HOUR_MS);
+  expect(state.received).toHaveLength(3);
+
   state.isAway = true;
   mailbox.send({ to: "ben@example.org", subject: "Hello", text: "Lost." });
   for (let hour = 0; hour < 29; hour++) await pass(HOUR_MS);

@@ -63,13 +63,17 @@ export function createOutgoingMail({ db, now, log, use, config: { env }, onClose
     : undefined;
   onClose(() => transport?.close());
 
+  /** A slow server takes longer than the first retry waits. */
+  const underWay = new Set<string>();
   scheduler.handle(JOB, async ({ key }) => {
+    if (underWay.has(key)) return scheduler.schedule({ kind: JOB, key, dueAt: now() + MINUTE_MS });
     const row = select.get(key);
     if (!row || !transport) return;
     const { to, ...mail }: OutgoingMail = JSON.parse(encryption.decryptCell(null, row.mail));
     // A crash while it is on its way must not lose it, and a second copy does less harm.
     const wait = RETRIES_MS[row.tries - 1];
     if (wait !== undefined) scheduler.schedule({ kind: JOB, key, dueAt: now() + wait });
+    underWay.add(key);
     try {
       // As an object, an address with a comma stays one address.
       await transport.sendMail({ ...mail, to: { name: "", address: to } });
@@ -80,6 +84,8 @@ export function createOutgoingMail({ db, now, log, use, config: { env }, onClose
       log(`A mail could not be sent: ${reason}`.replace(/\p{Cc}+/gu, " "));
       if (wait === undefined) remove.run(key);
       for (const listener of listeners) listener({ to, reason, isFinal: wait === undefined });
+    } finally {
+      underWay.delete(key);
     }
   });
 

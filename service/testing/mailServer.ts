@@ -10,7 +10,12 @@ export interface ReceivedMail {
 
 export async function startMailServer() {
   /** While it is away, it asks senders to come back later. */
-  const state = { isAway: false, received: [] as ReceivedMail[], passwords: [] as string[] };
+  const state = {
+    isAway: false,
+    received: [] as ReceivedMail[],
+    isReady: Promise.resolve(),
+    passwords: [] as string[],
+  };
   const server = new SMTPServer({
     authOptional: true,
     allowInsecureAuth: true,
@@ -26,6 +31,7 @@ export async function startMailServer() {
       for await (const piece of stream) pieces.push(piece as Buffer);
       const text = Buffer.concat(pieces).toString().replace(/=\r\n/g, "").replaceAll("=3D", "=");
       state.received.push({ to: session.envelope.rcptTo.map(({ address }) => address), text });
+      await state.isReady;
       done();
     },
   });
