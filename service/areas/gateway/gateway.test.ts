@@ -447,7 +447,7 @@ test("an answer that a program would fetch later comes at once: its cost would n
   expect(JSON.parse(vendors.questions[0]?.raw ?? "")).toEqual({ model: MODELS.openai, input: "Hello" });
 });
 
-test("whoever asks on the service's key gets no tool and no speed whose cost no answer tells", async () => {
+test("only whoever pays for a key gets tools and speed whose cost no answer tells", async () => {
   const guest = await newUser();
   const headers = { authorization: `Bearer ${guest.key}` };
   const [picture, search] = [{ type: "image_generation" }, { type: "web_search" }];
@@ -457,6 +457,11 @@ test("whoever asks on the service's key gets no tool and no speed whose cost no 
   await ask([picture]);
   expect(vendors.questions.map(({ body }) => body.tools)).toEqual([[search], undefined]);
   expect(vendors.questions[0]?.body).not.toHaveProperty("service_tier");
+
+  const { team } = (await guest.post("/v1/teams", { name: "Farm" })).body;
+  await guest.post(`/v1/teams/${team.id}/keys/openai`, { key: `${TEST_KEY}-farm` });
+  await ask([picture]);
+  expect(vendors.questions[2]?.body).toMatchObject({ service_tier: "priority", tools: [picture] });
 });
 
 test("a placeholder that the user has written stays, also beside a hidden secret", async () => {

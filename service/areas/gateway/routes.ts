@@ -15,7 +15,7 @@ import { createBodies } from "../../bodies.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { guessDialect } from "../../guards.ts";
 import { defineRoutes } from "../../routes.ts";
-import { type Account, createAccounts } from "../../services/accounts.ts";
+import type { Account } from "../../services/accounts.ts";
 import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys, type VendorKey } from "../../services/assistant/keys.ts";
 import { describeModel, writeModelList } from "../../services/assistant/modelLists.ts";
@@ -83,7 +83,7 @@ const MOST_REFUSED = 8;
 
 export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const { fetchNamed } = use(createWayOut);
-  const [accounts, lists] = [use(createAccounts), use(createVendorLists)];
+  const lists = use(createVendorLists);
   const chooseWay = ({ connection }: KeyedCandidate) =>
     chooseFetch(connection, { origins: config.vendorOrigins, fetchNamed });
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
@@ -200,8 +200,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       const to = { candidate, isStream, origins: config.vendorOrigins, protocol };
       let request: ReturnType<typeof passRequest>;
       const json = tellRedirects(hidden.json, form, relay.screen);
-      const isOwnMoney =
-        candidate.connection.source === "own" || accounts.isOperator(accounts.get(question.accountId));
+      const isOwnMoney = keys.paysFor(question.accountId, candidate.connection);
       if (isPassed)
         request = passRequest(to, {
           body: adjustBody(isOwnMoney ? json : leaveOutCharged(json, body), form, body, candidate, maxTokens),

@@ -148,6 +148,12 @@ export function createKeys({ steadyNow: now, config, use, onClose }: ServiceCont
       ),
     ],
 
+    /** Whether what is asked with the key is the account's own money. */
+    paysFor(accountId: string, { source, teamId = "", vendor }: VendorKey): boolean {
+      if (source === "team") return teamSettings.listKeysEnteredBy(teamId, accountId).includes(vendor);
+      return source === "own" || accounts.isOperator(accounts.get(accountId));
+    },
+
     /** Whether the account would have the operator's keys if its address were confirmed. */
     awaitsConfirmation: (accountId: string): boolean => shared.length > 0 && !mayUseOperators(accountId),
 
