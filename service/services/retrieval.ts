@@ -15,7 +15,7 @@ import { createMemoryScopes, type Scope } from "./memories/scopes.ts";
 import { createMemorySearch } from "./memories/search.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "./memories/store.ts";
 import { createTopicPolicies } from "./memories/topicPolicies.ts";
-import { isAnswerWish, topicsOf } from "./memories/topics.ts";
+import { isAnswerWish } from "./memories/topics.ts";
 import { createProjects } from "./projects.ts";
 import { createNamedElsewhere } from "./recall/namedElsewhere.ts";
 import { createRecall, type Recalled } from "./recall/recall.ts";
@@ -170,14 +170,12 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const pinnedIds = (request.pinnedIds ?? []).slice(0, MAX_PINNED);
     const readable = scopes.listForTurn(accountId, projectId);
     const heldBack = listHeldBack(request);
-    const never = policies.list(accountId).filter(({ policy }) => policy === "never");
-    // A topic that was set to "never" later on also holds for what was stored before.
+    const isNever = policies.createNeverTest(accountId);
     const isAllowed = ({ id, title, text }: Item) =>
       !excludedIds.includes(id) &&
       // What the user has chosen for this question may go along wherever it goes.
       (!heldBack.has(id) || id === conversationId || pinnedIds.includes(id)) &&
-      (never.length === 0 ||
-        !topicsOf(`${title}\n${text}`, never).some((topic) => never.some((one) => one.topic === topic)));
+      !isNever(`${title}\n${text}`);
 
     const { readOutside = (text: string) => text } = request;
     const toItem = ({ kind, ...found }: Recalled): Item[] => {

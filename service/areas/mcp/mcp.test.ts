@@ -143,6 +143,10 @@ test("a program that its user lets in searches, reads, remembers and saves", asy
   });
   for (const told of [await call("read_context"), await call("search_history", { query: "my oldest goose" })])
     expect(told).toMatch(/is called Ida.*May be outdated.*called Ruth/s);
+  // A topic that is never to be remembered holds here too, also for what was stored before.
+  await user.put("/v1/tesk/memory/preferences/goose", { policy: "never" });
+  for (const told of [await call("read_context"), await call("search_history", { query: "my oldest goose" })])
+    expect(told).not.toContain("Ida");
 
   // A colleague's wish is none of the user's.
   const colleague = await scene.newUser();

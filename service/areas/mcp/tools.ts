@@ -21,6 +21,7 @@ import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore, textOfMemory } from "../../services/memories/store.ts";
+import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
 import { createPreferences } from "../../services/preferences.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRecall, type Recalled } from "../../services/recall/recall.ts";
@@ -65,6 +66,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const [accounts, audit] = [use(createAccounts), use(createAudit)];
   const [resolveTurn, policyPre] = [use(createTurnResolver), use(createPolicyPre)];
   const [localConversations, reviews] = [use(createLocalConversations), use(createMemoryReviews)];
+  const policies = use(createTopicPolicies);
   const writeStandingInstructions = use(createStandingInstructions);
 
   /** The program hands what it gets to a vendor, so the account's rules and redaction hold as for a chat turn. */
@@ -123,12 +125,14 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         const { accountId } = caller;
         const readable = scopes.listForTurn(accountId, null);
         const heldBack = localConversations.listTexts(accountId);
+        const isNever = policies.createNeverTest(accountId);
         // What colleagues have pinned, or wish of answers, holds in their team's projects alone.
         const own = readable.filter(({ type }) => type !== "team");
         const standing = search
           .findStanding(own, STANDING_MEMORIES)
           .filter(({ id }) => !heldBack.has(id))
-          .map((row) => textOfMemory(store.stateOf(row)));
+          .map((row) => textOfMemory(store.stateOf(row)))
+          .filter((text) => !isNever(text));
         const known = search
           .listInForce(readable, KNOWN_MEMORIES)
           .filter(({ id }) => !heldBack.has(id))
@@ -136,7 +140,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           .filter(({ state }) => !state.sensitive)
           .sort((a, b) => b.state.saidAt - a.state.saidAt)
           .map(({ id, state }) => ({ id, state, text: textOfMemory(state) }))
-          .filter(({ text }) => !standing.includes(text))
+          .filter(({ text }) => !standing.includes(text) && !isNever(text))
           .map(({ id, state, text }) => {
             const source = scopes.isShared(state.scope) ? "a team's, said" : "said";
             const dispute = reviews.describeDispute(accountId, id, heldBack);

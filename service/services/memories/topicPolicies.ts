@@ -29,6 +29,16 @@ export function createTopicPolicies({ use }: ServiceContext) {
   return {
     list,
 
+    /**
+     * A test for texts of whose topics one is never to be remembered. One that was set so later on also holds for what was
+     * stored before.
+     */
+    createNeverTest(accountId: string): (text: string) => boolean {
+      const never = list(accountId).filter(({ policy }) => policy === "never");
+      return (text) =>
+        never.length > 0 && topicsOf(text, never).some((topic) => never.some((one) => one.topic === topic));
+    },
+
     set(accountId: string, given: TopicPreference): TopicPreference {
       const preference = { ...given, topic: given.topic.toLowerCase() };
       if (!records.find(accountId, KIND, preference.topic) && list(accountId).length >= MAX_TOPICS)
