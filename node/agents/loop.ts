@@ -7,7 +7,7 @@ import { type HeldPassage, holdBackTricksIn } from "#common/knownTricks.ts";
 import { asRecord } from "#common/normalise.ts";
 import { refuseCommand } from "../commands.ts";
 import { isCodedError } from "../errors.ts";
-import { extractJson } from "../models/jsonReply.ts";
+import { findJson } from "../models/jsonReply.ts";
 import type { Message } from "../vendors/messages.ts";
 import { writeToolResult } from "./toolResult.ts";
 
@@ -60,7 +60,9 @@ const APPROVABLE_MAX = 60_000;
 /** What an agent remembers of its own steps; an even number, so that it begins with a result. */
 const KEPT_MESSAGES = 30;
 const MAX_BROKEN_REPLIES = 2;
-const BEGUN_TOOL_CALL = /^\s*(?:```\w*\s*)?\{\s*"tool"\s*:/;
+const BEGUN_TOOL_CALL = /^[ \t]*(?:```\w*[ \t]*)?\{\s*"tool"\s*:/m;
+const isStep = ({ tool, answer }: Record<string, unknown>) =>
+  typeof tool === "string" || typeof answer === "string";
 const BROKEN_REPLY =
   "Your reply to this was cut off or was no valid JSON, so nothing was done. Reply again, and shorter.";
 const LAST_STEP = "\n\nThis is your last step: give your answer now.";
@@ -119,7 +121,8 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
     });
     state.steps++;
     state.heldBack = [];
-    const reply = extractJson(content);
+    // Models like to go on after a call: with the next ones, or with the result as they imagine it.
+    const { found: reply, end } = findJson(content, isStep) ?? { found: {}, end: content.length };
     if (cut || (typeof reply.tool !== "string" && BEGUN_TOOL_CALL.test(content))) {
       if (++state.brokenReplies > MAX_BROKEN_REPLIES)
         throw refuseCommand("ANSWER_CUT", "The model's replies kept breaking off.");
@@ -132,7 +135,7 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
 
     const exchange: Message[] = [
       { role: "user", content: state.prompt },
-      { role: "assistant", content },
+      { role: "assistant", content: content.slice(0, end) },
     ];
     state.messages = [...state.messages, ...exchange].slice(-KEPT_MESSAGES);
     const call = { name: reply.tool, input: asRecord(reply.input) };

@@ -14,7 +14,33 @@ function escapeLines(json: string): string {
   return escaped;
 }
 
-export function extractJson(reply: string): Record<string, unknown> {
-  const json = reply.slice(reply.indexOf("{"), reply.lastIndexOf("}") + 1);
-  return asRecord(parseJson(json) ?? parseJson(escapeLines(json)));
+const parse = (json: string) => asRecord(parseJson(json) ?? parseJson(escapeLines(json)));
+
+export const extractJson = (reply: string): Record<string, unknown> =>
+  parse(reply.slice(reply.indexOf("{"), reply.lastIndexOf("}") + 1));
+
+/** Where the object that begins at `start` has ended; 0 where it does not end. */
+function findEnd(text: string, start: number): number {
+  let depth = 0;
+  let isInText = false;
+  for (let at = start; at < text.length; at++) {
+    const sign = text.charAt(at);
+    if (sign === '"') isInText = !isInText;
+    else if (isInText) at += Number(sign === "\\");
+    else if (sign === "{") depth++;
+    else if (sign === "}" && --depth === 0) return at + 1;
+  }
+  return 0;
+}
+
+/** The first of several objects that is wanted, and where it has ended. */
+export function findJson(reply: string, isWanted: (found: Record<string, unknown>) => boolean) {
+  let end = 0;
+  for (let start = reply.indexOf("{"); start >= 0; start = reply.indexOf("{", end)) {
+    end = findEnd(reply, start);
+    if (end === 0) return undefined;
+    const found = parse(reply.slice(start, end));
+    if (isWanted(found)) return { found, end };
+  }
+  return undefined;
 }

@@ -29,6 +29,24 @@ test("a run uses its tools, is booked and audited, and lies encrypted", async ()
   expect(cloud.db.serialize().includes(run.goal)).toBe(false);
 });
 
+test("of a reply with several calls the first is made, and one with a slip in it is no result", async () => {
+  const { ada, vendors } = await startWorkScene();
+  const imagined = `${toolCall("read_spending")}\nResult of read_spending: {"total": 0}\n{"answer": "Nothing."}`;
+  vendors.answerNext(`I look at {both}:\n${toolCall("read_spending")}\n${toolCall("read_context_memory")}`);
+  vendors.answerNext(imagined);
+  vendors.answerNext(
+    'Then I look once more.\n\n{"tool": "read_spending", "input": {"days": "the "last" ones"}}',
+  );
+  vendors.answerNext('{"answer": "All is well."}');
+  const { body } = await ada.post("/v1/agents/run", run);
+  expect(body).toMatchObject({ status: "completed", output: "All is well." });
+  expect(body.toolCalls.map(({ action }: { action: string }) => action)).toEqual([
+    "read_spending",
+    "read_spending",
+  ]);
+  expect(JSON.stringify(vendors.questions.at(-1)?.turns)).not.toMatch(/read_context_memory|Nothing\./);
+});
+
 test("an approval holds once, for the action that was shown", async () => {
   const { ada, vendors } = await startWorkScene();
   for (const reply of [noteCall("The geese like barley"), noteCall("The geese like gravel"), "Done."])
