@@ -425,6 +425,27 @@ test("a newer export adds what is new to a known conversation, and only what the
   }
 });
 
+test("a session that a hook has captured is not doubled by its tool's own file, which has more of it", async () => {
+  const at = (second: number) => `2026-01-02T10:00:0${second}.000Z`;
+  const head = { id: "claude-code:s", tool: "claude-code", title: "Geese", timestamp: 1 } as const;
+  const capture = (second: number, ...said: string[]) =>
+    history.append(
+      { ...head, source: "capture" },
+      said.map((content, index) => ({ role: index ? "assistant" : "user", content, timestamp: at(second) })),
+    );
+  const line = (type: string, second: number, content: string) =>
+    JSON.stringify({ type, sessionId: "s", timestamp: at(second), message: { content } });
+  const lines = [
+    ...[line("user", 0, "Why?"), line("assistant", 1, "I'll look."), line("assistant", 2, "Because.")],
+    ...[line("user", 4, "Go on"), line("assistant", 5, "Not captured.")],
+  ];
+  capture(3, "Why?", "Because.");
+  for (let time = 0; time < 2; time++)
+    await importHistory({ path: file("s.jsonl", lines.join("\n")), history });
+  const all = [...talk, "user: Go on", "assistant: Not captured."];
+  expect(spoken()).toEqual([["claude-code", "Geese", all]]);
+});
+
 test("an export without time zones doubles nothing after a journey", async () => {
   const rows = ["AI,2026-01-01T10:00:05,Because.", "Human,2026-01-01T10:00:00,Why?"];
   const write = (...lines: string[]) =>

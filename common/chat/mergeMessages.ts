@@ -49,7 +49,7 @@ export const answerIdOf = (questionId: string): string => `${questionId}:answer`
 const isQuestion = ({ role }: Said) => role === "user";
 
 /** A turn is a question with what follows it. */
-function turnsOf<Message extends Said>(messages: readonly Message[]): Message[][] {
+export function turnsOf<Message extends Said>(messages: readonly Message[]): Message[][] {
   const turns: Message[][] = [];
   for (const message of messages) {
     const turn = turns.at(-1);

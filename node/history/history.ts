@@ -2,7 +2,7 @@
  * The one local history of the user's conversations with models: chats of the desktop, captured ones and
  * imported ones. The command-line tool writes imports into the same tables; an import ends with `indexNew`.
  */
-import { answerIdOf, orderMessages, pairMessages } from "#common/chat/mergeMessages.ts";
+import { answerIdOf, orderMessages, pairMessages, turnsOf } from "#common/chat/mergeMessages.ts";
 import { FOLDING, foldText } from "#common/foldText.ts";
 import { toComparable } from "#common/imports/comparable.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
@@ -161,6 +161,21 @@ export function titleOf(prompt: string): string {
   return line.length > TITLE_MAX ? `${cutBeforeSecret(line, TITLE_MAX - 1)}…` : line;
 }
 
+const sayingOf = ({ role, content }: ReturnType<typeof toComparable>) => `${role} ${content.trim()}`;
+
+/**
+ * A coding tool's hook hands over a turn's question and last answer; the tool's own file also has what was said in between.
+ * Takes both out of what is left of the stored ones. False where one is not there.
+ */
+function takeEnds(turn: readonly string[], left: string[]): boolean {
+  const question = left.indexOf(turn[0] ?? "");
+  const answer = left.indexOf(turn.at(-1) ?? "", question + 1);
+  if (turn.length < 2 || question === -1 || answer === -1) return false;
+  left.splice(answer, 1);
+  left.splice(question, 1);
+  return true;
+}
+
 function withoutKnown(messages: readonly ConversationMessage[], known: readonly ConversationMessage[]) {
   const [own, stored] = [messages.map(toComparable), known.map(toComparable)];
   const pairs = pairMessages({ own, stored });
@@ -172,7 +187,11 @@ function withoutKnown(messages: readonly ConversationMessage[], known: readonly 
     own: rest,
     stored: stored.filter((one) => !paired.has(one)).map(untimed),
   });
-  return rest.flatMap((one) => (sameWords.has(one) ? [] : one.message));
+  const used = new Set([...pairs.values(), ...sameWords.values()].map(({ message }) => message));
+  const left = stored.filter(({ message }) => !used.has(message)).map(sayingOf);
+  return turnsOf(rest.filter((one) => !sameWords.has(one)))
+    .filter((turn) => !takeEnds(turn.map(sayingOf), left))
+    .flatMap((turn) => turn.map(({ message }) => message));
 }
 
 export type History = ReturnType<typeof createHistory>;
