@@ -43,6 +43,30 @@ describe("sending", () => {
     expect(chat.turns()[0]?.prompt_options).toMatchObject({ prompt_engineering: true });
   });
 
+  test("a file that waits in a more private new chat turns up in no other mode", async () => {
+    chat.open();
+    await chat.ask("Hello");
+    const earlier = await chat.thread();
+    const startNewChat = () => act(() => void window.dispatchEvent(new CustomEvent("dw:new-chat")));
+    startNewChat();
+    await choosePrivacy("Incognito");
+    const file = new File(["4,711 euros"], "payslip.txt");
+    await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, file);
+    await screen.findByText(/^payslip\.txt/);
+    const expectIncognito = async () => {
+      await screen.findByText(/^payslip\.txt/);
+      await screen.findByRole("button", { name: "Privacy mode: Incognito" });
+    };
+    cleanup();
+    chat.open();
+    await expectIncognito();
+    cleanup();
+    chat.open(`?thread=${earlier}`);
+    await screen.findByRole("button", { name: "Privacy mode: Smart" });
+    startNewChat();
+    await expectIncognito();
+  });
+
   test("an open chat follows what another device sets, and keeps what was set in it", async () => {
     chat.open();
     await waitFor(() =>

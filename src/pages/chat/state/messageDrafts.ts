@@ -10,7 +10,7 @@ import type { ChatPage } from "./page.ts";
 
 interface MessageDraft {
   text: string;
-  /** In which mode it was written: it must not turn up in a chat that is less private. */
+  /** In which mode it was written, and its files attached: neither must turn up in a chat that is less private. */
   privacy: PrivacyMode;
 }
 
@@ -47,8 +47,9 @@ export function followMessageDrafts(page: ChatPage): () => void {
     }
     name = current;
     const privacy = privacyOf(conversation);
-    const draft: MessageDraft | undefined = text === "" ? undefined : { text, privacy };
-    keepDraft(name, draft, { onDevice: privacy !== "incognito" });
+    const isEmpty = text === "" && attachments.length === 0;
+    const draft: MessageDraft | undefined = isEmpty ? undefined : { text, privacy };
+    keepDraft(name, draft, { onDevice: text !== "" && privacy !== "incognito" });
     keepFiles(name, attachments);
   };
   const show = ({ text, privacy }: MessageDraft) => {
@@ -92,8 +93,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
   const attachments = readFiles();
   if (attachments) page.setState({ attachments });
   const { input } = page.getState();
-  if (draft && draft.text !== input)
-    show({ ...draft, text: input ? `${draft.text}\n\n${input}` : draft.text });
+  if (draft) show({ ...draft, text: [...new Set([draft.text, input])].filter(Boolean).join("\n\n") });
   else if (input) keep();
   return () => {
     stopFollowing();
