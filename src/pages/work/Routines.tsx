@@ -37,7 +37,9 @@ export default function Routines() {
   const [imported, setImported] = useState<Imported>();
   const hosts = imported?.outbound_hosts ?? [];
   /** A new one, or one that reaches further than before. */
-  const waiting = routines.find(({ id, enabled }) => id === imported?.routine.id && !enabled);
+  const waiting = routines.find(
+    ({ id, enabled, schedule_cron }) => id === imported?.routine.id && !enabled && schedule_cron,
+  );
   const [actionError, setActionError] = useState("");
   const switching = useReportedAction(setActionError, (failure) =>
     errorText(failure, "The routine could not be changed."),

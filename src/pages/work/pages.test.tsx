@@ -316,8 +316,14 @@ test("a failed list of routines does not look empty, a failed import keeps its t
     target: { value: 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me' },
   });
   await press("Import");
+  await screen.findByText(/^no schedule in its YAML/);
+  await press("+ Import YAML");
+  fireEvent.change(screen.getByLabelText("Routine YAML"), {
+    target: { value: 'meta: {kind: routine, id: "@me/news"}\nschedule: {cron: "0 8 * * *"}\nprompt: News' },
+  });
+  await press("Import");
   await screen.findByText(/is imported, but switched off/);
-  await press("Enable");
+  fireEvent.click(screen.getAllByRole("button", { name: "Enable" }).at(-1) as HTMLElement);
   await waitFor(() => expect(screen.queryByText(/is imported, but switched off/)).toBeNull());
 });
 

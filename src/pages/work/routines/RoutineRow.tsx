@@ -86,8 +86,14 @@ export function RoutineRow({
         </p>
         {description && <p>{description}</p>}
         <p className="row note">
-          <code>{routine.schedule_cron}</code>
-          <span>{routine.timezone}</span>
+          {routine.schedule_cron ? (
+            <>
+              <code>{routine.schedule_cron}</code>
+              <span>{routine.timezone}</span>
+            </>
+          ) : (
+            <span>no schedule in its YAML, so it runs only when you start it</span>
+          )}
           {next_run_at && (
             <span>
               {isOverdue ? "waiting since" : "next:"} {formatDateTime(next_run_at)}
