@@ -20,7 +20,6 @@ import type { HistoryRecall } from "#node/history/historyRecall.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import type { Assistant } from "./assistant.ts";
 
-const FOUND = 5;
 const EXCERPT_MAX = 2_000;
 
 export const needsConfirmation = ({ sideEffects }: Pick<Action, "sideEffects">): boolean =>
@@ -38,15 +37,9 @@ export function createActions(options: {
 }) {
   const { assistant, history, recall, notesFolder, now } = options;
 
+  /** Without a query nothing is found: what was said last may be anything. */
   async function findMemories(query: string) {
-    const staysHere = await assistant.staysHere({});
-    const found = query
-      ? await recall.choose({ question: query, staysHere })
-      : history
-          .list({ limit: FOUND })
-          .conversations.filter(({ id }) => staysHere || !history.findLocalModel(id))
-          .flatMap(({ id }) => history.getRecallable(id) ?? [])
-          .map(({ summary, messages }) => ({ ...summary, passage: messages[0]?.content ?? "" }));
+    const found = await recall.choose({ question: query, staysHere: await assistant.staysHere({}) });
     return found.map(({ id, title, timestamp, passage }) => ({
       id,
       title,
