@@ -1,9 +1,12 @@
 /** What the user does to memory, and what the next answer then draws on. */
 
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { KnowledgeNode } from "#common/api/memory.ts";
 import type { NamedThing, RetiredFact } from "#common/memory.ts";
+import { createEncryption } from "../../services/encryption.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
+import { createRetiredWordings } from "../../services/memories/retiredWordings.ts";
+import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "../../services/memories/store.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { createProjects } from "../../services/projects.ts";
@@ -535,4 +538,38 @@ test("the knowledge graph counts what the memories in force are about", async ()
     "topic travel 2",
   ]);
   expect(await nodes("types[]=entity&q=po")).toEqual(["place Porto 2"]);
+});
+
+test("however long and often a memory is corrected, a question reads only so much of what it said before", async () => {
+  const id = await remember(ada, "My boat is called Zebra");
+  const long = (word: string) => `My boat is called ${word}. ${"It is a long story. ".repeat(2_000)}`;
+  const correct = (content: string) =>
+    assertMemory(ada, content, { intent: "correction", target_memory_id: id });
+  await correct(long("Puffin"));
+  const { db } = cloud;
+  // As a hundred more corrections would have left it.
+  db.exec(`UPDATE memory_revisions SET number = number + 100;
+    WITH RECURSIVE earlier (number) AS (SELECT 1 UNION ALL SELECT number + 1 FROM earlier WHERE number < 100)
+    INSERT INTO memory_revisions SELECT memory_key, earlier.number, account_id, action, rationale, created_at, state
+      FROM earlier, memory_revisions WHERE memory_revisions.number = 102;
+    UPDATE memories SET revision = 102`);
+  await correct(long("Heron"));
+  const sumBytes = db.prepare<[], number>("SELECT sum(octet_length(state)) FROM memory_revisions").pluck();
+  expect(sumBytes.get()).toBeLessThanOrEqual(4 * 1_024 * 1_024);
+  const { revisions } = (await ada.get(`${MEMORY}/${id}/revisions`)).body;
+  expect(revisions[0].revision_number).toBe(103);
+  expect(revisions.length).toBeGreaterThan(20);
+
+  // And seven more like it.
+  db.exec(`WITH RECURSIVE copies (copy) AS (SELECT 1 UNION ALL SELECT copy + 1 FROM copies WHERE copy < 7)
+    INSERT INTO memories SELECT key + copy, id || copy, account_id, scope_type, scope_id, project_id, team_id, status,
+      standing, deleted, revision, topics, source_tool, trust, profile_field, expires_at, use_count, last_used_at,
+      created_at, updated_at, state FROM copies, memories;
+    INSERT INTO memory_revisions SELECT memories.key, number, memories.account_id, action, rationale,
+      memory_revisions.created_at, memory_revisions.state
+      FROM memories, memory_revisions WHERE memory_key = (SELECT min(key) FROM memories) AND memories.key != memory_key`);
+  const decryptions = vi.spyOn(cloud.use(createEncryption), "decryptJson");
+  cloud.use(createRetiredWordings).open(ada.id, cloud.use(createMemoryScopes).listReadable(ada.id));
+  const read = decryptions.mock.calls.reduce((sum, [, sealed]) => sum + sealed.length, 0);
+  expect(read / 1_024 / 1_024).toBeLessThan(10);
 });

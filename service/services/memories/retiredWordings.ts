@@ -22,6 +22,7 @@ import {
   createMemoryStore,
   type DatedState,
   listConversations,
+  listWordings,
   type MemoryRow,
   revisedTerm,
   textOfMemory,
@@ -34,16 +35,28 @@ export interface QuotedConversation {
   readonly messages: readonly PlainMessage[];
 }
 
+interface Test {
+  readonly id: string;
+  readonly isStatedIn: ReturnType<typeof detectStatement>;
+}
+
 export interface Retired {
   readonly all: readonly Scope[];
   /** The scopes that the turn may draw on. */
   readonly readable: readonly Scope[];
   /** Where a memory has an earlier wording. Each word is looked up once for every scope. */
   readonly changed: readonly Scope[];
-  readonly few: { id: string; isStatedIn: ReturnType<typeof detectStatement> }[] | undefined;
+  readonly few: readonly Test[] | undefined;
+  readonly listTests: (rows: readonly MemoryRow[]) => readonly Test[];
 }
 
 const MAX_CANDIDATES = 50;
+/**
+ * How much of memories' histories one question reads: far more than people write, and no more than others can wait for. To
+ * compare a text takes longer than to read it.
+ */
+const MOST_COMPARED_BYTES = 8 * 1_024 * 1_024;
+const BYTES_FOR_CHARACTER = 16;
 /** Of a question, where its candidates are looked for. */
 const QUESTION_LENGTH = 2_000;
 const UNTITLED = "Untitled";
@@ -53,10 +66,8 @@ export function createRetiredWordings({ use }: ServiceContext) {
   const [localConversations, sensitiveChats] = [use(createLocalConversations), use(createSensitiveChats)];
 
   /** When the wording no longer stood there, or its memory no longer held. */
-  function endOf(wording: string, states: readonly DatedState[]): number | null {
-    const last = states.findLastIndex(
-      (state) => state.status === "active" && textOfMemory(state) === wording,
-    );
+  function endOf(wording: string, states: readonly DatedState[], texts: readonly string[]): number | null {
+    const last = states.findLastIndex(({ status }, at) => status === "active" && texts[at] === wording);
     const next = states[last + 1];
     return next?.expiresAt ?? next?.since ?? states[last]?.expiresAt ?? null;
   }
@@ -77,33 +88,36 @@ export function createRetiredWordings({ use }: ServiceContext) {
     // What holds in another scope may be as true as ever, but is not for this one.
     const isElsewhere = !isInForce && row.status === "active" && state.expiresAt === null;
     const known = states.filter(({ scope }) => all.some(({ id }) => id === scope.id));
-    return [...new Set(known.map(textOfMemory))]
+    const texts = states.map(textOfMemory);
+    return listWordings(known)
       .filter((wording) => wording !== present)
       .map((wording) => ({
         wording,
         present,
-        said_in: listConversations(states.filter((one) => textOfMemory(one) === wording)),
-        until: isElsewhere ? null : endOf(wording, states),
+        said_in: listConversations(states.filter((_, at) => texts[at] === wording)),
+        until: isElsewhere ? null : endOf(wording, states, texts),
       }));
   }
 
-  function listTests({ all, readable }: Pick<Retired, "all" | "readable">, rows: readonly MemoryRow[]) {
-    const inForce = new Set(
-      search
-        .findByIds(
-          readable,
-          rows.map(({ id }) => id),
-        )
-        .map(({ id }) => id),
-    );
-    return rows
-      .filter(({ status }) => status !== "pending_review")
-      .flatMap((row) =>
-        listRetired(row, inForce.has(row.id), all).map((fact) => ({
-          id: row.id,
-          isStatedIn: detectStatement(fact),
-        })),
-      );
+  /** Makes each memory's tests once for a question, however many conversations are quoted. */
+  function createTests(all: readonly Scope[], readable: readonly Scope[]): Retired["listTests"] {
+    const known = new Map<string, readonly Test[]>();
+    let room = MOST_COMPARED_BYTES;
+    function listOf(row: MemoryRow, isInForce: boolean): Test[] {
+      room -= store.sumHistory(row);
+      if (row.status === "pending_review" || room < 0) return [];
+      return listRetired(row, isInForce, all).flatMap((fact) => {
+        room -= BYTES_FOR_CHARACTER * (fact.wording.length + fact.present.length);
+        return room < 0 ? [] : { id: row.id, isStatedIn: detectStatement(fact) };
+      });
+    }
+    return (rows) => {
+      const isNew = ({ id }: MemoryRow) => !known.has(id);
+      const ids = rows.filter(isNew).map(({ id }) => id);
+      const inForce = new Set(search.findByIds(readable, ids).map(({ id }) => id));
+      for (const row of rows.filter(isNew)) known.set(row.id, listOf(row, inForce.has(row.id)));
+      return rows.flatMap(({ id }) => known.get(id) ?? []);
+    };
   }
 
   /** A test for turns, for the memories that the text's words or the ids lead to. */
@@ -112,13 +126,13 @@ export function createRetiredWordings({ use }: ServiceContext) {
     text: string,
     usedMemoryIds: readonly string[],
   ): (turn: SaidTurn & { readonly memoryIds?: readonly string[] }) => boolean {
-    const { all, changed, few } = retired;
+    const { all, changed, few, listTests } = retired;
     const found = [
       ...(few ? [] : search.findAnyByTerms(changed, indexTermsOf(text).map(revisedTerm), MAX_CANDIDATES)),
       ...(usedMemoryIds.length > 0 ? search.findAnyByIds(all, usedMemoryIds) : []),
     ];
     const rows = new Map(found.map((row) => [row.id, row]));
-    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests(retired, [...rows.values()]) : [])];
+    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests([...rows.values()]) : [])];
     return ({ memoryIds = [], ...turn }) => {
       if (tests.length === 0) return false;
       const read = readTurn(turn);
@@ -132,11 +146,13 @@ export function createRetiredWordings({ use }: ServiceContext) {
       const all = scopes.listReadable(accountId);
       const rows = search.findChanged(all, MAX_CANDIDATES + 1);
       const isFew = rows.length <= MAX_CANDIDATES;
+      const listTests = createTests(all, readable);
       return {
         all,
         readable,
         changed: isFew ? [] : all.filter((scope) => search.findChanged([scope], 1).length > 0),
-        few: isFew ? listTests({ all, readable }, rows) : undefined,
+        few: isFew ? listTests(rows) : undefined,
+        listTests,
       };
     },
 

@@ -14,6 +14,7 @@ import { messageOf } from "#node/errors.ts";
 import { traceFact } from "#node/recall/retiredFacts.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
 import { rewriteOnce } from "#node/rewriteOnce.ts";
+import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountRemoval } from "../accountRemoval.ts";
 import { createConversations } from "../conversations/conversations.ts";
@@ -88,6 +89,14 @@ export const WORD_FOR_WORD = 1;
 
 const LONGEST_PREFIX = 10;
 
+/**
+ * Of one memory: hundreds of its earlier versions, or dozens of the longest. Beyond that the oldest go, since whatever changes
+ * or compares them reads them all.
+ */
+const MOST_HISTORY_BYTES = 4 * 1_024 * 1_024;
+/** Hundreds of sentences. */
+const MOST_COMPARED_CHARACTERS = 100_000;
+
 /** The library is searched while one types, so the index holds the beginnings of words too. */
 export const prefixTerm = (word: string): string => `^${word.slice(0, LONGEST_PREFIX)}`;
 /** A changed memory is also found by the telling words of its earlier revisions. */
@@ -98,6 +107,14 @@ export function textOfMemory({ words: { summary, body } }: Pick<MemoryState, "wo
   const text = memoryBodyText(body);
   return text.startsWith(summary.replace(/…$/, "")) ? text : `${summary}: ${text}`;
 }
+
+/** What a memory has said, the latest wording first: as much as is compared with other texts. */
+export const listWordings = (states: readonly MemoryState[]): string[] =>
+  takeWithinLength(
+    new Set(states.map(textOfMemory).reverse()),
+    (wording) => wording.length,
+    MOST_COMPARED_CHARACTERS,
+  );
 
 /** The conversations that a memory was learned from. */
 export const listConversations = (states: readonly MemoryState[]): string[] => [
@@ -139,6 +156,17 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   );
   const putWords = db.prepare("INSERT OR REPLACE INTO memory_words (rowid, tokens) VALUES (?, ?)");
   const addRevision = db.prepare("INSERT INTO memory_revisions VALUES (?, ?, ?, ?, ?, ?, ?)");
+  const dropOldest = db.prepare<[object]>(
+    `DELETE FROM memory_revisions WHERE memory_key = $key AND number < $latest AND number <= (
+       SELECT max(number) FROM (
+         SELECT number, sum(octet_length(state)) OVER (ORDER BY number DESC) AS bytes
+         FROM memory_revisions WHERE memory_key = $key
+       ) WHERE bytes > ${MOST_HISTORY_BYTES}
+     )`,
+  );
+  const sumHistory = db
+    .prepare<[number], number>("SELECT total(octet_length(state)) FROM memory_revisions WHERE memory_key = ?")
+    .pluck();
   const one = db.prepare<[string], MemoryRow>("SELECT * FROM memories WHERE id = ?");
   const drop = db.prepare("DELETE FROM memories WHERE id = ?");
   const revisions = db.prepare<[number], Omit<MemoryRevision, "created_at"> & { created_at: number }>(
@@ -170,7 +198,7 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   migrate(db, "memory-state", [() => nestWords(db, { read: stateOf, write: encryption.encryptJson })]);
 
   function indexWords(row: MemoryRow, state: MemoryState, earlier: readonly MemoryState[]): void {
-    const revised = new Set(earlier.flatMap((one) => [...tellingTermsOf(textOfMemory(one)).keys()]));
+    const revised = new Set(listWordings(earlier).flatMap((wording) => [...tellingTermsOf(wording).keys()]));
     putWords.run(
       row.key,
       index.entry(row.scope_id, [...prefixesOf(state), ...[...revised].map(revisedTerm)]),
@@ -228,6 +256,7 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
         overwriteRevision.run(ownerId, sealed, row.key, number);
     indexWords(row, state, before ? listStates(before) : []);
     addRevision.run(row.key, row.revision, ownerId, change.action, change.rationale, now(), sealed);
+    dropOldest.run({ key: row.key, latest: row.revision });
     for (const listener of listeners) listener(row, before, change.accountId);
     return row;
   });
@@ -242,10 +271,13 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
     const erased = write(
       row,
       eraseWords(stateOf(row), {
-        traces: [...scopeOf].map(([wording, scopeId]) => ({
-          ...traceFact(wording, "", traceKeyOf(row.scope_id)),
-          ...(scopeId !== row.scope_id && { scopeId }),
-        })),
+        traces: listWordings(earlier).map((wording) => {
+          const scopeId = scopeOf.get(wording);
+          return {
+            ...traceFact(wording, "", traceKeyOf(row.scope_id)),
+            ...(scopeId !== row.scope_id && { scopeId }),
+          };
+        }),
         saidIn: listConversations(earlier),
       }),
       change,
@@ -319,6 +351,8 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
 
     /** The state after each revision, the first one first. */
     listStates,
+    /** How much `listStates` reads. */
+    sumHistory: (row: MemoryRow): number => sumHistory.get(row.key) ?? 0,
     traceKeyOf,
 
     stateAt(row: MemoryRow, number: number): MemoryState | undefined {
