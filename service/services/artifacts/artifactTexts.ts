@@ -2,6 +2,7 @@
 import type { Artifact } from "#common/api/artifacts.ts";
 import type { PlaybookStep, StepSource } from "#common/api/rules.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createInTurns } from "../../loopTurns.ts";
 import { createPersonas } from "../personas.ts";
 import { createArtifacts } from "./artifacts.ts";
 import { BUILT_IN_ARTIFACTS } from "./builtIn.ts";
@@ -11,13 +12,14 @@ import { describePolicy, readPolicy } from "./policy.ts";
 import { createReport } from "./report.ts";
 
 const STEP_LABELS = { policy: "Policy", guideline: "Guideline", persona: "Persona", playbook: "Playbook" };
-/** Of one playbook with all that it names. */
-const MAX_STEPS = 200;
+/** Of one playbook with all that it names: 200 steps, by their references and their ids. */
+const MAX_SEEN = 400;
 
 export function createArtifactTexts({ use }: ServiceContext) {
   const [artifacts, personas] = [use(createArtifacts), use(createPersonas)];
+  const mapInTurns = use(createInTurns);
 
-  /** `seen` holds the playbooks that were told already, so one that names itself ends. */
+  /** `seen` holds what was named already, so that a playbook which names itself ends, and nothing is read twice. */
   function describe(accountId: string, { id, kind, body }: Artifact, seen = new Set<string>()): string {
     const report = createReport();
     if (kind === "policy") return describePolicy(readPolicy(body, report));
@@ -33,7 +35,10 @@ export function createArtifactTexts({ use }: ServiceContext) {
 
   /** Empty for a step whose artifact is gone or switched off. */
   function describeStep(accountId: string, { kind, ref_id, name }: PlaybookStep, seen: Set<string>): string {
-    const artifact = seen.size < MAX_STEPS ? artifacts.find(accountId, ref_id, kind) : undefined;
+    const reference = `${kind} named ${ref_id}`;
+    if (seen.size >= MAX_SEEN || seen.has(reference)) return "";
+    seen.add(reference);
+    const artifact = artifacts.find(accountId, ref_id, kind);
     if (!artifact?.enabled || seen.has(`${kind} ${artifact.id}`)) return "";
     seen.add(`${kind} ${artifact.id}`);
     const text = describe(accountId, artifact, seen);
@@ -50,8 +55,10 @@ export function createArtifactTexts({ use }: ServiceContext) {
     describe: (accountId: string, artifact: Artifact): string => describe(accountId, artifact),
     toStepSource,
     /** The steps of which a model reads nothing, since what they name is gone, off or empty. */
-    listSilentSteps: (accountId: string, steps: readonly PlaybookStep[]): string[] =>
-      steps.flatMap((step) => (describeStep(accountId, step, new Set()) ? [] : step.ref_id)),
+    async listSilentSteps(accountId: string, steps: readonly PlaybookStep[]): Promise<string[]> {
+      const texts = await mapInTurns(accountId, steps, (step) => describeStep(accountId, step, new Set()));
+      return steps.flatMap(({ ref_id }, at) => (texts[at] ? [] : ref_id));
+    },
     /** The account's own and the built-in ones, as far as they have something to tell a model. */
     listStepSources: (accountId: string, kind: string): StepSource[] =>
       [...artifacts.list(accountId, kind), ...BUILT_IN_ARTIFACTS.filter((builtIn) => builtIn.kind === kind)]

@@ -37,6 +37,8 @@ interface Row {
   readonly content: Buffer;
 }
 
+type ArtifactNames = Pick<Artifact, "kind" | "id" | "artifact_id" | "slug">;
+
 /** Further fields are kept and handed back. */
 export type NewArtifact = Omit<ArtifactFields, "artifact_id"> & {
   readonly artifact_id?: string | undefined;
@@ -67,6 +69,9 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
   const selectIds = db
     .prepare<[string, string], string>("SELECT artifact_id FROM artifacts WHERE account_id = ? AND kind = ?")
     .pluck();
+  const selectNames = db.prepare<[string], ArtifactNames>(
+    "SELECT kind, id, artifact_id, slug FROM artifacts WHERE account_id = ?",
+  );
   const count = db.prepare<[string], number>("SELECT count(*) FROM artifacts WHERE account_id = ?").pluck();
   const upsert = db.prepare<Record<string, unknown>, Row>(
     `INSERT INTO artifacts (id, account_id, kind, artifact_id, slug, position, enabled, updated_at, content)
@@ -189,6 +194,8 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     /** The account's own of all kinds, the last changed first. */
     readLatest: (accountId: string, limit: number): Promise<Artifact[]> =>
       mapInTurns(accountId, selectLatest.all(accountId, limit), fromRow),
+    /** By what others refer to the account's own and the built-in ones. Costs no decryption. */
+    listNames: (accountId: string): ArtifactNames[] => [...selectNames.all(accountId), ...BUILT_IN_ARTIFACTS],
     listIds: (accountId: string, kind: string): string[] => selectIds.all(accountId, kind),
     listEnabled: (accountId: string, kind: string): Artifact[] =>
       selectEnabled.all(accountId, kind).map(fromRow),

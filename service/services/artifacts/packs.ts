@@ -40,6 +40,18 @@ function countMembers(members: readonly { kind: string }[]) {
   };
 }
 
+interface Ref {
+  readonly kind: string;
+  readonly id: string;
+  readonly slug: string;
+}
+
+const listRefs = ({ body }: Artifact): Ref[] =>
+  capList(body.artifact_refs, 200, (entry) => {
+    const { kind, id, slug } = asRecord(entry);
+    return { kind: String(kind), id: id ? String(id) : "", slug: String(slug) };
+  });
+
 export function createRulePacks({ db, use }: ServiceContext) {
   const [artifacts, personas] = [use(createArtifacts), use(createPersonas)];
   migrate(db, "rule-packs", [
@@ -56,16 +68,30 @@ export function createRulePacks({ db, use }: ServiceContext) {
     .pluck();
   use(createAccountExport).add((accountId) => ({ installed_packs: selectInstalled.all(accountId) }));
 
-  /** References to what is gone are passed over. */
-  const resolveRefs = (accountId: string, { body }: Artifact): Artifact[] =>
-    capList(body.artifact_refs, 200, (entry) => {
-      const { kind, id, slug } = asRecord(entry);
-      return (
-        (id ? artifacts.find(accountId, String(id), String(kind)) : undefined) ??
-        artifacts.findBySlug(accountId, String(kind), String(slug)) ??
-        artifacts.find(accountId, String(slug), String(kind))
-      );
-    });
+  /** What is gone is passed over. A pack can name the same hundreds of times. */
+  const resolveRefs = (accountId: string, pack: Artifact): Artifact[] => {
+    const found = new Map(
+      listRefs(pack).map(({ kind, id, slug }) => [
+        `${kind} ${id} ${slug}`,
+        () =>
+          (id ? artifacts.find(accountId, id, kind) : undefined) ??
+          artifacts.findBySlug(accountId, kind, slug) ??
+          artifacts.find(accountId, slug, kind),
+      ]),
+    );
+    return [...found.values()].flatMap((find) => find() ?? []);
+  };
+
+  /** Tells which references lead to something, for many packs at once. */
+  function createRefTest(accountId: string): (ref: Ref) => boolean {
+    const names = artifacts.listNames(accountId);
+    const ids = new Set(
+      names.flatMap(({ kind, id, artifact_id }) => [`${kind} ${id}`, `${kind} ${artifact_id}`]),
+    );
+    const slugs = new Set(names.map(({ kind, slug }) => `${kind} ${slug}`));
+    return ({ kind, id, slug }) =>
+      ids.has(`${kind} ${id}`) || slugs.has(`${kind} ${slug}`) || ids.has(`${kind} ${slug}`);
+  }
 
   function describeBuiltIn(pack: BuiltInPack): Pack {
     const { members: _, persona: __, ...fields } = pack;
@@ -78,7 +104,7 @@ export function createRulePacks({ db, use }: ServiceContext) {
     };
   }
 
-  function describeOwn(accountId: string, pack: Artifact): Pack {
+  function describeOwn(pack: Artifact, isThere: (ref: Ref) => boolean): Pack {
     const safety_tier = oneOf(pack.body.safety_tier, ["caution", "restricted"], "safe" as const);
     return {
       id: pack.id,
@@ -88,15 +114,16 @@ export function createRulePacks({ db, use }: ServiceContext) {
       safety_tier,
       ...(safety_tier === "restricted" && { restricted_disclaimer: OWN_DISCLAIMER }),
       family_child_blocked: false,
-      ...countMembers(resolveRefs(accountId, pack)),
+      ...countMembers(listRefs(pack).filter(isThere)),
       install_count: countInstalls.get(pack.id) ?? 0,
     };
   }
 
-  const list = (accountId: string): Pack[] => [
-    ...BUILT_IN_PACKS.map(describeBuiltIn),
-    ...artifacts.list(accountId, "pack").map((pack) => describeOwn(accountId, pack)),
-  ];
+  function list(accountId: string): Pack[] {
+    const isThere = createRefTest(accountId);
+    const own = artifacts.list(accountId, "pack").map((pack) => describeOwn(pack, isThere));
+    return [...BUILT_IN_PACKS.map(describeBuiltIn), ...own];
+  }
   const find = (accountId: string, id: string) => list(accountId).find((pack) => pack.id === id);
 
   /** What the account has of a member already stays as it is, and is switched on. */

@@ -1,5 +1,5 @@
 /** From what the builder, the templates and the editors write to what the vendor received and the user saw. */
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { defaultForm } from "#common/dwp/artifactForm.ts";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
@@ -13,6 +13,8 @@ import {
 import { KIND_STARTER_TEMPLATES, STARTER_TEMPLATES } from "#common/dwp/templates.ts";
 import { formToYaml } from "#common/dwp/writeArtifact.ts";
 import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
+import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { createEncryption } from "../../../services/encryption.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
@@ -458,6 +460,27 @@ it("applies an installed pack, and wants a restricted one acknowledged by a grow
   expect((await user.ask({ prompt: "poker" })).status).toBe(403);
   setAge(user, 9);
   expect(await install("security-research", { acknowledged: true })).toBe(403);
+});
+
+it("reads what packs and playbooks name once, however often they name it", async () => {
+  const user = await scene.newUser();
+  const add = async (kind: string, slug: string, body: object) =>
+    (await user.post("/v1/artifacts", { kind, slug, name: slug, body })).body.artifact;
+  await add("theme", "large", { text: "x".repeat(1_000) });
+  const artifact_refs = Array.from({ length: 200 }, () => ({ kind: "theme", slug: "large" }));
+  for (const slug of ["one", "two", "three"]) await add("pack", slug, { artifact_refs });
+  const steps = Array.from({ length: 50 }, (_, order) => ({ kind: "persona", ref_id: "gone", order }));
+  const playbook = (await user.post("/v1/playbooks", { name: "Again and again", steps })).body;
+
+  const [{ id }] = (await user.get("/v1/packs")).body.packs.slice(-1);
+  const decryptions = vi.spyOn(scene.cloud.use(createEncryption), "decryptJson");
+  const lookUps = vi.spyOn(scene.cloud.use(createArtifacts), "find");
+  await user.get("/v1/packs");
+  await user.post(`/v1/packs/${id}/install`);
+  await user.get(`/v1/artifacts/${playbook.id}`);
+  expect(decryptions.mock.calls.length).toBeLessThan(20);
+  expect(lookUps.mock.calls.length).toBeLessThan(10);
+  vi.restoreAllMocks();
 });
 
 it("a pack's persona answers from then on", async () => {

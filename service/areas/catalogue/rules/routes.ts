@@ -63,9 +63,9 @@ export default defineRoutes(rulesApi, ({ use }) => {
     "DELETE /playbooks/:id": remove("playbook"),
     "DELETE /strategies/:id": remove("strategy"),
 
-    "GET /v1/playbooks/:id": ({ account, params }) => {
+    "GET /v1/playbooks/:id": async ({ account, params }) => {
       const playbook = toPlaybook(artifacts.admit(account.id, params.id, "playbook", "read"));
-      return { ...playbook, silent_steps: texts.listSilentSteps(account.id, playbook.steps) };
+      return { ...playbook, silent_steps: await texts.listSilentSteps(account.id, playbook.steps) };
     },
     "POST /v1/playbooks": ({ account, body }) => ({ id: playbooks.add(account.id, body).id }),
     "PUT /v1/playbooks/:id": ({ account, params, body }) => {
