@@ -13,9 +13,12 @@ const NOTE_WIDTH = 224;
 const COLUMN_WIDTH = NOTE_WIDTH + GAP;
 const COLUMNS = 4;
 const CHARACTERS_IN_LINE = 24;
+/** A note grows no higher than that. */
+const MOST_LINES = 6;
 
 const heightOf = (content: string): number => {
   const lines = content
+    .slice(0, MOST_LINES * CHARACTERS_IN_LINE)
     .split("\n")
     .reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / CHARACTERS_IN_LINE)), 0);
   return Math.min(192, 72 + 22 * lines);

@@ -8,7 +8,7 @@ import { type Database, migrate } from "../database.ts";
 import { takeWithinLength } from "../takeWithinLength.ts";
 import { createFollowers } from "./followers.ts";
 import type { Members, Right } from "./members.ts";
-import { findFreePlace, groupPlaces, type Place } from "./noteLayout.ts";
+import { findFreePlace, groupPlaces, type LaidNote, type Place } from "./noteLayout.ts";
 import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
 
 interface EntryRow extends Place {
@@ -157,14 +157,20 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
       return commit(roomId, activity, () => change(roomId, args, caller.accountId));
     };
 
-  function write(
-    roomId: string,
-    note: Pick<EntryRow, "authorId" | "kind" | "content">,
-    at: Place = findFreePlace(latest.all(roomId, LISTED)),
-  ) {
+  function write(roomId: string, note: Pick<EntryRow, "authorId" | "kind" | "content">, at: Place): Entry {
     const id = randomUUID();
     insert.run({ id, ...note, createdAt: isoDate(now()), ...at, roomId });
     return nameEntries([entryOf(oneEntry.get(id) as EntryRow)])[0] as Entry;
+  }
+
+  /** Each on a free place. What lies there already is read once: it can be megabytes. */
+  function writeAll(roomId: string, authorId: string, notes: readonly Note[]): Entry[] {
+    let laid: LaidNote[] = latest.all(roomId, LISTED);
+    return notes.map((note) => {
+      const place = findFreePlace(laid);
+      laid = [{ ...place, content: note.content }, ...laid].slice(0, LISTED);
+      return write(roomId, { authorId, ...note }, place);
+    });
   }
 
   const commands = {
@@ -179,13 +185,12 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
     },
     POST_ROOM_ENTRY: changing("new message", (roomId, args: Args<"content" | "kind">, authorId) => {
       const content = requiredText(args, "content", CONTENT_MAX);
-      return { entry: write(roomId, { authorId, kind: kindOf(args.kind), content }) };
+      return { entry: writeAll(roomId, authorId, [{ kind: kindOf(args.kind), content }])[0] as Entry };
     }),
     POST_ROOM_ENTRIES: changing("new notes", (roomId, args: Args<"contents" | "kind">, authorId) => {
-      const contents = textList(args.contents, LISTED, CONTENT_MAX);
-      return {
-        entries: contents.map((content) => write(roomId, { authorId, kind: kindOf(args.kind), content })),
-      };
+      const kind = kindOf(args.kind);
+      const notes = textList(args.contents, LISTED, CONTENT_MAX).map((content) => ({ kind, content }));
+      return { entries: writeAll(roomId, authorId, notes) };
     }),
     UPDATE_CANVAS_POSITIONS: changing("notes moved", (roomId, args: Args<"positions">) => {
       const placed = capList(args.positions, 500, (position) => {
@@ -250,8 +255,10 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
       takeWithinLength(following.iterate(roomId, entryId, roomId), lengthOf).map(entryOf),
     post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
       commit(roomId, activity, () =>
-        notes.map(({ kind, content }) =>
-          write(roomId, { authorId, kind, content: content.slice(0, CONTENT_MAX) }),
+        writeAll(
+          roomId,
+          authorId,
+          notes.map(({ kind, content }) => ({ kind, content: content.slice(0, CONTENT_MAX) })),
         ),
       ),
     moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): void {
