@@ -114,13 +114,10 @@ const TABLES = `
     PRIMARY KEY (copy, id)
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS imports_of_copies_by_id ON imports_of_copies (id);
-  CREATE TRIGGER IF NOT EXISTS copies_removed AFTER DELETE ON conversations BEGIN
-    DELETE FROM imports_of_copies WHERE copy = old.id;
-  END;
   CREATE VIRTUAL TABLE IF NOT EXISTS message_index USING fts5 (content, content = '', contentless_delete = 1);
 `;
 
-/** False for an import of which the account's copy has every message. It is there again once that copy is gone. */
+/** False for an import of which the account's copy has had every message. It is there again once that copy is gone. */
 export const IS_LISTED =
   "NOT EXISTS (SELECT 1 FROM imports_of_copies WHERE id = conversations.id AND is_repeated)";
 
@@ -308,9 +305,14 @@ export function createHistory(db: Database) {
       "SELECT id FROM imports_of_copies WHERE is_repeated AND copy IN (SELECT value FROM json_each(?))",
     )
     .pluck();
+  function removeCopies(ids: readonly string[]): void {
+    const each = "SELECT value FROM json_each(?)";
+    db.prepare(`DELETE FROM imports_of_copies WHERE copy IN (${each})`).run(JSON.stringify(ids));
+    removeEach(ids);
+  }
   /** For good: what was imported of them, and is not listed beside them, goes too. */
   const removeWithImports = (ids: readonly string[]) =>
-    removeEach([...ids, ...selectRepeated.all(JSON.stringify(ids))]);
+    removeCopies([...ids, ...selectRepeated.all(JSON.stringify(ids))]);
 
   /** A model on this computer has answered in it. No vendor gets it unless its user says so. */
   const keepHere = (id: string, model: string): void =>
@@ -338,14 +340,18 @@ export function createHistory(db: Database) {
 
   return {
     append,
-    removeEach,
+    removeEach: removeCopies,
     removeWithImports,
 
-    /** Tells by which ids an import may have brought here what a copy of the account's holds. */
+    /**
+     * Tells by which ids an import may have brought here what a copy of the account's holds. What the account takes out of a
+     * conversation later does not bring up the import again.
+     */
     nameImports: db.transaction((copy: string, ids: readonly string[]) => {
+      const repeated = lastOf.get(copy) ? selectRepeated.all(JSON.stringify([copy])) : [];
       for (const id of ids) {
         db.prepare("INSERT OR IGNORE INTO imports_of_copies (copy, id) VALUES (?, ?)").run(copy, id);
-        compareWithCopies(id);
+        if (!repeated.includes(id)) compareWithCopies(id);
       }
     }) as (copy: string, ids: readonly string[]) => void,
 

@@ -131,3 +131,17 @@ test("a chat that was imported in both is deleted in both, wherever that is aske
   await signOut();
   expect(await listAll()).toEqual([]);
 });
+
+test("a chat from the account's own export is there once, also after its answer was rewritten on the web", async () => {
+  const { browser, importHere, listAll, signOut, sync } = await start();
+  const title = "Where do ducks sleep?";
+  await uploadConversation(browser, { id: "ducks", title, answer: "In a tree." });
+  await importHere(...(await browser.get("/v1/auth/export")).body.conversations);
+  for (const answer of ["In a tree.", "On the water."]) {
+    await uploadConversation(browser, { id: "ducks", title, answer });
+    await sync();
+    expect(await listAll()).toEqual([`cloud ${title}`]);
+  }
+  await signOut();
+  expect(await listAll()).toEqual([`local ${title}`]);
+});
