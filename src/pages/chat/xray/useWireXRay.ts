@@ -33,6 +33,9 @@ export function useWireXRay(
   const [xrayOpen, setXrayOpen] = useState(false);
   const [excludedWords, setExcludedWords] = useState<ReadonlySet<string>>(new Set());
   const [settledText, setSettledText] = useState("");
+  // What was let through in one chat, or in another mode, was not meant for the next.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation has a map of its own
+  useEffect(() => setExcludedWords(new Set()), [reversalMap, isPrivate]);
 
   useEffect(() => {
     const typing = new AbortController();

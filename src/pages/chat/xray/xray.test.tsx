@@ -9,8 +9,8 @@ const reversalMap = new Map([
   ["[PHONE_003]", "555-123-4567"],
 ]);
 
-function Preview({ draft }: { draft: string }) {
-  const xray = useWireXRay(draft, { isPrivate: true, reversalMap });
+function Preview({ draft, chat = reversalMap }: { draft: string; chat?: Map<string, string> }) {
+  const xray = useWireXRay(draft, { isPrivate: true, reversalMap: chat });
   return (
     <WireXRay
       {...xray}
@@ -23,7 +23,7 @@ function Preview({ draft }: { draft: string }) {
   );
 }
 
-test("the preview follows the draft with the conversation's placeholders, and a pressed pill lets its item through", async () => {
+test("the preview follows the draft with the conversation's placeholders, and a pressed pill lets its item through in this chat alone", async () => {
   const { container, rerender } = render(<Preview draft="Nothing personal" />);
   expect(container.textContent).toBe("");
   rerender(<Preview draft="Mail a@x.org or call 555-123-4567" />);
@@ -35,4 +35,6 @@ test("the preview follows the draft with the conversation's placeholders, and a 
   await userEvent.click(pill);
   screen.getByText("Mail a@x.org or call [PHONE_003]");
   expect(pill.textContent).toBe("RAW ← a@x.org");
+  rerender(<Preview draft="Mail a@x.org or call 555-123-4567" chat={new Map(reversalMap)} />);
+  screen.getByText("Mail [EMAIL_007] or call [PHONE_003]");
 });
