@@ -39,7 +39,7 @@ export function createSharesProvider({
       if (access.withHandle === MY_DEVICES && (isReceived(absolutePath) || holdsReceived(absolutePath)))
         throw new ShareError(
           "HOLDS_RECEIVED",
-          "“Corvane” in your home folder has what your other devices share with this one. Choose something that lies elsewhere and does not contain it.",
+          "“Corvane” in your home folder has what your other devices share with this one. Choose something that lies elsewhere and does not contain it. To share some of it, copy that to another place first.",
         );
       return store.createShare({ absolutePath, ...access });
     },
