@@ -122,6 +122,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         conversationId: undefined,
         prompt: findPrompt(body, passed),
         mediaFiles: findMediaFiles(sent),
+        requestLength: sent.length,
         pin: wantsVectors
           ? readVectorModelName(model, reached, form === "generate" ? "google" : "openai")
           : readModelName(model, reached),

@@ -9,6 +9,7 @@ import { refuse } from "../../errors.ts";
 import { createLoopTurns } from "../../loopTurns.ts";
 import { createAudit } from "../audit.ts";
 import { createBudgets, type Expense } from "../budgets/budgets.ts";
+import { createByteRoom, tooMuchAtOnce } from "../byteRoom.ts";
 import { createKeys, findPayingTeam } from "./keys.ts";
 import { findAffordable, listReachable } from "./models.ts";
 import { explainBreach } from "./refusals.ts";
@@ -68,9 +69,17 @@ function splitHeld({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expens
   }));
 }
 
+/** What a turn takes of the memory while it waits. */
+const weigh = ({ requestLength = 0, prompt, messages = [], textFiles = [], mediaFiles = [] }: Turn): number =>
+  requestLength +
+  prompt.length +
+  sumBy(messages, ({ content }) => content.length) +
+  sumBy(textFiles, ({ text }) => text.length) +
+  sumBy(mediaFiles, ({ base64 }) => base64.length);
+
 export function createReservation({ use }: ServiceContext) {
   const [budgets, audit, keys] = [use(createBudgets), use(createAudit), use(createKeys)];
-  const turns = use(createLoopTurns);
+  const [turns, byteRoom] = [use(createLoopTurns), use(createByteRoom)];
 
   /** Only in the chat can the user pick another model for the question at once. */
   function findCheaper(turn: Turn, expectedTokens: number, leftUsd: number | null): string | undefined {
@@ -105,13 +114,21 @@ export function createReservation({ use }: ServiceContext) {
 
   async function holdInTurn(planned: PlannedTurn): Promise<() => void> {
     const { accountId, signal } = planned.turn;
-    while (check(planned)?.isForNow) {
-      if (signal?.aborted) throw refuse(408, "cancelled", "The request was stopped.");
-      await budgets.waitForRelease(signal);
-      // The end of one call wakes all that wait.
-      await turns.take(accountId);
+    const [stop, cut] = [signal ?? new AbortController().signal, new AbortController()];
+    // Else somebody could fill the memory with long questions that wait for nothing but each other.
+    const leave = await byteRoom.enter(accountId, weigh(planned.turn), { cut: () => cut.abort() });
+    try {
+      while (check(planned)?.isForNow) {
+        if (stop.aborted) throw refuse(408, "cancelled", "The request was stopped.");
+        if (cut.signal.aborted) throw tooMuchAtOnce();
+        await budgets.waitForRelease(AbortSignal.any([stop, cut.signal]));
+        // The end of one call wakes all that wait.
+        await turns.take(accountId);
+      }
+      return hold(planned);
+    } finally {
+      leave();
     }
-    return hold(planned);
   }
 
   /**

@@ -90,6 +90,8 @@ export interface TurnRequest
     heldBack: readonly HeldPassage[];
     textFiles: readonly TextFile[];
     mediaFiles: readonly MediaFile[];
+    /** Of a program's request as a whole, whose files stand in `mediaFiles` without their contents. */
+    requestLength: number;
     /** None when left out: the model then knows nothing about the account. */
     layers: readonly ContextLayer[];
     /** Stands in for the account's saved profile. */

@@ -1,11 +1,13 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { KEYS_BUDGET } from "../../../services/budgets/operatorsKeys.ts";
+import { createByteRoom } from "../../../services/byteRoom.ts";
 import { createDeparture } from "../../../services/departure.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { startTestCloud } from "../../../testing/testCloud.ts";
@@ -53,6 +55,24 @@ test("questions at once on the operator's keys wait for each other while long an
   expect(await askAll()).toEqual([200, 200, 200, 200]);
   for (let at = 0; at < 4; at++) scene.vendors.answerNext({ text: "At length", outputTokens: 30_000 });
   expect(await askAll()).toEqual([200, 402, 402, 402]);
+});
+
+test("long questions that wait for a budget are let go where others need the room in the memory", async () => {
+  await scene.newUser();
+  const user = await scene.newUser();
+  bookCall(scene.cloud, user.id, { costUsd: 49.9, keySource: "shared" });
+  const expense = { accountId: user.id, keySource: "shared", expectedUsd: 0, longestUsd: 1 } as const;
+  onTestFinished(scene.cloud.use(createBudgets).reserve([expense]));
+  const assistant = scene.cloud.use(createAssistant);
+  const question = { purpose: "chat", prompt: "Hello", conversationId: undefined, requestLength: 5e8 };
+  const refused = expect(
+    assistant.run(await assistant.plan({ ...question, accountId: user.id })),
+  ).rejects.toThrow(/at once/);
+  const later = performance.now() + 10_000;
+  onTestFinished(vi.spyOn(performance, "now").mockReturnValue(later).mockRestore);
+  const leave = await scene.cloud.use(createByteRoom).enter("another", 1e8);
+  await refused;
+  leave();
 });
 
 test("whoever invites made-up people gets no more for it, and uses up nothing of their colleagues'", async () => {
