@@ -53,7 +53,9 @@ it("waits with the other assistant's notes, too, while there is no connection", 
     vi.mocked(fetch).mockImplementation(send);
     throw new TypeError("No connection");
   });
-  const records = read("Tea", "Which?").map((record) => ({ ...record, tool: "chatgpt" }));
+  const records = read("Tea", "Which?");
+  // Beside another assistant's export.
+  records.push(...records.map((record) => ({ ...record, tool: "chatgpt" })));
   await runImport(records, { label: "ChatGPT", notes: ["Likes tea."] });
   expect((await account.get("/v1/vendor-memory")).body.entries).toHaveLength(1);
 });

@@ -61,8 +61,9 @@ const BATCH = 50;
 const NOTE_VENDORS = new Map<string, MemoryVendor>([["chatgpt", "openai"]]);
 
 /** The service reads these notes, so an account that keeps its words from it brings none. */
-async function saveNotes(tool: string, notes: readonly string[]): Promise<number> {
-  const vendor = NOTE_VENDORS.get(tool);
+async function saveNotes(tools: readonly string[], notes: readonly string[]): Promise<number> {
+  // Exports of several assistants can come in together.
+  const vendor = tools.map((tool) => NOTE_VENDORS.get(tool)).find(Boolean);
   if (!vendor || notes.length === 0 || authStore.getState().user?.encryption_mode === "private") return 0;
   return saveVendorNotes(vendor, notes);
 }
@@ -95,7 +96,8 @@ export async function runImport(
   },
 ): Promise<void> {
   const userId = authStore.getState().user?.id;
-  const [tool = ""] = records.map((record) => record.tool);
+  const tools = records.map((record) => record.tool);
+  const [tool = ""] = tools;
   if (!userId || importStore.getState().progress) return;
   const isSignedIn = () => authStore.getState().user?.id === userId;
   const patience = {
@@ -201,7 +203,7 @@ export async function runImport(
     );
   }
   const broughtMemories = memories.length > 0 ? await addMemories() : undefined;
-  const savedNotes = await attempt(() => saveNotes(tool, notes)).catch(() => 0);
+  const savedNotes = await attempt(() => saveNotes(tools, notes)).catch(() => 0);
   releaseTab();
   if (!isSignedIn()) return;
 
