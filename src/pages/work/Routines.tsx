@@ -90,8 +90,10 @@ export default function Routines() {
       )}
       {waiting && (
         <Notice role="status">
-          <strong>{waiting.name}</strong> is imported, but switched off. Choose <strong>Enable</strong> to let
-          it run.
+          <p>
+            <strong>{waiting.name}</strong> is imported, but switched off. Choose <strong>Enable</strong> to
+            let it run.
+          </p>
         </Notice>
       )}
       {!loading && !error && wantedId && !routines.some(({ id }) => id === wantedId) && (
