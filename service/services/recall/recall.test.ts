@@ -7,6 +7,7 @@ import { register, startTestCloud, type TestAccount, type TestCloud } from "../.
 import { createConversations } from "../conversations/conversations.ts";
 import { createRetrieval } from "../retrieval.ts";
 import { createRecall } from "./recall.ts";
+import { createSensitiveChats } from "./sensitiveChats.ts";
 
 let cloud: TestCloud;
 let ada: TestAccount;
@@ -95,6 +96,25 @@ test("of a chat that turned to something delicate, a question about the rest tak
       if (!isDelicate) expect(told.match(/Try Tumbler/g)).toHaveLength(2);
     }
   }
+});
+
+test("one delicate remark makes no secret of the rest of its chat", async () => {
+  const finn = await register(cloud, "finn@example.org");
+  const said = [
+    ["We are renovating the kitchen. What comes first?", "Decide where water, stove and fridge stand."],
+    ["The sink goes under the window.", "Good, then the pipes stay short."],
+    ["My therapist wants me to rest this week. Can the tiler wait?", "Yes, the tiles come last."],
+    ["We ordered oak fronts, and they arrive on 12 May.", "Plan the electrician for the week before."],
+  ].flat();
+  const messages = said.map((content, at) => ({ role: at % 2 ? "assistant" : "user", content }));
+  const chat = { id: "kitchen", tool: "claude", title: "Kitchen", encrypted: false };
+  cloud.use(createConversations).save(finn.id, { ...chat, blob: JSON.stringify({ messages }) }, Date.now());
+  cloud.use(createSensitiveChats).mark(finn.id, "kitchen");
+  await cloud.use(createRecall).settle();
+  const question = "When do our kitchen fronts arrive?";
+  const { text } = await cloud.use(createRetrieval).retrieve({ accountId: finn.id, question });
+  expect(text).toContain("12 May");
+  expect(text).not.toContain("therapist");
 });
 
 test("a program finds other chats where the closest ones stay with a model on this computer", async () => {
