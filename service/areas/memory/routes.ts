@@ -4,6 +4,7 @@ import { memoryApi } from "#common/api/memory.ts";
 import type { MemoryProfile } from "#common/memory.ts";
 import { DAY_MS, startOfMonth } from "#common/periods.ts";
 import { badRequest } from "../../errors.ts";
+import { createInTurns } from "../../loopTurns.ts";
 import { defineRoutes } from "../../routes.ts";
 import { readPrivacyMode } from "../../services/assistant/callers.ts";
 import { chooseLayers, withPromptDefaults } from "../../services/assistant/contextLayers.ts";
@@ -60,7 +61,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     use(createTeamSettings),
   ];
   use(createEarlierAnswers);
-  const exportedMemories = use(createExportedMemories);
+  const [exportedMemories, mapInTurns] = [use(createExportedMemories), use(createInTurns)];
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
   return {
@@ -92,11 +93,10 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         });
       return { instructions: writeStandingInstructions(account.id, question), memories };
     },
-    "POST /v1/tesk/memory/titles": ({ account, body: { ids } }) => {
+    "POST /v1/tesk/memory/titles": async ({ account, body: { ids } }) => {
+      const rows = search.findAnyByIds(scopes.listReadable(account.id), ids);
       const memories = new Map(
-        search
-          .findAnyByIds(scopes.listReadable(account.id), ids)
-          .map((row) => [row.id, store.stateOf(row).words.summary]),
+        await mapInTurns(account.id, rows, (row) => [row.id, store.stateOf(row).words.summary] as const),
       );
       const titles = ids.flatMap((id) => {
         const title =

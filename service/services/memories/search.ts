@@ -1,6 +1,7 @@
 /** Finds memories, in SQL: pages of the library, the candidates for an answer, profile fields and topics. */
 import type { MemoryRecord } from "#common/memory.ts";
 import { migrate } from "#node/database.ts";
+import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
 import { splitWords } from "../search/words.ts";
@@ -37,6 +38,9 @@ const CONDITIONS = {
 const IN_SCOPES = "scope_id IN (SELECT value FROM json_each($scopes))";
 const IN_FORCE = `${IN_SCOPES} AND status = 'active' AND ${EXPIRY.active}`;
 const QUERY_WORDS = 12;
+/** Thousands of usual memories, and dozens of the longest: more at once would hold up everybody else. */
+const MOST_OF_PAGE_BYTES = 4 * 1_024 * 1_024;
+const MOST_IN_FORCE_BYTES = 8 * 1_024 * 1_024;
 
 export interface RevisedMemory {
   readonly id: string;
@@ -79,16 +83,21 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
   const profileFields = db.prepare<[object], MemoryRow & { profile_field: string }>(
     `SELECT * FROM memories WHERE profile_field IS NOT NULL AND ${IN_FORCE} ORDER BY updated_at, key`,
   );
-  const inForce = db.prepare<[object], MemoryRow>(
-    `SELECT * FROM memories WHERE ${IN_FORCE} ORDER BY key DESC LIMIT $limit`,
+  const inForce = db
+    .prepare<[object], number>(`SELECT key FROM memories WHERE ${IN_FORCE} ORDER BY key DESC LIMIT $limit`)
+    .pluck();
+  const byKeys = db.prepare<[string], MemoryRow>(
+    "SELECT memories.* FROM json_each(?) AS wanted CROSS JOIN memories ON memories.key = wanted.value",
   );
+  /** In the order of the keys. To sort whole rows, SQLite would read all of them first, which can be hundreds of megabytes. */
+  const iterateRows = (keys: readonly number[]) => byKeys.iterate(JSON.stringify(keys));
   const ofTopic = db.prepare<[object], MemoryRow>(
     `SELECT * FROM memories WHERE ${IN_FORCE} AND ${CONDITIONS.topic} ORDER BY key DESC LIMIT $limit`,
   );
   const countUse = db.prepare("UPDATE memories SET use_count = use_count + 1, last_used_at = ? WHERE id = ?");
 
   return {
-    /** One page, newest first. A candidate under review is shown to its author alone. */
+    /** One page, newest first, and shorter where they are very long. A candidate under review is shown to its author alone. */
     list(accountId: string, filter: MemoryFilter): { memories: MemoryRecord[]; next_cursor: string | null } {
       const { scope_type, scope_id, expiry, q, cursor, limit } = filter;
       const readable = scopes
@@ -122,10 +131,11 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
           terms,
           "all",
         );
-      const rows = db
-        .prepare<[object], MemoryRow>(
-          `SELECT memories.* FROM ${source} WHERE ${conditions.join(" AND ")} ORDER BY ${order} DESC LIMIT $limit + 1`,
+      const found = db
+        .prepare<[object], number>(
+          `SELECT key FROM ${source} WHERE ${conditions.join(" AND ")} ORDER BY ${order} DESC LIMIT $limit + 1`,
         )
+        .pluck()
         .all({
           ...filter,
           ids: filter.ids && JSON.stringify(filter.ids),
@@ -136,11 +146,19 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
           before: BigInt(cursor ?? 0),
         });
 
+      const rows: MemoryRow[] = [];
+      let [bytes, hasMore] = [0, false];
+      for (const row of iterateRows(found)) {
+        bytes += row.state.length;
+        hasMore = rows.length === limit || (rows.length > 0 && bytes > MOST_OF_PAGE_BYTES);
+        if (hasMore) break;
+        rows.push(row);
+      }
       const isWritable = (row: MemoryRow) =>
         readable.some(({ id, writable }) => id === row.scope_id && writable);
       return {
-        memories: rows.slice(0, limit).map((row) => store.toRecord(row, isWritable(row))),
-        next_cursor: rows.length > limit ? String(rows[limit - 1]?.key) : null,
+        memories: rows.map((row) => store.toRecord(row, isWritable(row))),
+        next_cursor: hasMore ? String(rows.at(-1)?.key) : null,
       };
     },
 
@@ -165,9 +183,13 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     /** The memory behind each field of a scope's profile; of several, the one changed last. */
     findProfileFields: (scope: Scope): Map<string, MemoryRow> =>
       new Map(profileFields.all(within([scope])).map((row) => [row.profile_field, row])),
-    /** The newest first. */
+    /** The newest first, and fewer where they are very long. */
     listInForce: (readable: readonly Scope[], limit: number): MemoryRow[] =>
-      inForce.all({ ...within(readable), limit }),
+      takeWithinLength(
+        iterateRows(inForce.all({ ...within(readable), limit })),
+        ({ state }) => state.length,
+        MOST_IN_FORCE_BYTES,
+      ),
     findByTopic: (readable: readonly Scope[], topic: string, limit: number): MemoryRow[] =>
       ofTopic.all({ ...within(readable), topic, limit }),
     countUse: (id: string): void => void countUse.run(now(), id),
