@@ -29,14 +29,21 @@ export function createBugReports({ db, now, use }: ServiceContext) {
     `SELECT id, at, email, report FROM bug_reports JOIN accounts ON accounts.id = account_id
      ORDER BY bug_reports.key DESC LIMIT ${LISTED}`,
   );
-  const selectOwn = db.prepare<[string], { at: number; report: string }>(
-    "SELECT at, report FROM bug_reports WHERE account_id = ?",
+  const selectOwn = db
+    .prepare<[string], number>("SELECT key FROM bug_reports WHERE account_id = ? ORDER BY key")
+    .pluck();
+  const selectOne = db.prepare<[number], { at: number; report: string }>(
+    "SELECT at, report FROM bug_reports WHERE key = ?",
   );
   const open = (accountId: string, cell: string): BugReport =>
     JSON.parse(encryption.decryptCell(accountId, cell));
-  use(createAccountExport).add((id) => ({
-    bug_reports: selectOwn.all(id).map(({ at, report }) => ({ at, report: open(id, report) })),
-  }));
+  function* exportOf(accountId: string) {
+    for (const key of selectOwn.all(accountId)) {
+      const row = selectOne.get(key);
+      if (row) yield { at: row.at, report: open(accountId, row.report) };
+    }
+  }
+  use(createAccountExport).add((accountId) => ({ bug_reports: exportOf(accountId) }));
 
   return {
     /** A conversation is kept only when the user said so. */

@@ -167,10 +167,15 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     );
   }
 
-  const listLatest = (accountId: string, limit: number): Artifact[] =>
-    selectLatest.all(accountId, limit).map(fromRow);
+  /** One by one: together they can be a hundred megabytes. */
+  function* exportOf(accountId: string): Generator<Artifact> {
+    for (const { id, kind } of selectNames.all(accountId)) {
+      const artifact = findOwn(accountId, id, kind);
+      if (artifact) yield artifact;
+    }
+  }
   use(createAccountExport).add((accountId) => ({
-    artifacts: listLatest(accountId, MAX_PER_ACCOUNT),
+    artifacts: exportOf(accountId),
     artifact_revocations: selectRevocations.all(accountId),
   }));
 

@@ -49,13 +49,15 @@ export function createSavedAgents(context: ServiceContext) {
   const plan = (accountId: string, agent: SavedAgent) =>
     jobs.plan(accountId, agent.id, agent.enabled ? scheduleOf(agent) : undefined);
 
+  const listAsking = (accountId: string) =>
+    tools.describe(accountId).flatMap((tool) => (tool.needsApproval ? tool.name : []));
+
   function present(
-    accountId: string,
     agent: SavedAgent,
-    openRuns: readonly StoredRun[] = runStore.listOpen(accountId),
+    openRuns: readonly StoredRun[],
+    asking: readonly string[],
   ): AgentDefinition {
     const waiting = openRuns.filter((run) => run.agent.id === agent.id && run.approval);
-    const asking = tools.describe(accountId).flatMap((tool) => (tool.needsApproval ? tool.name : []));
     return {
       ...agent,
       tools: agent.tools.map((name) => ({ name, asksFirst: asking.includes(name) })),
@@ -151,11 +153,15 @@ export function createSavedAgents(context: ServiceContext) {
     readDailyBudget,
     listIds: (accountId: string): string[] => records.list<SavedAgent>(accountId, KIND).map(({ id }) => id),
     list(accountId: string) {
-      const openRuns = runStore.listOpen(accountId);
-      return records.list<SavedAgent>(accountId, KIND).map((agent) => present(accountId, agent, openRuns));
+      const [openRuns, asking] = [runStore.listOpen(accountId), listAsking(accountId)];
+      return records.list<SavedAgent>(accountId, KIND).map((agent) => present(agent, openRuns, asking));
     },
     add: (accountId: string, fields: AgentChange) =>
-      present(accountId, save(accountId, { ...DEFAULTS, id: randomUUID() }, fields)),
+      present(
+        save(accountId, { ...DEFAULTS, id: randomUUID() }, fields),
+        runStore.listOpen(accountId),
+        listAsking(accountId),
+      ),
     update: (accountId: string, id: string, change: AgentChange): void =>
       void save(accountId, get(accountId, id), change),
     /** Resolves when its runs have ended too. */
