@@ -313,6 +313,14 @@ test("what its user has taken out goes along with no further question, also whil
   await before;
 });
 
+test("a folder can be taken out while the daemon is away, as questions go on without it", async () => {
+  const { provider, project, write, add } = start({ CODE_UNINDEX: new Error("daemon stopped") });
+  write({ "a.md": "my geese" });
+  await add(project);
+  await provider.removeFromIndex({ path: project });
+  expect(await provider.recallToSend("Which geese?")).toEqual([]);
+});
+
 test("a question about one path is answered from its files as they are now, and from no others", async () => {
   const { provider, project, write, add, store } = start();
   const boat = join(project, "boat");

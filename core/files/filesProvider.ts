@@ -191,9 +191,12 @@ export function createFilesProvider({
     async removeFromIndex({ path: given }) {
       const path = resolve(given);
       await changes.run("list", async () => {
-        await client.request("CODE_UNINDEX", { file_path: path });
-        await store.removeDocument({ sourceId: path });
+        // By this list questions go. The index drops what is not in it when it opens, and the daemon has figures alone.
         await registry.save((await registry.load()).filter((entry) => entry.path !== path));
+        await Promise.allSettled([
+          store.removeDocument({ sourceId: path }),
+          client.request("CODE_UNINDEX", { file_path: path }),
+        ]);
       });
       return { indexed: false };
     },
