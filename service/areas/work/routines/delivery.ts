@@ -15,6 +15,8 @@ const JOB_KIND = "routine-delivery";
 const OVERDUE_KIND = "routine-overdue";
 /** A computer that has just been switched on takes its runs within minutes. */
 const PATIENCE_MS = HOUR_MS;
+/** What fails again within that time, and for the same reason, is mailed once. */
+const FREQUENT_MS = 3 * HOUR_MS;
 const CHANNELS = ["email", "notification", "webhook"];
 const QUIET_HOURS = /^([01]?\d|2[0-3]):([0-5]\d) ?- ?([01]?\d|2[0-3]):([0-5]\d)$/;
 const NOTICE_LENGTH = 2_000;
@@ -88,9 +90,9 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
       text,
       path,
     }: { title: string; subject?: string | undefined; text: string; path: string },
-    note?: string | false,
+    { note, isKnown = false }: { note?: string | false; isKnown?: boolean } = {},
   ): void {
-    const wantsMail = deliveries.includes("email");
+    const wantsMail = !isKnown && deliveries.includes("email");
     const mayMail = wantsMail && mailbox.mayWriteTo(accountId);
     const isMailed = mayMail && mailbox.sendToOwner(accountId, { subject, text, path });
     const notes = [note, wantsMail && !isMailed && (mayMail ? MAILED_ENOUGH : UNCONFIRMED)];
@@ -101,6 +103,16 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
       path,
       isMailed,
     });
+  }
+
+  /** Whoever has an hourly routine needs no mail each hour until its key is replaced. */
+  function hasJustFailedSo(routine: StoredRoutine, { status, text, startedAt }: RoutineRunRecord): boolean {
+    const before = store.listRuns(routine, 10).find((run) => run.startedAt < startedAt);
+    return (
+      status === "error" &&
+      before?.text === text &&
+      Date.parse(startedAt) - Date.parse(before.startedAt) < FREQUENT_MS
+    );
   }
 
   function send(accountId: string, runId: string): void {
@@ -117,7 +129,8 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
     const titles = isSuccess
       ? { title: routine.name, subject: routine.subject }
       : { title: `${routine.name} failed` };
-    tellOwner(routine, { ...titles, text, path }, isHeld && describeHeld(routine));
+    const isKnown = hasJustFailedSo(routine, run);
+    tellOwner(routine, { ...titles, text, path }, { note: isHeld && describeHeld(routine), isKnown });
     if (isPosted && !isHeld) postInBackground(routine, run);
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));

@@ -93,7 +93,7 @@ test("a morning for which a computer is off brings one notice, until that comput
 
 test("who gets a routine's results by mail learns there why one is missing", async () => {
   const { cloud, vendors, runDueAt } = await startWorkScene();
-  const ada = await runDueAt("2031-05-05T10:00Z");
+  let ada = await runDueAt("2031-05-05T10:00Z");
   const yaml = yamlOf('schedule: {cron: "0 8 * * *"}\ndelivery: [{type: email, subject: Good morning}]');
   const importAndEnable = async (fields: object) => {
     const { id } = (await ada.post("/v1/routines/import", { yaml, ...fields })).body.routine;
@@ -104,7 +104,16 @@ test("who gets a routine's results by mail learns there why one is missing", asy
   vendors.answerNext({ status: 401 });
   await runDueAt("2031-05-06T08:00Z");
   await importAndEnable({ runner: { key: "k", name: "Pi" } });
-  await runDueAt("2031-05-07T09:00Z");
+  ada = await runDueAt("2031-05-07T09:00Z");
+  const hourly = yaml.replace("0 8", "0 *").replace('"@me/brief"', '"@me/hourly"');
+  await importAndEnable({ yaml: hourly });
+  vendors.answerNext({ status: 401 }, { status: 401 }, { status: 401 });
+  for (const hour of [10, 11, 12]) await runDueAt(`2031-05-07T${hour}:00Z`);
+  const hourlyMails = cloud
+    .use(createMailbox)
+    .list()
+    .filter(({ subject }) => subject === "Hourly failed");
+  expect(hourlyMails, "the same failure of each hour is mailed once").toHaveLength(1);
   const texts = new Map(
     cloud
       .use(createMailbox)
