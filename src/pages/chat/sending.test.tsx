@@ -67,6 +67,18 @@ describe("sending", () => {
     await expectIncognito();
   });
 
+  test("private mode closes a microphone that is open", async () => {
+    const recognition = { start: vi.fn(), abort: vi.fn() };
+    vi.stubGlobal("webkitSpeechRecognition", new Proxy(class {}, { construct: () => recognition }));
+    onTestFinished(() => void vi.unstubAllGlobals());
+    showAllControls();
+    chat.open();
+    await press("Start voice dictation");
+    expect(recognition.abort).not.toHaveBeenCalled();
+    await choosePrivacy("Private");
+    expect(recognition.abort).toHaveBeenCalled();
+  });
+
   test("an open chat follows what another device sets, and keeps what was set in it", async () => {
     chat.open();
     await waitFor(() =>

@@ -7,6 +7,7 @@ import { appendVoiceTranscript, applyVoiceCommand } from "../controller/settings
 import { PromptRefine } from "../refine/PromptRefine.tsx";
 import {
   useChatPage,
+  useConversation,
   useConversationSettings,
   useConversationState,
   usePageState,
@@ -41,14 +42,19 @@ function useDraftProps() {
   };
 }
 
+/** What is said for one conversation must not reach another, nor the browser's maker once the mode is private. */
 export function Dictation() {
+  const { id } = useConversation();
   const [{ composerPrivacy }] = useConversationSettings();
-  return <VoiceDictation {...useVoiceProps()} isPrivate={composerPrivacy === "private"} />;
+  const isPrivate = composerPrivacy === "private";
+  return <VoiceDictation key={`${id} ${isPrivate}`} {...useVoiceProps()} isPrivate={isPrivate} />;
 }
 
+/** A proposal for one conversation's draft must not take the place of another's. */
 export function Refine(props: { onBusyChange(busy: boolean): void }) {
+  const { id } = useConversation();
   const [{ composerPrivacy }] = useConversationSettings();
-  return <PromptRefine {...useDraftProps()} {...props} privacyMode={composerPrivacy} />;
+  return <PromptRefine key={id} {...useDraftProps()} {...props} privacyMode={composerPrivacy} />;
 }
 
 export function ToolsSheet(props: {
