@@ -60,7 +60,7 @@ const APPROVABLE_MAX = 60_000;
 /** What an agent remembers of its own steps; an even number, so that it begins with a result. */
 const KEPT_MESSAGES = 30;
 const MAX_BROKEN_REPLIES = 2;
-const BEGUN_TOOL_CALL = /^[ \t]*(?:```\w*[ \t]*)?\{\s*"tool"\s*:/m;
+const BEGUN_TOOL_CALL = /^[ \t]*(?:```\w*[ \t]*)?\{\s*["'“]?tool["'”]?\s*:/m;
 const isStep = ({ tool, answer }: Record<string, unknown>) =>
   typeof tool === "string" || typeof answer === "string";
 const BROKEN_REPLY =

@@ -37,6 +37,7 @@ test("of a reply with several calls the first is made, and one with a slip in it
   vendors.answerNext(
     'Then I look once more.\n\n{"tool": "read_spending", "input": {"days": "the "last" ones"}}',
   );
+  vendors.answerNext("{'tool': 'read_spending', 'input': {}}");
   vendors.answerNext('{"answer": "All is well."}');
   const { body } = await ada.post("/v1/agents/run", run);
   expect(body).toMatchObject({ status: "completed", output: "All is well." });
