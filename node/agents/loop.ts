@@ -61,6 +61,7 @@ const APPROVABLE_MAX = 60_000;
 const KEPT_MESSAGES = 30;
 const MAX_BROKEN_REPLIES = 2;
 const BEGUN_TOOL_CALL = /^[ \t]*(?:```\w*[ \t]*)?\{\s*["'“]?tool["'”]?\s*:/m;
+const ANSWER_WITH_SLIP = /^\s*(?:```\w*\s*)?\{\s*"answer"\s*:\s*"([\s\S]*)"\s*\}\s*(?:```\s*)?$/;
 const isStep = ({ tool, answer }: Record<string, unknown>) =>
   typeof tool === "string" || typeof answer === "string";
 const BROKEN_REPLY =
@@ -77,6 +78,12 @@ ${tools.map(({ name, description, input }) => `- ${name}: ${description} Input: 
 
 The goal:
 ${goal}`;
+
+/** Models forget to escape the quotation marks of a long answer. What they have written is to be read all the same. */
+function readAnswer(content: string): string {
+  const [, text] = ANSWER_WITH_SLIP.exec(content) ?? [];
+  return text?.replace(/\\(["\\n])/g, (_, sign) => (sign === "n" ? "\n" : sign)) ?? content;
+}
 
 export const beginLoop = (goal: string): LoopState => ({
   goal,
@@ -131,7 +138,7 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
     }
     // A model that answers in plain words has answered.
     if (typeof reply.tool !== "string")
-      return { answer: typeof reply.answer === "string" ? reply.answer : content };
+      return { answer: typeof reply.answer === "string" ? reply.answer : readAnswer(content) };
 
     const exchange: Message[] = [
       { role: "user", content: state.prompt },

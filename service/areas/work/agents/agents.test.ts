@@ -46,6 +46,9 @@ test("of a reply with several calls the first is made, and one with a slip in it
     "read_spending",
   ]);
   expect(JSON.stringify(vendors.questions.at(-1)?.turns)).not.toMatch(/read_context_memory|Nothing\./);
+
+  vendors.answerNext('{"answer": "They say "honk".\\nTwice."}');
+  expect((await ada.post("/v1/agents/run", run)).body.output).toBe('They say "honk".\nTwice.');
 });
 
 test("an approval holds once, for the action that was shown", async () => {
