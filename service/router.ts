@@ -32,6 +32,7 @@ import { createDiskShares } from "./services/diskShares.ts";
 import { createErasure } from "./services/erasure.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
 import { createOpenConnections } from "./services/openConnections.ts";
+import { createRareLog } from "./services/rareLog.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
 import { createRepeatedRequests } from "./services/repeatedRequests.ts";
 import { createReplyWriter } from "./writeReply.ts";
@@ -80,14 +81,18 @@ const tooMuchStored = () =>
     "Nothing was saved: the service's disk is nearly full, and your account has filled most of it lately. Delete what you no longer need.",
   );
 
-export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
+/** A list holds the thread for some milliseconds, and a large account's longest one on a slow computer for some dozens. */
+const USUAL_HOLD_MS = 250;
+const LONG_HOLD_MS = 1_000;
+
+export function createRouter({ use, config, steadyNow: now }: ServiceContext, routes: readonly Route[]) {
   const [accounts, signIn, sessions] = [use(createAccounts), use(createSignIn), use(createSessions)];
   const [programs, accessLog] = [use(createPrograms), use(createAccessLog)];
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const [heavyWork, bodies, byteRoom] = [use(createHeavyWork), use(createBodies), use(createByteRoom)];
   const [connections, diskShares] = [use(createOpenConnections), use(createDiskShares)];
   const [turns, writeReply] = [use(createLoopTurns), use(createReplyWriter)];
-  const repeats = use(createRepeatedRequests);
+  const [repeats, logRarely] = [use(createRepeatedRequests), use(createRareLog)];
   const app = new Hono<{ Bindings: Partial<HttpBindings> }>();
   const endpoints: MountedEndpoint[] = [];
 
@@ -106,6 +111,21 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     if (access === "operator" && !accounts.isOperator(account))
       throw forbidden("Only operators may do that.");
     return { account, session };
+  }
+
+  /**
+   * Whatever an account has made grow without a limit of its own: a list that holds up everybody is not read again and again,
+   * and the log names it.
+   */
+  function limitHold<Result>(accountId: string, { key, endpoint }: Route, answer: () => Result): Result {
+    if (endpoint.isHeavy) return limits.takeTime(accountId, answer);
+    if (accountId === "" || !key.startsWith("GET ")) return answer();
+    const started = now();
+    try {
+      return limits.takeTime(`${accountId} ${key}`, answer, USUAL_HOLD_MS);
+    } finally {
+      if (now() - started > LONG_HOLD_MS) logRarely(`${key} has held up everybody for longer than a second.`);
+    }
   }
 
   /** A large body waits here before any of it is read. */
@@ -156,9 +176,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       repeats.answerOnce(accountId, repeatKey && `${path} ${repeatKey.slice(0, 64)}`, () =>
         serveProgram(program, () => handle(request)),
       );
-    const result = await turns.count(user, () =>
-      endpoint.isHeavy ? limits.takeTime(accountId, answer) : answer(),
-    );
+    const result = await turns.count(user, () => limitHold(accountId, route, answer));
     if (c.req.method !== "GET") noteAccess();
     if (endpoint.erases || c.req.method === "DELETE") {
       repeats.forgetAnswers(accountId, path.split("/", 3).join("/"));

@@ -38,12 +38,14 @@ export function createRateLimits({ steadyNow: now }: Pick<ServiceContext, "stead
       throw refuse(
         429,
         "rate_limited",
-        "What you sent last took long to check. Wait a minute and try again.",
+        "Your last requests took the service too long. Wait a minute and try again.",
         { retry_after: Math.ceil((used.until - started) / 1_000) },
       );
     usedTimes.set(accountId, used);
     return () => {
       used.ms += Math.max(0, now() - started - usualMs);
+      // What took minutes at once waits for minutes.
+      if (used.ms >= HEAVY_MS_A_MINUTE) used.until = Math.max(used.until, now() + used.ms);
     };
   }
 
@@ -81,8 +83,8 @@ export function createRateLimits({ steadyNow: now }: Pick<ServiceContext, "stead
     refuseUntil,
 
     /** Runs synchronous work and counts its time, or refuses with 429 when the account has used up this minute's. */
-    takeTime<Result>(accountId: string, work: () => Result): Result {
-      const countTime = openTime(accountId);
+    takeTime<Result>(accountId: string, work: () => Result, usualMs = 0): Result {
+      const countTime = openTime(accountId, usualMs);
       try {
         return work();
       } finally {
