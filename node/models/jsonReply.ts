@@ -33,11 +33,15 @@ function findEnd(text: string, start: number): number {
   return 0;
 }
 
+/** Whoever writes more than that in braces writes no JSON, and each try takes time. */
+const MOST_TRIED = 100;
+
 /** The first of several objects that is wanted, and where it has ended. */
 export function findJson(reply: string, isWanted: (found: Record<string, unknown>) => boolean) {
   let end = 0;
-  for (let start = reply.indexOf("{"); start >= 0; start = reply.indexOf("{", end)) {
-    end = findEnd(reply, start);
+  for (let tried = 0; tried < MOST_TRIED; tried++) {
+    const start = reply.indexOf("{", end);
+    end = start < 0 ? 0 : findEnd(reply, start);
     if (end === 0) return undefined;
     const found = parse(reply.slice(start, end));
     if (isWanted(found)) return { found, end };
