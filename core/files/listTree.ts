@@ -7,9 +7,11 @@ import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
 export const MAX_TREE_ENTRIES = 200;
 export const MAX_TREE_DEPTH = 4;
 const TOOL_FOLDERS = [".git", "node_modules"];
+/** What systems put at the top of a disk: its own trash, which holds what was deleted, and what only they may read. */
+const DISK_FOLDER = /^(?:\.trash(?:-\d+|es)?|lost\+found|\$recycle\.bin|system volume information)$/i;
 
 export const isHiddenFolder = (name: string): boolean =>
-  TOOL_FOLDERS.includes(name.toLowerCase()) || isCredentialFolder(name);
+  TOOL_FOLDERS.includes(name.toLowerCase()) || DISK_FOLDER.test(name) || isCredentialFolder(name);
 /** What another device sends lies beside its place until all of it has come. */
 export const ARRIVING = ".corvane.";
 const isArriving = (name: string) => name.startsWith(ARRIVING) && name.endsWith(".tmp");

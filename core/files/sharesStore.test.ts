@@ -190,7 +190,8 @@ test("transfers are made to fit, whatever the engine reports", async () => {
 test("a listing leaves out links and credentials and ends at its limits", async () => {
   const hidden = [".ENV", ".env.local", "id_rsa", "Server.PEM", ".npmrc", "credentials", "credentials.json"];
   for (const name of hidden) writeFileSync(join(docs(), name), "secret");
-  for (const name of [".git", ".SSH", "node_modules"]) mkdirSync(join(docs(), name));
+  const folders = [".git", ".SSH", "node_modules", ".Trash-1000", "lost+found", "System Volume Information"];
+  for (const name of folders) mkdirSync(join(docs(), name));
   symlinkSync("/etc", join(docs(), "link"));
   mkdirSync(join(docs(), "a/b/c/d"), { recursive: true });
   expect(await listTree(docs())).toMatchObject({
