@@ -10,6 +10,7 @@ import {
 } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
@@ -53,6 +54,9 @@ export interface Decision {
 /** The reason of a candidate that says otherwise than the memory which it would correct. */
 export const CONTRADICTION = "contradicts_a_memory";
 const LISTED = 200;
+const MOST_LISTED_BYTES = 4 * 1_024 * 1_024;
+/** Of the statements that contradict one memory, the latest. Each question that draws on it reads them. */
+const MOST_COMPARED_BYTES = 1_024 * 1_024;
 const KEPT_EVIDENCE = 50;
 const NAMED_DISPUTES = 3;
 
@@ -125,6 +129,11 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const inState = db.prepare<[string, string, number], ReviewRow>(
     "SELECT * FROM memory_reviews WHERE account_id = ? AND state = ? ORDER BY key DESC LIMIT ?",
   );
+  const idsInState = db
+    .prepare<[string, string], string>(
+      "SELECT id FROM memory_reviews WHERE account_id = ? AND state = ? ORDER BY key DESC",
+    )
+    .pluck();
   const countInState = db
     .prepare<[string, string], number>(
       "SELECT count(*) FROM memory_reviews WHERE account_id = ? AND state = ?",
@@ -132,7 +141,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     .pluck();
   /** Of a memory that is remembered, these are the statements that would correct it. */
   const waitingFor = db.prepare<[string], ReviewRow>(
-    "SELECT * FROM memory_reviews WHERE memory_id = ? AND state = 'pending'",
+    "SELECT * FROM memory_reviews WHERE memory_id = ? AND state = 'pending' ORDER BY key DESC",
   );
   const settle = db.prepare(
     "UPDATE memory_reviews SET state = ?, decision = ?, updated_at = ?, target_id = ? WHERE id = ?",
@@ -278,15 +287,25 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     if (!candidate.isCorrection) store.discard(candidate.memoryId);
   }
 
-  /** The newest first; -1 for all. */
-  const list = (accountId: string, state: MemoryReviewState, limit = LISTED) =>
-    inState
-      .all(accountId, state, limit)
-      .filter((row) => !candidateOf(row).proposed.deleted)
+  const isThere = (row: ReviewRow) => !candidateOf(row).proposed.deleted;
+  /** The newest first, and fewer where they are very long. */
+  const list = (accountId: string, state: MemoryReviewState) =>
+    takeWithinLength(
+      inState.iterate(accountId, state, LISTED),
+      ({ candidate }) => candidate.length,
+      MOST_LISTED_BYTES,
+    )
+      .filter(isThere)
       .map(toReview);
-  use(createAccountExport).add((accountId) => ({
-    memory_reviews: MEMORY_REVIEW_STATES.flatMap((state) => list(accountId, state, -1)),
-  }));
+  /** One by one: nobody has to decide, so there can be thousands. */
+  function* exportOf(accountId: string) {
+    for (const state of MEMORY_REVIEW_STATES)
+      for (const id of idsInState.all(accountId, state)) {
+        const row = one.get(accountId, id);
+        if (row && isThere(row)) yield toReview(row);
+      }
+  }
+  use(createAccountExport).add((accountId) => ({ memory_reviews: exportOf(accountId) }));
 
   return {
     list,
@@ -300,8 +319,11 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
      * can hold two things, of which each has changed since. What was said in the chats that are held back is not repeated.
      */
     describeDispute(accountId: string, memoryId: string, heldBack: ReadonlySet<string>): string {
-      const newer = waitingFor
-        .all(memoryId)
+      const newer = takeWithinLength(
+        waitingFor.iterate(memoryId),
+        ({ account_id, candidate }) => (account_id === accountId ? candidate.length : 0),
+        MOST_COMPARED_BYTES,
+      )
         .filter((row) => row.account_id === accountId)
         .map(candidateOf)
         .sort((a, b) => b.proposed.saidAt - a.proposed.saidAt)
