@@ -349,3 +349,19 @@ test("an API key opens the same tools, as actions too, until it expires", async 
   scene.cloud.clock.now += DAY_MS;
   expect((await act(path, { fact: "x" })).status).toBe(401);
 });
+
+test("a program hears that end-to-end encrypted conversations can't be searched", async () => {
+  const user = await scene.newUser();
+  const { key } = (await user.post("/v1/api-keys")).body;
+  const search = async () => {
+    const reply = await scene.cloud.request(`${origin}/mcp/actions/search_history`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${key}` },
+      body: JSON.stringify({ query: "Which fence keeps foxes out?" }),
+    });
+    return reply.text();
+  };
+  expect(await search()).not.toContain("encrypted");
+  scene.cloud.db.prepare("UPDATE accounts SET encryption_salt = 'x' WHERE id = ?").run(user.id);
+  expect(await search()).toContain("end-to-end encrypted");
+});

@@ -69,6 +69,10 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const policies = use(createTopicPolicies);
   const writeStandingInstructions = use(createStandingInstructions);
 
+  /** Whether the account's conversations are end-to-end encrypted. */
+  const isSealed = ({ accountId }: Pick<Caller, "accountId">) =>
+    accounts.get(accountId).encryption_salt !== null;
+
   /** The program hands what it gets to a vendor, so the account's rules and redaction hold as for a chat turn. */
   async function openScreen(
     { accountId }: Caller,
@@ -104,7 +108,10 @@ export function createMemoryTools({ now, use }: ServiceContext) {
       async run(caller, { query }) {
         const screen = await openScreen(caller, query);
         const found = await recall.searchForProgram(caller.accountId, query);
-        if (found.length === 0) return "Nothing in the user's history bears on this.";
+        if (found.length === 0)
+          return isSealed(caller)
+            ? "Nothing was found, but the user's conversations are end-to-end encrypted, so they can't be searched here."
+            : "Nothing in the user's history bears on this.";
         const heldBack = localConversations.listTexts(caller.accountId);
         const shown = found.map(
           (one) =>
@@ -191,7 +198,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         messages: z.array(message).min(1).max(2_000).describe("All messages, the oldest first"),
       }),
       async run({ accountId, program }, { title, messages }) {
-        if (accounts.get(accountId).encryption_salt !== null)
+        if (isSealed({ accountId }))
           throw forbidden("This account's history is end-to-end encrypted, so programs can't add to it.");
         const blob = JSON.stringify({ title, messages, updated_at: new Date(now()).toISOString() });
         conversations.save(accountId, { tool: program.slice(0, 64), title, encrypted: false, blob });
