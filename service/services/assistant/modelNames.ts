@@ -53,8 +53,9 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
     keys.find(({ vendor }) => listKnownNames(vendor).includes(name));
   if (known) return `${known.vendor}:${name}`;
   const [maker = "", ...rest] = name.split("/");
+  const hosts = name.startsWith("accounts/fireworks/") ? ["fireworks"] : HOSTS;
   const isHost = ({ vendor, models, source }: VendorKey) =>
-    HOSTS.includes(vendor) && !models && source !== "shared";
+    hosts.includes(vendor) && !models && source !== "shared";
   const host = rest.length > 0 && !hasKey(maker) && keys.find(isHost);
   if (host) return `${host.vendor}:${name}`;
   if (isVendorId(maker) && rest.length > 0)
