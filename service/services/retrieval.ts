@@ -197,17 +197,24 @@ export function createRetrieval({ now, use }: ServiceContext) {
         if (item.text !== "" && !chosen.has(item.id) && isAllowed(item)) chosen.set(item.id, item);
     };
 
-    const open = (kind: Recalled["kind"], id: string) =>
-      recall.open({ accountId, projectId, kind, id, question });
-    if (withMemories) take(pinnedIds.flatMap((id) => open("memory", id)));
-    if (withMemories)
-      take((request.usedMemoryIds ?? []).slice(0, MAX_USED).flatMap((id) => open("memory", id)));
-    take(pinnedIds.flatMap((id) => [...open("conversation", id), ...open("source", id)]));
+    async function takeAll(ids: readonly string[], ...kinds: Recalled["kind"][]): Promise<void> {
+      const opened: Recalled[] = [];
+      for (const id of ids)
+        for (const kind of kinds)
+          opened.push(...(await recall.open({ accountId, projectId, kind, id, question })));
+      take(opened);
+    }
+    if (withMemories) await takeAll(pinnedIds, "memory");
+    if (withMemories) await takeAll((request.usedMemoryIds ?? []).slice(0, MAX_USED), "memory");
+    await takeAll(pinnedIds, "conversation", "source");
     // What others have pinned, or wish of answers, holds where their team works, and not in every chat of its members.
     const teamId = projectId && projects.find(accountId, projectId)?.team_id;
     const steering = readable.filter(({ type, id }) => type !== "team" || id === teamId);
     if (withMemories && breadth.memories > 0)
-      take(findStanding(steering).flatMap(({ id }) => open("memory", id)));
+      await takeAll(
+        findStanding(steering).map(({ id }) => id),
+        "memory",
+      );
     const kinds: Recalled["kind"][] = [
       ...(withMemories && breadth.memories > 0 ? (["memory"] as const) : []),
       ...(breadth.characters > 0 ? (["source"] as const) : []),

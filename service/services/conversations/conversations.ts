@@ -21,6 +21,7 @@ import { createEncryption } from "../encryption.ts";
 import { createErasure } from "../erasure.ts";
 import { createHeavyWork } from "../heavyWork/heavyWork.ts";
 import { LARGE_BLOB, type SealedConversation } from "../heavyWork/tasks.ts";
+import type { WantedTurns } from "../recall/quotedTurns.ts";
 import { createRecords } from "../records.ts";
 import { createBodies, revisionIn } from "./bodies.ts";
 import { createChangeLog } from "./changes.ts";
@@ -337,6 +338,11 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     async openPassages(accountId: string, { key, revision }: ConversationRow): Promise<string[]> {
       const sealed = await bodies.open(key, revision);
       return sealed ? heavyWork.run(accountId, "openPassages", sealed, encryption.keyOf(accountId)) : [];
+    },
+    /** What is quoted of a large one. Nothing of one that was saved anew or removed meanwhile. */
+    async openTurns(accountId: string, { key, revision }: ConversationRow, wanted: WantedTurns) {
+      const sealed = await bodies.open(key, revision);
+      return sealed && heavyWork.run(accountId, "readTurns", sealed, encryption.keyOf(accountId), wanted);
     },
     /** Whether somebody says the text in a large one. */
     async findIn(accountId: string, { key, revision }: ConversationRow, text: string, match: TextMatch) {

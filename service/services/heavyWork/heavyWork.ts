@@ -34,6 +34,7 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "nameSearched",
   "sealConversation",
   "openPassages",
+  "readTurns",
   "hideNamedElsewhere",
   "hideNamedInConversation",
   "writeReply",

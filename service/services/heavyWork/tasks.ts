@@ -9,6 +9,7 @@ import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
 import { findDetails, nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
 import { decrypt, encrypt } from "../atRest.ts";
 import { type PlainHead, readPlainConversation, readPlainHead } from "../conversations/readable.ts";
+import { type QuotedTurns, readTurns, type WantedTurns } from "../recall/quotedTurns.ts";
 import {
   checkPatternsIn,
   createSearch,
@@ -119,6 +120,10 @@ export const heavyTasks = {
         ({ content }) => content,
       ),
     ),
+
+  /** What is quoted of an encrypted conversation. */
+  readTurns: (sealed: ArrayBuffer, key: Uint8Array, wanted: WantedTurns): QuotedTurns =>
+    readTurns(decrypt(key, new Uint8Array(sealed)).toString(), wanted),
 
   /** A reply as JSON, in which encrypted conversations take the places of the words that stand for them. */
   writeReply(

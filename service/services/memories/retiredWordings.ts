@@ -4,7 +4,6 @@ import type { RetiredFact } from "#common/memory.ts";
 import {
   detectStatement,
   isTraceOf,
-  listTurns,
   type QuotedTurn,
   quoteInForce,
   readTurn,
@@ -14,7 +13,6 @@ import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createLocalConversations } from "../conversations/localConversations.ts";
-import type { PlainMessage } from "../conversations/readable.ts";
 import { createSensitiveChats } from "../recall/sensitiveChats.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
@@ -32,7 +30,7 @@ export interface QuotedConversation {
   readonly id: string;
   readonly title: string;
   readonly begunAt: number | null;
-  readonly messages: readonly PlainMessage[];
+  readonly turns: readonly QuotedTurn[];
 }
 
 interface Test {
@@ -159,10 +157,9 @@ export function createRetiredWordings({ use }: ServiceContext) {
     /** The passages of a conversation that are to be quoted, and its title, without the turns that state such a fact. */
     leaveOut(
       retired: Retired,
-      { id, title, begunAt, messages }: QuotedConversation,
+      { id, title, begunAt, turns }: QuotedConversation,
       places: ReadonlySet<number>,
     ): { title: string; passages: string[] } {
-      const turns = listTurns(messages);
       const quoted = new Set<QuotedTurn>();
       const texts = [title];
       let at = 0;
@@ -173,7 +170,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
             quoted.add(turn);
             texts.push(passage);
           }
-      const usedIds = messages.flatMap(({ memoryIds = [] }) => memoryIds);
+      const usedIds = turns.flatMap(({ memoryIds }) => memoryIds);
       const isRetired = createDetector(retired, texts.join("\n"), [...new Set(usedIds)]);
       const states = ({ question, answer, memoryIds = [] }: QuotedTurn) =>
         isRetired({ question, answer, memoryIds, conversationId: id, begunAt });
