@@ -106,15 +106,18 @@ const TABLES = `
     timestamp TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS messages_by_conversation ON messages (conversation, key);
-  -- Under which names this computer may have imported what its copy of an account's conversation holds.
-  CREATE TABLE IF NOT EXISTS imports_of_copies (
+  CREATE VIRTUAL TABLE IF NOT EXISTS message_index USING fts5 (content, content = '', contentless_delete = 1);
+`;
+
+/** Under which names this computer may have imported what its copy of an account's conversation holds. */
+const IMPORTS = `
+  CREATE TABLE imports_of_copies (
     copy TEXT NOT NULL,
     id TEXT NOT NULL,
     is_repeated INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (copy, id)
   ) STRICT, WITHOUT ROWID;
-  CREATE INDEX IF NOT EXISTS imports_of_copies_by_id ON imports_of_copies (id);
-  CREATE VIRTUAL TABLE IF NOT EXISTS message_index USING fts5 (content, content = '', contentless_delete = 1);
+  CREATE INDEX imports_of_copies_by_id ON imports_of_copies (id);
 `;
 
 /** False for an import of which the account's copy has had every message. It is there again once that copy is gone. */
@@ -196,6 +199,7 @@ export type History = ReturnType<typeof createHistory>;
 export function createHistory(db: Database) {
   db.exec(TABLES);
   migrate(db, "history-message-ids", ["ALTER TABLE messages ADD COLUMN message_id TEXT"]);
+  migrate(db, "history-imports", [IMPORTS]);
   // Those in which a model on this computer has answered.
   db.exec("CREATE TABLE IF NOT EXISTS local_conversations (id TEXT PRIMARY KEY, model TEXT NOT NULL) STRICT");
   const forgetting = createForgetting(db);
