@@ -582,6 +582,14 @@ describe("when a turn does not go well", () => {
     );
   });
 
+  test("whoever has answers verified agrees to no cost without reading that the check is extra", async () => {
+    localStorage.setItem("dw_verify_mode", "1");
+    chat.script(ORCHESTRATE, Response.json({ type: "confirmation_required", estimated_cost_cents: 1 }));
+    chat.open();
+    await chat.ask("Question");
+    await screen.findByText(/Verifying it with three other models costs extra/);
+  });
+
   test("an expensive turn is posted again, unchanged, only after the user agrees in time", async () => {
     const askFor = (confirm_token: string) =>
       Response.json({ type: "confirmation_required", estimated_cost_cents: 125, confirm_token });

@@ -6,11 +6,14 @@ import { formatUsd } from "../../../lib/format.ts";
 export function ExpensiveCallDialog({
   response,
   showsCost,
+  isVerified,
   onProceed,
   onCancel,
 }: {
   response: ConfirmationRequired;
   showsCost: boolean;
+  /** Other models check the answer afterwards, which the service's figure leaves out. */
+  isVerified: boolean;
   onProceed(choice?: "cached"): void;
   onCancel(): void;
 }) {
@@ -29,6 +32,7 @@ export function ExpensiveCallDialog({
               This response will cost approximately <span className="cost">{amount}</span>.{" "}
             </>
           )}
+          {isVerified && "Verifying it with three other models costs extra, in about five more calls. "}
           Proceed?
         </>
       }

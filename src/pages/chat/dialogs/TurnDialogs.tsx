@@ -1,6 +1,12 @@
 /** The two questions that a turn can wait for: what to do about personal data, and whether it may cost this much. */
 import { focusMessageBox } from "../composer/MessageBox.tsx";
-import { useChatPage, useConversation, usePageState, useUserQuestion } from "../state/context.ts";
+import {
+  useChatPage,
+  useConversation,
+  useConversationState,
+  usePageState,
+  useUserQuestion,
+} from "../state/context.ts";
 import { addToComposerDraft } from "../state/page.ts";
 import { putBack } from "../turn/putBack.ts";
 import { proceedWithExpensiveCall, runPlan } from "../turn/send.ts";
@@ -13,12 +19,14 @@ export default function TurnDialogs() {
   const [preview, confirmation] = [useUserQuestion("personalData"), useUserQuestion("cost")];
   const close = () => conversation.setState({ waitsFor: null });
   const showsCost = usePageState((state) => state.prefs.showCost);
+  const isVerified = useConversationState((state) => state.settings.verifyMode);
 
   if (confirmation)
     return (
       <ExpensiveCallDialog
         response={confirmation.reply}
         showsCost={showsCost || !confirmation.reply.routing_plan}
+        isVerified={isVerified}
         onProceed={(choice) => void proceedWithExpensiveCall(page, choice)}
         onCancel={() => {
           close();
