@@ -1,5 +1,5 @@
 /** What the service finds with the real sentence model. */
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { remember } from "../../areas/memory/testing/memories.ts";
@@ -47,6 +47,28 @@ test("what goes along says when it was said, the newest first", async () => {
     "[Earlier conversation of 2026-03-25:",
     "[Earlier conversation of 2026-03-05:",
   ]);
+});
+
+test("a long chat is quoted as a short one is, and opened in a thread", async () => {
+  const bea = await register(cloud, "bea@example.org");
+  const conversations = cloud.use(createConversations);
+  const messages = Array.from({ length: 60 }, (_, at) => [
+    { role: "user", content: at === 30 ? "Our lighthouse is called Morning Star." : `Line ${at}` },
+    { role: "assistant", content: "The geese fly south over the harbour. ".repeat(500) },
+  ]).flat();
+  const blob = JSON.stringify({ messages });
+  expect(blob.length).toBeGreaterThan(1_024 * 1_024);
+  conversations.save(bea.id, { id: "long", tool: "claude", title: "Harbour", encrypted: false, blob });
+  const recall = cloud.use(createRecall);
+  await recall.settle();
+  const opened = vi.spyOn(conversations, "blobOf");
+  const question = "What is our lighthouse called?";
+  const [found] = await recall.search({ accountId: bea.id, query: question, kinds: ["conversation"] });
+  const [chosen] = await recall.open({ accountId: bea.id, kind: "conversation", id: "long", question });
+  for (const recalled of [found, chosen])
+    expect(recalled).toMatchObject({ title: "Harbour", text: expect.stringContaining("Morning Star") });
+  expect(opened).not.toHaveBeenCalled();
+  opened.mockRestore();
 });
 
 test.each([

@@ -14,6 +14,7 @@ import type { Passage } from "#node/recall/passageIndex.ts";
 import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { SENSITIVE } from "#node/recall/sensitiveMatters.ts";
 import { createNamesakeTest, isEnglish } from "#node/recall/words.ts";
+import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createLocalConversations } from "../conversations/localConversations.ts";
@@ -88,6 +89,8 @@ const USUAL_CHARACTERS = 6_000;
 const MEMORY_CHARACTERS = 1_200;
 /** A question's end says what is asked when a long text stands before it. */
 const QUESTION_LENGTH = 4_000;
+/** A shorter conversation is read within some 10 ms, and a thread can take a second to start. */
+const READ_IN_THREAD = 1_024 * 1_024;
 const UNTITLED = "Untitled";
 
 const MOST_REMINDERS = 3;
@@ -183,7 +186,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
   function openTurns(accountId: string, id: string, wanted: WantedTurns) {
     const row = conversations.find(accountId, id);
     if (!row || row.encrypted) return undefined;
-    return conversations.isLarge(row)
+    return conversations.sizeOf(row) >= READ_IN_THREAD
       ? conversations.openTurns(accountId, row, wanted)
       : readTurns(conversations.blobOf(accountId, row), wanted);
   }
@@ -214,6 +217,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
       texts.set(idOf(passage), text);
     }
     const known = new Map<string, StoredText | undefined>();
+    const yieldIfDue = createYielder();
     async function open(name: string): Promise<StoredText | undefined> {
       const { best, places } = texts.get(name) ?? {};
       if (!best || !places) return undefined;
@@ -231,6 +235,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
     return async function quote(some: readonly Passage[], characters: number): Promise<Recalled[]> {
       const found = some.map((passage) => ({ id: idOf(passage), at: passage.at }));
       for (;;) {
+        await yieldIfDue();
         const unread: string[] = [];
         const readOnce = (id: string): readonly string[] => {
           if (!known.has(id)) unread.push(id);
