@@ -100,14 +100,13 @@ export async function takeFile({ root, path, here, fetch, keepAs, discard }: Inc
   try {
     const { modifiedAt } = await fetch(arriving);
     await setTime(arriving, modifiedAt);
-    const beside =
-      keepAs !== undefined && !(await haveSameContent(arriving, path))
-        ? await nameVersion(path, keepAs)
-        : undefined;
+    // A file that was only dated anew has no earlier version to keep.
+    const hasEarlier = (keepAs ?? discard) !== undefined && !(await haveSameContent(arriving, path));
+    const beside = hasEarlier && keepAs !== undefined ? await nameVersion(path, keepAs) : undefined;
     const mode = await expectState(path, here);
     if (mode !== undefined) await chmod(arriving, mode | OWNER_MAY_CHANGE);
     if (beside !== undefined) await rename(path, beside);
-    await discard?.(path);
+    if (hasEarlier) await discard?.(path);
     await rename(arriving, path);
     return (await readState(path))?.state ?? "";
   } finally {

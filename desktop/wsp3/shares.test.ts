@@ -427,8 +427,15 @@ test("a computer that is put back from a backup gets what was done since, and gi
 
 test("an older file that its user puts in a newer one's place reaches the other side, whose trash keeps the newer", async () => {
   const { desk, docs, copy, write, sync, expectBoth } = await shareDocs({ "cover.txt": "new" });
+  const date = (seconds: number) => utimesSync(join(copy, "cover.txt"), seconds, seconds);
+  // As photo programs do with a picture.
+  date(1_600_000_000);
+  await sync();
+  await sync();
+  expect(statSync(join(docs, "cover.txt")).mtimeMs).toBeLessThan(1_600_000_001_000);
+  expect(readdirSync(desk.dir)).not.toContain("Trash");
   write(copy, { "cover.txt": "old one" });
-  utimesSync(join(copy, "cover.txt"), 1_500_000_000, 1_500_000_000);
+  date(1_500_000_000);
   await sync();
   await expectBoth({ "cover.txt": "old one" });
   expect(readFileSync(join(desk.dir, "Trash/files/cover.txt"), "utf8")).toBe("new");
