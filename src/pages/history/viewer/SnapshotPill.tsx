@@ -78,6 +78,7 @@ export function SnapshotPill({ snapshot }: { snapshot: TurnSnapshot }) {
         <IconButton
           label={open ? "Hide message details" : "Show message details"}
           title="Show message details"
+          aria-description={`Answer ${snapshot.turn_index + 1}`}
           icon={Info}
           aria-expanded={open}
           onClick={() => setOpen(!open)}
