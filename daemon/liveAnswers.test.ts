@@ -1,5 +1,6 @@
 /** A Smart answer on its way from the vendor through the daemon and the core to the window. */
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import Database from "better-sqlite3";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createLiveAnswers } from "#core/runtime/models/liveAnswers.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
@@ -55,6 +56,20 @@ test("of several models side by side, the first one's answer shows while the oth
   // The last piece may wait for others when the whole answer arrives.
   expect(content.slice(0, written.join("").length)).toBe(written.join(""));
 });
+
+test.each(["SQLITE_FULL", "SQLITE_READONLY"])(
+  "an answer that is paid for comes whole with %s",
+  async (code) => {
+    await daemon.connect("anthropic");
+    const statement = Object.getPrototypeOf(new Database(":memory:").prepare("SELECT 1"));
+    const writes = vi.spyOn(statement, "run").mockImplementation(() => {
+      throw Object.assign(new Error("nothing can be written"), { code });
+    });
+    onTestFinished(() => writes.mockRestore());
+    expect((await ask("Hello")).content).toBe("Heard: Hello");
+    expect((await ask("Hello", { mode: "compare" })).content.match(/Heard: Hello/g)).toHaveLength(2);
+  },
+);
 
 test.each([
   ["single", /"Once upon a time\\n.*You stopped it/],

@@ -61,12 +61,20 @@ export function isDiskFull(failure: unknown): boolean {
   );
 }
 
-/** Runs what only keeps account of a use: on a full disk, people can still read. */
-export function noteUse(write: () => unknown): void {
+/** Also of a disk that has become read-only, or that fails. */
+const isUnwritable = (failure: unknown): boolean =>
+  isDiskFull(failure) || /^(?:SQLITE_(?:READONLY|IOERR)|EROFS|EIO)/.test(String(Object(failure).code));
+
+/**
+ * Runs what only keeps account of a use. Where the disk takes nothing, people can still read, and an answer that is paid for
+ * still comes: the result is then undefined.
+ */
+export function noteUse<Result>(write: () => Result): Result | undefined {
   try {
-    write();
+    return write();
   } catch (failure) {
-    if (!isDiskFull(failure)) throw failure;
+    if (!isUnwritable(failure)) throw failure;
+    return undefined;
   }
 }
 

@@ -5,7 +5,7 @@ import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
-import { isDiskFull } from "#node/errors.ts";
+import { noteUse } from "#node/errors.ts";
 import { titleOf } from "#node/history/history.ts";
 import { readMessage } from "#node/models/askModels.ts";
 import { type Verification, verificationReply } from "#node/models/verify.ts";
@@ -29,16 +29,6 @@ function shownVerification(verification: Verification) {
 }
 
 const answerStopped = () => refuseCommand("ANSWER_STOPPED", "The answer was stopped.");
-
-/** A question that was answered and paid for is not lost over its record: the application tells that it is missing. */
-function unlessDiskIsFull<Result>(write: () => Result): Result | undefined {
-  try {
-    return write();
-  } catch (failure) {
-    if (isDiskFull(failure)) return undefined;
-    throw failure;
-  }
-}
 
 export const chat = ((services) => {
   const { accountHistory, assistant, choices, choicesSync, history, privacy, session, now } = services;
@@ -163,9 +153,10 @@ export const chat = ((services) => {
             ],
             project?.id,
           );
-        const upload = isFromModel && unlessDiskIsFull(keep);
+        // The application tells that the record is missing.
+        const upload = isFromModel && noteUse(keep);
         if (isFromModel && answeredHere)
-          unlessDiskIsFull(() => {
+          noteUse(() => {
             for (const id of places) history.noteAnswer(id, answer.vendor, answer.modelId);
           });
         return {

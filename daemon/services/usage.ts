@@ -10,6 +10,7 @@ import { startOfBudgetPeriod, startOfMonth } from "#common/periods.ts";
 import { MAX_REPORTED } from "#common/usage.ts";
 import { refuseCommand } from "#node/commands.ts";
 import type { Database } from "#node/database.ts";
+import { noteUse } from "#node/errors.ts";
 import type { AnsweredCall } from "#node/models/askModels.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import type { AccountService } from "./accountService.ts";
@@ -114,7 +115,9 @@ export function createUsage(options: {
       const turn: ReportedTurn = { turn_id: randomUUID(), privacy_mode: incognito ? "incognito" : cloudMode };
       return {
         book: (call: AnsweredCall) =>
-          unsent.add(call, now(), isReported && accountsLeft === leftBefore ? turn : undefined),
+          noteUse(() =>
+            unsent.add(call, now(), isReported && accountsLeft === leftBefore ? turn : undefined),
+          ),
         // What fails here is sent by the next pass of the account's sync.
         end: () => void (isReported && reportWaiting().catch(() => {})),
       };

@@ -81,7 +81,7 @@ export function createBoardParticipants(db: Database, now: () => number) {
       for (const boardId of removeFromOwner.all(ownerId, accountId)) sayFarewell(boardId, accountId);
     },
     markActive: (boardId: string, accountId: string): void =>
-      noteUse(() => touch.run({ boardId, accountId, at: isoDate(now()) })),
+      void noteUse(() => touch.run({ boardId, accountId, at: isoDate(now()) })),
     addSpending: (participant: Participant, usd: number): void => void spend.run({ ...participant, usd }),
   };
 }
