@@ -129,20 +129,23 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
     state.steps++;
     state.heldBack = [];
     // Models like to go on after a call: with the next ones, or with the result as they imagine it.
-    const { found: reply, end } = findJson(content, isStep) ?? { found: {}, end: content.length };
-    if (cut || (typeof reply.tool !== "string" && BEGUN_TOOL_CALL.test(content))) {
+    const step = findJson(content, isStep);
+    const reply = step?.found ?? {};
+    // A call with a slip is not passed over for the next one: the model would take both as done.
+    if (cut || BEGUN_TOOL_CALL.test(content.slice(0, step?.start))) {
       if (++state.brokenReplies > MAX_BROKEN_REPLIES)
         throw refuseCommand("ANSWER_CUT", "The model's replies kept breaking off.");
       state.prompt = `${state.prompt}\n\n${BROKEN_REPLY}`;
       continue;
     }
-    // A model that answers in plain words has answered.
+    // A model that answers in plain words has answered, also with a list of questions and answers.
+    const isListed = /^\s*,/.test(content.slice(step?.end));
     if (typeof reply.tool !== "string")
-      return { answer: typeof reply.answer === "string" ? reply.answer : readAnswer(content) };
+      return { answer: typeof reply.answer === "string" && !isListed ? reply.answer : readAnswer(content) };
 
     const exchange: Message[] = [
       { role: "user", content: state.prompt },
-      { role: "assistant", content: content.slice(0, end) },
+      { role: "assistant", content: content.slice(0, step?.end) },
     ];
     state.messages = [...state.messages, ...exchange].slice(-KEPT_MESSAGES);
     const call = { name: reply.tool, input: asRecord(reply.input) };

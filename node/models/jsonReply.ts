@@ -36,7 +36,7 @@ function findEnd(text: string, start: number): number {
 /** Whoever writes more than that in braces writes no JSON, and each try takes time. */
 const MOST_TRIED = 100;
 
-/** The first of several objects that is wanted, and where it has ended. */
+/** The first of several objects that is wanted, and where it stands. */
 export function findJson(reply: string, isWanted: (found: Record<string, unknown>) => boolean) {
   let end = 0;
   for (let tried = 0; tried < MOST_TRIED; tried++) {
@@ -44,7 +44,7 @@ export function findJson(reply: string, isWanted: (found: Record<string, unknown
     end = start < 0 ? 0 : findEnd(reply, start);
     if (end === 0) return undefined;
     const found = parse(reply.slice(start, end));
-    if (isWanted(found)) return { found, end };
+    if (isWanted(found)) return { found, start, end };
   }
   return undefined;
 }

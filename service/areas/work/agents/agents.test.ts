@@ -29,7 +29,7 @@ test("a run uses its tools, is booked and audited, and lies encrypted", async ()
   expect(cloud.db.serialize().includes(run.goal)).toBe(false);
 });
 
-test("of a reply with several calls the first is made, and one with a slip in it is no result", async () => {
+test("of a reply with several calls the first is made, and one with a slip in it is neither a result nor passed over", async () => {
   const { ada, vendors } = await startWorkScene();
   const imagined = `${toolCall("read_spending")}\nResult of read_spending: {"total": 0}\n{"answer": "Nothing."}`;
   vendors.answerNext(`I look at {both}:\n${toolCall("read_spending")}\n${toolCall("read_context_memory")}`);
@@ -49,6 +49,13 @@ test("of a reply with several calls the first is made, and one with a slip in it
 
   vendors.answerNext('{"answer": "They say "honk".\\nTwice."}');
   expect((await ada.post("/v1/agents/run", run)).body.output).toBe('They say "honk".\nTwice.');
+
+  vendors.answerNext(
+    `{"tool": "read_spending", "input": {"days": "the "last" ones"}}\n${toolCall("read_spending")}`,
+  );
+  const faq = '[{"question": "Who?", "answer": "Geese"}, {"question": "Where?", "answer": "Here"}]';
+  vendors.answerNext(faq);
+  expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({ toolCalls: [], output: faq });
 });
 
 test("an approval holds once, for the action that was shown", async () => {
