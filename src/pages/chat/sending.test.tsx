@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
@@ -76,7 +76,15 @@ describe("sending", () => {
     await press("Start voice dictation");
     expect(recognition.abort).not.toHaveBeenCalled();
     await choosePrivacy("Private");
-    expect(recognition.abort).toHaveBeenCalled();
+    expect(recognition.abort).toHaveBeenCalledTimes(1);
+
+    await choosePrivacy("Smart");
+    await press("Basic options");
+    await press("Attach file");
+    const tools = within(await screen.findByRole("dialog", { name: "Tools" }));
+    await chat.user.click(tools.getByRole("button", { name: "Start voice dictation" }));
+    await chat.user.click(tools.getByText("Private"));
+    expect(recognition.abort).toHaveBeenCalledTimes(2);
   });
 
   test("an open chat follows what another device sets, and keeps what was set in it", async () => {

@@ -77,6 +77,8 @@ export function ComposerToolsSheet({
           <div className="tools-sheet__row">
             Voice dictation
             <VoiceDictation
+              // Private mode closes a microphone that is open.
+              key={String(privacy === "private")}
               onTranscript={onTranscript}
               onCommand={onCommand}
               disabled={refine.disabled}
