@@ -1,5 +1,8 @@
 /** Official packages of three vendors, pointed at the service, which asks a local test vendor in each dialect. */
 import { randomUUID } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import Anthropic from "@anthropic-ai/sdk";
 import { GoogleGenAI } from "@google/genai";
 import OpenAI from "openai";
@@ -13,6 +16,7 @@ import {
   TEST_KEY,
   type TestVendors,
 } from "#node/vendors/testing/testVendors.ts";
+import { createRelay } from "../../services/assistant/relay.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
 
@@ -602,6 +606,31 @@ test("the service ends although a program has stopped reading", async () => {
   });
   await reply.body?.getReader().read();
   await own.close();
+});
+
+test("nothing of a program's request stays in the memory once it is answered", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  const { open } = cloud.use(createRelay);
+  async function ask() {
+    const { signal } = new AbortController();
+    const asked = {
+      accountId: user.id,
+      purpose: "gateway",
+      prompt: "Hello",
+      conversationId: undefined,
+      signal,
+    };
+    const relay = await open(asked, async () => 5);
+    const request = { long: true };
+    relay.signal.addEventListener("abort", () => void request.long);
+    relay.finish();
+    return new WeakRef(request);
+  }
+  const request = await ask();
+  await delay(0);
+  collectGarbage();
+  expect(request.deref()).toBeUndefined();
 });
 
 test("an answer rule holds back what it changes, in a stream too", async () => {

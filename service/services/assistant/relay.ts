@@ -37,11 +37,13 @@ export function createRelay({ use, onClose }: ServiceContext) {
   ];
   const [ledgers, reserve] = [use(createLedger), use(createReservation)];
   const closing = new AbortController();
-  const running = new Set<Promise<void>>();
+  /** Each call with what stops it. */
+  const running = new Map<Promise<void>, () => void>();
   // Calls that are cut off by the service's end are still booked, so the database must wait for them.
   onClose(() => {
     closing.abort();
-    return Promise.all(running);
+    for (const stop of running.values()) stop();
+    return Promise.all(running.keys());
   });
 
   return {
@@ -57,11 +59,11 @@ export function createRelay({ use, onClose }: ServiceContext) {
       const characters = await screenTexts(screen);
       const chosen = runForRelay(screen.policies.restrictVendors(), characters, classification, canServe);
       const { connection, modelId } = chosen.candidate;
-      const signal = turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal;
+      const ending = turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal;
       const route = { ...chosen, candidates: [chosen.candidate], rounds: [1] } as const;
       const release = turn.isOnlyCounted
         ? () => {}
-        : await reserve({ turn: { ...turn, signal }, screened: screen, route });
+        : await reserve({ turn: { ...turn, signal: ending }, screened: screen, route });
       const ledger = ledgers.open(turn, {
         taskClass: classification.task_class,
         countRedactions: screen.countRedactions,
@@ -73,14 +75,19 @@ export function createRelay({ use, onClose }: ServiceContext) {
       const finished = new Promise<void>((resolve) => {
         settle = resolve;
       });
-      running.add(finished);
+      // A plain signal: what listens to one that is joined with a lasting one is kept for ever, and the whole request with it.
+      const stopping = new AbortController();
+      const stop = () => stopping.abort();
+      turn.signal?.addEventListener("abort", stop, { once: true });
+      if (ending.aborted) stop();
+      running.set(finished, stop);
       let isFinished = false;
       return {
         candidate: chosen.candidate,
         screen,
         maxTokens: turn.settings?.maxTokens,
         mustBeSaved: turn.mustBeSaved,
-        signal,
+        signal: stopping.signal,
         startedAt,
         finish(call) {
           if (isFinished) return;
