@@ -21,6 +21,8 @@ export interface ImportedMessage {
   /** Of an account's own export: who has answered. What a model on its user's computer has, no vendor gets. */
   readonly vendor?: string;
   readonly model?: string;
+  /** The question that this one asks another model again. Whose the conversation is does not depend on that answer. */
+  readonly repeats?: string;
 }
 
 export interface ImportedConversation {

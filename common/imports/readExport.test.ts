@@ -258,6 +258,7 @@ it("reads an account's own export, without what only its passphrase opens", () =
   const messages = [
     { role: "user", content: "Hi" },
     { role: "assistant", content: "Hello", trace: "long", _privacy: "private" },
+    { role: "user", content: "Hi", repeats: "q1" },
   ];
   const stored = { id: "c1", tool: "dw-web", title: "T", updated_at: TIME, encrypted: false };
   const document = {
@@ -275,6 +276,7 @@ it("reads an account's own export, without what only its passphrase opens", () =
         messages: [
           { role: "user", content: "Hi", timestamp: null },
           { role: "assistant", content: "Hello", timestamp: null, _privacy: "private" },
+          { role: "user", content: "Hi", timestamp: null, repeats: "q1" },
         ],
       },
     ],
