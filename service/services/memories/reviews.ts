@@ -340,6 +340,10 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
 
     settleOlder,
 
+    /** What waits for the account's decision to become one of these memories. */
+    findWaitingFor: (accountId: string, memoryIds: readonly string[]): Pick<MemoryReview, "id"> | undefined =>
+      memoryIds.flatMap((id) => waitingFor.all(id)).find((row) => row.account_id === accountId),
+
     queue(accountId: string, reason: string, candidate: Candidate): void {
       const id = randomUUID();
       const sealed = encryption.encryptJson(accountId, candidate);

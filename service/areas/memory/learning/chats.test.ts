@@ -1,5 +1,6 @@
 /** What memory takes from chats by itself, and what it never takes: looked at in the vendor's requests and in memory. */
 import { expect, test } from "vitest";
+import type { MemoryReview } from "#common/memory.ts";
 import { startOfMonth } from "#common/periods.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
@@ -585,6 +586,20 @@ test("only the same statement is dropped once it was rejected or waits: another 
   await tell("Lind");
   await tell("Lind");
   expect(await listReviews(user)).toMatchObject([{ candidate: { content: dentist("Lind") } }]);
+});
+
+test("what waits already is not asked for again, however much has come to wait since", async () => {
+  const user = await scene.newUser();
+  const said = "I have had asthma since my childhood";
+  const tell = () => chat(user, said, [fact(said, { sensitive: true })]);
+  await tell();
+  for (let at = 0; at < 200; at++)
+    scene.cloud
+      .use(createAssertions)
+      .remember(user.id, { content: `Allergy ${at}`, declaredSensitive: true });
+  await tell();
+  const { memory_reviews: waiting } = (await user.get("/v1/auth/export")).body;
+  expect(waiting.filter(({ candidate }: MemoryReview) => candidate?.content === said)).toHaveLength(1);
 });
 
 test("without a key the chat waits, and is read after its next turn", async () => {

@@ -150,7 +150,8 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     store.revise(row, next, change);
   }
 
-  const findProposed = (accountId: string, text: string) =>
+  const findProposed = (accountId: string, text: string, projectId: string | null) =>
+    reviews.findWaitingFor(accountId, known.findWaiting(known.listScopes(accountId, projectId), text)) ??
     (["pending", "rejected"] as const)
       .flatMap((state) => reviews.list(accountId, state))
       .find(({ candidate }) => compareStatements(String(candidate?.content), text) === "same");
@@ -269,7 +270,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
           : contradicted && !isPast
             ? CONTRADICTION
             : undefined;
-    const proposed = findProposed(accountId, text);
+    const proposed = findProposed(accountId, text, message.projectId);
     if (proposed) reviews.addEvidence(accountId, proposed.id, evidenceOf(message, fact.quote));
     if (proposed || (isPast && doubt)) return undefined;
 

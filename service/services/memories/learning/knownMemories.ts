@@ -29,6 +29,14 @@ export function createKnownMemories({ use }: ServiceContext) {
     return { row, text: textOfMemory(state), saidAt: state.saidAt };
   }
 
+  /** Memories of any status that share words with the text, the best first. */
+  const findByWords = (within: readonly Scope[], text: string): MemoryRow[] =>
+    search.findAnyByTerms(
+      within,
+      [...new Set(splitWords(text))].slice(0, QUERY_WORDS).map(prefixTerm),
+      QUERY_WORDS,
+    );
+
   return {
     describe: (ids: readonly string[]): KnownMemory[] =>
       ids.flatMap((id) => store.find(id) ?? []).map(describe),
@@ -65,9 +73,7 @@ export function createKnownMemories({ use }: ServiceContext) {
       within: readonly Scope[],
       text: string,
     ): { memory: KnownMemory; relation: "same" | "rival" } | undefined {
-      const terms = [...new Set(splitWords(text))].slice(0, QUERY_WORDS).map(prefixTerm);
-      const compared = search
-        .findAnyByTerms(within, terms, QUERY_WORDS)
+      const compared = findByWords(within, text)
         .filter(({ status }) => status !== "pending_review")
         .map(describe)
         .flatMap((memory) => {
@@ -79,5 +85,12 @@ export function createKnownMemories({ use }: ServiceContext) {
         compared.find(({ memory }) => memory.row.status === "active")
       );
     },
+
+    /** The ids of what waits for a decision and says the same, however much has come to wait since. */
+    findWaiting: (within: readonly Scope[], text: string): string[] =>
+      findByWords(within, text)
+        .filter(({ status }) => status === "pending_review")
+        .filter((row) => compareStatements(text, describe(row).text) === "same")
+        .map(({ id }) => id),
   };
 }
