@@ -8,6 +8,7 @@ import { failureCode } from "../api/errors.ts";
 import { persist } from "../api/persist.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
 import type { Bytes } from "../crypto/encoding.ts";
+import { adoptPrivateProfile } from "../privateProfile/api.ts";
 import { followEncryptionMode } from "../vault/encryptionMode.ts";
 import { adoptVendorKeys } from "../vault/vendorKeySync.ts";
 import { announceConversationsChanged } from "./changes.ts";
@@ -28,8 +29,8 @@ async function store(group: readonly Replacement[]): Promise<void> {
 }
 
 /**
- * How many are open now. The vendor keys under the same passphrase come along, also when it has no conversation. They
- * come first: without them no other device can ask anything meanwhile.
+ * How many are open now. The vendor keys and the profile under the same passphrase come along, also when it has no
+ * conversation. They come first: without the keys no other device can ask anything meanwhile.
  */
 export async function openEarlierChats(
   earlier_salt: string,
@@ -38,6 +39,7 @@ export async function openEarlierChats(
 ): Promise<number> {
   await followEncryptionMode();
   await adoptVendorKeys(earlierKey);
+  await adoptPrivateProfile(earlierKey).catch(() => {});
   const query = { encrypted: "true", earlier_salt } as const;
   const { conversations } = await call("GET /v1/sync/conversations", { query });
   let [opened, failed] = [0, 0];

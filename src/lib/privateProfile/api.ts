@@ -58,6 +58,13 @@ export async function rewrapPrivateProfile(newKey: Bytes): Promise<string | unde
   return profile ? encryptBlob(newKey, profile) : undefined;
 }
 
+/** Takes a profile that is still under an earlier content key over to the present one. */
+export async function adoptPrivateProfile(earlierKey: Bytes): Promise<void> {
+  const blob = await loadBlob();
+  const earlier = blob && (await decryptBlob(earlierKey, blob).catch(() => null));
+  if (isRecord(earlier) && getEncryptionKey()) await changePrivateProfile((present) => present ?? earlier);
+}
+
 /** Every tag by which some pack can be recommended. */
 export const listPackTags = async (): Promise<string[]> =>
   [...new Set((await call("GET /v1/packs")).packs.flatMap(({ profile_tags }) => profile_tags))].sort();

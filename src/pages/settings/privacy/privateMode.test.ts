@@ -122,6 +122,7 @@ test("chats that another browser has left unreadable open again with the passphr
   expect(await openEarlierChats(salt, encKey)).toBe(2);
   expect(await Promise.all(["a", "b", "c"].map(read))).toEqual(["One", "Two", "Three"]);
   expect(await readVendorKey(getEncryptionKey())).toBe("sk-the-vendor-key");
+  expect(await readPrivateProfile()).toEqual({ interests: ["developer"] });
   expect(cloud.db.prepare("SELECT total(encrypted) FROM conversations").pluck().get()).toBe(3);
 });
 
