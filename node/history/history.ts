@@ -349,10 +349,13 @@ export function createHistory(db: Database) {
 
     /**
      * Tells by which ids an import may have brought here what a copy of the account's holds. What the account takes out of a
-     * conversation later does not bring up the import again.
+     * conversation later does not bring up the import again. Only where it has encrypted all of it, the import alone can be
+     * read here.
      */
     nameImports: db.transaction((copy: string, ids: readonly string[]) => {
-      const repeated = lastOf.get(copy) ? selectRepeated.all(JSON.stringify([copy])) : [];
+      if (!lastOf.get(copy))
+        db.prepare("UPDATE imports_of_copies SET is_repeated = 0 WHERE copy = ?").run(copy);
+      const repeated = selectRepeated.all(JSON.stringify([copy]));
       for (const id of ids) {
         db.prepare("INSERT OR IGNORE INTO imports_of_copies (copy, id) VALUES (?, ?)").run(copy, id);
         if (!repeated.includes(id)) compareWithCopies(id);

@@ -8,6 +8,7 @@ import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { newProof } from "#service/testing/testCloud.ts";
 import { deriveConversationId } from "#src/lib/history/record.ts";
 import { toRecord } from "#src/pages/history/import/records.ts";
 import { startSignedIn } from "./testing/computers.ts";
@@ -144,4 +145,20 @@ test("a chat from the account's own export is there once, also after its answer 
   }
   await signOut();
   expect(await listAll()).toEqual([`local ${title}`]);
+});
+
+test("an import is listed again once the account's own copy can be read nowhere but on the web", async () => {
+  const { browser, importHere, importOnWeb, inFile, sync } = await start();
+  await importHere(chatGpt());
+  const [conversationId] = await importOnWeb(chatGpt());
+  const encryption_salt = newProof().argon2Salt;
+  await browser.post("/v1/user/encryption/enable", {
+    encryption_salt,
+    recovery_code_hashes: Array(8).fill("ab".repeat(32)),
+  });
+  const encrypted = { tool: "chatgpt", encrypted: true, blob: "sealed", encryption_salt };
+  expect((await browser.post("/v1/sync/upload", { conversationId, ...encrypted })).status).toBe(200);
+  await sync();
+  const titles = await inFile((history) => history.search({ query: "sleep", limit: 10 }).conversations);
+  expect(titles).toMatchObject([{ source: "local", title: "Geese" }]);
 });
