@@ -15,13 +15,16 @@ process.umask(0o077);
 process.title = "dw-daemon";
 outlastFailures(console.error);
 
+const webOrigin = process.env.CORVANE_AUTH_ORIGIN || new URL(settings.webAppUrl).origin;
+
 startDaemon({
   endpoint: resolveEndpoint(),
+  accountOrigin: webOrigin,
   secrets: isSmokeTest() ? createInMemoryKeystore() : createSystemKeystore(),
   tokenFile: DEFAULT_TOKEN_FILE,
   importPage: {
     origins: [
-      process.env.CORVANE_AUTH_ORIGIN || new URL(settings.webAppUrl).origin,
+      webOrigin,
       // The same app inside the desktop window.
       `https://web.${settings.site}`,
     ],

@@ -87,6 +87,8 @@ export interface ServiceOptions {
   readonly log: (message: string) => void;
   readonly now?: () => number;
   readonly secrets?: Keystore;
+  /** Of the account's service. Without it, any that was signed in at. */
+  readonly accountOrigin?: string;
   /** In place of the real one, which takes a second to start, for tests. */
   readonly sentenceModel?: Pick<SentenceModel, "embed" | "close">;
   /** Other addresses for the model vendors. */
@@ -123,6 +125,7 @@ export function createServices(options: ServiceOptions): Services {
   const session = createSession({
     secrets,
     log,
+    origin: options.accountOrigin,
     fetch: outgoing.toService,
     accountFetch: outgoing.toAccount,
   });

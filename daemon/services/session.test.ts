@@ -65,3 +65,32 @@ test("what was refused to one account is not sent again in the name of the next"
   await session.cloud("/v1/projects", { method: "POST" });
   expect(senders).toEqual(["Bearer ada"]);
 });
+
+test.each([
+  ["https://team.example", "https://team.example", "https://team.example/api/v1/auth/me"],
+  ["https://team.example", "https://other.example", undefined],
+  ["http://127.0.0.1:4000", "https://team.example", undefined],
+  ["http://127.0.0.1:4000", "http://127.0.0.1:4001", "http://127.0.0.1:4001/api/v1/auth/me"],
+])(
+  "a sign-in at %s holds for a window of %s only where that is the same service",
+  async (at, origin, asked) => {
+    const secrets = createInMemoryKeystore();
+    await secrets.setSecret(
+      "session",
+      JSON.stringify({ origin: at, accessToken: "ada", refreshToken: null }),
+    );
+    const urls: string[] = [];
+    const session = createSession({
+      secrets,
+      log: () => {},
+      origin,
+      fetch: async (url) => {
+        urls.push(String(url));
+        return new Response("{}");
+      },
+    });
+    expect(await session.access()).toBe(asked && "ada");
+    expect(await session.status()).toMatchObject({ authenticated: asked !== undefined });
+    expect(urls).toEqual(asked ? [asked] : []);
+  },
+);

@@ -11,6 +11,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { refuseCommand } from "#node/commands.ts";
 import type { Keystore } from "#node/keystore.ts";
+import { isLoopbackHost } from "#node/privateAddress.ts";
 import { sharePending } from "#node/queue.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import { readBody } from "./http.ts";
@@ -47,6 +48,17 @@ export interface CloudRequest extends RequestInit {
 
 export type Session = ReturnType<typeof createSession>;
 
+const isOnThisComputer = (origin: string) => isLoopbackHost(new URL(origin).hostname);
+
+/**
+ * The window may belong to another service than at its last start, which must not get this one's tokens. The user's own, on
+ * this computer, may only have another port.
+ */
+function followService(stored: Tokens, origin = stored.origin): Tokens | undefined {
+  const isMoved = [stored.origin, origin].every(isOnThisComputer);
+  return isMoved ? { ...stored, origin } : stored.origin === origin ? stored : undefined;
+}
+
 function allowedOrigin(value: unknown): string {
   const url = typeof value === "string" && URL.canParse(value) ? new URL(value) : undefined;
   const loopback = url?.protocol === "http:" && ["localhost", "127.0.0.1"].includes(url.hostname);
@@ -58,6 +70,8 @@ function allowedOrigin(value: unknown): string {
 export function createSession(options: {
   secrets: Keystore;
   log: (message: string) => void;
+  /** Of the service that the application belongs to. Without it, any that was signed in at. */
+  origin?: string | undefined;
   fetch?: typeof fetch;
   /** For the requests that are about the account itself. */
   accountFetch?: typeof fetch;
@@ -78,7 +92,7 @@ export function createSession(options: {
   const restored = secrets
     .getSecret(ACCOUNT)
     .then((text) => {
-      if (text) tokens ??= JSON.parse(text) as Tokens;
+      if (text) tokens ??= followService(JSON.parse(text) as Tokens, options.origin);
     })
     .catch(() => {
       persistence = "ephemeral";
