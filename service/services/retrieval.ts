@@ -197,11 +197,10 @@ export function createRetrieval({ now, use }: ServiceContext) {
         if (item.text !== "" && !chosen.has(item.id) && isAllowed(item)) chosen.set(item.id, item);
     };
 
+    const open = recall.createOpener({ accountId, projectId, question });
     async function takeAll(ids: readonly string[], ...kinds: Recalled["kind"][]): Promise<void> {
       const opened: Recalled[] = [];
-      for (const id of ids)
-        for (const kind of kinds)
-          opened.push(...(await recall.open({ accountId, projectId, kind, id, question })));
+      for (const id of ids) for (const kind of kinds) opened.push(...(await open(kind, id)));
       take(opened);
     }
     if (withMemories) await takeAll(pinnedIds, "memory");

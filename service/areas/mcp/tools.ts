@@ -4,6 +4,7 @@ import { z } from "zod";
 import type { MemoryRight } from "#common/api/mcp.ts";
 import { holdBackTricks } from "#common/knownTricks.ts";
 import { describeDays } from "#node/recall/passages.ts";
+import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../context.ts";
 import { forbidden } from "../../errors.ts";
 import { parseInput } from "../../requests.ts";
@@ -135,19 +136,25 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         const isNever = policies.createNeverTest(accountId);
         // What colleagues have pinned, or wish of answers, holds in their team's projects alone.
         const own = readable.filter(({ type }) => type !== "team");
-        const standing = search
-          .findStanding(own, STANDING_MEMORIES)
-          .filter(({ id }) => !heldBack.has(id))
-          .map((row) => textOfMemory(store.stateOf(row)))
-          .filter((text) => !isNever(text));
-        const known = search
+        // More has no room in the result, and to search it for topics would hold up everybody else.
+        const standing = takeWithinLength(
+          search
+            .findStanding(own, STANDING_MEMORIES)
+            .filter(({ id }) => !heldBack.has(id))
+            .map((row) => textOfMemory(store.stateOf(row))),
+          (text) => text.length,
+          MOST_CHARACTERS,
+        ).filter((text) => !isNever(text));
+        const newest = search
           .listInForce(readable, KNOWN_MEMORIES)
           .filter(({ id }) => !heldBack.has(id))
           .map((row) => ({ id: row.id, state: store.stateOf(row) }))
           .filter(({ state }) => !state.sensitive)
           .sort((a, b) => b.state.saidAt - a.state.saidAt)
           .map(({ id, state }) => ({ id, state, text: textOfMemory(state) }))
-          .filter(({ text }) => !standing.includes(text) && !isNever(text))
+          .filter(({ text }) => !standing.includes(text));
+        const known = takeWithinLength(newest, ({ text }) => text.length, MOST_CHARACTERS)
+          .filter(({ text }) => !isNever(text))
           .map(({ id, state, text }) => {
             const source = scopes.isShared(state.scope) ? "a team's, said" : "said";
             const dispute = reviews.describeDispute(accountId, id, heldBack);

@@ -570,6 +570,13 @@ test("however long and often a memory is corrected, a question reads only so muc
       FROM memories, memory_revisions WHERE memory_key = (SELECT min(key) FROM memories) AND memories.key != memory_key`);
   const decryptions = vi.spyOn(cloud.use(createEncryption), "decryptJson");
   cloud.use(createRetiredWordings).open(ada.id, cloud.use(createMemoryScopes).listReadable(ada.id));
-  const read = decryptions.mock.calls.reduce((sum, [, sealed]) => sum + sealed.length, 0);
-  expect(read / 1_024 / 1_024).toBeLessThan(10);
+  const sumRead = () =>
+    decryptions.mock.calls.reduce((sum, [, sealed]) => sum + sealed.length, 0) / 1_024 / 1_024;
+  expect(sumRead()).toBeLessThan(10);
+
+  // Nor does it read them anew for each memory that its conversation was given before.
+  const usedMemoryIds = cloud.db.prepare<[], string>("SELECT id FROM memories").pluck().all();
+  decryptions.mockClear();
+  await retrieve("How is my boat called?", { usedMemoryIds });
+  expect(sumRead()).toBeLessThan(20);
 });

@@ -64,7 +64,7 @@ test("a long chat is quoted as a short one is, and opened in a thread", async ()
   const opened = vi.spyOn(conversations, "blobOf");
   const question = "What is our lighthouse called?";
   const [found] = await recall.search({ accountId: bea.id, query: question, kinds: ["conversation"] });
-  const [chosen] = await recall.open({ accountId: bea.id, kind: "conversation", id: "long", question });
+  const [chosen] = await recall.createOpener({ accountId: bea.id, question })("conversation", "long");
   for (const recalled of [found, chosen])
     expect(recalled).toMatchObject({ title: "Harbour", text: expect.stringContaining("Morning Star") });
   expect(opened).not.toHaveBeenCalled();

@@ -72,11 +72,6 @@ export interface RecallRequest extends Borders {
   readonly characters?: number;
 }
 
-interface ChosenText extends Pick<RecallRequest, "accountId" | "question" | "projectId"> {
-  readonly kind: RecallKind;
-  readonly id: string;
-}
-
 export interface SearchRequest extends Borders {
   readonly query: string;
   readonly limit?: number;
@@ -395,11 +390,12 @@ export function createRecall({ db, now, use }: ServiceContext) {
         if (kind === "memory") return !isSensitive(passage.id);
         return kind === "source" || !(passage.sensitivity >= SENSITIVE || isSensitiveChat(passage.id));
       };
+      const open = recall.createOpener({ accountId, question: query });
       const opened: Recalled[] = [];
       for (const passage of found)
         opened.push(
           ...(isHarmless(passage)
-            ? await recall.open({ accountId, kind: kindOf(passage), id: passage.id, question: query })
+            ? await open(kindOf(passage), passage.id)
             : clear.filter(({ id }) => id === passage.id)),
         );
       const isNever = policies.createNeverTest(accountId);
@@ -409,25 +405,35 @@ export function createRecall({ db, now, use }: ServiceContext) {
       );
     },
 
-    /** A text that the user has chosen: whole when it is short, else what fits the question best. */
-    async open({ accountId, projectId = null, kind, id, question }: ChosenText): Promise<Recalled[]> {
+    /** For the texts that one question's user has chosen: each whole when it is short, else what fits the question best. */
+    createOpener({
+      accountId,
+      projectId = null,
+      question,
+    }: Pick<RecallRequest, "accountId" | "question" | "projectId">) {
       const readable = scopes.listForTurn(accountId, projectId);
-      const quoted =
-        kind === "conversation" ? await openTurns(accountId, id, { wanted: question }) : undefined;
-      const stored = read(accountId, readable, kind, id, quoted);
-      if (!stored || (kind === "source" && stored.projectId && stored.projectId !== projectId)) return [];
-      const places = quoted?.places ?? choosePlaces(stored.passages, question);
-      const best = places.map((at) => ({ id, at }));
-      const { title, passages } = leaveOutRetired(
-        retiredWordings.open(accountId, readable),
-        stored,
-        new Set(places),
-      );
-      return joinPassages(best, () => passages, MEMORY_CHARACTERS).map(({ text }) => ({
-        ...{ kind, id, title, text, saidAt: stored.saidAt, begunAt: stored.begunAt },
-        score: 1,
-        projectId: stored.projectId ?? undefined,
-      }));
+      const yieldIfDue = createYielder();
+      /** Made once, and for conversations alone: it reads what all changed memories have ever said. */
+      let retired: Retired | undefined;
+      return async (kind: RecallKind, id: string): Promise<Recalled[]> => {
+        await yieldIfDue();
+        const quoted =
+          kind === "conversation" ? await openTurns(accountId, id, { wanted: question }) : undefined;
+        const stored = read(accountId, readable, kind, id, quoted);
+        if (!stored || (kind === "source" && stored.projectId && stored.projectId !== projectId)) return [];
+        const places = quoted?.places ?? choosePlaces(stored.passages, question);
+        if (stored.conversation) retired ??= retiredWordings.open(accountId, readable);
+        const { title, passages } = retired ? leaveOutRetired(retired, stored, new Set(places)) : stored;
+        return joinPassages(
+          places.map((at) => ({ id, at })),
+          () => passages,
+          MEMORY_CHARACTERS,
+        ).map(({ text }) => ({
+          ...{ kind, id, title, text, saidAt: stored.saidAt, begunAt: stored.begunAt },
+          score: 1,
+          projectId: stored.projectId ?? undefined,
+        }));
+      };
     },
 
     /** How many conversations the search by meaning does not know yet, and whether it knows any. */
