@@ -142,6 +142,12 @@ test("starts a crashed daemon three times and then gives up", async () => {
   expect(supervisor?.ownsRuntime()).toBe(false);
 });
 
+test("starts the daemon again where an earlier one was still ending", async () => {
+  writeDaemon(`[ -e ended ] || { touch ended; exit 1; }; ${SERVES}`);
+  expect(await supervise().ensureStarted()).toMatchObject({ daemonConnected: false });
+  await vi.waitFor(() => expect(supervisor?.ownsRuntime() && existsSync(inFolder("ready"))).toBe(true));
+});
+
 test("crashes further apart than the window are always mended; a stop in between is final", async () => {
   let now = 0;
   writeDaemon(SERVES);

@@ -203,7 +203,11 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     while (!stopped && !passed(startedAt, startupTimeoutMs)) {
       if (started.failed) return without(START_FAILED);
       if (started.process.exitCode === NEWER_DATA_EXIT) throw new CodedError(NEWER_DATA, DATA_IS_NEWER);
-      if (started.exited) return without(EXITED_EARLY);
+      if (started.exited) {
+        // An earlier one may still be ending, and hold the data.
+        restartAfterCrash(started);
+        return without(EXITED_EARLY);
+      }
       const status = await statusProvider();
       if (status.daemonConnected) {
         started.watched = true;
