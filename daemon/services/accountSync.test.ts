@@ -115,3 +115,15 @@ test("a failing step or a service out of reach stops nothing else, and a stopped
   expect(await countPasses(600_000)).toBe(0);
   expect(last.forget).toHaveBeenCalledOnce();
 });
+
+test("no account is synced before the copies of the one before it are gone", async () => {
+  let isFull = true;
+  const forget = () => {
+    if (isFull) throw new Error("disk full");
+  };
+  const { tell, countPasses } = startSync({ forget });
+  tell.session();
+  expect(await countPasses(60_000)).toBe(0);
+  isFull = false;
+  expect(await countPasses(60_000)).toBeGreaterThan(0);
+});

@@ -52,6 +52,8 @@ export function createAccountSync(options: {
   let isStopped = false;
   let retryMs = FIRST_RETRY_MS;
   let isReachable = true;
+  /** On a full disk, copies of an account that was left stay at first. The next account must not get them. */
+  let hasLeftovers = false;
   const reachableChanges = createListeners();
 
   function setReachable(now: boolean): void {
@@ -62,11 +64,13 @@ export function createAccountSync(options: {
 
   function forgetCopies(): void {
     intervalMs = DEFAULT_INTERVAL_MS;
+    hasLeftovers = false;
     for (const step of steps)
       try {
         step.forget();
       } catch (failure) {
         // Neither the sign-out nor the other steps may fail over it.
+        hasLeftovers = true;
         log(`Dropping the copies of ${step.name} failed: ${String(failure)}`);
       }
   }
@@ -79,8 +83,8 @@ export function createAccountSync(options: {
   async function runSteps(signal: AbortSignal): Promise<void> {
     const { authenticated } = await session.status();
     if (signal.aborted) return;
-    if (session.isSignedOut()) forgetCopies();
-    if (!authenticated || privacy.isLocalOnly()) return;
+    if (session.isSignedOut() || hasLeftovers) forgetCopies();
+    if (!authenticated || hasLeftovers || privacy.isLocalOnly()) return;
     const ask = (async (key, request) => {
       signal.throwIfAborted();
       const timeout = request?.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS);
