@@ -23,6 +23,9 @@ export interface ImportedMessage {
   readonly model?: string;
   /** The question that this one asks another model again. Whose the conversation is does not depend on that answer. */
   readonly repeats?: string;
+  /** Why an answer is not whole. One that a vendor's filter has stopped goes along with no later question. */
+  readonly interrupted?: string;
+  readonly canceled?: true;
 }
 
 export interface ImportedConversation {

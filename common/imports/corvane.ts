@@ -86,13 +86,15 @@ export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
       const conversation = conversationOf(tool, {
         ...(isCapturedTool(tool) ? identityOfCaptured(record) : identityOfChat(item, record)),
         messages: itemsOf(record.messages).flatMap(
-          ({ id, role, content, timestamp, _privacy, vendor, model, repeats }) =>
+          ({ id, role, content, timestamp, _privacy, vendor, model, repeats, interrupted, canceled }) =>
             buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
               ...message,
               ...(storedIdOf({ id }) && { id: firstText(id) }),
               ...(_privacy === "private" && { _privacy }),
               ...(firstText(vendor) && { vendor: firstText(vendor), model: firstText(model) }),
               ...(storedIdOf({ id: repeats }) && { repeats: firstText(repeats) }),
+              ...(firstText(interrupted) && { interrupted: firstText(interrupted) }),
+              ...(canceled === true && { canceled }),
             })),
         ),
       });

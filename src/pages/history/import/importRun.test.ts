@@ -31,9 +31,15 @@ it("knows a conversation without an id of its own again: when it has grown, and 
 it("knows what a model on this computer has answered again: no vendor gets it with later questions", async () => {
   const { account, cloud } = await startTestService();
   const answer = { role: "assistant", content: "Larch.", vendor: "ollama", model: "qwen3:8b" };
+  const question = { role: "user", content: "Which wood?" };
+  // Asked again, and for that question alone, of a vendor's model.
+  const aside = [
+    { ...question, repeats: "q" },
+    { ...answer, vendor: "openai", model: "gpt" },
+  ];
   await uploadConversation(account, {
     id: "shed",
-    record: { messages: [{ role: "user", content: "Which wood?" }, answer] },
+    record: { messages: [{ ...question, id: "q" }, answer, ...aside] },
   });
   const document = (await account.get("/v1/auth/export")).body;
   await account.delete("/v1/threads/shed");
