@@ -1,6 +1,6 @@
 /** What is quoted of a stored conversation: the turns around the chosen passages. A long one is read in a thread. */
 import { listTurns, type QuotedTurn } from "#node/recall/retiredFacts.ts";
-import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
+import { createComparison } from "#node/recall/words.ts";
 import { readPlainConversation } from "../conversations/readable.ts";
 
 /** As many as can have room in a text that the user has chosen. */
@@ -24,12 +24,9 @@ export interface QuotedTurns {
 }
 
 export function choosePlaces(passages: readonly string[], question: string): number[] {
-  const terms = questionTermsOf(question.slice(-QUESTION_LENGTH));
+  const compare = createComparison(question.slice(-QUESTION_LENGTH));
   return passages
-    .map((passage, at) => ({
-      at,
-      telling: indexTermsOf(passage).reduce((sum, term) => sum + (terms.get(term) ?? 0), 0),
-    }))
+    .map((passage, at) => ({ at, telling: compare(passage) }))
     .sort((a, b) => b.telling - a.telling || a.at - b.at)
     .slice(0, CHOSEN_PASSAGES)
     .map(({ at }) => at);
