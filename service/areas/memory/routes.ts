@@ -185,11 +185,13 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         ["purpose"],
         ["cost_usd"],
       );
+      const reading = imports.find(account.id) ?? null;
       return {
         enabled: restedChats.isOn(account.id),
         cost_this_month_usd: spent.find(({ purpose }) => purpose === MEMORY_PURPOSE)?.cost_usd ?? 0,
-        imports: imports.listUnread(account.id),
-        reading: imports.find(account.id) ?? null,
+        // Weighing them takes a moment, and the page that follows a reading every two seconds offers none.
+        imports: reading?.state === "running" ? [] : imports.listUnread(account.id),
+        reading,
       };
     },
     "POST /v1/tesk/memory/learning/imports": ({ account, body, c }) => {
