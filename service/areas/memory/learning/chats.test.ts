@@ -223,6 +223,36 @@ test("a local chat stays local", async () => {
   expect(scene.vendors.learning.map(({ model }) => model)).toEqual(["qwen3:8b"]);
 });
 
+test.each([
+  ["openai", "ollama"],
+  ["ollama", "openai"],
+])(
+  "what a model on this computer was told stays here, also when %s's chat and %s's are merged",
+  async (...vendors) => {
+    const user = await scene.newUser();
+    scene.vendors.localModels.push({ name: "qwen3:8b", capabilities: ["completion"] });
+    const secret = "My sister Kim has gambling debts";
+    for (const vendor of vendors) {
+      const said = vendor === "ollama" ? secret : "My sister Kim lives in Porto";
+      const prompt_options = vendor === "ollama" ? { model_pin: "ollama:qwen3:8b" } : {};
+      await user.ask({ prompt: said, session_id: vendor, turn_idx: 0, prompt_options });
+      const messages = [
+        { role: "user", content: said },
+        { role: "assistant", content: "I see.", vendor },
+      ];
+      await uploadConversation(user, { id: vendor, record: { messages } });
+      scene.vendors.learn(() => fact(said, { sensitive: true }));
+      await rest();
+      const [[target], [review]] = [await listMemories(user), await listReviews(user)];
+      const decision = target ? { decision: "merge", target_memory_id: target.id } : { decision: "approve" };
+      await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, decision);
+    }
+    expect(await listTexts(user)).toEqual([expect.stringMatching(/Porto\n.*debts|debts\n.*Porto/)]);
+    await user.ask({ prompt: "Does my sister Kim in Porto have gambling debts?" });
+    expect(scene.lastQuestion().system ?? "").not.toContain(secret);
+  },
+);
+
 const LETTER = "Dear Sir,\nmy account number is 12 and I live in Graz.";
 test.each<[string, string, string[], unknown[], string[]]>([
   ["words that nobody said", "I keep bees.", [fact("I keep wasps"), fact("I")], [], []],

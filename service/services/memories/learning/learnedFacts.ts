@@ -3,7 +3,7 @@
  * written, whoever decided on it. The words stand in the memories themselves.
  */
 import type { LearnedFact } from "#common/api/memory.ts";
-import { tellersOf } from "#common/memory.ts";
+import { type MemoryEvidence, tellersOf } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -16,6 +16,8 @@ interface ToldMemory {
   readonly memory_id: string;
   readonly revision: number;
 }
+
+type Teller = Required<Pick<MemoryEvidence, "source_id" | "relation">>;
 
 /** Of how many memories the sources are kept at hand: some 100 bytes each. */
 const MOST_KNOWN = 50_000;
@@ -97,43 +99,53 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
   });
 
   /** The sources of each memory, which stay the same within a revision. Each question asks for those of all that local chats told. */
-  const knownTellers = new Map<string, { revision: number; ids: readonly string[] }>();
-  function listTellers({ memory_id: id, revision }: ToldMemory): readonly string[] {
+  const knownTellers = new Map<string, { revision: number; tellers: readonly Teller[] }>();
+  function listTellers({ memory_id: id, revision }: ToldMemory): readonly Teller[] {
     const known = knownTellers.get(id);
-    if (known?.revision === revision) return known.ids;
+    if (known?.revision === revision) return known.tellers;
     const row = store.find(id);
     const sources = row ? tellersOf(store.stateOf(row).words.sources) : [];
-    const ids = sources.map(({ source_id = "" }) => source_id);
+    const tellers = sources.map(({ source_id = "", relation }) => ({ source_id, relation }));
     if (knownTellers.size >= MOST_KNOWN) knownTellers.clear();
-    knownTellers.set(id, { revision, ids });
-    return ids;
+    knownTellers.set(id, { revision, tellers });
+    return tellers;
   }
 
-  /** Of these memories, those that no text but the given conversations has told. */
-  function keepOnlyFrom(told: readonly ToldMemory[], conversationIds: readonly string[]): string[] {
-    const given = new Set(conversationIds);
-    return told
-      .filter((memory) => listTellers(memory).every((id) => given.has(id)))
-      .map(({ memory_id }) => memory_id);
-  }
+  const isToldOnlyIn = (given: ReadonlySet<string>) => (memory: ToldMemory) =>
+    listTellers(memory).every(({ source_id }) => given.has(source_id));
+  /** Texts that were merged stand beside each other, each with its own teller. */
+  const hasPartFrom = (given: ReadonlySet<string>) => (memory: ToldMemory) => {
+    const tellers = listTellers(memory);
+    return (
+      tellers.some(({ relation }) => relation === "merge") &&
+      tellers.some(({ source_id, relation }) => relation !== "repetition" && given.has(source_id))
+    );
+  };
 
   return {
     /** The memories for which deleted conversations are the only source, and which the account may delete. */
     listOrphans(accountId: string, conversationIds: readonly string[]): string[] {
       const changeable = scopes.listReadable(accountId).filter(({ writable }) => writable);
-      return keepOnlyFrom(
-        selectOfDeleted.all({ accountId, ids: JSON.stringify(conversationIds) }),
-        conversationIds,
-      ).filter((memoryId) => changeable.some(({ id }) => id === store.find(memoryId)?.scope_id));
+      return selectOfDeleted
+        .all({ accountId, ids: JSON.stringify(conversationIds) })
+        .filter(isToldOnlyIn(new Set(conversationIds)))
+        .map(({ memory_id }) => memory_id)
+        .filter((memoryId) => changeable.some(({ id }) => id === store.find(memoryId)?.scope_id));
     },
 
     /** Whether any memory has been told in the conversation. */
     isSource: (accountId: string, conversationId: string): boolean =>
       selectSaidIn.get(accountId, conversationId) !== undefined,
 
-    /** The memories for which these conversations are the only source. */
-    listOnlyFrom: (accountId: string, conversationIds: readonly string[]): string[] =>
-      keepOnlyFrom(selectSaidInAny.all({ accountId, ids: JSON.stringify(conversationIds) }), conversationIds),
+    /** The memories for which these conversations are the only source, or that of a part of their words. */
+    listToldIn(accountId: string, conversationIds: readonly string[]): string[] {
+      const given = new Set(conversationIds);
+      const [isWhole, isPart] = [isToldOnlyIn(given), hasPartFrom(given)];
+      return selectSaidInAny
+        .all({ accountId, ids: JSON.stringify(conversationIds) })
+        .filter((memory) => isWhole(memory) || isPart(memory))
+        .map(({ memory_id }) => memory_id);
+    },
 
     /** Those that still hold, the newest first. */
     list(
