@@ -29,6 +29,13 @@ const connected = new Map<string, AsyncEntry>();
 
 const KEYRING_LOCKED = "KEYRING_LOCKED";
 
+export const keyringLocked = () =>
+  new CodedError(KEYRING_LOCKED, "Your system's keyring is locked. Try again, and unlock it when asked.");
+
+/** Its user may unlock it the next time. What it holds is not gone. */
+export const isKeyringLocked = (failure: unknown): boolean =>
+  [failure, Object(failure).cause].some((one) => isCodedError(one) && one.code === KEYRING_LOCKED);
+
 /** What to tell the user: a store that is only locked needs its password, and one on a full disk room to write. */
 export const explainKeystoreFailure = (
   failure: unknown,
@@ -54,10 +61,7 @@ async function requireOpenKeyring(): Promise<void> {
     if (await unlockDefaultKeyring()) return;
     quietUntil = performance.now() + QUIET_MS;
   }
-  throw new CodedError(
-    KEYRING_LOCKED,
-    "Your system's keyring is locked. Try again, and unlock it when asked.",
-  );
+  throw keyringLocked();
 }
 
 /**

@@ -10,7 +10,7 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { refuseCommand } from "#node/commands.ts";
-import type { Keystore } from "#node/keystore.ts";
+import { isKeyringLocked, type Keystore } from "#node/keystore.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
 import { sharePending } from "#node/queue.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
@@ -87,6 +87,7 @@ export function createSession(options: {
   let isSigningOut = false;
   const changed = () => {
     changes++;
+    isRestored = true;
     accountChanges.notify();
   };
   const restored = secrets
@@ -94,13 +95,17 @@ export function createSession(options: {
     .then((text) => {
       if (text) tokens ??= followService(JSON.parse(text) as Tokens, options.origin);
     })
-    .catch(() => {
-      persistence = "ephemeral";
-    })
-    .finally(() => {
-      isRestored = true;
-      statusChanges.notify();
-    });
+    .then(
+      () => {
+        isRestored = true;
+      },
+      (failure) => {
+        persistence = "ephemeral";
+        // Who did not unlock the keyring this time has not signed out.
+        isRestored ||= !isKeyringLocked(failure);
+      },
+    )
+    .finally(statusChanges.notify);
 
   async function keep(next: Tokens): Promise<void> {
     tokens = next;
@@ -243,7 +248,7 @@ export function createSession(options: {
     /** Hears when `status` may answer otherwise. */
     onStatusChange: statusChanges.add,
 
-    /** False while the credential store has not answered. */
+    /** False while the credential store has not answered, or is locked. */
     isSignedOut: (): boolean => isRestored && !tokens,
 
     /** Tells a listener of `onChange` the user's own sign-out from a session that has ended. */

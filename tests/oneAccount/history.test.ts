@@ -10,8 +10,10 @@ import { recallChats } from "#core/privatemode/projectContext.ts";
 import { createVectorStore } from "#core/retrieval/vectorStore.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { createSystemKeystore } from "#daemon/services/secrets.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory } from "#node/history/history.ts";
+import { keyringLocked } from "#node/keystore.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { assertMemory, remember } from "#service/areas/memory/testing/memories.ts";
 import { createConversations } from "#service/services/conversations/conversations.ts";
@@ -335,6 +337,23 @@ test.each([
     expect(await readAll()).toEqual(["capture Unsent: Unsent", "cloud Quillfeather: Quillfeather"]);
   },
 );
+
+test("a keyring that its user does not unlock for once takes no chat away, nor keeps one from the account", async () => {
+  const { browser, daemon, line, ask, sync, readAll } = await start();
+  const id = randomUUID();
+  await ask("First", id);
+  await sync();
+  line.cut();
+  await ask("Second", id);
+  const getSecret = () => Promise.reject(keyringLocked());
+  await daemon.restart({ secrets: createSystemKeystore({ ...daemon.secrets, getSecret }) });
+  await daemon.syncAccount();
+  expect(await readAll()).toEqual(["capture First: First, Second"]);
+  await line.mend();
+  await daemon.restart();
+  await sync();
+  expect(await readAccount(browser)).toEqual(["First: First, Second"]);
+});
 
 test("an answer that comes after another account has signed in stays on the computer", async () => {
   const { cloud, daemon, ask, sync, readAll, signIn } = await start();
