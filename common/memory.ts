@@ -37,7 +37,9 @@ export interface MemoryEvidence {
 }
 
 /** Those that tell what a memory says now: what was said before a correction is no longer in it. */
-export const tellersOf = (sources: readonly MemoryEvidence[]): readonly MemoryEvidence[] =>
+export const tellersOf = <Source extends Pick<MemoryEvidence, "relation">>(
+  sources: readonly Source[],
+): readonly Source[] =>
   sources.slice(
     Math.max(
       0,

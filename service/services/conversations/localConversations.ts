@@ -79,7 +79,7 @@ export function createLocalConversations({ db, use }: ServiceContext) {
     findModel: (accountId: string, id: string): string | undefined =>
       select.get(accountId, id) ?? unsaved.get(nameOf(accountId, id)),
 
-    /** The ids of these conversations, and of the memories of which no other text has told all. */
+    /** The ids of these conversations, and of the memories that say what no other text has told. */
     listTexts(accountId: string): ReadonlySet<string> {
       const ids = selectAll.all(accountId);
       return new Set(ids.length === 0 ? [] : [...ids, ...learned.listToldIn(accountId, ids)]);

@@ -244,6 +244,24 @@ prompt: What is new?`;
   }
 });
 
+test("what memory has learned from it stays here, also once its user has mended its spelling", async () => {
+  const user = await beginHere();
+  await upload(user, "ollama");
+  const text = `My sisters boat is called ${NAME}`;
+  const fact = { text, quote: text, kind: "fact", confidence: 1, sensitive: false, relation: "new" };
+  scene.vendors.learn(() => JSON.stringify(fact));
+  const said = { conversationId: "s1", tool: "dw-web", projectId: null, text, at: scene.cloud.clock.now };
+  await scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor: "ollama", messages: [said] });
+  const [memory] = (await user.get("/v1/tesk/memory?status=active")).body.memories;
+  const correction = { intent: "correction", target_memory_id: memory.id };
+  expect(await remember(user, `My sister's boat is called ${NAME}`, correction)).toBe(memory.id);
+  scene.vendors.questions.length = 0;
+
+  await user.ask({ session_id: "s2", prompt: "What is my sister's boat called?", endpoints: EVERY_KEY });
+  expect(scene.vendors.questions).toHaveLength(1);
+  expect(listReaders()).toEqual([]);
+});
+
 test.each([
   ["waits for a decision", undefined],
   ["was approved", "approve"],

@@ -17,7 +17,10 @@ interface ToldMemory {
   readonly revision: number;
 }
 
-type Teller = Required<Pick<MemoryEvidence, "source_id" | "relation">>;
+type Source = Required<Pick<MemoryEvidence, "source_type" | "source_id" | "relation">>;
+
+const isReworded = ({ source_type, relation }: Source) =>
+  relation === "refinement" && source_type !== "conversation";
 
 /** Of how many memories the sources are kept at hand: some 100 bytes each. */
 const MOST_KNOWN = 50_000;
@@ -99,26 +102,29 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
   });
 
   /** The sources of each memory, which stay the same within a revision. Each question asks for those of all that local chats told. */
-  const knownTellers = new Map<string, { revision: number; tellers: readonly Teller[] }>();
-  function listTellers({ memory_id: id, revision }: ToldMemory): readonly Teller[] {
-    const known = knownTellers.get(id);
-    if (known?.revision === revision) return known.tellers;
+  const knownSources = new Map<string, { revision: number; sources: readonly Source[] }>();
+  function listSources({ memory_id: id, revision }: ToldMemory): readonly Source[] {
+    const known = knownSources.get(id);
+    if (known?.revision === revision) return known.sources;
     const row = store.find(id);
-    const sources = row ? tellersOf(store.stateOf(row).words.sources) : [];
-    const tellers = sources.map(({ source_id = "", relation }) => ({ source_id, relation }));
-    if (knownTellers.size >= MOST_KNOWN) knownTellers.clear();
-    knownTellers.set(id, { revision, tellers });
-    return tellers;
+    const sources = (row ? store.stateOf(row).words.sources : []).map(
+      ({ source_type, source_id = "", relation }) => ({ source_type, source_id, relation }),
+    );
+    if (knownSources.size >= MOST_KNOWN) knownSources.clear();
+    knownSources.set(id, { revision, sources });
+    return sources;
   }
 
-  const isToldOnlyIn = (given: ReadonlySet<string>) => (memory: ToldMemory) =>
-    listTellers(memory).every(({ source_id }) => given.has(source_id));
-  /** Texts that were merged stand beside each other, each with its own teller. */
-  const hasPartFrom = (given: ReadonlySet<string>) => (memory: ToldMemory) => {
-    const tellers = listTellers(memory);
+  /**
+   * Whether a memory says what only the given conversations were told. Whoever rewords it, such as its spelling, tells it to
+   * nobody else. Texts that were merged stand beside each other, each with its own teller.
+   */
+  const saysWhatOnly = (given: ReadonlySet<string>) => (memory: ToldMemory) => {
+    const tellers = tellersOf(listSources(memory).filter((source) => !isReworded(source)));
     return (
-      tellers.some(({ relation }) => relation === "merge") &&
-      tellers.some(({ source_id, relation }) => relation !== "repetition" && given.has(source_id))
+      tellers.every(({ source_id }) => given.has(source_id)) ||
+      (tellers.some(({ relation }) => relation === "merge") &&
+        tellers.some(({ source_id, relation }) => relation !== "repetition" && given.has(source_id)))
     );
   };
 
@@ -126,9 +132,10 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     /** The memories for which deleted conversations are the only source, and which the account may delete. */
     listOrphans(accountId: string, conversationIds: readonly string[]): string[] {
       const changeable = scopes.listReadable(accountId).filter(({ writable }) => writable);
+      const given = new Set(conversationIds);
       return selectOfDeleted
         .all({ accountId, ids: JSON.stringify(conversationIds) })
-        .filter(isToldOnlyIn(new Set(conversationIds)))
+        .filter((memory) => tellersOf(listSources(memory)).every(({ source_id }) => given.has(source_id)))
         .map(({ memory_id }) => memory_id)
         .filter((memoryId) => changeable.some(({ id }) => id === store.find(memoryId)?.scope_id));
     },
@@ -137,15 +144,12 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     isSource: (accountId: string, conversationId: string): boolean =>
       selectSaidIn.get(accountId, conversationId) !== undefined,
 
-    /** The memories for which these conversations are the only source, or that of a part of their words. */
-    listToldIn(accountId: string, conversationIds: readonly string[]): string[] {
-      const given = new Set(conversationIds);
-      const [isWhole, isPart] = [isToldOnlyIn(given), hasPartFrom(given)];
-      return selectSaidInAny
+    /** The memories that say what only these conversations were told. */
+    listToldIn: (accountId: string, conversationIds: readonly string[]): string[] =>
+      selectSaidInAny
         .all({ accountId, ids: JSON.stringify(conversationIds) })
-        .filter((memory) => isWhole(memory) || isPart(memory))
-        .map(({ memory_id }) => memory_id);
-    },
+        .filter(saysWhatOnly(new Set(conversationIds)))
+        .map(({ memory_id }) => memory_id),
 
     /** Those that still hold, the newest first. */
     list(
