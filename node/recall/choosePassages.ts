@@ -85,8 +85,6 @@ const SENSITIVE_QUESTION = 0.3;
  * passage that goes along, a delicate one does only if it is clear by itself.
  */
 const [DELICATE, CLEAR_ALONE] = [0.3, 0.2];
-/** The part of a chat that a remark takes at most. */
-const MOST_OF_REMARK = 1 / 3;
 const BESIDE_NAMES = { word: 0.1, clearness: 0.3, alike: 0.5 } as const;
 /** "We are moving to Glasgow" is less like "Where do I live?" than its answer should be. */
 const OF_KIND = 0.15;
@@ -145,18 +143,6 @@ function leastForSensitive(text: readonly Passage[], sensitivity: number, questi
   return from + ((sensitivity - SURELY_SENSITIVE) / (1 - SURELY_SENSITIVE)) * (to - from);
 }
 
-/**
- * Whether a chat that is known as delicate is so for a remark that can be told apart. "I have a migraine today, so keep it
- * brief" makes no secret of the kitchen.
- */
-function hasMereRemark(text: readonly Passage[]): boolean {
-  const delicate = text.filter(({ sensitivity }) => sensitivity >= DELICATE);
-  return (
-    delicate.some(({ sensitivity }) => sensitivity >= SURELY_SENSITIVE) &&
-    delicate.length <= MOST_OF_REMARK * text.length
-  );
-}
-
 /** Which passages may go along at all: of those that are delicate and stand side by side, all or none. */
 function listTellable(text: readonly Passage[]): boolean[] {
   const stretches: { sensitivity: number; clearness: number }[] = [];
@@ -212,8 +198,7 @@ export function choosePassages(
 ): Passage[] {
   const [filed, said]: [Passage[], { clearest: number; chosen: Passage[] }[]] = [[], []];
   for (const text of groupByText(passages)) {
-    const known = originOf(text[0] as Passage);
-    const origin = known === "sensitive" && hasMereRemark(text) ? "said" : known;
+    const origin = originOf(text[0] as Passage);
     const bearing = listBearing(text, origin, question);
     const isAskedFor = clearestOf(text) >= leastForSensitive(text, 1, question);
     const isFiled = origin === "kept" || origin === "remembered";

@@ -131,12 +131,39 @@ test("one delicate remark makes no secret of the rest of its chat", async () => 
   const messages = said.map((content, at) => ({ role: at % 2 ? "assistant" : "user", content }));
   const chat = { id: "kitchen", tool: "claude", title: "Kitchen", encrypted: false };
   cloud.use(createConversations).save(finn.id, { ...chat, blob: JSON.stringify({ messages }) }, Date.now());
-  cloud.use(createSensitiveChats).mark(finn.id, "kitchen");
   await cloud.use(createRecall).settle();
   const question = "When do our kitchen fronts arrive?";
   const { text } = await cloud.use(createRetrieval).retrieve({ accountId: finn.id, question });
   expect(text).toContain("12 May");
   expect(text).not.toContain("therapist");
+});
+
+test("what only its reading has shown to be delicate is told with no request that merely names somebody in it", async () => {
+  const gwen = await register(cloud, "gwen@example.org");
+  const said = [
+    ["My brother Leo meets another woman on Thursdays. Should I tell Ana?", "Talk to Leo first."],
+    ["Ana is my best friend. We run on Sundays.", "Then you are in a hard place between them."],
+    ["I think she has had an affair too, years ago.", "That is for the two of them to sort out."],
+  ].flat();
+  const messages = said.map((content, at) => ({ role: at % 2 ? "assistant" : "user", content }));
+  const chat = {
+    id: "leo",
+    tool: "claude",
+    title: "Leo",
+    encrypted: false,
+    blob: JSON.stringify({ messages }),
+  };
+  cloud.use(createConversations).save(gwen.id, chat, Date.now());
+  cloud.use(createSensitiveChats).mark(gwen.id, "leo");
+  await cloud.use(createRecall).settle();
+  for (const [question, isAskedFor] of [
+    ["Write a card for Ana and Leo's wedding anniversary", false],
+    ["Plan a dinner with Leo and Ana", false],
+    ["Whom does Leo meet on Thursdays?", true],
+  ] as const) {
+    const { text } = await cloud.use(createRetrieval).retrieve({ accountId: gwen.id, question });
+    expect(text.includes("another woman"), question).toBe(isAskedFor);
+  }
 });
 
 test("a program finds other chats where the closest ones stay with a model on this computer", async () => {

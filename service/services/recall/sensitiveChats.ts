@@ -23,7 +23,11 @@ export function createSensitiveChats({ db, use }: ServiceContext) {
     .pluck();
   const ids = db.prepare<[string], string>("SELECT id FROM conversations WHERE account_id = ?").pluck();
   const digestOf = (accountId: string, id: string) => index.entry(accountId, [`sensitive ${id}`]);
-  conversations.onRemoved((accountId, id) => void remove.run(accountId, digestOf(accountId, id)));
+  /** For a conversation with one delicate remark. */
+  const remarkOf = (accountId: string, id: string) => index.entry(accountId, [`remark ${id}`]);
+  conversations.onRemoved((accountId, id) => {
+    for (const digest of [digestOf(accountId, id), remarkOf(accountId, id)]) remove.run(accountId, digest);
+  });
 
   /** A test for the account's conversations. */
   function createTest(accountId: string): (id: string) => boolean {
@@ -31,9 +35,18 @@ export function createSensitiveChats({ db, use }: ServiceContext) {
     return (id) => digests.size > 0 && digests.has(digestOf(accountId, id));
   }
 
+  const mark = (accountId: string, id: string): void => void insert.run(accountId, digestOf(accountId, id));
+
   return {
     createTest,
-    mark: (accountId: string, id: string): void => void insert.run(accountId, digestOf(accountId, id)),
+    mark,
+    /**
+     * For a statement whose words show that it is delicate, so that its passage is held back by itself: "I have a migraine"
+     * makes no secret of the kitchen. A second one does.
+     */
+    markRemark(accountId: string, id: string): void {
+      if (insert.run(accountId, remarkOf(accountId, id)).changes === 0) mark(accountId, id);
+    },
     /** Changes with the list. */
     describe: (accountId: string): string => select.all(accountId).join(" "),
     /** For the account's computers, which quote its conversations too. */

@@ -9,6 +9,7 @@ import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createMemories } from "../../../services/memories/memories.ts";
 import { createMemoryStore, type MemoryRow } from "../../../services/memories/store.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createSensitiveChats } from "../../../services/recall/sensitiveChats.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
@@ -616,6 +617,28 @@ test("only the same statement is dropped once it was rejected or waits: another 
   await tell("Lind");
   await tell("Lind");
   expect(await listReviews(user)).toMatchObject([{ candidate: { content: dentist("Lind") } }]);
+});
+
+test("a chat counts as delicate by its second delicate statement, and by the first whose words don't show it", async () => {
+  const user = await scene.newUser();
+  await user.put("/v1/tesk/memory/preferences/family", { policy: "never" });
+  const [migraine, salary, brother] = [
+    "I have a migraine today",
+    "My salary is 4,100 euros",
+    "My brother Leo meets another woman",
+  ];
+  for (const [said, isDelicate] of [
+    [[migraine], false],
+    [[migraine, salary], true],
+    [[brother], true],
+  ] as const) {
+    const { id } = await chat(
+      user,
+      said.join(". "),
+      said.map((text) => fact(text, { sensitive: true })),
+    );
+    expect(scene.cloud.use(createSensitiveChats).createTest(user.id)(id), `${said}`).toBe(isDelicate);
+  }
 });
 
 test("what waits already is not asked for again, however much has come to wait since", async () => {

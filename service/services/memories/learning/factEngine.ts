@@ -8,6 +8,7 @@ import { setImmediate } from "node:timers/promises";
 import { createTextFilter } from "#common/foldText.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { isoDate } from "#node/commands.ts";
+import { SENSITIVE, sensitivityOf } from "#node/recall/sensitiveMatters.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal } from "../../../errors.ts";
 import { createAssistant } from "../../assistant/assistant.ts";
@@ -236,10 +237,6 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     { fact, message, certainty, text, at }: FoundFact,
     comparison: Comparison = { relation: "new" },
   ): Outcome | undefined {
-    // Its user may have deleted or encrypted it while the model was reading.
-    const conversation = conversations.find(accountId, message.conversationId);
-    if (!conversation || conversation.encrypted) return undefined;
-    if (fact.sensitive) sensitiveChats.mark(accountId, message.conversationId);
     if (retired.isDeleted(accountId, text)) return undefined;
     // Another chat may have said it meanwhile.
     const equal =
@@ -308,7 +305,19 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     return { kind: "stored", memoryId };
   }
 
+  /** Also where the topic is one that is never remembered. */
+  function markDelicate(accountId: string, { fact, message }: FoundFact): void {
+    if (!fact.sensitive) return;
+    const isShown = sensitivityOf(fact.quote) >= SENSITIVE;
+    sensitiveChats[isShown ? "markRemark" : "mark"](accountId, message.conversationId);
+  }
+
   function takeSafely(...given: Parameters<typeof take>): ReturnType<typeof take> {
+    const [accountId, found] = given;
+    // Its user may have deleted or encrypted it while the model was reading.
+    const conversation = conversations.find(accountId, found.message.conversationId);
+    if (!conversation || conversation.encrypted) return undefined;
+    markDelicate(accountId, found);
     try {
       return db.transaction(() => take(...given))();
     } catch (failure) {
