@@ -299,8 +299,13 @@ export function createBudgets({ now, use }: ServiceContext) {
     /** Resolves when the next call under way has ended, or when the caller gives up. */
     waitForRelease: (signal?: AbortSignal): Promise<void> =>
       new Promise((resolve) => {
-        releaseListeners.push(resolve);
-        signal?.addEventListener("abort", () => resolve(), { once: true });
+        // Else the signal would stay in the memory with who listens to it.
+        function end(): void {
+          signal?.removeEventListener("abort", end);
+          resolve();
+        }
+        releaseListeners.push(end);
+        signal?.addEventListener("abort", end);
       }),
   };
 }
