@@ -588,6 +588,14 @@ test.each([
   }
 });
 
+test("a refusal that breaks off ends its call, too, and holds no budget any more", async () => {
+  const headers = { connection: "close", "content-length": "99" };
+  vendors.answerNext({ status: 503, headers, body: { error: "Busy" } });
+  const messages = [{ role: "user", content: "Hello" }];
+  expect((await send("/v1/chat/completions", { model: MODELS.openai, messages })).status).toBe(502);
+  expect(readLastCall()).toMatchObject({ status: "error", input_tokens: 0 });
+});
+
 test("the service ends although a program has stopped reading", async () => {
   const own = startTestCloud({
     vendorOrigins: vendors.origins,

@@ -240,7 +240,10 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, record, onId, stop };
     const answer = await (client && translated
       ? translateAnswer(exchange, client, translated)
-      : passAnswer(exchange));
+      : passAnswer(exchange)
+    ).catch((failure) => {
+      throw explainFailedRequest(relay, failure, hidden.length);
+    });
     // The window shows who has answered where the service chose the model.
     answer.headers.set(ANSWERING_MODEL_HEADER, pinOf(modelOf(candidate)));
     return answer;
