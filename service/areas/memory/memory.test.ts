@@ -568,8 +568,12 @@ test("however long and often a memory is corrected, a question reads only so muc
     INSERT INTO memory_revisions SELECT memories.key, number, memories.account_id, action, rationale,
       memory_revisions.created_at, memory_revisions.state
       FROM memories, memory_revisions WHERE memory_key = (SELECT min(key) FROM memories) AND memories.key != memory_key`);
+  const goat = await remember(ada, "My goat is called Zara");
+  await assertMemory(ada, "My goat is called Mona", { intent: "correction", target_memory_id: goat });
   const decryptions = vi.spyOn(cloud.use(createEncryption), "decryptJson");
-  cloud.use(createRetiredWordings).open(ada.id, cloud.use(createMemoryScopes).listReadable(ada.id));
+  const readable = cloud.use(createMemoryScopes).listReadable(ada.id);
+  const { few = [] } = cloud.use(createRetiredWordings).open(ada.id, readable);
+  expect(few.map((one) => one.id)).toContain(goat);
   const sumRead = () =>
     decryptions.mock.calls.reduce((sum, [, sealed]) => sum + sealed.length, 0) / 1_024 / 1_024;
   expect(sumRead()).toBeLessThan(10);

@@ -101,13 +101,19 @@ export function createRetiredWordings({ use }: ServiceContext) {
   function createTests(all: readonly Scope[], readable: readonly Scope[]): Retired["listTests"] {
     const known = new Map<string, readonly Test[]>();
     let room = MOST_COMPARED_BYTES;
+    /** What is too long leaves the room to the others. */
+    function takeRoom(bytes: number): boolean {
+      if (bytes > room) return false;
+      room -= bytes;
+      return true;
+    }
     function listOf(row: MemoryRow, isInForce: boolean): Test[] {
-      room -= store.sumHistory(row);
-      if (row.status === "pending_review" || room < 0) return [];
-      return listRetired(row, isInForce, all).flatMap((fact) => {
-        room -= BYTES_FOR_CHARACTER * (fact.wording.length + fact.present.length);
-        return room < 0 ? [] : { id: row.id, isStatedIn: detectStatement(fact) };
-      });
+      if (row.status === "pending_review" || !takeRoom(store.sumHistory(row))) return [];
+      return listRetired(row, isInForce, all).flatMap((fact) =>
+        takeRoom(BYTES_FOR_CHARACTER * (fact.wording.length + fact.present.length))
+          ? { id: row.id, isStatedIn: detectStatement(fact) }
+          : [],
+      );
     }
     return (rows) => {
       const isNew = ({ id }: MemoryRow) => !known.has(id);
