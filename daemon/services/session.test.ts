@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createInMemoryKeystore } from "#node/keystore.ts";
+import { createInMemoryKeystore, keyringLocked } from "#node/keystore.ts";
 import { createSession } from "./session.ts";
 
 /** A service whose access tokens have all run out but the newest one. */
@@ -94,3 +94,20 @@ test.each([
     expect(urls).toEqual(asked ? [asked] : []);
   },
 );
+
+test("a keyring that is opened later gives the session back", async () => {
+  const secrets = createInMemoryKeystore();
+  await secrets.setSecret("session", JSON.stringify({ origin: "https://a.example", accessToken: "ada" }));
+  let isLocked = true;
+  const session = createSession({
+    secrets: {
+      ...secrets,
+      getSecret: (account) => (isLocked ? Promise.reject(keyringLocked()) : secrets.getSecret(account)),
+    },
+    log: () => {},
+  });
+  expect(await session.status()).toMatchObject({ authenticated: false });
+  expect(session.isSignedOut()).toBe(false);
+  isLocked = false;
+  expect(await session.status()).toMatchObject({ authenticated: true, persistence: "secure-store" });
+});

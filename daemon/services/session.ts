@@ -13,6 +13,7 @@ import { refuseCommand } from "#node/commands.ts";
 import { isKeyringLocked, type Keystore } from "#node/keystore.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
 import { sharePending } from "#node/queue.ts";
+import { isDefaultKeyringLocked } from "#node/secretService.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import { readBody } from "./http.ts";
 import { createListeners } from "./listeners.ts";
@@ -90,22 +91,31 @@ export function createSession(options: {
     isRestored = true;
     accountChanges.notify();
   };
-  const restored = secrets
-    .getSecret(ACCOUNT)
-    .then((text) => {
-      if (text) tokens ??= followService(JSON.parse(text) as Tokens, options.origin);
-    })
-    .then(
-      () => {
-        isRestored = true;
-      },
-      (failure) => {
-        persistence = "ephemeral";
-        // Who did not unlock the keyring this time has not signed out.
-        isRestored ||= !isKeyringLocked(failure);
-      },
-    )
-    .finally(statusChanges.notify);
+  let isLocked = false;
+  async function restore(): Promise<void> {
+    const changesBefore = changes;
+    try {
+      const text = await secrets.getSecret(ACCOUNT);
+      // Somebody may have signed in or out meanwhile.
+      if (changes === changesBefore) {
+        persistence = "secure-store";
+        if (text) tokens = followService(JSON.parse(text) as Tokens, options.origin);
+      }
+      isRestored = true;
+    } catch (failure) {
+      persistence = "ephemeral";
+      // Who did not unlock the keyring this time has not signed out.
+      isLocked = isKeyringLocked(failure);
+      isRestored ||= !isLocked;
+    }
+  }
+  const restored = restore().finally(statusChanges.notify);
+  /** Its user may have opened the keyring since, for something else. Nobody is asked to for this. */
+  const restoreOnceOpen = sharePending(async () => {
+    if (await isDefaultKeyringLocked()) return;
+    await restore();
+    if (isRestored) statusChanges.notify();
+  });
 
   async function keep(next: Tokens): Promise<void> {
     tokens = next;
@@ -260,7 +270,10 @@ export function createSession(options: {
 
     async status() {
       // A locked credential store asks the user first; nobody who only wants to know waits for that.
-      if (!isRestored) await Promise.race([restored, delay(RESTORE_PATIENCE_MS, undefined, { ref: false })]);
+      if (!isRestored) {
+        const restoring = isLocked ? restoreOnceOpen() : restored;
+        await Promise.race([restoring, delay(RESTORE_PATIENCE_MS, undefined, { ref: false })]);
+      }
       return {
         authenticated: tokens !== undefined,
         flowActive: flow !== undefined,
