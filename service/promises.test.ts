@@ -164,3 +164,13 @@ test.each([
     expect((await slow.post(path, body)).status).not.toBe(429);
   },
 );
+
+test("whoever attaches a PDF that is slow to read can still have its text screened", async () => {
+  const { clock, use } = scene.cloud;
+  const [{ id }, limits] = [await scene.newUser(), use(createRateLimits)];
+  const endTime = limits.placeOf(id).countTime();
+  clock.now += 15_000;
+  endTime();
+  expect(limits.takeTime(id, () => "screened")).toBe("screened");
+  expect(limits.placeOf(id).countTime).toThrow("Wait a minute");
+});

@@ -71,8 +71,11 @@ export function createRateLimits({ steadyNow: now }: Pick<ServiceContext, "stead
   return {
     openTime,
     count,
-    /** For the queue of PDFs, in which each account has one place. */
-    placeOf: (accountId: string) => ({ id: accountId, countTime: () => openTime(accountId, USUAL_PDF_MS) }),
+    /** For the queue of PDFs, in which each account has one place. Their time is their own: the question that brings one has its text screened. */
+    placeOf: (accountId: string) => ({
+      id: accountId,
+      countTime: () => openTime(`${accountId} PDF`, USUAL_PDF_MS),
+    }),
 
     /** Counts a try, or refuses it with 429. */
     take(what: string, most: number, minutes = 1): void {
