@@ -174,3 +174,14 @@ test("whoever attaches a PDF that is slow to read can still have its text screen
   expect(limits.takeTime(id, () => "screened")).toBe("screened");
   expect(limits.placeOf(id).countTime).toThrow("Wait a minute");
 });
+
+test("work during which a laptop has slept through the night keeps nobody waiting for longer than a minute", async () => {
+  const { clock, use } = scene.cloud;
+  const [{ id }, { takeTime }] = [await scene.newUser(), use(createRateLimits)];
+  takeTime(id, () => {
+    clock.now += 8 * 3_600_000;
+  });
+  expect(() => takeTime(id, () => {})).toThrow("Wait a minute");
+  clock.now += 60_000;
+  expect(takeTime(id, () => "done")).toBe("done");
+});

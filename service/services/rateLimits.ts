@@ -44,8 +44,9 @@ export function createRateLimits({ steadyNow: now }: Pick<ServiceContext, "stead
     usedTimes.set(accountId, used);
     return () => {
       used.ms += Math.max(0, now() - started - usualMs);
-      // What took minutes at once waits for minutes.
-      if (used.ms >= HEAVY_MS_A_MINUTE) used.until = Math.max(used.until, now() + used.ms);
+      // What took minutes at once is followed by a minute's rest. No more: on a laptop it may have slept through a night.
+      if (used.ms >= HEAVY_MS_A_MINUTE)
+        used.until = Math.max(used.until, now() + Math.min(used.ms, MINUTE_MS));
     };
   }
 
