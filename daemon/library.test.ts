@@ -251,8 +251,9 @@ test("actions: what changes something needs the user's word, and then does it", 
     inputJson: '{"query": "loud birds"}',
   });
   expect(found.outputJson).toContain("They are loud.");
-  const unasked = await tesk.executeAction({ actionName: "read_context_memory", inputJson: "{}" });
-  expect(JSON.parse(unasked.outputJson)).toMatchObject({ memories: [] });
+  await expect(
+    tesk.executeAction({ actionName: "read_context_memory", inputJson: '{"question": "loud birds"}' }),
+  ).rejects.toThrow('Say in "query"');
   await expect(tesk.executeAction({ actionName: "search_web", inputJson: '{"query": "x"}' })).rejects.toThrow(
     /Connect a model/,
   );

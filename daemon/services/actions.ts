@@ -37,7 +37,6 @@ export function createActions(options: {
 }) {
   const { assistant, history, recall, notesFolder, now } = options;
 
-  /** Without a query nothing is found: what was said last may be anything. */
   async function findMemories(query: string) {
     const found = await recall.choose({ question: query, staysHere: await assistant.staysHere({}) });
     return found.map(({ id, title, timestamp, passage }) => ({

@@ -55,6 +55,8 @@ export const readMemoryAction = (description: string, find: (query: string) => u
   input: '{"query": "the subject"}',
   async run(input) {
     const query = trimText(input.query, QUERY_MAX);
+    // Some models write "question". An empty answer would tell them that nothing is known.
+    if (query === "") throw refuseCommand("INPUT_MISSING", 'Say in "query" what to look for.');
     return { query, memories: await find(query) };
   },
 });
