@@ -12,8 +12,8 @@ const FILE = /^(?:input_)?(?:image|audio|video|file|document)(?:_url)?$/;
 /** Google takes its names in two spellings. */
 const GOOGLE_FILES = ["inlineData", "inline_data", "fileData", "file_data"];
 const GOOGLE_RESULTS = ["functionResponse", "function_response"];
-/** Of messages and of what tools have answered, in all dialects. */
-const PARTS = ["content", "parts", "output"];
+/** Of messages and of what tools have answered, in all dialects. Google takes a single part without a list around it. */
+const PARTS = ["content", "parts", "output", "source"];
 
 /** Some documents are plain texts. */
 const isFile = ({ type, source, ...part }: Json) =>
@@ -28,8 +28,7 @@ function leaveOutFiles(part: Json, replacement: Json, onFile: () => void): Json 
   }
   const look = (one: unknown) => (isRecord(one) ? leaveOutFiles(one, replacement, onFile) : one);
   const inner = Object.entries(part).flatMap(([name, held]): [string, unknown][] => {
-    if (PARTS.includes(name) && Array.isArray(held)) return [[name, held.map(look)]];
-    if (name === "source") return [[name, look(held)]];
+    if (PARTS.includes(name)) return [[name, Array.isArray(held) ? held.map(look) : look(held)]];
     if (!GOOGLE_RESULTS.includes(name) || !isRecord(held) || !held.parts) return [];
     // These can only be files.
     const { parts: _, ...result } = held;
@@ -42,7 +41,7 @@ function leaveOutFiles(part: Json, replacement: Json, onFile: () => void): Json 
 /** The request without the files of its conversation. A first question is refused for its own. */
 export function keepFilesHere(json: string, body: Json, { conversation }: PassedDialect): string {
   const { field, answerRole } = conversation;
-  const messages = records(body[field]);
+  const messages = records([body[field]].flat());
   const replacement = {
     ...(field !== "contents" && { type: field === "input" ? "input_text" : "text" }),
     text: LEFT_OUT,

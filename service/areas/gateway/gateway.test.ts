@@ -533,6 +533,12 @@ test("in private mode a session goes on after a tool has read a picture, which s
     ],
     [
       google,
+      { contents: { parts: { inline_data: { mime_type: "image/png", data: PIXEL } } } },
+      400,
+      undefined,
+    ],
+    [
+      google,
       { contents: [{ parts: [{ inlineData: { mimeType: "text/csv", data: PIXEL } }] }] },
       400,
       undefined,

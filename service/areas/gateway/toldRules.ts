@@ -14,7 +14,7 @@ function addInstruction(json: string, form: Form, text: string): string {
   if (form === "generate") {
     const name = readField(json, "system_instruction") ? "system_instruction" : "systemInstruction";
     const { parts, ...rest } = asRecord(readField(json, name));
-    return setField(json, name, { ...rest, parts: [...records(parts), { text }] });
+    return setField(json, name, { ...rest, parts: [...records([parts].flat()), { text }] });
   }
   const name = form === "responses" ? "instructions" : "system";
   const given = readField(json, name);
