@@ -622,6 +622,23 @@ test("the service ends although a program has stopped reading", async () => {
   await own.close();
 });
 
+test("the service ends although a call could not be booked", async () => {
+  const own = startTestCloud({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY },
+  });
+  const account = await register(own, "ada@example.org");
+  const { key } = (await account.post("/v1/api-keys")).body;
+  own.db.exec("CREATE TRIGGER disk_full BEFORE INSERT ON calls BEGIN SELECT raise(ABORT, 'full'); END");
+  const reply = await own.request("http://127.0.0.1:4000/v1/chat/completions", {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({ model: MODELS.openai, messages: [{ role: "user", content: "Hello" }] }),
+  });
+  expect(reply.ok).toBe(false);
+  await own.close();
+});
+
 test("nothing of a program's request stays in the memory once it is answered", async () => {
   setFlagsFromString("--expose-gc");
   const collectGarbage: () => void = runInNewContext("gc");

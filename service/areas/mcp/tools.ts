@@ -23,6 +23,7 @@ import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore, textOfMemory } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
+import { isSensitiveTopic, subjectsOf } from "../../services/memories/topics.ts";
 import { createPreferences } from "../../services/preferences.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRecall, type Recalled } from "../../services/recall/recall.ts";
@@ -154,7 +155,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           .map(({ id, state }) => ({ id, state, text: textOfMemory(state) }))
           .filter(({ text }) => !standing.includes(text));
         const known = takeWithinLength(newest, ({ text }) => text.length, MOST_CHARACTERS)
-          .filter(({ text }) => !isNever(text))
+          // Earlier versions marked as sensitive what was said in English only.
+          .filter(({ text }) => !isNever(text) && !subjectsOf(text).some(isSensitiveTopic))
           .map(({ id, state, text }) => {
             const source = scopes.isShared(state.scope) ? "a team's, said" : "said";
             const dispute = reviews.describeDispute(accountId, id, heldBack);

@@ -92,19 +92,23 @@ export function createRelay({ use, onClose }: ServiceContext) {
         finish(call) {
           if (isFinished) return;
           isFinished = true;
-          if (call)
-            ledger.book({
-              ...call,
-              vendor: connection.vendor,
-              modelId,
-              role: "answer",
-              keySource: connection.source,
-              keyTeamId: connection.teamId,
-              latencyMs: Math.round(performance.now() - startedAt),
-            });
-          release();
-          running.delete(finished);
-          settle();
+          try {
+            if (call)
+              ledger.book({
+                ...call,
+                vendor: connection.vendor,
+                modelId,
+                role: "answer",
+                keySource: connection.source,
+                keyTeamId: connection.teamId,
+                latencyMs: Math.round(performance.now() - startedAt),
+              });
+          } finally {
+            // A full disk fails the booking, and the call has ended all the same.
+            release();
+            running.delete(finished);
+            settle();
+          }
         },
       };
     },

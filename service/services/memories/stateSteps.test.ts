@@ -45,3 +45,22 @@ test("a memory whose words stood beside all else is read as before, and one from
   await again.post(`/v1/tesk/memory/${id}/rollback`, { target_revision: 1 });
   expect((await again.get(`/v1/tesk/memory/${id}`)).body.memory.body).toBe("We live in Graz.");
 });
+
+test("what a deleted memory said is still known after an update has rewritten the words by which memories are found", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-memories-"));
+  const db = openDatabase(folder, "cloud.sqlite");
+  onTestFinished(() => {
+    db.close();
+    rmSync(folder, { recursive: true });
+  });
+  const first = startTestCloud({ db });
+  const ada = await register(first, "ada@example.org");
+  await ada.delete(`/v1/tesk/memory/${await remember(ada, "We live in Graz.")}`);
+  await first.close();
+  db.exec("CREATE VIRTUAL TABLE temp.known_words USING fts5vocab('main', 'memory_words', 'row')");
+  const readWords = () => db.prepare("SELECT term FROM known_words ORDER BY term").pluck().all();
+  const before = readWords();
+  db.exec("DELETE FROM schema_versions WHERE module = 'memory-words'");
+  await startTestCloud({ db }).close();
+  expect(readWords()).toEqual(before);
+});

@@ -198,6 +198,8 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   migrate(db, "memory-state", [() => nestWords(db, { read: stateOf, write: encryption.encryptJson })]);
 
   function indexWords(row: MemoryRow, state: MemoryState, earlier: readonly MemoryState[]): void {
+    // By its former words, of which nothing else is left, a deleted memory is known when somebody says it again.
+    if (state.deleted && earlier.length > 0 && earlier.every(({ deleted }) => deleted)) return;
     const revised = new Set(listWordings(earlier).flatMap((wording) => [...tellingTermsOf(wording).keys()]));
     putWords.run(
       row.key,
