@@ -132,6 +132,8 @@ export interface ChatSave {
   removed?: string[] | undefined;
   projectId?: string | undefined;
   revision?: string | undefined;
+  /** Nothing may be replaced: history had no such conversation. */
+  isNew?: boolean;
   /** For a conversation in private mode: nothing is uploaded unless it can be encrypted here. */
   onlyEncrypted?: boolean;
 }
@@ -178,6 +180,7 @@ export function saveChatConversation(save: ChatSave): Promise<boolean> {
         privacyLevel: "personal",
         teskProjectId: save.projectId,
         revision: save.revision,
+        ...(save.isNew && { isNew: true }),
         onlyEncrypted: save.onlyEncrypted,
         isOpen: true,
       },

@@ -555,6 +555,35 @@ describe("when a turn does not go well", () => {
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));
   });
 
+  test("near the end of a budget, which marks all answers, one that speaks of billing stays and is paid once", async () => {
+    const answer = "Your billing period ends in May.";
+    const limited = { degraded: true, degraded_reason: "budget_exceeded", usage: { output_tokens: 9 } };
+    chat.script(ORCHESTRATE, eventStream({ text: answer }, { done: true, answer, ...limited }));
+    chat.open();
+    await chat.ask("Question");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", answer]));
+    expect(chat.turns()).toHaveLength(1);
+  });
+
+  test("what was said elsewhere stays when a question is tried again on the page where it had failed", async () => {
+    chat.vendors.answerNext({ status: 400 });
+    chat.open();
+    await chat.ask("First");
+    const id = await chat.thread();
+    const say = (id: string, role = "user") => ({ id, role, content: id });
+    await saveChatConversation({
+      conversationId: id,
+      messages: [say("Elsewhere"), say("There", "assistant")],
+    });
+    chat.vendors.answerNext("Now it works");
+    await press("Retry");
+    await waitFor(async () =>
+      expect(await chat.stored()).toEqual(
+        expect.arrayContaining(["Elsewhere", "There", "First", "Now it works"]),
+      ),
+    );
+  });
+
   test("a stream without its last event is cut off, even when its text speaks of billing", async () => {
     chat.script(ORCHESTRATE, eventStream({ text: "Your billing period " }, { text: "ends" }));
     chat.open();

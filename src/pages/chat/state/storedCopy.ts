@@ -48,6 +48,7 @@ export async function uploadTurns(
     removed,
     projectId: goesOn ? projectId : project_id,
     revision,
+    isNew: revision === undefined,
     onlyEncrypted: own.some(isPrivate) || (isHistoryEncrypted() && messages.some(isPrivate)),
   });
 }

@@ -27,7 +27,7 @@ const FAILED_TEXTS = {
 };
 
 export function isUsableFallbackReply(reply: OrchestrateResult, failedVendor: string): boolean {
-  if (detectVendorFailureText(replyText(reply))) return false;
+  if (!reply.usage?.output_tokens && detectVendorFailureText(replyText(reply))) return false;
   return Boolean(
     reply.usage?.output_tokens ||
       reply.byok_fallback ||

@@ -46,8 +46,11 @@ export function detectFailureInStream(failure: unknown, stages: readonly TraceSt
   return found && { ...found, vendor: vendorOfPin(routedModel(stages)) ?? found.vendor };
 }
 
-/** An answer may well speak of keys and billing; it is a failure only when no model wrote it. */
+/**
+ * An answer may well speak of keys and billing; it is a failure only when no model wrote it. One that a tight budget has
+ * limited is marked as degraded, too.
+ */
 export const detectFailureInReply = (reply: OrchestrateResult): VendorFailure | null =>
-  reply.degraded || reply.usage?.output_tokens === 0
+  reply.usage?.output_tokens === 0 || (reply.degraded && !reply.usage?.output_tokens)
     ? detectVendorFailureText(reply.answer ?? reply.content)
     : null;
