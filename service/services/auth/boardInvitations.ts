@@ -47,6 +47,9 @@ export function createBoardInvitations({ use }: ServiceContext) {
         : undefined;
     },
 
+    revokeMailed: (boardId: string, email: string): void =>
+      tokens.revokeWith<BoardInvitation>(KIND, "$.boardId", boardId, ({ guest }) => guest?.email === email),
+
     /** Those that were mailed to an address. */
     listFor: (email: string): BoardInvitation[] =>
       tokens.listWith<BoardInvitation>(KIND, "$.guest.email", email).filter(isBackedBySender),

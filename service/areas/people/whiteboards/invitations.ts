@@ -58,7 +58,11 @@ export function createInviting({ use }: ServiceContext) {
         guest ? { role: "guest", sponsorId: inviterId, spendCapUsd: guest.spendCapUsd } : { role: "editor" },
       );
       tokens.spend(token);
-      if (guest) verification.confirmByInvitation(account.id);
+      if (guest) {
+        // Somebody who was invited twice before joining must not get the cap twice.
+        invitations.revokeMailed(boardId, guest.email);
+        verification.confirmByInvitation(account.id);
+      }
       return boardId;
     },
   };

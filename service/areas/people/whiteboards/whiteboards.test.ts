@@ -132,6 +132,8 @@ test("an AI block is redacted and reads no memory, and a guest spends the invite
   expect((await ben.post("/v1/orchestrate", question)).status).toBe(404);
 
   await ada.post(`${path}/invite`, { email: ben.email, spend_cap_usd: 1 });
+  const sameAgain = { token: scene.cloud.lastLink().replace("/join/", "") };
+  await ada.post(`${path}/invite`, { email: ben.email, spend_cap_usd: 1 });
   const token = scene.cloud.lastLink().replace("/join/", "");
   expect((await (await scene.newUser()).post("/v1/whiteboards/join", { token })).status).toBe(403);
   await ben.post("/v1/whiteboards/join", { token });
@@ -139,6 +141,7 @@ test("an AI block is redacted and reads no memory, and a guest spends the invite
   expect((await ben.post("/v1/orchestrate", question)).body).toEqual({ content: "Costly." });
   expect(scene.lastQuestion().raw, "no answer may be longer than the cap pays for").toMatch(/"max_\w+":\d/);
   expect([ada.listCalls().length, ben.listCalls().length]).toEqual([2, 0]);
+  expect((await ben.post("/v1/whiteboards/join", sameAgain)).status, "the cap counts once").toBe(404);
   expect((await ben.post("/v1/orchestrate", question)).body.error).toBe("guest_cap_reached");
   expect((await ben.get(path)).body.pause_ai).toBe(true);
 
