@@ -38,6 +38,7 @@ const FORMATS = {
   },
 };
 
+type Format = (typeof FORMATS)[keyof typeof FORMATS];
 type Subscriber = (data: unknown, name?: string) => void;
 
 export function createEvents({ onClose }: ServiceContext) {
@@ -46,6 +47,20 @@ export function createEvents({ onClose }: ServiceContext) {
   onClose(() => {
     for (const stream of openStreams) stream.end();
   });
+
+  let latest: { data: unknown; name: string | undefined; format: Format; bytes: Buffer } | undefined;
+
+  /** Written once for all who hear it now, and held in memory once however many have yet to read it. */
+  function encode(format: Format, data: unknown, name?: string): Buffer {
+    if (!latest || latest.data !== data || latest.name !== name || latest.format !== format) {
+      latest = { data, name, format, bytes: Buffer.from(format.write(data, name)) };
+      // Whoever sent it may change it afterwards.
+      queueMicrotask(() => {
+        latest = undefined;
+      });
+    }
+    return latest.bytes;
+  }
 
   /** Returns the function that unsubscribes. */
   function subscribe(topic: string, subscriber: Subscriber): () => void {
@@ -72,14 +87,19 @@ export function createEvents({ onClose }: ServiceContext) {
       new ByteLengthQueuingStrategy({ highWaterMark: MAX_UNREAD_BYTES }),
     );
 
-    function write(text: string): void {
+    function write(prepare: () => Buffer): void {
       if (signal.aborted) return;
-      if (options.isAllowed?.() === false || (controller.desiredSize ?? 0) <= 0) stream.end();
-      else controller.enqueue(Buffer.from(text));
+      if (options.isAllowed?.() === false) stream.end();
+      else if ((controller.desiredSize ?? 0) > 0) controller.enqueue(prepare());
+      else {
+        // Closed in order, it would hold what is unread for as long as the connection stands.
+        controller.error(new Error("A client has stopped reading its events."));
+        closed.abort();
+      }
     }
     const stream: EventStream = {
       signal,
-      send: (data, name) => write(format.write(data, name)),
+      send: (data, name) => write(() => encode(format, data, name)),
       onClose: (listener) => (signal.aborted ? listener() : signal.addEventListener("abort", listener)),
       end() {
         if (signal.aborted) return;
@@ -89,10 +109,10 @@ export function createEvents({ onClose }: ServiceContext) {
     };
 
     // The first bytes make the headers leave at once.
-    write(format.idle);
+    write(() => Buffer.from(format.idle));
     start(stream);
     const beat = options.heartbeat ? format.write(options.heartbeat) : format.idle;
-    const heartbeat = setInterval(write, HEARTBEAT_MS, beat);
+    const heartbeat = setInterval(write, HEARTBEAT_MS, () => Buffer.from(beat));
     openStreams.add(stream);
     stream.onClose(() => {
       clearInterval(heartbeat);

@@ -1,6 +1,7 @@
 import { reply } from "#common/api/contract.ts";
 import { jsonObject } from "#common/api/schemas.ts";
 import type { Commands } from "#node/people/types.ts";
+import { refuse } from "../../../errors.ts";
 import type { CreateRoutes, Route, RouteRequest } from "../../../routes.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
@@ -10,6 +11,9 @@ import { createLastFarewell } from "../leaving.ts";
 /** The commands check their own arguments, since the daemon serves them too. */
 const COMMAND = { access: "account", body: jsonObject, reply: reply<object>() } as const;
 type CommandRequest = RouteRequest<string, typeof COMMAND>;
+
+/** Rooms and whiteboards in all windows of an account. Each is sent megabytes, which wait until they are read. */
+const MOST_FOLLOWED = 20;
 
 const routeFor = (name: string, handle: (request: CommandRequest) => unknown): Route => ({
   key: `POST /v1/people/${name}`,
@@ -26,6 +30,13 @@ const routes: CreateRoutes = (context) => {
     deviceId: session.id,
   });
 
+  const followed = new Map<string, number>();
+  function countFollowed(accountId: string, by: 1 | -1): void {
+    const count = (followed.get(accountId) ?? 0) + by;
+    if (count > 0) followed.set(accountId, count);
+    else followed.delete(accountId);
+  }
+
   return [
     ...Object.entries<Commands[string]>(commands).map(([name, run]) =>
       routeFor(name, async (request) => {
@@ -36,12 +47,23 @@ const routes: CreateRoutes = (context) => {
       }),
     ),
     ...Object.entries(subscriptions).map(([name, subscribe]) =>
-      routeFor(name, (request) =>
-        events.openStream((stream) => subscribe(request.body, callerOf(request), stream), {
-          format: "ndjson",
-          isAllowed: () => sessions.isOpen(request.session.id),
-        }),
-      ),
+      routeFor(name, (request) => {
+        const { id } = request.account;
+        if ((followed.get(id) ?? 0) >= MOST_FOLLOWED)
+          throw refuse(
+            429,
+            "rate_limited",
+            "Too many rooms and whiteboards of your account are open at once. Close some of them.",
+          );
+        return events.openStream(
+          (stream) => {
+            subscribe(request.body, callerOf(request), stream);
+            countFollowed(id, 1);
+            stream.onClose(() => countFollowed(id, -1));
+          },
+          { format: "ndjson", isAllowed: () => sessions.isOpen(request.session.id) },
+        );
+      }),
     ),
   ];
 };

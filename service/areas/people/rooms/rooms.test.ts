@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WEB } from "../../../testing/testCloud.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 
@@ -82,3 +82,27 @@ test.each(["membership", "session"])(
     expect((await ofWindow.text()).match(/Before|Afterwards/g)).toEqual(["Before"]);
   },
 );
+
+test("an account follows twenty rooms at once, a note is written once for all of them, and one that closes makes place", async () => {
+  const { user, roomId } = await openRoom();
+  const follow = () =>
+    scene.cloud.request(`${WEB}/v1/people/SUBSCRIBE_ROOM_ENTRIES`, {
+      method: "POST",
+      headers: { cookie: user.cookieHeader(), "content-type": "application/json" },
+      body: JSON.stringify({ roomId }),
+    });
+  const streams = [];
+  for (let count = 0; count < 20; count++) streams.push(await follow());
+  expect((await follow()).status).toBe(429);
+
+  const stringify = vi.spyOn(JSON, "stringify");
+  onTestFinished(() => stringify.mockRestore());
+  await user.post("/v1/people/POST_ROOM_ENTRY", { roomId, content: "For all" });
+  const written = stringify.mock.calls.filter(([value]) => value?.event === "ROOM_ENTRIES_UPDATE");
+  expect(written).toHaveLength(1);
+
+  await streams[0]?.body?.cancel();
+  const next = await follow();
+  expect(next.status).toBe(200);
+  for (const { body } of [...streams.slice(1), next]) await body?.cancel();
+});
