@@ -4,6 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { createSocket } from "node:dgram";
+import { networkInterfaces } from "node:os";
 import { isRecord } from "#common/normalise.ts";
 import { toHex } from "#node/sodium.ts";
 import type { IdentityFacade } from "../identity/types.ts";
@@ -21,7 +22,7 @@ const WRONG_BY_A_DAY = 64;
 const FURTHER_AT_ONCE = 192;
 /** Anybody can send a beacon that fits nothing, and the search for its time takes a while. */
 const CLOCK_CHECK_MS = 1_000;
-const BROADCAST: Endpoint = { host: "255.255.255.255", port: DISCOVERY_PORT };
+const EVERYWHERE = "255.255.255.255";
 
 export interface LanDiscovery {
   readonly port: number;
@@ -40,6 +41,33 @@ export interface LanDiscoveryOptions {
   /** A device of this identity is there, and its clock or this one's is wrong. It is reported to `onPeer` too. */
   readonly onWrongClock?: () => void;
   readonly intervalMs?: number;
+}
+
+function readInterfaces(): ReturnType<typeof networkInterfaces> {
+  try {
+    return networkInterfaces();
+  } catch {
+    // The system refuses while too many files are open.
+    return {};
+  }
+}
+
+/**
+ * The general broadcast address follows the way to the internet, which a VPN takes into its tunnel. So each
+ * network that this computer is in is addressed by itself too.
+ */
+export function listBroadcasts(interfaces = readInterfaces()): Endpoint[] {
+  const networks = Object.values(interfaces)
+    .flatMap((addresses = []) => addresses)
+    .filter(({ family, internal, netmask }) => family === "IPv4" && !internal && netmask !== EVERYWHERE)
+    .map(({ address, netmask }) => {
+      const mask = netmask.split(".").map(Number);
+      return address
+        .split(".")
+        .map((part, at) => Number(part) | (~(mask[at] ?? 255) & 255))
+        .join(".");
+    });
+  return [...new Set([EVERYWHERE, ...networks])].map((host) => ({ host, port: DISCOVERY_PORT }));
 }
 
 /** Ed25519 signatures are the same each time, so every device that holds the identity gets the same key. */
@@ -65,7 +93,7 @@ export async function startLanDiscovery({
   beaconKey,
   listenPort = DISCOVERY_PORT,
   bindHost = "0.0.0.0",
-  targets = [BROADCAST],
+  targets,
   advertisePort,
   onPeer,
   onWrongClock = () => undefined,
@@ -122,7 +150,8 @@ export async function startLanDiscovery({
 
   function announce(): void {
     const beacon = JSON.stringify({ t: toHex(computeRotatingLanTag({ beaconKey })), p: advertisePort() });
-    for (const { host, port } of targets) socket.send(beacon, port, host, () => undefined);
+    for (const { host, port } of targets ?? listBroadcasts())
+      socket.send(beacon, port, host, () => undefined);
   }
   announce();
   const timer = setInterval(announce, intervalMs);

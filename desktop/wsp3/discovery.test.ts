@@ -2,7 +2,7 @@ import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestIdentity } from "#core/sync/testing/testDevice.ts";
-import { beaconKeyFromIdentity, startLanDiscovery } from "#core/wsp/discovery.ts";
+import { beaconKeyFromIdentity, listBroadcasts, startLanDiscovery } from "#core/wsp/discovery.ts";
 import { createWsp3Loader } from "#core/wsp/loader.ts";
 import type { Endpoint } from "#core/wsp/node.ts";
 import { peerEngine } from "./engine.ts";
@@ -81,4 +81,20 @@ test.each([
   await open(beaconKey, 7_002, targets);
   await expect.poll(() => listening.found.map(({ port }) => port)).toEqual(isOwn ? [1, 7_002] : [7_002]);
   expect(listening.onWrongClock).toHaveBeenCalledTimes(isOwn ? 1 : 0);
+});
+
+test("each network of this computer is addressed, also when a VPN takes the way to the internet", () => {
+  const own = (address: string, netmask: string, internal = false) =>
+    ({ address, netmask, internal, family: "IPv4", mac: "", cidr: null }) as const;
+  const interfaces = {
+    lo: [own("127.0.0.1", "255.0.0.0", true)],
+    wlan0: [own("192.168.7.4", "255.255.255.0")],
+    eth0: [own("10.1.70.4", "255.255.240.0")],
+    wg0: [own("10.2.0.2", "255.255.255.255")],
+  };
+  expect(listBroadcasts(interfaces).map(({ host }) => host)).toEqual([
+    "255.255.255.255",
+    "192.168.7.255",
+    "10.1.79.255",
+  ]);
 });
