@@ -19,6 +19,8 @@ export interface SpaceMember {
   readonly display_name: string | null;
   readonly handle: string;
   readonly role: string;
+  /** The vendors whose keys this person has entered for the team, which go on working without them. */
+  readonly entered_keys?: readonly string[];
 }
 
 export interface SpaceInvitation {

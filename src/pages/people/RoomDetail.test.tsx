@@ -46,6 +46,29 @@ test("whoever is removed from a space learns it in the open room", async () => {
   screen.getByText("Half a message");
 });
 
+test("whoever leaves a team in its rooms, or removes somebody, reads which vendor key stays there", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  const ben = await register(cloud, "ben@example.org");
+  const { members } = cloud.use(createAccountPeople);
+  members.add(team.id, ben.id, "admin");
+  await ben.post(`/v1/teams/${team.id}/keys/openai`, { key: "sk-ben" });
+  members.changeRole(account.id, team.id, ben.id, "member");
+  async function askTo(button: string) {
+    const page = renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
+    await userEvent.click(await screen.findByRole("button", { name: /^Members/ }));
+    await userEvent.click(await screen.findByRole("button", { name: button }));
+    return page;
+  }
+  const { unmount } = await askTo("Remove from space");
+  screen.getByText(/^The key for OpenAI that they have entered stays with the team/);
+  unmount();
+  await signInAs(ben);
+  await askTo("Leave");
+  screen.getByText(/^The key for OpenAI that you have entered stays with the team/);
+});
+
 test("who may only read a room finds no field to write in, until their role changes", async () => {
   const { account, cloud, signInAs } = await startTestService();
   const { team } = (await account.post("/v1/teams", { name: "Library" })).body;

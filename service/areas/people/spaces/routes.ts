@@ -9,13 +9,14 @@ import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
 import { createLeaving } from "../leaving.ts";
 
 export default defineRoutes(spacesApi, ({ use }) => {
   const { members, spaces, rooms, invitations } = use(createAccountPeople);
   const leave = use(createLeaving);
   const [directory, tokens] = [use(createDirectory), use(createOneTimeTokens)];
-  const verification = use(createVerification);
+  const [verification, settings] = [use(createVerification), use(createTeamSettings)];
 
   const summarise = ({ id, name, type, role }: Space) => ({
     id,
@@ -42,7 +43,8 @@ export default defineRoutes(spacesApi, ({ use }) => {
     "GET /v1/rooms/spaces/:id/members": ({ account, params }) => ({
       members: members.of(members.admit(account.id, params.id, "read").id).map(({ id, role }) => {
         const { display_name, handle } = directory.require(id);
-        return { user_id: id, display_name, handle, role };
+        const entered_keys = settings.listKeysEnteredBy(params.id, id);
+        return { user_id: id, display_name, handle, role, entered_keys };
       }),
     }),
     "PATCH /v1/rooms/spaces/:id/members/:userId/role": ({ account, params, body }) => {

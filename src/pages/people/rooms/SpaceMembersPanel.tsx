@@ -8,6 +8,7 @@ import { SPACE_MANAGER_ROLES, SPACE_ROLES } from "#common/vocabulary.ts";
 import { Avatar, Badge, InlineConfirm, Select, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { changeRole, listSpaceMembers, removeSpaceMember, type SpaceRole } from "./api.ts";
 
@@ -26,7 +27,8 @@ interface MemberRowProps {
   onRemove(): Promise<void>;
 }
 
-function MemberRow({ member: { display_name, handle, role }, isLastManager, ...row }: MemberRowProps) {
+function MemberRow({ member, isLastManager, ...row }: MemberRowProps) {
+  const { display_name, handle, role, entered_keys: keys = [] } = member;
   const { busy, error, run } = useAction();
   const name = display_name || handle || "Unknown";
   // A team's own roles, such as "viewer", are shown but not offered.
@@ -35,6 +37,7 @@ function MemberRow({ member: { display_name, handle, role }, isLastManager, ...r
     label: isSpaceRole(value) ? capitalize(value) : value,
     disabled: !isSpaceRole(value) || (isLastManager && !isManager(value)),
   }));
+  const question = keys.length > 0 && <KeysThatStay keys={keys} isOwn={row.isSelf} />;
   const removeTitle = isLastManager ? "Cannot remove the last admin" : "Remove from space";
   return (
     <li className="space-member">
@@ -61,6 +64,7 @@ function MemberRow({ member: { display_name, handle, role }, isLastManager, ...r
             aria-label={removeTitle}
             title={removeTitle}
             disabled={busy || isLastManager}
+            question={question}
             confirmLabel="Remove"
             open={row.isConfirming}
             onOpenChange={row.onConfirming}
@@ -77,6 +81,7 @@ function MemberRow({ member: { display_name, handle, role }, isLastManager, ...r
           {row.isLeavable && (
             <InlineConfirm
               disabled={busy}
+              question={question}
               confirmLabel="Leave"
               open={row.isConfirming}
               onOpenChange={row.onConfirming}

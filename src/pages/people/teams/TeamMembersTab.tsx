@@ -2,13 +2,13 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { TeamMember } from "#common/api/people/teams.ts";
 import { isManagingRole } from "#common/people/teams.ts";
-import { vendorLabel } from "#common/vendors.ts";
 import { Avatar, Badge, Checkbox, Select } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
+import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
 import { type DirectRole, inviteMember, listMembers, removeMember } from "./api.ts";
@@ -54,29 +54,6 @@ function WhiteboardsToo({ titles, isWanted }: { titles: readonly string[]; isWan
         Also remove them there
       </Checkbox>
     </>
-  );
-}
-
-/** Whoever goes pays on for a key of their own, and can read at its vendor what the team asks. */
-function KeysThatStay({
-  keys = [],
-  isOwn = false,
-}: {
-  keys: readonly string[] | undefined;
-  isOwn?: boolean;
-}) {
-  if (keys.length === 0) return null;
-  const named = `${keys.length === 1 ? "key" : "keys"} for ${keys.map(vendorLabel).join(", ")}`;
-  return isOwn ? (
-    <strong>
-      The {named} that you have entered stays with the team, and its vendor goes on billing you. If it is
-      yours, have it removed first, under Keys.
-    </strong>
-  ) : (
-    <strong>
-      The {named} that they have entered stays with the team. If it is theirs, they go on paying for it, and
-      can read at the vendor what the team asks: replace it under Keys.
-    </strong>
   );
 }
 
