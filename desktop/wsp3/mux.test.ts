@@ -1,3 +1,5 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import UDX from "udx-native";
 import { afterEach, expect, test } from "vitest";
 import { createChannel } from "./channel.ts";
@@ -60,4 +62,18 @@ test("an unused session ends on both sides", async () => {
   const [left, right] = streams();
   const muxes = [left, right].map((stream) => createMux(createChannel(stream), peerCert, options, pace));
   await expect.poll(() => muxes.every((mux) => mux.closed)).toBe(true);
+});
+
+test("an answered request leaves the memory also while the peer takes no replies", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  const [left, right] = streams();
+  const stalled = new Promise<void>((resolve) => ends.push(resolve));
+  const bodies: WeakRef<object>[] = [];
+  const onRequest = ({ body }: { body: unknown }) => void bodies.push(new WeakRef(body as object));
+  createMux({ ...createChannel(left), drained: () => stalled }, peerCert, { ...options, onRequest });
+  const peer = createMux(createChannel(right), peerCert, options);
+  for (let at = 0; at < 3; at++) await peer.request("any", [{}]);
+  collectGarbage();
+  expect(bodies.map((body) => body.deref())).toEqual([undefined, undefined, undefined]);
 });

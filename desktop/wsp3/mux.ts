@@ -71,9 +71,7 @@ export function createMux(
     nudging = setTimeout(nudge, NUDGE_MS).unref();
   }
 
-  async function serve(id: number, payload: string): Promise<void> {
-    if (running >= MAX_RUNNING) return send(FAILURE, id, "E_TOO_MANY_REQUESTS");
-    running++;
+  async function answer(id: number, payload: string): Promise<void> {
     try {
       const [operation, body] = JSON.parse(payload) as [string, unknown];
       const reply = await onRequest({ operation: String(operation), body, peerCert });
@@ -81,8 +79,15 @@ export function createMux(
     } catch (failure) {
       send(FAILURE, id, messageOf(failure).slice(0, 1_000));
     }
-    await channel.drained();
-    running--;
+  }
+
+  /** A request counts until the peer takes replies, but is kept in memory only until it is answered. */
+  function serve(id: number, payload: string): void {
+    if (running >= MAX_RUNNING) return void send(FAILURE, id, "E_TOO_MANY_REQUESTS");
+    running++;
+    void answer(id, payload)
+      .then(channel.drained)
+      .then(() => running--);
   }
 
   function receive(frame: Buffer): void {
