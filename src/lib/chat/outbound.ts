@@ -97,9 +97,10 @@ export function asTakenAlong(message: ChatMessage): ChatMessage {
   return known;
 }
 
-/** The messages that history may hold. Private turns are stored only under encryption. */
+/** Whether a message was written in a mode that is stored. Private turns are stored only under encryption. */
+export const isForHistory = ({ _ephemeral, _privacy }: ChatMessage, encrypted: boolean): boolean =>
+  !_ephemeral && (encrypted || _privacy !== "private");
+
+/** The messages that history may hold. */
 export const storableMessages = (messages: readonly ChatMessage[], encrypted: boolean): ChatMessage[] =>
-  messages.filter(
-    (message) =>
-      isPartOfConversation(message) && !message._ephemeral && (encrypted || message._privacy !== "private"),
-  );
+  messages.filter((message) => isPartOfConversation(message) && isForHistory(message, encrypted));

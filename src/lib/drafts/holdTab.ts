@@ -1,17 +1,28 @@
-/** Work that goes on behind other pages and would end with the tab: until it is done, leaving asks first. */
+/** What would end with the tab. While there is any, the tab reloads only if its user asks for that. */
+const held = new Set<symbol>();
+/** Work that goes on behind other pages: until it is done, leaving asks first. */
 const underway = new Set<symbol>();
 
 const askBeforeLeaving = (event: Event) => event.preventDefault();
 
+/** For what its user sees, and may close without a question. Call what it returns once nothing can be lost. */
+export function holdOffReload(): () => void {
+  const hold = Symbol("hold");
+  held.add(hold);
+  return () => void held.delete(hold);
+}
+
 /** Call what it returns once the work is done. */
 export function holdTab(): () => void {
   const work = Symbol("work");
+  const allowReload = holdOffReload();
   underway.add(work);
   window.addEventListener("beforeunload", askBeforeLeaving);
   return () => {
+    allowReload();
     underway.delete(work);
     if (underway.size === 0) window.removeEventListener("beforeunload", askBeforeLeaving);
   };
 }
 
-export const isTabHeld = (): boolean => underway.size > 0;
+export const isTabHeld = (): boolean => held.size > 0;

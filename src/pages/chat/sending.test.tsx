@@ -6,6 +6,7 @@ import { createServersModels } from "#service/services/assistant/vendorModels.ts
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
+import { hasUnsavedInput } from "../../lib/drafts/unsaved.ts";
 import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
@@ -676,6 +677,27 @@ describe("sending", () => {
     await chat.ask("Open question");
     await waitFor(async () => expect(await chat.stored()).toEqual(["Open question", "Open answer"]));
     expect(chat.sent("/v1/sync/upload")).toHaveLength(1);
+  });
+
+  test("another tab's new version reloads neither an answer under way nor a chat that is kept nowhere", async () => {
+    const mayClose = () => window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+    const expectHeld = (isHeld: boolean) =>
+      waitFor(() => expect([hasUnsavedInput(), mayClose()]).toEqual([isHeld, true]));
+    chat.vendors.answerNext({ text: "Half of it", ending: "stall" }, "Secret answer");
+    chat.open();
+    await chat.type("Question");
+    await chat.user.keyboard("{Enter}");
+    await screen.findByText("Half of it");
+    await expectHeld(true);
+    await press("Stop generating");
+    await expectHeld(false);
+
+    await choosePrivacy("Incognito");
+    await chat.ask("Secret question");
+    await screen.findByText("Secret answer");
+    await expectHeld(true);
+    act(() => void window.dispatchEvent(new CustomEvent("dw:new-chat")));
+    await expectHeld(false);
   });
 
   test("the account's default privacy mode holds for the very first turn, and never over a conversation's own", async () => {

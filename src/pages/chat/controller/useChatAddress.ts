@@ -4,7 +4,8 @@
  */
 import { useEffect } from "react";
 import { useSearchParams } from "react-router";
-import { storableMessages } from "../../../lib/chat/outbound.ts";
+import { isForHistory, storableMessages } from "../../../lib/chat/outbound.ts";
+import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
 import { keepOpenChat } from "../../../lib/stores/openChat.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
@@ -79,6 +80,11 @@ export function useChatAddress(): void {
       messages.some((message) => storableMessages([message], isHistoryEncrypted()).length > 0),
   );
   useEffect(() => keepOpenChat(thread && canReturn ? thread : null), [thread, canReturn]);
+
+  const hasOnlyCopy = useConversationState(({ messages }) =>
+    messages.some((message) => !isForHistory(message, isHistoryEncrypted())),
+  );
+  useEffect(() => (hasOnlyCopy ? holdOffReload() : undefined), [hasOnlyCopy]);
 
   useWindowEvent("dw:new-chat", () => {
     startNewChat(page);

@@ -2,6 +2,7 @@
 import { useEffect, useRef } from "react";
 import { useAction } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
+import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
 
 export const wasStopped = (failure: unknown): boolean =>
   failure instanceof ApiError && failure.code === "canceled";
@@ -15,7 +16,7 @@ export function useStoppableAction(explain: (failure: unknown) => string) {
     run: (work: (signal: AbortSignal) => Promise<unknown>) =>
       action.run(() => {
         running.current = new AbortController();
-        return work(running.current.signal);
+        return work(running.current.signal).finally(holdOffReload());
       }),
     stop: () => running.current?.abort(),
   };

@@ -6,6 +6,7 @@ import { writeConversationSettings } from "../../../lib/chat/conversationSetting
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
+import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { patchAppPrefs, previewPseudonyms } from "../api.ts";
 import {
@@ -33,7 +34,7 @@ async function occupy(
   const { conversation } = page.getState();
   if (conversation.getState().phase !== "idle") return;
   const abort = new AbortController();
-  const release = holdConversation(conversation);
+  const [release, allowReload] = [holdConversation(conversation), holdOffReload()];
   conversation.abort = abort;
   conversation.setState({ phase: "preparing" });
   try {
@@ -47,6 +48,7 @@ async function occupy(
     conversation.abort = null;
     conversation.setState({ phase: "idle", liveUsage: null, liveStages: [] });
     release();
+    allowReload();
   }
 }
 

@@ -2,9 +2,10 @@ import { cleanup, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { isTabHeld } from "../../../../lib/drafts/holdTab.ts";
 import Compare from "../../Compare.tsx";
 
-test("what was compared stays while another mode is chosen, and over a visit to another page", async () => {
+test("what was compared stays while another mode is chosen, over a visit to another page, and when another tab takes a new version", async () => {
   const service = await startTestService();
   service.addVendorKeys("openai");
   const user = userEvent.setup();
@@ -17,4 +18,5 @@ test("what was compared stays while another mode is chosen, and over a visit to 
   cleanup();
   renderPage(<Compare />);
   expect(screen.getByRole("heading", { name: "Per-model responses" })).toBeTruthy();
+  expect(isTabHeld()).toBe(true);
 });
