@@ -462,6 +462,10 @@ test("no limit goes out unless one is set, and then the thoughts come on top", a
     const answer = await ask("openai", "How many?", { modelId: "gpt-6-luna", maxTokens: 100, ...options });
     expect(answer).toMatchObject({ cut: "length", text: expect.stringMatching(/^.{500}$/) });
   }
+  // Its first event counts one token, and its last is not waited for.
+  vendors.answerNext(`${"goose ".repeat(200)}`);
+  const ended = await ask("anthropic", "How many?", { maxTokens: 100, ...STREAMED });
+  expect(ended.outputTokens).toBeGreaterThan(100);
 });
 
 test("a run's limit that is more than a model can write goes down until the model takes it", async () => {
@@ -495,11 +499,13 @@ test("thoughts are counted once in xAI's searching answer, and a count that is l
       },
     },
   });
-  expect(await ask("xai", "How many?", { webSearch: true })).toMatchObject({
+  expect(await ask("xai", "How many?", { webSearch: true, system: "Be brief." })).toMatchObject({
     inputTokens: 10,
     outputTokens: 1_000,
     reasoningTokens: 900,
   });
+  // It knows no "instructions".
+  expect(vendors.questions.at(-1)?.raw).toContain('"input":[{"role":"system","content":"Be brief."}');
   const usage = { input_tokens: null, cache_read_input_tokens: null, output_tokens: 50 };
   const end = { type: "message_delta", delta: { stop_reason: "end_turn" }, usage };
   vendors.answerNext({

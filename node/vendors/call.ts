@@ -59,7 +59,8 @@ export interface VendorAnswer extends AnsweredCall {
 }
 
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
-const NAMES_THE_LIMIT = /max[_ ]?(?:completion_|output_?)?tokens/i;
+/** Groq counts the longest answer towards what may be asked within a minute. */
+const NAMES_THE_LIMIT = /max[_ ]?(?:completion_|output_?)?tokens|request too large/i;
 /** Every model can write as much. */
 const LEAST_LIMIT = 1_000;
 
@@ -142,7 +143,10 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   signal?.throwIfAborted();
 
   const patience = createPatience(vendor, call);
-  const reader = createReplyReader(connection, findMostCharacters(model, call));
+  const mostCharacters = findMostCharacters(model, call);
+  const reader = createReplyReader(connection, mostCharacters);
+  /** Such an answer was ended here, before its vendor had counted it. */
+  const isFull = () => reader.received.text.length === mostCharacters;
   const started = performance.now();
   const figures = (): AnsweredCall => ({
     vendor,
@@ -151,8 +155,8 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       counts: reader.received.counts,
       sentLength: lengthOf(call),
       receivedLength: reader.received.writtenLength,
-      isWhole: reader.received.stopReason !== "",
-      isStopped: isTaken && signal?.aborted === true,
+      isWhole: reader.received.stopReason !== "" && !isFull(),
+      isStopped: isTaken && (signal?.aborted === true || patience.signal.aborted || isFull()),
       workedMs: performance.now() - started,
     }),
     latencyMs: Math.round(performance.now() - started),

@@ -103,7 +103,9 @@ test.each([
 
 test("whoever stops a model that thinks pays for what it has thought by then", () => {
   const stopped = { counts: {}, sentLength: 400, receivedLength: 0, isWhole: false, isStopped: true };
-  const spend = (modelId: string) => spentOn({ vendor: "openai", modelId }, { ...stopped, workedMs: 60_900 });
-  expect(spend("gpt-5.4")).toMatchObject({ inputTokens: 100, outputTokens: 1_800 });
-  expect(spend("gpt-4.1-mini")).toMatchObject({ inputTokens: 100, outputTokens: 0 });
+  const spend = (vendor: "openai" | "xai", modelId: string) =>
+    spentOn({ vendor, modelId }, { ...stopped, workedMs: 60_900 });
+  expect(spend("openai", "gpt-5.4")).toMatchObject({ inputTokens: 100, outputTokens: 1_800 });
+  expect(spend("xai", "grok-4.7")).toMatchObject({ outputTokens: 1_800 });
+  expect(spend("openai", "gpt-4.1-mini")).toMatchObject({ inputTokens: 100, outputTokens: 0 });
 });

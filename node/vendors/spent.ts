@@ -1,5 +1,5 @@
 /** What a call has used, also when it was cut off before the vendor said so. */
-import { supports } from "./capabilities.ts";
+import { thinks } from "./capabilities.ts";
 import { estimateTokens, priceTokens, type ReachedModel, type TokenUsage, usageOf } from "./catalogue.ts";
 
 export interface Traffic {
@@ -10,7 +10,7 @@ export interface Traffic {
   readonly receivedLength: number;
   /** Whether the vendor has said that its answer ends here. */
   readonly isWhole: boolean;
-  /** Whether the user has stopped it after it went out: the vendor charges for what it has read, also before its first word. */
+  /** Whether it was ended on this side after it went out: the vendor charges for what it has read, also before its first word. */
   readonly isStopped?: boolean;
   /** How long the vendor has been at work. */
   readonly workedMs?: number;
@@ -25,7 +25,7 @@ export function spentOn(
   { counts, sentLength, receivedLength, isWhole, isStopped = false, workedMs = 0 }: Traffic,
 ): TokenUsage {
   const counted = usageOf(model, counts);
-  const isThinker = isStopped && sentLength > 0 && supports(model, "reasoning");
+  const isThinker = isStopped && sentLength > 0 && thinks(model, false);
   const thoughtTokens = isThinker ? Math.floor(workedMs / 1_000) * THOUGHT_TOKENS_A_SECOND : 0;
   const needsEstimate = receivedLength > 0 || thoughtTokens > 0 || (isStopped && counted.inputTokens === 0);
   if (!needsEstimate || (isWhole && counted.outputTokens > 0)) return counted;

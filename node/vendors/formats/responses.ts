@@ -104,10 +104,13 @@ export const responses: Format = {
   writeQuestion(asked) {
     const { question, model, name, isStream } = asked;
     const { temperature, topP, effort, limit } = settingsFor(model, question);
+    const { system } = question;
+    // xAI knows no "instructions".
+    const isTurn = model.vendor === "xai" && Boolean(system);
     return {
       model: name,
-      ...(question.system && { instructions: question.system }),
-      input: question.turns.flatMap(writeTurn),
+      ...(system && !isTurn && { instructions: system }),
+      input: [...(isTurn ? [{ role: "system", content: system }] : []), ...question.turns.flatMap(writeTurn)],
       ...writeTools(asked),
       ...(STORES.includes(model.vendor) && { store: false }),
       temperature,

@@ -108,7 +108,9 @@ async function* follow(
     yield writeFailure(form, failure);
   } finally {
     record?.close();
-    relay.finish({ ...meter.spent(errorCode === "ABORTED"), errorCode });
+    // At a stop word, at its longest length or by a rule, an answer is ended here, before its vendor has counted it.
+    const isEndedHere = errorCode === undefined && !meter.hasEnded();
+    relay.finish({ ...meter.spent(errorCode === "ABORTED" || isEndedHere), errorCode });
     stop();
   }
 }

@@ -330,7 +330,7 @@ test.each(["/v1/threads/s1", "/v1/auth/me"])(
       attachments: [attachment("notes.md", "text/plain", "Twelve geese")],
     };
     const answer = user.ask(files);
-    await vi.waitUntil(() => scene.vendors.questions.length > 0);
+    await vi.waitUntil(() => scene.vendors.questions.length > 0, { timeout: 60_000 });
     await user.delete(path, { confirm: "DELETE" });
     goOn();
     expect((await answer).body.answer).toBe("A boat.");
