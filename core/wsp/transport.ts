@@ -44,6 +44,9 @@ interface KnownDevice extends DeviceHello {
 /** Anyone can repeat a beacon with any port, and each dial holds a socket. */
 const MAX_DIALS = 16;
 
+/** Addresses change hands, such as when a router restarts. */
+const ANSWER_COUNTS_MS = 2 * 60_000;
+
 const keyOf = ({ host, port }: Endpoint) => `${host}:${port}`;
 
 export async function createWsp3Transport({
@@ -59,14 +62,22 @@ export async function createWsp3Transport({
   const endpoints = new Map<string, Endpoint>();
   const seeds = new Map(peers.map((endpoint) => [keyOf(endpoint), endpoint]));
   const announced = new Set<string>();
-  /** Where this node answered itself: its own broadcasts come back from its network address. */
-  const ownEndpoints = new Set<string>();
+  /**
+   * Who answered at an endpoint lately. This node does too, since its own broadcasts come back, and a device that
+   * shares two networks with it is announced in both.
+   */
+  const answered = new Map<string, { readonly deviceId: string; readonly at: number }>();
   const dials = new Map<string, Promise<string>>();
   const listeners = new Set<DeviceMessageHandler>();
   const joinMessage = createMessageJoiner(elapsed);
   const deviceKeys = keepRecent(() => knownDeviceKeys(vaultStore), elapsed);
 
   const { deviceId: ownId } = await vaultStore.getDevice();
+
+  function whoAnswered(key: string): string | undefined {
+    const last = answered.get(key);
+    return last && elapsed() - last.at < ANSWER_COUNTS_MS ? last.deviceId : undefined;
+  }
 
   function sessionOf(device: KnownDevice | undefined): PeerSession | undefined {
     if (!device) return undefined;
@@ -132,12 +143,12 @@ export async function createWsp3Transport({
   async function greet(endpoint: Endpoint): Promise<string> {
     if (dials.size >= MAX_DIALS) throw new Error("Too many devices are being dialled.");
     const session = await node.connect(endpoint);
-    if (session.peerId === node.identityId) ownEndpoints.add(keyOf(endpoint));
-    else {
-      const reply = await node.request(session, "corvane.hello", await sayHello(vaultStore, node));
-      const deviceId = await accept(reply, session);
-      if (deviceId) return deviceId;
-    }
+    const isOwn = session.peerId === node.identityId;
+    const deviceId = isOwn
+      ? ownId
+      : await accept(await node.request(session, "corvane.hello", await sayHello(vaultStore, node)), session);
+    if (deviceId) answered.set(keyOf(endpoint), { deviceId, at: elapsed() });
+    if (deviceId && !isOwn) return deviceId;
     session.mux.close();
     throw new Error("The other side did not prove which device it is.");
   }
@@ -149,7 +160,9 @@ export async function createWsp3Transport({
       return known && keyOf(known) === key;
     });
     if (there) return there;
-    if (ownEndpoints.has(key)) throw new Error("That endpoint is this device.");
+    const last = whoAnswered(key);
+    if (last === ownId) throw new Error("That endpoint is this device.");
+    if (last && isLive(last)) return last;
     let dialling = dials.get(key);
     if (!dialling) {
       dialling = greet(endpoint).finally(() => dials.delete(key));
@@ -186,7 +199,7 @@ export async function createWsp3Transport({
     peers: live,
     addPeer(endpoint) {
       const key = keyOf(endpoint);
-      if (seeds.has(key) || ownEndpoints.has(key)) return;
+      if (seeds.has(key) || whoAnswered(key) === ownId) return;
       seeds.set(key, endpoint);
       announced.add(key);
     },

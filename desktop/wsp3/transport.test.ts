@@ -24,7 +24,7 @@ async function createDevice(): Promise<Device> {
 async function open(
   device: Device,
   peers: Endpoint[] = [],
-  extra: { extraHandlers?: PeerHandlers; elapsed?: () => number } = {},
+  extra: { extraHandlers?: PeerHandlers; elapsed?: () => number; host?: string } = {},
 ) {
   const transport = await createWsp3Transport({
     vaultStore: device.vaultStore,
@@ -136,11 +136,26 @@ test("a flood of announced endpoints does not use up the sockets", async () => {
   await expect.poll(() => refused).toBe(84);
 });
 
-test("its own endpoint is dialled once and then left alone", async () => {
-  const only = await open(await createDevice());
+test("its own endpoint is left alone until another device may have that address", async () => {
+  let now = 0;
+  const only = await open(await createDevice(), [], { elapsed: () => now });
   await expect(only.dial(at(only))).rejects.toThrow("did not prove");
   await expect(only.dial(at(only))).rejects.toThrow("is this device");
   expect(only.kind()).toBe("none");
+  now = 120_000;
+  await expect(only.dial(at(only))).rejects.toThrow("did not prove");
+});
+
+test("a device that is announced in two networks is not dialled again and again", async () => {
+  const [left, right] = [
+    await open(await createDevice(), [], { host: "0.0.0.0" }),
+    await open(await createDevice()),
+  ];
+  const addresses = ["127.0.0.1", "127.0.0.2"].map((host) => ({ host, port: left.port() }));
+  for (const address of addresses) await right.dial(address);
+  const session = right.node.session(left.node.identityId);
+  for (const address of addresses) expect(await right.dial(address)).toBe(left.deviceId);
+  expect(right.node.session(left.node.identityId)).toBe(session);
 });
 
 test("a broadcast is not held back by a peer that stalls", async () => {
