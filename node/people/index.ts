@@ -13,19 +13,20 @@ import { createRooms, type RoomOptions } from "./rooms.ts";
 import { createSpaces } from "./spaces.ts";
 import { createTeams } from "./teams.ts";
 import type { RemoveMember } from "./types.ts";
-import { createWhiteboards } from "./whiteboards.ts";
+import { type CompactApart, createWhiteboards } from "./whiteboards.ts";
 
 interface PeopleOptions extends Pick<RoomOptions, "db" | "now" | "nameAuthors"> {
   readonly sendInvitation: SendInvitation;
+  readonly compactApart?: CompactApart;
 }
 
 export function createPeople(options: PeopleOptions) {
-  const { db, now, nameAuthors } = options;
+  const { db, now, nameAuthors, compactApart } = options;
   const members = createMembers(db, now);
   const invitations = createSpaceInvitations({ ...options, members });
   const rooms = createRooms({ db, now, members, nameAuthors });
   const boards = createBoards({ db, now, members });
-  const whiteboards = createWhiteboards({ db, members, boards });
+  const whiteboards = createWhiteboards({ db, members, boards, compactApart });
   const spaces = createSpaces({ db, now, members, addRoom: rooms.add });
   const boardParticipants = createBoardParticipants(db, now);
   /** Whoever removes a member no longer wants them on their own whiteboards either, unless they say so. */
@@ -61,6 +62,7 @@ export function createPeople(options: PeopleOptions) {
     blockBoards: boards.ofFormat("blocks"),
     boardParticipants,
     removeMember,
+    prepareWhiteboard: whiteboards.prepare,
     /** Whether a team, space, room or whiteboard of this id is kept here. */
     holds: (id: string): boolean => anyWithId.get({ id }) !== undefined,
     exportOf: (accountId: string) => ({

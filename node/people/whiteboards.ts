@@ -16,6 +16,19 @@ const UPDATE_MAX = 1_400_000;
 const POINTER_MAX = 10_000;
 /** Every key press leaves an update. They are brought together before they weigh more than this. */
 const LOOSE_MAX_BYTES = 8 * 1024 * 1024;
+/** However its changes are made up, a smaller board is brought together in some milliseconds. */
+const SMALL_BYTES = 16 * 1024;
+
+interface Stored {
+  readonly key: number;
+  readonly data: Buffer;
+}
+
+/** Does in another thread what `compact` does. Undefined where that fails, as when it takes too long: the board opens as it is stored. */
+export type CompactApart = (
+  accountId: string,
+  updates: readonly Uint8Array[],
+) => Promise<Uint8Array[] | undefined>;
 
 const shown = ({ spaceId: _, role: __, pauseAi, ...board }: Board) => ({ ...board, pauseAi: pauseAi === 1 });
 const inBase64 = (update: Uint8Array) => Buffer.from(update).toString("base64");
@@ -27,17 +40,23 @@ function pointer(args: Args, name: "x" | "y"): number {
   return value;
 }
 
-export function createWhiteboards(options: { db: Database; members: Members; boards: Boards }) {
-  const { db, members } = options;
+export function createWhiteboards(options: {
+  db: Database;
+  members: Members;
+  boards: Boards;
+  /** Where strangers write: some changes take minutes to apply, and no look at them tells which. */
+  compactApart?: CompactApart | undefined;
+}) {
+  const { db, members, compactApart } = options;
   const { find, admit, list, add, change } = options.boards.ofFormat("document");
   const alone = db.prepare<[string], ReturnType<typeof personOf>>(
     "SELECT id, email, coalesce(name, '') AS displayName, 'admin' AS role FROM accounts WHERE id = ?",
   );
-  const read = db
-    .prepare<[string], Buffer>("SELECT data FROM whiteboard_updates WHERE board_id = ? ORDER BY key")
-    .pluck();
-  const insert = db.prepare("INSERT INTO whiteboard_updates (board_id, data) VALUES (?, ?)");
-  const clear = db.prepare("DELETE FROM whiteboard_updates WHERE board_id = ?");
+  const read = db.prepare<[string], Stored>(
+    "SELECT key, data FROM whiteboard_updates WHERE board_id = ? ORDER BY key",
+  );
+  const insert = db.prepare("INSERT INTO whiteboard_updates (key, board_id, data) VALUES (?, ?, ?)");
+  const clear = db.prepare("DELETE FROM whiteboard_updates WHERE board_id = ? AND key <= ?");
   const participants = createFollowers((accountId, id) => find(accountId, id) !== undefined);
   const loose = new Map<string, number>();
 
@@ -48,24 +67,46 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
     right: Right,
   ) => admit(accountId, requiredText(args, name, 64), right);
 
-  /** The document's content in as few updates as possible, stored in their place. */
-  function compactAndLoad(boardId: string): Uint8Array[] {
-    const updates = read.all(boardId);
-    if (updates.length < 2) return updates;
-    const pieces = compact(updates);
+  const load = (boardId: string): Uint8Array[] => read.all(boardId).map(({ data }) => data);
+
+  /** Stores the pieces in the place of the updates that they were made of, before what was written meanwhile. */
+  function replace(boardId: string, rows: readonly Stored[], pieces: readonly Uint8Array[]): void {
     db.transaction(() => {
-      clear.run(boardId);
-      for (const piece of pieces) insert.run(boardId, piece);
+      // The board itself may be gone.
+      if (clear.run(boardId, rows.at(-1)?.key).changes === 0) return;
+      for (const [at, piece] of pieces.entries()) insert.run(rows[at]?.key, boardId, piece);
     })();
-    loose.delete(boardId);
-    return pieces;
   }
 
-  function keep(boardId: string, change: Buffer): void {
-    insert.run(boardId, change);
+  function compactHere(boardId: string, rows = read.all(boardId)): void {
+    loose.delete(boardId);
+    if (rows.length > 1) replace(boardId, rows, compact(rows.map(({ data }) => data)));
+  }
+
+  const compacting = new Map<string, Promise<void>>();
+
+  /** Stores the document's content in as few updates as possible. Two at once would delete each other's. */
+  async function compactStored(boardId: string, accountId: string): Promise<void> {
+    const running = compacting.get(boardId);
+    if (running !== undefined) return running;
+    const rows = read.all(boardId);
+    const updates = rows.map(({ data }) => data);
+    const bytes = updates.reduce((sum, { length }) => sum + length, 0);
+    if (!compactApart || rows.length < 2 || bytes <= SMALL_BYTES) return compactHere(boardId, rows);
+    loose.delete(boardId);
+    const work = compactApart(accountId, updates)
+      .then((pieces) => pieces && replace(boardId, rows, pieces))
+      .finally(() => compacting.delete(boardId));
+    compacting.set(boardId, work);
+    return work;
+  }
+
+  function keep(boardId: string, change: Buffer, accountId: string): void {
+    insert.run(undefined, boardId, change);
     const bytes = (loose.get(boardId) ?? 0) + change.length;
     loose.set(boardId, bytes);
-    if (bytes > LOOSE_MAX_BYTES) compactAndLoad(boardId);
+    // Where that fails, it is tried again when somebody opens the board.
+    if (bytes > LOOSE_MAX_BYTES) compactStored(boardId, accountId).catch(() => {});
   }
 
   const commands = {
@@ -107,7 +148,7 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
       // Kept, a damaged one would keep everybody from opening the board.
       if (!isUpdate(bytes))
         throw refuseCommand("INVALID_UPDATE", "This change of the whiteboard is damaged and was not kept.");
-      keep(boardId, bytes);
+      keep(boardId, bytes, caller.accountId);
       participants.tellOthers(
         boardId,
         { event: "WHITEBOARD_UPDATE", boardId, updateBase64: inBase64(bytes) },
@@ -130,7 +171,8 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
   const subscriptions = {
     SUBSCRIBE_WHITEBOARD(args, caller, listener) {
       const { id: boardId } = requireBoard(args, "boardId", caller, "read");
-      const content = compactAndLoad(boardId);
+      if (!compactApart) compactHere(boardId);
+      const content = load(boardId);
       const gone = {
         event: "WHITEBOARD_PRESENCE",
         boardId,
@@ -148,9 +190,21 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
   return {
     commands,
     subscriptions,
+    /** Comes before `SUBSCRIBE_WHITEBOARD` where boards are brought together in another thread. */
+    async prepare(args: Args, caller: Caller): Promise<void> {
+      await compactStored(
+        requireBoard(args as Args<"boardId">, "boardId", caller, "read").id,
+        caller.accountId,
+      );
+    },
+    /** Each as a function that answers its JSON. */
     *exportOf(accountId: string) {
       for (const board of list(accountId))
-        yield { ...shown(board), updates: compactAndLoad(board.id).map(inBase64) };
+        yield async () => {
+          await compactStored(board.id, accountId).catch(() => {});
+          const json = JSON.stringify({ ...shown(board), updates: load(board.id).map(inBase64) });
+          return new TextEncoder().encode(json).buffer;
+        };
     },
   };
 }

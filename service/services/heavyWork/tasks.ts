@@ -2,6 +2,7 @@
 import { conversationMessageText, createTextMatcher, type TextMatch } from "#common/chat/messageText.ts";
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
+import { compact } from "#node/people/sharedDocument.ts";
 import { splitPassages } from "#node/recall/passages.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
@@ -146,6 +147,7 @@ export const heavyTasks = {
       match,
     )(conversationMessageText(parseJson(decrypt(key, new Uint8Array(sealed)).toString()))),
 
+  compactBoard: (updates: readonly Uint8Array[]): Uint8Array[] => compact(updates),
   renderSpendPdf,
   nameSearched,
   runScreenJob,

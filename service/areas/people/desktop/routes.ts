@@ -22,7 +22,7 @@ const routeFor = (name: string, handle: (request: CommandRequest) => unknown): R
 });
 
 const routes: CreateRoutes = (context) => {
-  const { commands, subscriptions } = context.use(createAccountPeople);
+  const { commands, subscriptions, prepareWhiteboard } = context.use(createAccountPeople);
   const [events, sessions] = [context.use(createEvents), context.use(createSessions)];
   const clearForLast = context.use(createLastFarewell);
   const callerOf = ({ account, session }: CommandRequest) => ({
@@ -47,7 +47,8 @@ const routes: CreateRoutes = (context) => {
       }),
     ),
     ...Object.entries(subscriptions).map(([name, subscribe]) =>
-      routeFor(name, (request) => {
+      routeFor(name, async (request) => {
+        if (name === "SUBSCRIBE_WHITEBOARD") await prepareWhiteboard(request.body, callerOf(request));
         const { id } = request.account;
         if ((followed.get(id) ?? 0) >= MOST_FOLLOWED)
           throw refuse(
