@@ -197,7 +197,7 @@ test("the library, routines, people and agents", async () => {
   await ask("routines.delete", { id });
 
   await ask("tesk.listActions", {});
-  await ask("tesk.executeAction", { actionName: "read_context_memory", inputJson: "{}" });
+  await ask("tesk.executeAction", { actionName: "read_context_memory", inputJson: '{"query": "geese"}' });
   await ask("tesk.inspectEnvelope", { envelopeJson: '{"steps": [{}]}' });
 
   const { team } = await ask("teams.create", { name: "Farm", teamType: "family" });
