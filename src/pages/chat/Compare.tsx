@@ -56,7 +56,6 @@ export default function Compare() {
   const run = (mode: ResearchMode) => {
     if (!prompt.trim()) return;
     void research.run(async (signal) => {
-      setOutcome(undefined);
       const request = {
         prompt: prompt.trim(),
         models: engines,
@@ -125,6 +124,7 @@ export default function Compare() {
       </div>
       {research.error && <AlertLine>{research.error}</AlertLine>}
       {outcome &&
+        !research.busy &&
         (outcome.mode === "pipeline" ? (
           <PipelineResultView result={outcome.result} onRetry={() => run("pipeline")} />
         ) : (

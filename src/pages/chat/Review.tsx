@@ -31,7 +31,6 @@ export default function Review() {
 
   const start = () =>
     review.run(async (signal) => {
-      setReport("");
       const { answer, content } = await runReview(input, signal);
       setReport(answer ?? content ?? "");
     });
@@ -100,7 +99,7 @@ export default function Review() {
       </div>
       {estimating.error && <AlertLine>{estimating.error}</AlertLine>}
       {review.error && <AlertLine>{review.error}</AlertLine>}
-      {(review.busy || report) && <ReviewReport report={report} />}
+      {(review.busy || report) && <ReviewReport report={review.busy ? "" : report} />}
     </div>
   );
 }

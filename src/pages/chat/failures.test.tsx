@@ -290,6 +290,54 @@ describe("when a turn does not go well", () => {
     expect(await chat.stored()).toEqual(["Question", "All of it"]);
   });
 
+  const REFUSED = { error: "budget_exceeded", message: "Monthly budget limit reached." };
+  const COMPLAINT = { answer: "OpenAI: invalid key", usage: { output_tokens: 0 } };
+  test.each<[string, () => (Response | Promise<Response>)[], () => Promise<unknown>]>([
+    ["is refused", () => [refusal(402, REFUSED)], () => screen.findByText(REFUSED.message)],
+    ["fails", () => [refusal(502, { message: "No." })], () => screen.findByText("Error: No.")],
+    ["can't be sent", () => [refusal(400, { message: "Never." })], () => screen.findByText("Error: Never.")],
+    [
+      "is a vendor's complaint",
+      () => [
+        eventStream({ text: COMPLAINT.answer }, { done: true, ...COMPLAINT }),
+        ...[1, 2].map(() => Response.json(COMPLAINT)),
+      ],
+      () => screen.findByText(/^Could not use OpenAI/),
+    ],
+    [
+      "is too expensive",
+      () => [Response.json({ type: "confirmation_required", estimated_cost_cents: 125 })],
+      () => press("Cancel"),
+    ],
+    [
+      "is stopped",
+      () => [new Promise(() => {})],
+      async () => {
+        await waitFor(() => expect(chat.turns()).toHaveLength(3));
+        await press("Stop generating");
+      },
+    ],
+  ])(
+    "the half of an answer stays until another takes its place, also where that %s",
+    async (_, replies, end) => {
+      const half = ["First", "One.", "Second", "Half"];
+      chat.vendors.answerNext("One.", { text: "Half", ending: "break" });
+      chat.open();
+      await chat.ask("First");
+      await chat.ask("Second");
+      await waitFor(async () => expect(await chat.stored()).toEqual(half));
+      chat.script(ORCHESTRATE, ...replies());
+      await press("Retry");
+      await end();
+      screen.getByText("Half");
+
+      chat.vendors.answerNext("Three.");
+      await chat.ask("Third");
+      expect(contextOfLastTurn()).toEqual(half);
+      await waitFor(async () => expect(await chat.stored()).toEqual([...half, "Third", "Three."]));
+    },
+  );
+
   test("what is said while another device gives the account a new passphrase is saved under that one", async () => {
     await enablePrivateMode("the first passphrase");
     chat.addVendorKeys("openai");

@@ -3,6 +3,7 @@
  * while the page shows another.
  */
 import { createStore, type StoreApi } from "zustand";
+import { turnsOf } from "#common/chat/mergeMessages.ts";
 import type {
   CapViolation,
   ConfirmationRequired,
@@ -168,6 +169,12 @@ export function removeMessages(
 
 export const removeMessage = (conversation: Conversation, id: string): void =>
   removeMessages(conversation, (message) => message.id === id);
+
+/** What had come of a question's answer when it broke off. */
+export const listHalves = ({ getState }: Conversation, question: string): ChatMessage[] =>
+  turnsOf(getState().messages)
+    .find(([first]) => first?.id === question)
+    ?.filter(({ interrupted }) => interrupted) ?? [];
 
 /** One entry for each turn or save under way. */
 const holds = new Set<{ conversation: Conversation }>();

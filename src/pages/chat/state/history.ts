@@ -1,5 +1,11 @@
 /** Reads a conversation from history and writes it back, without losing what other tabs and devices have added. */
-import { addToHistory, mergeMessages, nameUnstored, storedIdOf } from "#common/chat/mergeMessages.ts";
+import {
+  addToHistory,
+  mergeMessages,
+  nameUnstored,
+  storedIdOf,
+  turnsOf,
+} from "#common/chat/mergeMessages.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
 import { failureCode, isConnectionFailure, isRetryable, saysDeleted } from "../../../lib/api/errors.ts";
@@ -238,11 +244,10 @@ function endAnswer(conversation: Conversation, asked: string | null): (() => voi
 }
 
 /** An earlier answer may be saved again meanwhile, with what its check has found. */
-function isStillAsked({ asked, getState }: Conversation): boolean {
-  const { messages } = getState();
-  const question = messages.find(({ id }) => id === asked);
-  const answer = question && messages[messages.indexOf(question) + 1];
-  return question !== undefined && (!answer || answer._streaming === true);
+function isStillAsked({ asked, storedIds, getState }: Conversation): boolean {
+  const [question, ...answers] = turnsOf(getState().messages).find(([first]) => first?.id === asked) ?? [];
+  // One that history has already is an earlier answer, which broke off.
+  return question !== undefined && answers.every(({ id, _streaming }) => _streaming || storedIds.has(id));
 }
 
 /** From now on the question outlasts a reload, and a tab that the phone drops. The answer's save takes its place. */

@@ -142,7 +142,9 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
     const canAskAgain = isLast && isIdle && message.role === "user";
     if (isAnswer) lastModel = model;
     else if (message.role === "user") lastPrompt = message;
-    if (index < firstDrawn) return null;
+    // The new answer is on its way into the place of the half.
+    const isGivingWay = message.interrupted && messages[index + 1]?._streaming;
+    if (index < firstDrawn || isGivingWay) return null;
 
     return (
       <Fragment key={`${conversation.id}:${getMessageRenderKey(message, index)}`}>

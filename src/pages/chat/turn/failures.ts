@@ -94,7 +94,7 @@ export function showStopped(turn: Turn, received: string): void {
   conversation.setState({ notice: null, liveStages });
   if (!received) {
     // A question without an answer is no context for the next one.
-    turn.patchPrompt({ _unsent: true });
+    turn.markUnsent();
     putBack(turn.page, conversation, turn.plan);
     return;
   }
@@ -132,7 +132,7 @@ export function showFailure(turn: Turn, failure: unknown): void {
   const retryable = isRetryable(failure);
   const violation = toCapViolation(failure, areSavedKeysLocked(page));
   // A question that was refused would be refused again as the context of every later turn.
-  if (violation || !retryable) turn.patchPrompt({ _unsent: true });
+  if (violation || !retryable) turn.markUnsent();
   if (violation) {
     conversation.setState({ waitsFor: { kind: "limit", violation, plan } });
     putBack(page, conversation, plan);

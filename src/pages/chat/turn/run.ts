@@ -93,7 +93,7 @@ async function stream(turn: Turn, request: OrchestrateRequest, live: LiveAnswer)
 async function takeReply(turn: Turn, request: OrchestrateRequest, reply: TurnReply, headers: Headers) {
   if (needsConfirmation(reply)) {
     const { plan, spentBefore } = turn;
-    turn.patchPrompt({ _unsent: true });
+    turn.markUnsent();
     turn.conversation.setState({ waitsFor: { kind: "cost", reply, request, plan, spentBefore } });
     return;
   }

@@ -12,7 +12,13 @@ import {
 import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
-import { type Conversation, patchMessage, putMessage, removeMessages } from "../state/conversation.ts";
+import {
+  type Conversation,
+  listHalves,
+  patchMessage,
+  putMessage,
+  removeMessages,
+} from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
 
 export type Turn = ReturnType<typeof createTurn>;
@@ -34,6 +40,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     const end = messages.findLastIndex(({ id }) => id === question);
     return messages.slice(0, end).filter((message) => isPartOfConversation(message) && message.content);
   };
+  /** With the half of an earlier answer, the question is part of the conversation whatever becomes of this run. */
+  const hasHalf = () => listHalves(conversation, plan.id).length > 0;
   const isOpen = () => page.host !== null && page.getState().conversation === conversation;
 
   return {
@@ -61,17 +69,10 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       if (isOpen()) sessionLogStore.getState().append(type, message);
     },
 
-    /** Shows the question, once, as not yet sent. A retry takes the place of the earlier answer. */
+    /** Shows the question, once, as not yet sent. A retry takes the place of the earlier error. */
     showPrompt(): void {
       const { prompt, classified, attachments, lostFiles = [] } = plan;
-      const { messages } = conversation.getState();
-      const question = messages.find(({ id }) => id === plan.id);
-      const answer = question && messages[messages.indexOf(question) + 1];
-      // After a reload, an answer that broke off knows its question by its place alone.
-      removeMessages(
-        conversation,
-        (message) => message.plan?.id === plan.id || (message === answer && Boolean(message.interrupted)),
-      );
+      removeMessages(conversation, (message) => message.plan?.id === plan.id && !message.interrupted);
       putMessage(conversation, {
         id: plan.id,
         role: "user",
@@ -80,7 +81,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         complexity: classified.complexity,
         attachments: [...attachments, ...lostFiles],
         _sentAt: new Date().toISOString(),
-        _unsent: true,
+        _unsent: !hasHalf(),
         repeats: plan.repeats,
         ...marks,
       });
@@ -88,6 +89,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     /** For every request that carries the conversation's text. */
     name: () => nameConversation(conversation.id, conversation.getState().messages),
     patchPrompt: (patch: Partial<ChatMessage>) => patchMessage(conversation, plan.id, patch),
+    markUnsent: () => patchMessage(conversation, plan.id, { _unsent: !hasHalf() }),
 
     putAnswer(fields: Omit<ChatMessage, "role">): ChatMessage {
       const answer = {
@@ -97,6 +99,11 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         id: answerId,
         role: "assistant" as const,
       };
+      // The half stays until then: streamed words may still turn out to be a vendor's complaint.
+      if (!fields.error && !fields._streaming) {
+        const halves = listHalves(conversation, plan.id);
+        removeMessages(conversation, (message) => halves.includes(message));
+      }
       putMessage(conversation, answer, plan.id);
       return answer;
     },

@@ -5,7 +5,7 @@ import { renderPage, startTestService } from "#tests/testService.tsx";
 import { isTabHeld } from "../../../../lib/drafts/holdTab.ts";
 import Compare from "../../Compare.tsx";
 
-test("what was compared stays while another mode is chosen, over a visit to another page, and when another tab takes a new version", async () => {
+test("what was compared stays: in another mode, over a visit to another page or a new version, and when the next run fails", async () => {
   const service = await startTestService();
   service.addVendorKeys("openai");
   const user = userEvent.setup();
@@ -19,4 +19,9 @@ test("what was compared stays while another mode is chosen, over a visit to anot
   renderPage(<Compare />);
   expect(screen.getByRole("heading", { name: "Per-model responses" })).toBeTruthy();
   expect(isTabHeld()).toBe(true);
+
+  service.fail("POST /v1/research");
+  await user.click(screen.getByRole("button", { name: "Run compare" }));
+  await screen.findByRole("alert");
+  screen.getByRole("heading", { name: "Per-model responses" });
 });
