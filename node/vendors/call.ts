@@ -156,7 +156,10 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       sentLength: lengthOf(call),
       receivedLength: reader.received.writtenLength,
       isWhole: reader.received.stopReason !== "" && !isFull(),
-      isStopped: isTaken && (signal?.aborted === true || patience.signal.aborted || isFull()),
+      // A vendor that has not begun to reply in time may have read nothing.
+      isStopped:
+        isTaken &&
+        (signal?.aborted === true || (patience.signal.aborted && response !== undefined) || isFull()),
       workedMs: performance.now() - started,
     }),
     latencyMs: Math.round(performance.now() - started),
