@@ -126,7 +126,8 @@ export const recoveryApi = {
   "POST /v1/auth/resend-verification": { access: "public", reply: emptyReply },
   "POST /v1/auth/magic-login": {
     access: "public",
-    body: z.object({ token }),
+    /** `is_confirmed`: the user has seen whose account the link opens. */
+    body: z.object({ token, is_confirmed: z.boolean().optional() }),
     reply: reply<{ user: User }>(),
   },
 } satisfies Contract;

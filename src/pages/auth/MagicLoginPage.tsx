@@ -1,9 +1,10 @@
 /** Signs in with a one-time link. */
 import { CircleCheck, CircleX, KeyRound } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
-import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
-import { failureText } from "../../lib/api/errors.ts";
+import { Button } from "#ui/index.ts";
+import { EntryHead, EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
+import { failureCode, failureText } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
@@ -13,31 +14,56 @@ import { useScrubbedToken } from "./useScrubbedToken.ts";
 const SUCCESS_SHOWN_MS = 800;
 const NOT_VALID = "This link is invalid or has already been used.";
 
+type State = "loading" | "done" | { failure: string; mustConfirm?: boolean };
+
 export function MagicLoginPage() {
   const navigate = useNavigate();
   const token = useScrubbedToken(useParams().token, "/magic-login");
-  const [state, setState] = useState<"loading" | "done" | { failure: string }>("loading");
+  const [state, setState] = useState<State>("loading");
   const started = useRef(false);
 
-  useEffect(() => {
-    if (started.current) return;
-    started.current = true;
-    const signIn = async () => {
+  const signIn = useCallback(
+    async (isConfirmed: boolean) => {
       if (!token) return setState({ failure: "Invalid magic link." });
+      setState("loading");
       try {
-        const answer = await sendMagicLogin(token);
+        const answer = await sendMagicLogin(token, isConfirmed);
         if (!answer?.user) throw new Error(NOT_VALID);
         await claimDeviceFor(answer.user);
         authStore.getState().login(answer.user);
         setState("done");
         setTimeout(() => navigate("/app", { replace: true }), SUCCESS_SHOWN_MS);
       } catch (failure) {
-        setState({ failure: failureText(failure, NOT_VALID) });
+        const mustConfirm = failureCode(failure) === "confirm_account";
+        setState({ failure: failureText(failure, NOT_VALID), mustConfirm });
       }
-    };
-    void signIn();
-  }, [token, navigate]);
+    },
+    [token, navigate],
+  );
 
+  useEffect(() => {
+    if (started.current) return;
+    started.current = true;
+    void signIn(false);
+  }, [signIn]);
+
+  if (typeof state === "object" && state.mustConfirm)
+    return (
+      <EntryPage>
+        <EntryIcon of={KeyRound} />
+        <EntryHead level={1} title="Is this your account?">
+          {state.failure}
+        </EntryHead>
+        <div className="entry__buttons">
+          <a className="button" href={config.webOrigin}>
+            Cancel
+          </a>
+          <Button variant="send" onClick={() => signIn(true)}>
+            Sign in
+          </Button>
+        </div>
+      </EntryPage>
+    );
   const [Icon, heading, line] =
     state === "loading"
       ? ([KeyRound, "Signing you in…", "Just a moment…"] as const)

@@ -59,8 +59,8 @@ export const verifyEmail = (token: string) => call("GET /v1/auth/verify-email", 
 export const resendVerification = () => call("POST /v1/auth/resend-verification");
 
 export const sendLogin = (body: LoginRequest): Promise<LoginAnswer> => call("POST /v1/auth/login", { body });
-export const sendMagicLogin = (token: string): Promise<LoginAnswer> =>
-  call("POST /v1/auth/magic-login", { body: { token } });
+export const sendMagicLogin = (token: string, isConfirmed: boolean): Promise<LoginAnswer> =>
+  call("POST /v1/auth/magic-login", { body: { token, is_confirmed: isConfirmed } });
 export const reportLoginAttempt = (attempt: { retry_index: number; status: number; response_ms: number }) =>
   call("POST /v1/telemetry/event", { body: { event: "login_attempt", ...attempt } });
 

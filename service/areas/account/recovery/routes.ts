@@ -109,12 +109,19 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
       return {};
     },
 
-    "POST /v1/auth/magic-login": ({ account, body: { token }, c }) => {
+    "POST /v1/auth/magic-login": ({ account, body: { token, is_confirmed }, c }) => {
       const issued = tokens.read<ForAccount>("magic-login", token);
       if (!issued || issued === "expired")
         throw refuse(400, "invalid_token", "This link is invalid or has already been used.");
       // Whoever sends their own link to somebody would else read what that person writes from then on.
       if (account && account.id !== issued.accountId) throw belongsToOther();
+      const owner = accounts.get(issued.accountId);
+      if (!is_confirmed && !signIn.nameGuesser(c, owner.email, owner).isKnown)
+        throw refuse(
+          409,
+          "confirm_account",
+          `This link signs you in to the account of ${owner.email}. Go on only if that is your address: whoever owns the account can read what you write in it.`,
+        );
       tokens.spend(token);
       if (secondFactor.isOn(issued.accountId))
         throw refuse(
@@ -122,7 +129,7 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
           "second_factor_required",
           "This account has a second factor. Sign in with your password.",
         );
-      return signIn.enter(c, accounts.get(issued.accountId), { rememberMe: true });
+      return signIn.enter(c, owner, { rememberMe: true });
     },
   };
 });

@@ -62,8 +62,18 @@ test("the first account is open to whoever runs the service, later ones to the i
   // Its owner may have sent it to somebody, to read what that person writes.
   expect((await first.post("/v1/auth/magic-login", { token })).body.error).toBe("another_account");
   expect((await first.get("/v1/auth/me")).status).toBe(200);
-  expect((await visitor.post("/v1/auth/magic-login", { token })).body.user.email).toBe(email);
+  // In a browser that has never been in the account, the user must learn whose it is.
+  const asked = await cloud.browser().post("/v1/auth/magic-login", { token });
+  expect(asked).toMatchObject({ status: 409, body: { error: "confirm_account" } });
+  expect(asked.body.message).toContain(email);
+  const confirmed = await visitor.post("/v1/auth/magic-login", { token, is_confirmed: true });
+  expect(confirmed.body.user.email).toBe(email);
   expect((await cloud.browser().post("/v1/auth/magic-login", { token })).status).toBe(400);
+
+  await visitor.post("/v1/auth/logout");
+  await visitor.post("/api/tester/signup", application);
+  const next = { token: cloud.lastLink().split("/").at(-1) };
+  expect((await visitor.post("/v1/auth/magic-login", next)).body.user.email).toBe(email);
 });
 
 test("the owner of an address can't confirm the account that a stranger registered under it", async () => {
