@@ -89,7 +89,8 @@ export function createAccountArtifacts(
 
   function forget(): void {
     answers.dropEarlier();
-    keep(NONE);
+    copy = NONE;
+    if (documents.get(COPY, NONE).revision) documents.set(COPY, NONE);
   }
   accountSync.addStep({ name: "the library", run: ({ ask }) => pull(ask), forget });
 

@@ -28,9 +28,11 @@ export function createAccountChoicesCopy(documents: Documents) {
     /** A missing field leaves this computer's own choice in force. */
     inForce: (): Partial<AccountChoices> => ({ ...stored.pulled, ...stored.unsent }),
     read: (): Stored => stored,
-    /** Writes only on a change. */
+    /** Writes only on a change, also against what a full disk has kept. */
     write({ pulled, unsent }: Stored): void {
-      if (JSON.stringify([pulled, unsent]) === JSON.stringify([stored.pulled, stored.unsent])) return;
+      const known = [stored, documents.get<Stored>(COPY, { unsent: {} })];
+      if (known.every((it) => JSON.stringify([pulled, unsent]) === JSON.stringify([it.pulled, it.unsent])))
+        return;
       stored = { pulled, unsent };
       documents.set(COPY, stored);
       for (const listener of listeners) listener();

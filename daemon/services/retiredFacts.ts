@@ -3,6 +3,7 @@
  * the open chat. With them comes which of the account's conversations are delicate: only who has read them knows.
  */
 import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { ACCOUNT_COPY_PREFIX, isAccountCopy } from "#common/desktopChats.ts";
 import type { RetiredFact } from "#common/memory.ts";
 import { textList } from "#common/normalise.ts";
@@ -66,9 +67,11 @@ export function createRetiredFacts({
 
   function write(next: RetiredFact[], nextRevision?: string): void {
     revision = nextRevision;
-    if (JSON.stringify(next) === JSON.stringify(stored)) return;
+    // After a full disk, older ones can still lie there.
+    const onDisk = documents.get<RetiredFact[]>(NAME, []);
+    if ([stored, onDisk].every((known) => JSON.stringify(known) === JSON.stringify(next))) return;
     const wordings = new Set(next.map(({ wording }) => wording));
-    const isAnyErased = stored.some(({ wording }) => !wordings.has(wording));
+    const isAnyErased = onDisk.some(({ wording }) => !wordings.has(wording));
     stored = next;
     findStated = createFactFinder(next);
     mark = randomUUID();
@@ -76,9 +79,8 @@ export function createRetiredFacts({
     if (isAnyErased) emptyLog();
   }
   function writeSensitive(next: string[]): void {
-    if (next.length === sensitive.size && next.every((id) => sensitive.has(id))) return;
     sensitive = new Set(next);
-    documents.set(SENSITIVE, next);
+    if (!isDeepStrictEqual(next, documents.get(SENSITIVE, []))) documents.set(SENSITIVE, next);
   }
   async function pull(ask: Ask): Promise<void> {
     const known = revision;
