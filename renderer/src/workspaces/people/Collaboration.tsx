@@ -14,6 +14,8 @@ interface CollaborationInput {
 }
 
 const VISIBILITIES: readonly Space["visibility"][] = ["private", "invite", "listed"];
+/** Who may read in a space, but not write. */
+const READING_ROLES: readonly string[] = ["viewer", "guest"];
 
 async function askForSpace(space: Space) {
   const name = await askFor("Space name", space.name);
@@ -42,9 +44,13 @@ export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: Col
     if (name) void onAct("space-create", () => collaborationBridge.createSpace(name));
   };
   const createWhiteboard = async () => {
-    const title = await askFor("Whiteboard title");
-    if (title)
-      void onAct("whiteboard-create", () => collaborationBridge.createWhiteboard(title, spaces?.[0]?.id));
+    // Without a space it is the user's alone.
+    const home = spaces?.find(({ role }) => !READING_ROLES.includes(role));
+    const question = home
+      ? `Whiteboard title? Everybody in “${home.name}” will see what stands on it.`
+      : "Whiteboard title";
+    const title = await askFor(question);
+    if (title) void onAct("whiteboard-create", () => collaborationBridge.createWhiteboard(title, home?.id));
   };
   const editSpace = async (space: Space) => {
     const changes = await askForSpace(space);

@@ -76,6 +76,29 @@ test("a space is changed only when all three questions were answered", async () 
   ]);
 });
 
+test("a new whiteboard lies where its maker may write, and the question tells who will see it", async () => {
+  const space = { type: "team", description: "", visibility: "private" } as const;
+  const { user, sent } = open({
+    "collaboration.listSpaces": () => ({
+      spaces: [
+        { ...space, id: "space-acme", name: "Acme", role: "viewer" },
+        { ...space, id: "space-farm", name: "Farm", role: "admin" },
+      ],
+    }),
+  });
+  const asked: string[] = [];
+  answerQuestions((text) => {
+    asked.push(text);
+    return "Barn";
+  });
+  await screen.findByText("Farm", { selector: "strong" });
+  await user.click(screen.getByRole("button", { name: "New whiteboard" }));
+  expect(asked).toEqual([expect.stringContaining("Everybody in “Farm”")]);
+  await waitFor(() =>
+    expect(sent("collaboration.createWhiteboard")).toEqual([{ title: "Barn", spaceId: "space-farm" }]),
+  );
+});
+
 test("a note that could not be posted stays in the composer, and so does the next one", async () => {
   const { fake, user, unmount } = open({
     "collaboration.postRoomEntry": () => {
