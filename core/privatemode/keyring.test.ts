@@ -21,7 +21,7 @@ function start(replies: Parameters<typeof createTestClient>[0]) {
 }
 const stopped = new CodedError("RUNTIME_UNAVAILABLE", "Corvane's local service is not running.");
 
-test("a key is kept and listed while the daemon is stopped, and goes again", async () => {
+test("a key is kept and listed while the daemon is stopped, and goes again, but for the daemon's copy", async () => {
   const { keystore, keyring, connections, configured } = start({
     LIST_VENDOR_CONNECTIONS: stopped,
     SET_VENDOR_CONNECTION: stopped,
@@ -36,7 +36,7 @@ test("a key is kept and listed while the daemon is stopped, and goes again", asy
   expect(await configured()).toEqual([
     { vendor: "mistral", configured: true, label: "Work", updatedAt: NOW },
   ]);
-  expect(await connections.remove({ vendor: "mistral" })).toEqual({ removed: true, vendor: "mistral" });
+  expect(await connections.remove({ vendor: "mistral" })).toEqual({ removed: false, vendor: "mistral" });
   expect([await configured(), await keyring.get("mistral")]).toEqual([[], null]);
 });
 

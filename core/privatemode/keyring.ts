@@ -121,9 +121,10 @@ export function withKeyringSync(
     },
 
     async remove({ vendor }) {
-      await Promise.resolve(daemon.remove({ vendor })).catch(() => undefined);
+      // The daemon has a copy of its own, and goes on asking the vendor with it until that one is gone too.
+      const { removed } = await Promise.resolve(daemon.remove({ vendor })).catch(() => ({ removed: false }));
       await keyring.remove(vendor);
-      return { removed: true, vendor };
+      return { removed, vendor };
     },
   };
 }

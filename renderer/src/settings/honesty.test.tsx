@@ -54,14 +54,25 @@ test("a key that could not be checked is not called validated, and a refused one
   expect(dialog.getByLabelText(/^Label/)).toHaveProperty("value", "Work");
 });
 
-test("a key that is still there was not removed", async () => {
+test.each([
+  ["is still listed", true],
+  ["may lie with the local service, which did not answer", false],
+])("a key that %s was not removed", async (_, removed) => {
   const user = userEvent.setup();
   answerQuestions(() => true);
-  bridge({ "connections.remove": ({ vendor }) => ({ removed: false, vendor }) });
+  const fake = bridge();
+  fake.answer({
+    "connections.remove": ({ vendor }) => {
+      // Without the local service, the list lacks what only that one has.
+      if (!removed)
+        fake.answer({ "connections.list": () => ({ connections: [{ vendor, configured: false }] }) });
+      return { removed, vendor };
+    },
+  });
   render(<ConnectionsWorkspace />);
   await user.click(await screen.findByRole("button", { name: /^Mistral/ }));
   await user.click(await screen.findByRole("button", { name: "Disconnect" }));
-  expect((await screen.findByRole("alert")).textContent).toContain("Mistral is still connected");
+  expect((await screen.findByRole("alert")).textContent).toContain("Mistral may still be connected");
 });
 
 test("a key that is saved late marks its own vendor, and trying again takes an old failure away", async () => {

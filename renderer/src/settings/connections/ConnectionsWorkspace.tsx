@@ -51,11 +51,13 @@ export function ConnectionsWorkspace() {
     if (!(await confirmed(question, "Remove"))) return;
     setDoing("remove");
     void action.run(async () => {
-      await connectionsBridge.remove(vendor);
+      const { removed } = await connectionsBridge.remove(vendor);
       const now = await connectionsBridge.list();
       list.setData(now);
-      if (now.some((row) => row.vendor === vendor && row.configured))
-        throw new Error(`${name} is still connected: the local service did not remove its key. Try again.`);
+      if (!removed || now.some((row) => row.vendor === vendor && row.configured))
+        throw new Error(
+          `${name} may still be connected: the local service did not confirm that its key is gone. Try again.`,
+        );
       setNotice(`${name} was disconnected.`);
       setSelected((row) => (row?.vendor === vendor ? undefined : row));
     });
