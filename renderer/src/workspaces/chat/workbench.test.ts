@@ -759,11 +759,11 @@ test.each(["held here", "opened from the history"])(
   },
 );
 
-test("the shared strategy counts once for each revision", async () => {
+test("a shared strategy takes the picked one's place when it changes, and when it is asked for", async () => {
   vi.useFakeTimers();
   const opening = open();
   await vi.advanceTimersByTimeAsync(10);
-  const { store } = await opening;
+  const { store, applySharedSettings } = await opening;
   expect(store.getState().strategy).toBe("council");
   store.setState({ strategy: "compare" });
   fake.emit("system.statusChanged", {});
@@ -777,6 +777,20 @@ test("the shared strategy counts once for each revision", async () => {
     mode: "smart",
     strategy: "debate",
   });
+
+  // Selecting a model is a revision too.
+  store.setState({ strategy: "single" });
+  fake.answer({ "commands.state": () => ({ state: { strategy: "debate", revision: 5 }, events: [] }) });
+  store.setState({ activeModel: { vendor: "mistral", modelId: "large" } as never });
+  await vi.advanceTimersByTimeAsync(10);
+  expect(store.getState()).toMatchObject({ strategy: "single", shared: { revision: 5 } });
+
+  const state = { strategy: "debate", revision: 5 };
+  fake.answer({
+    "commands.execute": () => ({ status: "completed", changed: false, replayed: false, state }),
+  });
+  await applySharedSettings({ strategy: "debate" });
+  expect(store.getState().strategy).toBe("debate");
 });
 
 test("takes a handed text once, and outlives the screen with what is being sent", async () => {

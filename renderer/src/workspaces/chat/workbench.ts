@@ -325,7 +325,8 @@ export function createWorkbench({
     // Selecting a model is a new revision, which the next command must not take for another device's.
     if (now.activeModel?.modelId !== before.activeModel?.modelId && now.shared)
       askSharedSettings().catch(() => {});
-    if (now.shared && now.shared.revision !== before.shared?.revision) {
+    // A new revision may be another model alone, and must not undo what was picked on the pill.
+    if (now.shared && now.shared.strategy !== before.shared?.strategy) {
       const strategy = asStrategy(now.shared.strategy);
       if (strategy) set({ strategy });
     }
@@ -339,7 +340,9 @@ export function createWorkbench({
     });
     // An older answer that is still on its way must not undo this one.
     sharedSettingsAsked += 1;
-    set({ shared: reply.state });
+    // Who asks for the strategy that is shared already wants it in place of the pill's.
+    const strategy = args.strategy === reply.state.strategy && asStrategy(args.strategy);
+    set({ shared: reply.state, ...(strategy && { strategy }) });
     append("assistant", sharedSettingsResultText(reply));
   }
 
