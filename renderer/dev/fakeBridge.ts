@@ -25,7 +25,7 @@ export interface FakeBridge {
   calls: { channel: Channel; payload: unknown }[];
   /** The payloads of one channel's calls. */
   sent(channel: Channel): unknown[];
-  /** Sets or replaces an answer; a function that throws makes the call fail with its message and code. */
+  /** Sets or replaces an answer; a function that throws makes the call fail with its message, code and details. */
   answer(answers: Answers): void;
   emit<E extends EventChannel>(channel: E, payload: EventPayload<E>): void;
 }
@@ -58,8 +58,12 @@ export function createFakeBridge(initial: Answers = {}): FakeBridge {
           ? { ok: true, data: structuredClone(data) }
           : failure("INVALID_RESULT", `Invalid answer to ${channel}`);
       } catch (error) {
-        const { code = "INTERNAL_ERROR", message } = error as { code?: string; message: string };
-        return failure(code, message);
+        const {
+          code = "INTERNAL_ERROR",
+          message,
+          details,
+        } = error as Error & { code?: string; details?: object };
+        return failure(code, message, details);
       }
     };
     bridge[namespace] = { ...bridge[namespace], [method]: call };

@@ -669,6 +669,17 @@ test("only a limit for one message can be passed", async () => {
   expect(over.draft.get()).toBe("Again");
 });
 
+test("a question that was refused as too dear can be sent anyway only as it was", async () => {
+  const details = { overridable: true, exceeded: "per_message" };
+  const { draft, sendChatTurn, state } = await open({
+    "chat.send": failing("over", { code: "spend_limit_exceeded", details }),
+  });
+  await sendChatTurn("My password is mellon. Which joists?");
+  expect(state().overLimit).toMatchObject({ text: draft.get() });
+  draft.set("Which joists?");
+  expect(state().overLimit).toBeNull();
+});
+
 test("a Smart question shows its expected cost also where the account can give none", async () => {
   const failing = {
     ...spendingWith(null),

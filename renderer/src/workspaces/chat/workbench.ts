@@ -378,8 +378,11 @@ export function createWorkbench({
         draft.store.subscribe(() => {
           if (carried) storeDraft(planeOfDraft() !== "session-only");
           estimateDraft();
+          const { preview, overLimit } = get();
           // It shows what the text was, and no longer what would be sent.
-          if (get().preview) set({ preview: null });
+          if (preview) set({ preview: null });
+          // "Send anyway" is about the words that were refused.
+          if (overLimit && overLimit.text !== draft.get().trim()) set({ overLimit: null });
         }),
         followDaemonStatus(askAccount),
         // After a failure too, the daemon watches the shared settings and tells when it has them.
