@@ -144,6 +144,8 @@ function WayOut({ missing }: { missing: ChatState["missing"] }) {
         Sign in
       </Button>
     );
+  // What failed has a button of its own, and "Retry" would send what stands in the composer.
+  if (missing === "turn") return null;
   const forget = () => store.setState({ error: "", missing: null });
   if (missing)
     return (

@@ -63,8 +63,8 @@ export interface ChatState {
   /** Sent before that answer was complete and saved: it goes out then, if it still stands in the composer. */
   next: { text: string; plane: DataPlane } | null;
   error: string;
-  /** What the turn that failed lacked; without it, trying again may help. */
-  missing: "account" | "provider" | "connection" | null;
+  /** What the turn that failed lacked; null when trying again may help, and "turn" when none was to be sent. */
+  missing: "account" | "provider" | "connection" | "turn" | null;
   openingSignIn: boolean;
   account: AccountStatus | null;
   shared: SharedSettings | null;

@@ -430,7 +430,7 @@ export function createWorkbench({
       try {
         await applySharedSettings(pendingChange);
       } catch (error) {
-        set({ error: errorText(error), missing: null });
+        set({ error: errorText(error), missing: "turn", pendingChange });
       }
       set({ busy: false });
     },
@@ -442,7 +442,7 @@ export function createWorkbench({
         const asked = { question: draft.get().trim(), messages, ...privateContext(get(), activeProject()) };
         set({ preview: await primaryStageBridge.shapePrompt(asked) });
       } catch (error) {
-        set({ error: errorText(error), missing: null });
+        set({ error: errorText(error), missing: "turn" });
       }
     },
   };

@@ -1,0 +1,54 @@
+/** The way out that the chat offers after a failure. */
+import { act, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test } from "vitest";
+import { sampleAnswers } from "../../../dev/answers.ts";
+import { createFakeBridge } from "../../../dev/fakeBridge.ts";
+import { createDraft } from "./draft.ts";
+import { Prompts } from "./Prompts.tsx";
+import { WorkbenchContext } from "./useChat.ts";
+import { createWorkbench } from "./workbench.ts";
+
+afterEach(() => {
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+});
+
+test("only a question that was to be sent is sent by trying again", async () => {
+  const fail = () => {
+    throw new Error("The local service is busy.");
+  };
+  const fake = createFakeBridge({
+    ...sampleAnswers(),
+    "primaryStage.shapePrompt": fail,
+    "primaryStage.dispatch": fail,
+    "commands.execute": fail,
+  });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  const workbench = createWorkbench({
+    onTrace: () => {},
+    activeProject: () => undefined,
+    focusComposer: () => {},
+    draft: createDraft(),
+  });
+  workbench.changeMode("private");
+  workbench.draft.set("Which joists?");
+  render(
+    <WorkbenchContext value={workbench}>
+      <Prompts />
+    </WorkbenchContext>,
+  );
+
+  await act(workbench.previewOutgoing);
+  expect(screen.getByRole("alert").textContent).toContain("is busy");
+  expect(screen.queryByRole("button")).toBeNull();
+
+  act(() => workbench.store.setState({ pendingChange: { strategy: "debate" } }));
+  await userEvent.click(screen.getByRole("button", { name: "Apply" }));
+  expect((await screen.findByRole("alert")).textContent).toContain("is busy");
+  expect(screen.getAllByRole("button").map(({ textContent }) => textContent)).toEqual(["Apply", "Cancel"]);
+  expect(fake.sent("primaryStage.dispatch")).toEqual([]);
+
+  await act(() => workbench.sendChatTurn());
+  await userEvent.click(screen.getByRole("button", { name: "Retry" }));
+  await waitFor(() => expect(fake.sent("primaryStage.dispatch")).toHaveLength(2));
+});
