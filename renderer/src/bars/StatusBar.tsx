@@ -5,6 +5,7 @@ import { historyBridge, type PrivacyState } from "../lib/bridge/index.ts";
 import {
   captureLabel,
   nextCaptureMode,
+  noUpdateLabel,
   privacyStatusLabel,
   runtimeHealth,
   summarizeSync,
@@ -96,11 +97,7 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
         <span className="status-bar__update">Installing update · {version}</span>
       ) : (
         <button type="button" className="status-bar__update" title={message} onClick={updates.check}>
-          {updates.checked
-            ? state === "current"
-              ? "Up to date"
-              : "No updates for this build"
-            : "Check for updates"}
+          {updates.checked ? noUpdateLabel(updates.status) : "Check for updates"}
         </button>
       )}
       <span className="status-bar__end status-bar__runtime" title={runtime.message}>

@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { nextCaptureMode, privacyStatusLabel, runtimeHealth, summarizeSync } from "./statusTexts.ts";
+import {
+  nextCaptureMode,
+  noUpdateLabel,
+  privacyStatusLabel,
+  runtimeHealth,
+  summarizeSync,
+} from "./statusTexts.ts";
 
 test.each([
   [{ state: "synced", deviceCount: 1, transport: "none" }, ""],
@@ -35,6 +41,14 @@ test.each([
   ["incognito", "stopped", "paused"],
 ] as const)("capture %s with a service that is %s goes to %s", (mode, daemonState, next) => {
   expect(nextCaptureMode({ mode, daemonState, sourceCount: 0, healthySourceCount: 0 })).toBe(next);
+});
+
+test.each([
+  [{ state: "current" }, "Up to date"],
+  [{ state: "unavailable", reason: "unsupported-build" }, "No updates for this build"],
+  [{ state: "unavailable", reason: "manifest-unavailable" }, "Update failed · try again"],
+])("a check for updates that ends with %j: %s", (status, label) => {
+  expect(noUpdateLabel(status)).toBe(label);
 });
 
 test("a version that does not match outweighs a service that runs", () => {

@@ -74,6 +74,20 @@ export function runtimeHealth({ compatibility, state }: RuntimeStatus): { label:
   return { label: "Local service is not running", tone: "danger" };
 }
 
+const BUILDS_WITHOUT_UPDATES = ["store-managed", "unsupported-build"];
+
+/** What the user reads who has asked for an update and got none. */
+export function noUpdateLabel({
+  state,
+  reason = "",
+}: {
+  state: string;
+  reason?: string | undefined;
+}): string {
+  if (state === "current") return "Up to date";
+  return BUILDS_WITHOUT_UPDATES.includes(reason) ? "No updates for this build" : "Update failed · try again";
+}
+
 export function captureLabel(mode: CaptureStatus["mode"]): string {
   if (mode === "active") return "Capture active";
   return mode === "incognito" ? "Capture off (incognito)" : "Capture paused";

@@ -80,6 +80,7 @@ export function useCapture(): { status: CaptureStatus; setMode(mode: CaptureStat
 export interface UpdateStatus {
   state: "available" | "current" | "unavailable" | "downloaded" | "installing";
   version?: string;
+  reason?: string;
   message?: string;
 }
 
