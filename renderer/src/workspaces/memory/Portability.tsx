@@ -176,7 +176,8 @@ export function Portability({
           busy={running === "export" && "Exporting…"}
           onClick={() => void exportAll()}
         >
-          Export
+          {/* The filter limits what is removed, but not what is exported. */}
+          {tool ? "Export all" : "Export"}
         </Button>
         <Button
           variant="quiet"

@@ -47,7 +47,7 @@ test("one search after the last key, within the filters, and the tools stay to c
 
   await user.selectOptions(screen.getByLabelText("Filter by date"), "Last 7 days");
   expect(await screen.findByText("No conversations found")).toBeTruthy();
-  expect(screen.getByRole("button", { name: "Export" })).toHaveProperty("disabled", true);
+  expect(screen.getByRole("button", { name: "Export all" })).toHaveProperty("disabled", true);
 });
 
 test("the list goes on to its end, and its figure is that of the whole history", async () => {
