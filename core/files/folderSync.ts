@@ -5,7 +5,8 @@
 import { chmod, mkdir, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
-import { isCodedError } from "#node/errors.ts";
+import { readFreeBytes } from "#node/diskRoom.ts";
+import { diskFullError, isCodedError } from "#node/errors.ts";
 import { isMissing } from "#node/ownerFiles.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { listTree, MAX_TREE_DEPTH, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
@@ -40,6 +41,7 @@ export interface FolderSyncOptions {
   /** For what another device has deleted. */
   readonly trash: Trash;
   readonly onRemoved?: (shareId: string, removed: MissingFiles) => unknown;
+  readonly readFree?: (folder: string) => number;
 }
 
 /** A peer that never comes to a last page is cut off. */
@@ -51,6 +53,8 @@ const MAX_PAGES = 100;
 const OLDER_PASSES = 6;
 /** Smaller files do not wait for larger ones. */
 const LARGE_BYTES = 4 * 1024 * 1024;
+/** Files that come by themselves leave so much of the disk free: on a full one nobody could save anything. */
+const KEPT_FREE = 1024 ** 3;
 
 /** A device of an earlier version lists the beginning of a share, and does not say whether there is more. */
 const mayBeCut = (entries: readonly Record<string, unknown>[]) =>
@@ -147,6 +151,7 @@ export function createFolderSync({
   ask,
   trash,
   onRemoved = () => undefined,
+  readFree = readFreeBytes,
 }: FolderSyncOptions) {
   /** By share and peer: what was missing there in the last pass. A file that is being replaced is missing for a moment. */
   const missingBefore = new Map<string, ReadonlySet<string>>();
@@ -168,7 +173,10 @@ export function createFolderSync({
       // The shared folder itself has moved or lies on a disk that is not there; a copy is made anew.
       if (share.from === undefined || !isMissing(failure)) throw failure;
       await agreements.forget(share.id);
-      if (share.kind === "folder") await mkdir(share.path, { recursive: true, mode: 0o700 });
+      await mkdir(share.kind === "folder" ? share.path : dirname(share.path), {
+        recursive: true,
+        mode: 0o700,
+      });
       return { files: new Map(), folders: new Set(), isWhole: true };
     }
   }
@@ -273,7 +281,15 @@ export function createFolderSync({
     const destPath = placeOf(root, path);
     if (!offered || !destPath) return false;
     if (arriving.has(destPath)) return false;
+    const requireRoom = () => {
+      const free = readFree(root);
+      // Small ones still come, so that work on them can go on. A network's disk may not tell, and says zero.
+      if (free > 0 && offered.size > Math.max(free - KEPT_FREE, free / 100)) throw diskFullError();
+    };
+    requireRoom();
     const run = async () => {
+      // Others may have come while a large one waited for its turn.
+      requireRoom();
       let taken = offered.state;
       const state = await takeFile({
         ...{ root, path: destPath, here: here.files.get(path)?.state },

@@ -25,6 +25,7 @@ import { createTestDevice, removeTestDevice } from "#core/vault/testing/testDevi
 import { createSync } from "#core/wiring/sync.ts";
 import { createWsp3Loader } from "#core/wsp/loader.ts";
 import { createWsp3Transport, type Wsp3Transport } from "#core/wsp/transport.ts";
+import { readFreeBytes } from "#node/diskRoom.ts";
 import { peerEngine } from "./engine.ts";
 
 const loadWsp3 = createWsp3Loader(async () => peerEngine);
@@ -59,6 +60,7 @@ async function start(deviceLabel = "A device") {
   };
   const store = createSharesStore({ filePath: join(device.dir, "shares.json"), engine });
   const folder = join(device.dir, "received");
+  const disk: { free?: number | undefined } = {};
   /** Puts its files back, and all that it knows of the others. Many backups keep a file's time to the second alone. */
   const backUp = (docs: string) => {
     const places = [docs, join(device.dir, "folder-sync")].map((from) => [from, `${from}.backup`] as const);
@@ -83,6 +85,7 @@ async function start(deviceLabel = "A device") {
     ask: store.setMissing,
     trash: createTrash(() => join(device.dir, "Trash")),
     onRemoved: store.noteRemoved,
+    readFree: (place) => disk.free ?? readFreeBytes(place),
   });
   const follow = (getNode: () => typeof node | undefined = () => node) =>
     createReceivedShares({ folder, store, engine, folderSync, getNode, nameOf: ownDevices.nameOf }).refresh;
@@ -99,6 +102,7 @@ async function start(deviceLabel = "A device") {
     folderSync,
     follow,
     backUp,
+    disk,
   };
 }
 
@@ -465,6 +469,22 @@ test("small files do not wait for a large one, which begins again after an inter
   await expect.poll(underWay).toEqual([]);
   const files = { "a.txt": "a", "large.bin": large, "small.txt": "s" };
   await expect.poll(() => expectBoth(files).then(() => "both"), { timeout: 20_000 }).toBe("both");
+});
+
+test("a shared folder that is larger than another computer's disk leaves that one room to work", async () => {
+  const { desk, laptop, docs, copy, write, read, sync, expectBoth } = await shareDocs({ "a.txt": "a" });
+  const states = async () =>
+    Promise.all([desk, laptop].map(async ({ store }) => (await store.listShares()).shares[0]?.syncState));
+  const files = { "a.txt": "ab", "film.bin": "0123456789".repeat(20_000) };
+  laptop.disk.free = 10_000_000;
+  write(docs, files);
+  await sync();
+  expect(read(copy)).toEqual({ "a.txt": "ab" });
+  expect(await states()).toEqual(["incomplete", "incomplete"]);
+  expect((await laptop.store.listTransfers()).transfers.map(({ name }) => name)).not.toContain("film.bin");
+  laptop.disk.free = undefined;
+  await expectBoth(files);
+  expect(await states()).toEqual(["synced", "synced"]);
 });
 
 test("a folder that is empty all of a sudden asks before anything is deleted elsewhere", async () => {

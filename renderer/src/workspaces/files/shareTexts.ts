@@ -12,7 +12,7 @@ export const OWN_DEVICES_HANDLE: Payload<"files.createShare">["withHandle"] = "@
 const OFFLINE =
   "Waiting to connect. Changes are kept on this computer until the sharing engine reaches the other side.";
 const LEFT_OUT =
-  "Left out are files that can't be read or written, and what lies beyond 10,000 files and folders.";
+  "Left out are files that can't be read or written or would nearly fill the disk, and what lies beyond 10,000 files and folders.";
 const SHARE_SYNC_TEXTS: Record<string, string> = {
   synced: "Up to date",
   syncing: "Synchronizing",
