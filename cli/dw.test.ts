@@ -425,6 +425,22 @@ test("a newer export adds what is new to a known conversation, and only what the
   }
 });
 
+test("a chat that was saved as Markdown once more, and has gone on since, is not doubled, nor back after its removal", async () => {
+  const save = (name: string, ...more: string[]) =>
+    file(name, ["You:", "Why?", "AI:", "Because.", ...more].join("\n"));
+  const all = [...talk, "user: And now?", "assistant: Still."];
+  await importHistory({ path: save("Geese.md"), history });
+  await importHistory({ path: save("Swans.md", "You:", "And them?"), history });
+  const path = save("Geese.md", "You:", "And now?", "AI:", "Still.");
+  for (const written of [1, 0]) expect(await importHistory({ path, history })).toMatchObject({ written });
+  const swans = ["markdown", "Swans", [...talk, "user: And them?"]];
+  expect(spoken().toSorted()).toEqual([["markdown", "Geese", all], swans]);
+  const geese = history.list({ limit: 9 }).conversations.find(({ title }) => title === "Geese");
+  history.remove({ id: geese?.id ?? "" });
+  expect(await importHistory({ path, history })).toMatchObject({ keptOut: 1 });
+  expect(spoken()).toEqual([swans]);
+});
+
 test("a session that a hook has captured is not doubled by its tool's own file, which has more of it", async () => {
   const at = (second: number) => `2026-01-02T10:00:0${second}.000Z`;
   const head = { id: "claude-code:s", tool: "claude-code", title: "Geese", timestamp: 1 } as const;

@@ -1,4 +1,5 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
+import { createHash } from "node:crypto";
 import { basename } from "node:path";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import {
@@ -45,6 +46,24 @@ function identityOf({ id, title, created, messages }: ImportedConversation): str
 export const importedIdOf = (conversation: ImportedConversation): string =>
   `${conversation.tool}:${identityOf(conversation)}`.slice(0, 256);
 
+/** What an earlier import brought of a conversation that is known by its words, and that has gone on since. */
+function listShorter(
+  { tool, id, title, created, messages }: ImportedConversation,
+  history: Pick<History, "get">,
+): string[] {
+  if (id || created) return [];
+  const hash = createHash("sha256").update("[");
+  const ids = messages.slice(0, -1).map(({ role, content }, at) => {
+    hash.update(`${at > 0 ? "," : ""}${JSON.stringify([role, content])}`);
+    return `${tool}:${hash.copy().update("]").digest("hex").slice(0, 32)}`;
+  });
+  return ids.filter((shorter, at) => {
+    const stored = history.get(shorter);
+    // Another one may begin with the same greeting, and one that went on here has more than this.
+    return stored?.summary.title === title && stored.messages.length === at + 1;
+  });
+}
+
 export async function importHistory({
   path,
   vendor: wanted,
@@ -54,7 +73,7 @@ export async function importHistory({
 }: {
   path: string;
   vendor?: ExportSource | undefined;
-  history: Pick<History, "get" | "importConversation" | "indexNew" | "isKeptOut">;
+  history: Pick<History, "get" | "importConversation" | "indexNew" | "isKeptOut" | "removeEach">;
   /** The ids of conversations that this computer has in the window's vault, which lies elsewhere. */
   present?: ReadonlySet<unknown>;
   now?: () => number;
@@ -112,6 +131,7 @@ export async function importHistory({
       },
       messages,
     );
+    history.removeEach(listShorter(conversation, history));
     if (added === 0) return;
     written++;
     totalMessages += added;
