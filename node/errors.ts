@@ -61,9 +61,9 @@ export function isDiskFull(failure: unknown): boolean {
   );
 }
 
-/** Also of a disk that has become read-only, or that fails. */
+/** Also of a disk that has become read-only, or that fails, and of a database that others write into all the time. */
 const isUnwritable = (failure: unknown): boolean =>
-  isDiskFull(failure) || /^(?:SQLITE_(?:READONLY|IOERR)|EROFS|EIO)/.test(String(Object(failure).code));
+  isDiskFull(failure) || /^(?:SQLITE_(?:READONLY|IOERR|BUSY)|EROFS|EIO)/.test(String(Object(failure).code));
 
 /**
  * Runs what only keeps account of a use. Where the disk takes nothing, people can still read, and an answer that is paid for

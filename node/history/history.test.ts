@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openDatabase } from "../database.ts";
+import { noteUse } from "../errors.ts";
 import { createHistory } from "./history.ts";
 
 test("tells what another program has captured, and nothing of its own", () => {
@@ -31,6 +32,27 @@ test("tells what another program has captured, and nothing of its own", () => {
   say(captured);
   vi.advanceTimersByTime(10_000);
   expect(onWritten).toHaveBeenCalledOnce();
+});
+
+test("two programs that write at the same moment fail neither what is replaced nor what is noted", () => {
+  const folder = mkdtempSync(join(tmpdir(), "history-"));
+  const [own, others] = [openDatabase(folder), openDatabase(folder)];
+  onTestFinished(() => {
+    for (const db of [own, others]) db.close();
+    rmSync(folder, { recursive: true });
+  });
+  const [history, captured] = [createHistory(own), createHistory(others)];
+  others.pragma("busy_timeout = 0");
+  const head = { id: "a", tool: "chat", title: "", timestamp: 1, source: "local" } as const;
+  const question = { role: "user", content: "Which geese?" };
+  history.append(head, [question]);
+  const read = vi.fn(() => {
+    noteUse(() => captured.append({ ...head, id: "b" }, [question]));
+    return question.content;
+  });
+  history.replace(head, [Object.defineProperty({ ...question }, "content", { get: read }), question]);
+  expect(read).toHaveBeenCalled();
+  expect(history.get("a")?.messages).toEqual([question, question]);
 });
 
 test("words are found however they are typed, and vowel signs belong to theirs, in an index of earlier versions too", async () => {

@@ -8,7 +8,7 @@ import { toComparable } from "#common/imports/comparable.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate } from "../database.ts";
 import { rewriteOnce } from "../rewriteOnce.ts";
-import { createYielder } from "../yielder.ts";
+import { createPoliteYielder } from "../yielder.ts";
 import { createForgetting } from "./forgetting.ts";
 import { isUnspaced, searchTerms, toIndexed, wordsOf } from "./searchTerms.ts";
 
@@ -390,7 +390,10 @@ export function createHistory(db: Database) {
     findLastTime: (id: string): number | undefined =>
       db.prepare<[string], number>("SELECT timestamp FROM conversations WHERE id = ?").pluck().get(id),
 
-    /** Makes a conversation read as given. One that has only grown keeps the messages that it has. */
+    /**
+     * Makes a conversation read as given. One that has only grown keeps the messages that it has. It reads before it writes:
+     * without the lock, another program's write in between would fail it.
+     */
     replace: db.transaction((head, messages) => {
       const known = get(head.id)?.messages ?? [];
       const hasOnlyGrown = known.every(
@@ -402,7 +405,7 @@ export function createHistory(db: Database) {
       db.prepare(
         "UPDATE conversations SET tool = ?, title = ?, timestamp = ?, source = ?, project_id = ? WHERE id = ?",
       ).run(head.tool, head.title, head.timestamp, head.source, head.projectId ?? null, head.id);
-    }) as Store<void>,
+    }).immediate as Store<void>,
 
     setSource: (id: string, source: ConversationHead["source"]) =>
       void db.prepare("UPDATE conversations SET source = ? WHERE id = ?").run(source, id),
@@ -461,7 +464,8 @@ export function createHistory(db: Database) {
 
     /** Makes imported conversations searchable; answers how many were new. Others are served in between. */
     async indexNew(): Promise<number> {
-      const yieldIfDue = createYielder();
+      // Other programs wait for the same database, which takes one write at a time.
+      const yieldIfDue = createPoliteYielder();
       let total = 0;
       for (let some = indexSome.immediate(); some > 0; some = indexSome.immediate()) {
         total += some;
