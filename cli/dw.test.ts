@@ -387,8 +387,10 @@ test("in a folder of downloads, a damaged or protected file keeps no export from
   const reads = importHistory({ path: downloads, history });
   await expect(reads).rejects.toThrow("it is damaged, or protected by a password");
   file("downloads/z.json", [chatgpt]);
+  file("downloads/conversations-001.json", JSON.stringify([chatgpt]).slice(0, -9));
+  file("downloads/tsconfig.json", "{ /* of another program */ }");
   const { written, unreadable } = await importHistory({ path: downloads, history });
-  expect([written, unreadable.toSorted()]).toEqual([1, ["a.zip", "b.zip"]]);
+  expect([written, unreadable.toSorted()]).toEqual([1, ["a.zip", "b.zip", "conversations-001.json"]]);
   await expect(importHistory({ path: join(downloads, "b.zip"), history })).rejects.toThrow("Unpack it");
 });
 

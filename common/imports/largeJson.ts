@@ -96,11 +96,14 @@ export async function* splitJson(
 /** The conversations in groups, each as a smaller export would hold them. What is damaged is left out. */
 export async function* readLargeJson(
   chunks: AsyncIterable<Uint8Array>,
-  groupLength = 16 * 1_024 * 1_024,
+  { groupLength = 16 * 1_024 * 1_024, onCutOff = () => {} } = {},
 ): AsyncGenerator<unknown[]> {
+  async function* split() {
+    if (!(yield* splitJson(chunks))) onCutOff();
+  }
   let group: unknown[] = [];
   let length = 0;
-  for await (const text of splitJson(chunks)) {
+  for await (const text of split()) {
     const item = parseJson(text);
     if (!isRecord(item)) continue;
     group.push(item);

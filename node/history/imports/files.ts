@@ -62,23 +62,28 @@ function isDocument(name: string): boolean {
 /** What the user once gave to ChatGPT lies beside the conversations, and is none. Nor is a file's hidden twin from a Mac. */
 const isPassedOver = (name: string) => name.startsWith(".") || /^file[-_][a-z0-9]{16,}[-.]/i.test(name);
 
-function documentOf(name: string, content: string): ImportDocument | undefined {
+function* fromText(path: string, content: string, { unreadable }: LeftOut): Generator<ImportDocument> {
   const source = content.replace(/^\uFEFF/, "");
-  const kind = extname(name).toLowerCase();
-  if (MARKDOWN.includes(kind)) return { name: basename(name, kind), value: source, markdown: true };
-  const value = PARSERS[kind]?.(source);
-  return value === undefined ? undefined : { name: basename(name, kind), value, markdown: false };
+  const kind = extname(path).toLowerCase();
+  const name = basename(path, kind);
+  const markdown = MARKDOWN.includes(kind);
+  const value = markdown ? source : PARSERS[kind]?.(source);
+  if (value !== undefined) yield { name, value, markdown };
+  // What other programs call JSON may hold comments.
+  else if (/conversations/i.test(name)) unreadable.push(basename(path));
 }
 
 const isLargeJson = (name: string, size: number) =>
   size > LARGE_JSON && extname(name).toLowerCase() === ".json";
 
 async function* fromLargeJson(
-  name: string,
+  path: string,
   chunks: AsyncIterable<Uint8Array>,
+  { unreadable }: LeftOut,
 ): AsyncGenerator<ImportDocument> {
-  for await (const value of readLargeJson(chunks))
-    yield { name: basename(name, extname(name)), value, markdown: false };
+  const onCutOff = () => void unreadable.push(basename(path));
+  for await (const value of readLargeJson(chunks, { onCutOff }))
+    yield { name: basename(path, extname(path)), value, markdown: false };
 }
 
 /** The databases of self-hosted assistants: chats as JSON in a column, or sessions with messages. */
@@ -144,13 +149,10 @@ async function* fromArchive(path: string, size: number, leftOut: LeftOut): Async
         const unpacked = entry.getData(writable);
         // The reading below fails with it.
         unpacked.catch(() => {});
-        yield* fromLargeJson(entry.filename, readable);
+        yield* fromLargeJson(entry.filename, readable, leftOut);
         await unpacked;
       } else if (entry.uncompressedSize > FILE_CAP) leftOut.tooLarge.push(basename(entry.filename));
-      else {
-        const document = documentOf(entry.filename, await entry.getData(new TextWriter()));
-        if (document) yield document;
-      }
+      else yield* fromText(entry.filename, await entry.getData(new TextWriter()), leftOut);
     }
   } finally {
     await archive.close();
@@ -188,10 +190,7 @@ export async function* documentsAt(path: string, leftOut: LeftOut): AsyncGenerat
   else if (DATABASES.includes(kind))
     yield { name: basename(path), value: fromDatabase(path), markdown: false };
   else if (!isDocument(path)) return;
-  else if (isLargeJson(path, info.size)) yield* fromLargeJson(path, createReadStream(path));
+  else if (isLargeJson(path, info.size)) yield* fromLargeJson(path, createReadStream(path), leftOut);
   else if (info.size > FILE_CAP) leftOut.tooLarge.push(basename(path));
-  else {
-    const document = documentOf(path, await readFile(path, "utf8"));
-    if (document) yield document;
-  }
+  else yield* fromText(path, await readFile(path, "utf8"), leftOut);
 }
