@@ -8,7 +8,6 @@ import { isCapturedTool } from "../toolNames.ts";
 import {
   buildMessage,
   conversationOf,
-  conversationsIn,
   firstText,
   type ImportedConversation,
   type Item,
@@ -19,16 +18,16 @@ import {
 export const isStoredConversation = ({ blob, encrypted }: Item): boolean =>
   typeof blob === "string" && typeof encrypted === "boolean";
 
-/** Those of an account's export that are encrypted end to end: only the passphrase of that time opens them. */
-export function listEncrypted(document: unknown): Item[] {
+/** The export says null for a conversation that was deleted while it was written. */
+function listStored(document: unknown): Item[] {
   const content = unwrap(document);
   const list = Array.isArray(content) ? content : asRecord(content).conversations;
-  return Array.isArray(list)
-    ? list.filter(
-        (item): item is Item => isRecord(item) && isStoredConversation(item) && item.encrypted === true,
-      )
-    : [];
+  return Array.isArray(list) ? list.filter(isRecord) : [];
 }
+
+/** Those of an account's export that are encrypted end to end: only the passphrase of that time opens them. */
+export const listEncrypted = (document: unknown): Item[] =>
+  listStored(document).filter((item) => isStoredConversation(item) && item.encrypted === true);
 
 const WINDOW_SOURCES: readonly unknown[] = ["cloud", "capture", "local"];
 
@@ -78,7 +77,7 @@ const identityOfChat = ({ id, title, updated_at }: Item, { sourceId, created_at 
 
 /** Without those of `listEncrypted`. */
 export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
-  conversationsIn(document, "conversations")
+  listStored(document)
     .filter(({ encrypted }) => encrypted !== true)
     .map((item) => {
       const tool = firstText(item.tool) || "dw-web";

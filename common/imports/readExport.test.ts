@@ -20,10 +20,11 @@ const read = (vendor: ExportVendor, document: unknown) =>
 
 const EXPORTS: [string, ExportVendor, unknown, string[][]][] = [
   [
-    "an account's own, without what is encrypted end to end",
+    "an account's own, without what is encrypted end to end or was deleted meanwhile",
     "corvane",
     {
       conversations: [
+        null,
         { id: "a", encrypted: false, blob: JSON.stringify({ messages: [{ role: "user", content: "Hi" }] }) },
         { id: "b", encrypted: true, blob: "…" },
       ],
