@@ -672,6 +672,14 @@ test("every word on the command line counts, or the tool says so", () => {
     });
 });
 
+test("the tool starts where no Node.js is on the path, as in the desktop's menu", () => {
+  const path = mkdtempSync(join(folder, "path-"));
+  for (const program of ["dirname", "readlink"])
+    symlinkSync(execFileSync("which", [program], { encoding: "utf8" }).trim(), join(path, program));
+  const env = { ...programs.env, PATH: path };
+  expect(spawnSync(join(programs.folder, "dw"), ["--help"], { env }).status).toBe(0);
+});
+
 test("the tool imports Claude Code's sessions by that name, and says what to do for an editor it can't read", () => {
   const home = join(folder, "coder");
   const project = join(home, ".claude", "projects", "geese");

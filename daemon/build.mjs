@@ -12,9 +12,13 @@ mkdirSync(folder, { recursive: true });
 // Files without an extension are read as what this says.
 writeFileSync(join(folder, "package.json"), '{ "type": "commonjs" }\n');
 
-/** A package brings its own Node.js beside the programs. To Node.js the second line is a text and a comment. */
+/**
+ * A package brings its own Node.js beside the programs. Else it is the one that the database was compiled for: the desktop's
+ * menu may find none, and a project another one. To Node.js the second line is a text and a comment.
+ */
+const builder = `'${process.execPath.replaceAll("'", "'\\''")}'`;
 const LAUNCHER = `#!/bin/sh
-":" //; own="$(dirname "$(readlink -f "$0")")/node"; [ -x "$own" ] || own=node; exec "$own" "$0" "$@"`;
+":" //; own="$(dirname "$(readlink -f "$0")")/node"; [ -x "$own" ] || own=${builder}; [ -x "$own" ] || own=node; exec "$own" "$0" "$@"`;
 const { nativeDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
 
 const worker = await bundleSentenceWorker();

@@ -51,6 +51,8 @@ const TARGETS = [
   {
     name: "daemon",
     sources: ["node", "core", "daemon", "cli"],
+    // The programs start with it.
+    settings: [process.execPath],
     args: ["daemon/build.mjs"],
     result: "build/runtime/dw-daemon",
   },
