@@ -3,7 +3,7 @@
  * system. Uses nothing but Node itself, since nothing else is there yet.
  */
 import { spawn } from "node:child_process";
-import { accessSync, constants, existsSync, readFileSync } from "node:fs";
+import { accessSync, constants, existsSync, readFileSync, realpathSync } from "node:fs";
 import { createRequire } from "node:module";
 import { delimiter, join } from "node:path";
 
@@ -46,11 +46,15 @@ const TO_TEST = {
   sqlite3: "sqlite3",
 };
 
+/** Opens the window as well. */
+const CHROME = "/opt/google/chrome/chrome";
+
 export function onPath(program) {
   return (process.env.PATH ?? "").split(delimiter).some((folder) => {
     try {
       accessSync(join(folder, program), constants.X_OK);
-      return true;
+      // A snap may not write where the window's browser keeps its data.
+      return realpathSync(join(folder, program)) !== "/usr/bin/snap";
     } catch {
       return false;
     }
@@ -70,16 +74,18 @@ export function fail(sentence) {
   process.exit(1);
 }
 
-const missing = (wanted) =>
-  Object.keys(wanted).filter((name) => !(name.startsWith("/") ? existsSync(name) : onPath(name)));
+const isThere = (name) =>
+  name.startsWith("/") ? existsSync(name) : onPath(name) || (name === "chromium" && existsSync(CHROME));
+const missing = (wanted) => Object.keys(wanted).filter((name) => !isThere(name));
 
 async function installPrograms(wanted) {
   const packages = missing(wanted).flatMap((program) => wanted[program].split(" "));
   if (packages.length === 0) return;
   const list = [...new Set(packages)].join(" ");
+  const hint = packages.includes("chromium") ? " On Ubuntu, install Google Chrome in Chromium's place." : "";
   if (process.getuid?.() !== 0 || !onPath("apt-get"))
     throw new Error(
-      `Corvane Desktop needs these programs: ${list}. Install them (on Debian: sudo apt-get install ${list}) and try again.`,
+      `Corvane Desktop needs these programs: ${list}. Install them (on Debian: sudo apt-get install ${list}) and try again.${hint}`,
     );
   console.log(`Installing ${list} …`);
   const env = { DEBIAN_FRONTEND: "noninteractive" };

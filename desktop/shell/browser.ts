@@ -3,7 +3,7 @@
  * errors of a start that fails.
  */
 import { type ChildProcess, spawn } from "node:child_process";
-import { chownSync, copyFileSync, existsSync, rmSync } from "node:fs";
+import { chownSync, copyFileSync, existsSync, realpathSync, rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -49,11 +49,13 @@ export function findChromium(wanted?: string): string {
     throw new CodedError("BROWSER_MISSING", `There is no browser at ${wanted}.`);
   }
   const onPath = (process.env.PATH ?? "").split(delimiter).map((folder) => join(folder, "chromium"));
-  const found = [...USUAL_PLACES, ...onPath].find((path) => existsSync(path));
+  // A snap, as Ubuntu's is, may not write into the user's data folder.
+  const isUsable = (path: string) => existsSync(path) && realpathSync(path) !== "/usr/bin/snap";
+  const found = [...USUAL_PLACES, ...onPath].find(isUsable);
   if (found) return found;
   throw new CodedError(
     "BROWSER_MISSING",
-    "Corvane Desktop shows its window with Chromium, and Chromium was not found. Install it (on Debian: sudo apt-get install chromium) and start again.",
+    "Corvane Desktop shows its window with Chromium, and Chromium was not found. Install it (on Debian: sudo apt-get install chromium; on Ubuntu, Google Chrome in its place) and start again.",
   );
 }
 
