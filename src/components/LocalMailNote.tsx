@@ -13,7 +13,8 @@ export function LocalMailNote({ className = "" }: { className?: string }) {
       {mails === "local" && (
         <>
           This service sends no real mail. If you run Corvane on this computer,{" "}
-          <a href={LOCAL_MAILS_LINK}>open its mails</a>; otherwise ask the person who does for the link.
+          <a href={LOCAL_MAILS_LINK}>open its mails</a>; otherwise ask the person who does for the link. If
+          your browser may not open them, use the second address that Corvane prints when it starts.
         </>
       )}
     </p>
