@@ -8,10 +8,16 @@ export interface FileChange {
   readonly added: string;
 }
 
-/** Beyond this, the change says no more than the whole text. */
 const LONGEST = 20_000;
+const SHORTENED = 19_900;
 
-/** Nothing for a new file, and for a change that is most of it. */
+/** How long it is stands first: nobody scrolls to the end of such a text. */
+const shorten = (text: string) =>
+  text.length > LONGEST
+    ? `[${text.length.toLocaleString("en")} characters, which begin so:]\n${text.slice(0, SHORTENED)}`
+    : text;
+
+/** Nothing for a new file. Whoever replaces an old one with a short text must see that the rest of it goes. */
 export function findChange(before: string, after: string): FileChange | undefined {
   if (before === "") return undefined;
   const [old, next] = [before, after].map((text) => text.split(/(?<=\n)/)) as [string[], string[]];
@@ -24,6 +30,5 @@ export function findChange(before: string, after: string): FileChange | undefine
     string,
     string,
   ];
-  if (removed.length > LONGEST || added.length > LONGEST) return undefined;
-  return { line: start + 1, removed, added };
+  return { line: start + 1, removed: shorten(removed), added: shorten(added) };
 }

@@ -155,6 +155,20 @@ test.each([
   expect(await repositories.checkWrite("repo/plan.txt", after, known)).toEqual(change);
 });
 
+test("the user is told how much of a long file goes when a short text takes its place", async () => {
+  writeFileSync(inRepo("book.txt"), "ten signs\n".repeat(2_500));
+  const known: KnownFiles = new Map();
+  for (let offset: number | undefined = 0; offset !== undefined; )
+    offset = (await repositories.read("repo/book.txt", offset, known)).nextOffset;
+  const change = await repositories.checkWrite("repo/book.txt", "ten signs\n".repeat(100), known);
+  expect(change).toMatchObject({
+    line: 101,
+    removed: expect.stringMatching(/^\[24,000 characters/),
+    added: "",
+  });
+  expect(change?.removed.length, "as the window takes it").toBeLessThanOrEqual(20_000);
+});
+
 test("what is missing or too much is told", async () => {
   writeFileSync(inRepo("server.log"), "");
   truncateSync(inRepo("server.log"), 3 * 2 ** 30);

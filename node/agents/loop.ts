@@ -65,10 +65,11 @@ const ANSWER_WITH_SLIP = /^\s*(?:```\w*\s*)?\{\s*"answer"\s*:\s*"([\s\S]*)"\s*\}
 const isStep = ({ tool, answer }: Record<string, unknown>) =>
   typeof tool === "string" || typeof answer === "string";
 const BROKEN_REPLY =
-  "Your reply to this was cut off or was no valid JSON, so nothing was done. Reply again, and shorter.";
+  "Your reply to this was cut off or was no valid JSON, so nothing was done. Reply again, and shorter, but never leave out a part of a file that you write.";
 const LAST_STEP = "\n\nThis is your last step: give your answer now.";
 const DENIED = "The user did not allow this. Find another way, or say in your answer what is missing.";
-const TOO_LONG = "This input is too long to be shown to the user for approval. Make it shorter.";
+const TOO_LONG =
+  "This input is too long to be shown to the user for approval. Make it shorter, but never leave out a part of a file: rather say in your answer that it is too long.";
 
 export const writeInstructions = (place: string, goal: string, tools: readonly Tool[]) =>
   `You are an agent ${place} and work on one goal, step by step. Reply with exactly one JSON object and nothing else. To use a tool: {"tool": "name", "input": {…}}. When the goal is reached or cannot be reached: {"answer": "what the user should know, in Markdown"}.
