@@ -14,14 +14,18 @@ export function createActions(options: {
   consent: Consent;
   pageWaits: PageWaits;
   /** Throws for an address that no page may have. */
-  checkNetwork: (url: string) => Promise<void>;
+  checkNetwork: (url: string, options?: { mayLookUp: boolean }) => Promise<void>;
 }) {
   const { tabs, consent, pageWaits, checkNetwork } = options;
 
-  async function navigate(context: CallContext, url: string): Promise<Tab> {
-    await checkNetwork(url);
+  async function navigate(context: CallContext, wanted: string): Promise<Tab> {
+    await checkNetwork(wanted, { mayLookUp: false });
+    // As it is sent: signs that can't be seen would carry a text past the user.
+    const url = new URL(wanted).href;
     const isTelling = context.confirmAddress || consent.couldTell(context.runId, url);
     await (isTelling ? consent.address(context, url) : consent.site(context, url));
+    // Not before: a look-up tells the name to its owner, with whatever the agent has written into it.
+    await checkNetwork(url);
     const current = tabs.active();
     // A hung page would hang every later navigation. One that waits for the user's answer is not hung.
     if (current?.context.questions === 0 && !(await current.view.responds())) tabs.close(current);
@@ -50,9 +54,10 @@ export function createActions(options: {
     if (action === "find") return tab;
 
     const url = view.getURL();
-    if (outcome === "consequential" || context.flagged)
-      await consent.action(context, url, element, action === "type" ? text : undefined);
-    const args = { type: { text }, select: { value }, click: {} }[action];
+    // Models also write numbers and lists. The user sees what the page gets.
+    const entered = action === "click" ? undefined : String((action === "type" ? text : value) ?? "");
+    if (outcome === "consequential" || context.flagged) await consent.action(context, url, element, entered);
+    const args = { type: { text: entered }, select: { value: entered }, click: {} }[action];
     const { tag, label, attributes } = element;
     const judged = { host: hostOf(url), tag, label, type: attributes.type ?? "", outcome };
     const done = await pageWaits.patiently(context, view.applyAction(target, action, args, judged));

@@ -44,7 +44,7 @@ function shownPrompt({
     agentId: agentId.slice(0, 128),
     url: url.slice(0, SHOWN_ADDRESS_MAX),
     label: cutText(label, 256),
-    ...(typeof text === "string" && { text: text.slice(0, SHOWN_TEXT_MAX) }),
+    ...(text !== undefined && { text: text.slice(0, SHOWN_TEXT_MAX) }),
     flagged: flagged === true,
     expiresAt,
   };

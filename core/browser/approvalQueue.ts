@@ -9,8 +9,8 @@ export interface ApprovalEntry {
   readonly url: string;
   /** Of the element that is to be acted on. */
   readonly label?: string;
-  /** What is to be typed. */
-  readonly text?: unknown;
+  /** What is to be typed or selected. */
+  readonly text?: string;
   readonly flagged?: boolean;
 }
 

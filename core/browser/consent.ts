@@ -104,12 +104,12 @@ export function createConsent({ siteApprovals, approvalQueue, isStopped }: Conse
       sites.add(runId, hostOf(url));
     },
 
-    /** Returns when the run may act on the element; `text` is what it would type. */
-    async action(asking: Asking, url: string, { label }: ElementDescription, text?: unknown): Promise<void> {
+    /** Returns when the run may act on the element; `text` is what it would type or select. */
+    async action(asking: Asking, url: string, { label }: ElementDescription, text?: string): Promise<void> {
       const { runId, flagged } = asking;
       const host = hostOf(url);
       if (!flagged && actions.has(runId, host)) return;
-      if (String(text ?? "").length > SHOWN_TEXT_MAX) throw new BrowserRefusal("browser_action_denied");
+      if (text && text.length > SHOWN_TEXT_MAX) throw new BrowserRefusal("browser_action_denied");
       const answer = await ask(asking, {
         kind: "action",
         url,

@@ -29,6 +29,7 @@ let folder: string;
 let session: FakeSession;
 let pages: FakePage[];
 let errors: string[];
+let lookedUp: string[];
 /** What happens when a page loads an address or is clicked. */
 let onLoad: (page: FakePage, url: string) => unknown;
 let onClick: (page: FakePage, target: string) => void;
@@ -81,12 +82,16 @@ beforeEach(() => {
   session = createFakeShell().session("persist:test");
   pages = [];
   errors = [];
+  lookedUp = [];
   onLoad = () => {};
   onClick = () => {};
   browser = createAgentBrowser({
     session,
     createView: ({ onOpenWindow }) => createPage(onOpenWindow),
-    resolveHost: async (host) => (host.startsWith("private") ? ["10.0.0.1"] : ["93.184.216.34"]),
+    async resolveHost(host) {
+      lookedUp.push(host);
+      return host.startsWith("private") ? ["10.0.0.1"] : ["93.184.216.34"];
+    },
     approvalsPath: join(folder, "sites.json"),
     logError: (action, errorClass) => errors.push(`${action}: ${errorClass}`),
   });
@@ -139,9 +144,8 @@ test("a site is opened after approval, once for each run, and its page is handed
   expect(result.ok && result.state.elements).toHaveLength(100);
   expect(await call("navigate", { url: "https://shop.example/cart" })).toMatchObject({ ok: true });
   expect(await open("https://shop.example/", "r2")).toMatchObject({ ok: true });
-  expect(await call("navigate", { url: "https://private.example/" })).toEqual(
-    failure("browser_private_address"),
-  );
+  expect(await open("https://private.example/")).toEqual(failure("browser_private_address"));
+  expect(await call("navigate", { url: "https://localhost/" })).toEqual(failure("browser_private_address"));
 
   const refused = call("navigate", { url: "https://other.example/" });
   expect(await choose("run")).toBe(false);
@@ -214,6 +218,33 @@ test("a run that has read the user's files asks for each new address, also on an
   expect(await navigate(`https://shop.example/?q=${"x".repeat(2_048)}`)).toEqual(
     failure("browser_site_not_approved"),
   );
+});
+
+test("an address is looked up only after the user has seen all of it, as it is sent, and allowed it", async () => {
+  const refused = call(
+    "navigate",
+    { url: "https://dear-diary.example/soup\u{e0041}" },
+    { confirmAddress: true },
+  );
+  await step();
+  expect(shown()).toMatchObject({ url: "https://dear-diary.example/soup%F3%A0%81%81" });
+  await choose("deny");
+  expect(await refused).toEqual(failure("browser_site_not_approved"));
+  expect(lookedUp).toEqual([]);
+});
+
+test.each([
+  ["type", "INPUT", { text: ["dear diary"] }, "dear diary"],
+  ["type", "INPUT", { text: 200 }, "200"],
+  ["select", "SELECT", { value: "1000" }, "1000"],
+])("before the agent may %s, the user sees what the page gets: %s, %j", async (action, tag, args, text) => {
+  await open("https://shop.example/");
+  Object.assign(pages[0] ?? {}, { describeTarget: async () => ({ ...button("Quantity"), tag }) });
+  const denied = call(action, { target: "Quantity", ...args }, { flagged: true });
+  await step();
+  expect(shown()).toMatchObject({ kind: "action", text });
+  await choose("deny");
+  expect(await denied).toEqual(failure("browser_action_denied"));
 });
 
 test("what one site has shown goes to no other in an address that the user has not seen, however allowed it is", async () => {

@@ -69,8 +69,8 @@ export function createBrowserHost(options: BrowserHostOptions) {
     }
   };
 
-  async function checkNetwork(url: string): Promise<void> {
-    const verdict = await requestAllowed(url, resolveHost);
+  async function checkNetwork(url: string, { mayLookUp = true } = {}): Promise<void> {
+    const verdict = await requestAllowed(url, mayLookUp ? resolveHost : undefined);
     if (!verdict.allowed) throw new BrowserRefusal(verdict.error);
   }
 

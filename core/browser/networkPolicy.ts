@@ -33,12 +33,14 @@ async function leadsOutside(host: string, resolveHost: ResolveHost): Promise<boo
   }
 }
 
-export async function requestAllowed(url: string, resolveHost: ResolveHost): Promise<NetworkVerdict> {
+/** Without `resolveHost` it judges the address alone, and nobody hears of the name. */
+export async function requestAllowed(url: string, resolveHost?: ResolveHost): Promise<NetworkVerdict> {
   // The parser alone knows that 0x7f.1 and full-width digits are addresses too.
   const parsed = URL.canParse(url) ? new URL(url) : undefined;
   if (!parsed || !/^https?:$/.test(parsed.protocol) || parsed.username || parsed.password)
     return { allowed: false, error: "browser_scheme_blocked" };
   const host = bare(parsed.hostname);
-  const isOutside = !isBlockedHostName(host) && (isIP(host) !== 0 || (await leadsOutside(host, resolveHost)));
+  const isOutside =
+    !isBlockedHostName(host) && (isIP(host) !== 0 || !resolveHost || (await leadsOutside(host, resolveHost)));
   return isOutside ? { allowed: true } : { allowed: false, error: "browser_private_address" };
 }

@@ -46,7 +46,7 @@ export function BrowserPanePrompt({ prompt, busy, onChoose }: PromptInput) {
         pairs={[
           ["Address", prompt.url],
           isAction && prompt.label ? ["Control", showHiddenSigns(prompt.label)] : null,
-          prompt.text !== undefined ? ["Text to type", showHiddenSigns(prompt.text)] : null,
+          prompt.text !== undefined ? ["Enters", showHiddenSigns(prompt.text)] : null,
         ]}
       />
       {prompt.flagged && <p className="browser-prompt__warning">{warning}</p>}
