@@ -233,6 +233,16 @@ test("an address is looked up only after the user has seen all of it, as it is s
   expect(lookedUp).toEqual([]);
 });
 
+test("what a run has read in a file goes into no page that was left open, unless the user allows it", async () => {
+  const earlier = call("navigate", { url: "https://shop.example/" });
+  await choose("always");
+  await earlier;
+  const denied = call("click", { target: "Details" }, { runId: "r2", confirmAddress: true });
+  expect(await choose("run")).toBe(false);
+  await choose("deny");
+  expect(await denied).toEqual(failure("browser_action_denied"));
+});
+
 test.each([
   ["type", "INPUT", { text: ["dear diary"] }, "dear diary"],
   ["type", "INPUT", { text: 200 }, "200"],

@@ -141,7 +141,8 @@ export function createBrowserHost(options: BrowserHostOptions) {
     const context: CallContext = {
       runId,
       agentId,
-      flagged: call.flagged === true,
+      // What a run has read in a file, it could type into a page that an earlier one has left open.
+      flagged: call.flagged === true || call.confirmAddress === true,
       confirmAddress: call.confirmAddress === true,
       questions: 0,
       windows: [],

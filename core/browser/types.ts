@@ -21,7 +21,7 @@ export interface BrowserToolCall {
   readonly command: unknown;
   /** The run has read pages, which can hold instructions aimed at the agent: each action needs approval. */
   readonly flagged: boolean;
-  /** The run has read what is the user's, which an address could carry away: each new one needs approval. */
+  /** The run has read what is the user's, which it could carry away: each new address and each action needs approval. */
   readonly confirmAddress: boolean;
   /** Counted from the moment at which the call is started. */
   readonly deadlineMs?: unknown;

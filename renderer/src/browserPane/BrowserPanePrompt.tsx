@@ -27,7 +27,7 @@ const TEXTS = {
     label: "Allow this action",
     heading: "The agent wants to act on this page",
     warning:
-      "The agent has read web pages, which can hold instructions aimed at it, so every action needs your approval.",
+      "The agent has read what is yours, or web pages that can hold instructions aimed at it, so every action needs your approval.",
     choices: [
       ["once", "Allow"],
       ["run", "Allow these actions on this site for this run"],
