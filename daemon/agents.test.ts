@@ -329,6 +329,17 @@ test("a key of several lines goes from the goal to the tool, and past no vendor"
   await finished();
 });
 
+test("an agent whose last vendor is removed while it works has failed, and gives no answer", async () => {
+  await daemon.connect();
+  daemon.answerWith(async () => {
+    await daemon.client.request("REMOVE_VENDOR_CONNECTION", { vendor: "openai" });
+    return JSON.stringify({ tool: "read_context_memory", input: { query: "geese" } });
+  });
+  await start("Count the geese");
+  await finished();
+  expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "failed", error: "NO_MODEL" }]);
+});
+
 test("a tool call that breaks off is told to the model, and fails the run when that keeps happening", async () => {
   await daemon.connect();
   const broken = '{"tool": "write_file", "input": {"path": "farm/ducks.txt", "content": "4 du';

@@ -124,7 +124,7 @@ export function createAgents(options: {
       async askModel(question) {
         const whom = choices.goOnHere(work.author);
         const asked = { ...question, mode: "single", localOnly: !mayLeave, ...whom, signal } as const;
-        const answer = await askPatiently(() => assistant.ask(asked), signal);
+        const answer = await askPatiently(() => assistant.askModel(asked), signal);
         run.steps++;
         run.modelPath = `${answer.vendor}/${answer.modelId}`;
         work.author = answer;
