@@ -1,10 +1,11 @@
 /**
  * For what somebody is to allow: signs that can't be seen can turn what follows them round, so that "exe.png" is shown
- * where "gnp.exe" will be written, or carry a whole text along. The joiners of Persian and of pictures stay, and so do the
- * signs that choose a letter's form, but not in rows, which no language has.
+ * where "gnp.exe" will be written, or carry a whole text along. The joiners of Persian and of pictures stay, soft hyphens
+ * too, and so do the signs that choose a form of a picture, of a Chinese or of a Mongolian letter. None of them stands in
+ * rows in any language.
  */
 const HIDDEN_SIGN =
-  /[\p{Cc}\u061c\u200b\u200e\u200f\u2028-\u202e\u2060-\u2069\ufeff\u{e0000}-\u{e007f}]|(?<=\p{VS})\p{VS}|(?<=\p{Join_C})\p{Join_C}/gu;
+  /(?![\p{VS}\p{Join_C}\u00ad\u180e])[\p{Cc}\p{DI}\u2028\u2029]|(?<![\p{Emoji}\p{Ideographic}\p{Script=Mongolian}])\p{VS}|(?<=\p{VS})\p{VS}|(?<=[\p{Join_C}\u00ad\u180e])[\p{Join_C}\u00ad\u180e]/gu;
 
 export const showHiddenSigns = (text: string, allowed = "\n\r\t"): string =>
   text.replace(HIDDEN_SIGN, (sign) =>
