@@ -3,9 +3,10 @@ import { roundUsd, sumBy } from "#common/figures.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { describeModel } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
-import { refuse } from "../../errors.ts";
+import { Refusal, refuse } from "../../errors.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
 import { limitCost } from "../../services/assistant/limitCost.ts";
+import { createLocalChoice } from "../../services/assistant/localChoice.ts";
 import { parsePin, pinOf } from "../../services/assistant/models.ts";
 import { noKey, vendorBlocked } from "../../services/assistant/refusals.ts";
 import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
@@ -20,8 +21,12 @@ export interface RunBudget extends Pick<TurnRequest, "accountId" | "purpose" | "
 /** What runs while nobody looks on begins with its task, and with no conversation. */
 type Question = Omit<TurnRequest, "accountId" | "purpose" | "conversationId">;
 
+/** Whoever reads why a run has failed may have chosen the model long ago. */
+const WHY_LOCAL = "It is the answer model in your settings, so no vendor was asked in its place.";
+const BECAUSE_OF_MODEL = ["local_model_unavailable", "too_long"];
+
 export function createMeteredModel({ use }: ServiceContext) {
-  const [assistant, calls] = [use(createAssistant), use(createCalls)];
+  const [assistant, calls, findLocalPin] = [use(createAssistant), use(createCalls), use(createLocalChoice)];
 
   const sumSpent = ({ accountId, runId }: Pick<RunBudget, "accountId" | "runId">) =>
     roundUsd(sumBy(calls.listOfTurn(accountId, runId), ({ costUsd }) => costUsd));
@@ -31,7 +36,12 @@ export function createMeteredModel({ use }: ServiceContext) {
    * model that its vendor has retired is another thing: without it, everything that names a model would stop in a year.
    */
   async function plan(request: Omit<TurnRequest, "conversationId">) {
-    const routed = await assistant.plan({ ...request, conversationId: undefined });
+    const localPin = request.pin ? undefined : findLocalPin(request.accountId);
+    const pin = request.pin ?? localPin;
+    const routed = await assistant.plan({ ...request, pin, conversationId: undefined }).catch((failure) => {
+      const isChoices = localPin && failure instanceof Refusal && BECAUSE_OF_MODEL.includes(failure.code);
+      throw isChoices ? refuse(failure.status, failure.code, `${failure.message} ${WHY_LOCAL}`) : failure;
+    });
     const { fallback, model_switched } = routed.route.notices;
     if (fallback)
       throw fallback.reason === "vendor_blocked" ? vendorBlocked(fallback.from) : noKey(fallback.from);

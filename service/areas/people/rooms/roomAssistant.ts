@@ -7,6 +7,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
@@ -40,11 +41,13 @@ const excerptOf = (text = "") => {
 
 export function createRoomAssistant({ use }: ServiceContext) {
   const [assistant, { rooms, members }] = [use(createAssistant), use(createAccountPeople)];
+  const findLocalPin = use(createLocalChoice);
 
   return function assistIn(room: RoomRow, asker: Asker) {
     const teamId = members.find(asker.accountId, room.spaceId)?.teamType ? room.spaceId : undefined;
+    const pin = findLocalPin(asker.accountId);
     const ask = (request: Pick<TurnRequest, "prompt"> & Partial<TurnRequest>) =>
-      assistant.ask({ ...asker, teamId, purpose: "room", conversationId: undefined, ...request });
+      assistant.ask({ ...asker, teamId, purpose: "room", pin, conversationId: undefined, ...request });
     const synthesis = createRoomSynthesis(async (prompt) => (await ask({ prompt })).text);
 
     /** The newest entries that fit, the oldest first. */

@@ -2,6 +2,7 @@
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { CONTEXT_LAYERS } from "../../../services/assistant/types.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
@@ -13,7 +14,7 @@ export function startTelegramBot({ use }: ServiceContext): void {
     use(createAssistant),
     use(createAssertions),
   ];
-  const preferences = use(createPreferences);
+  const [preferences, findLocalPin] = [use(createPreferences), use(createLocalChoice)];
   telegram.handle("remember", {
     scope: "capture",
     description: "Save a note to your memory",
@@ -33,6 +34,7 @@ export function startTelegramBot({ use }: ServiceContext): void {
       return withCutNote(
         await assistant.ask({
           ...{ accountId, purpose: "telegram", prompt, layers: CONTEXT_LAYERS },
+          pin: findLocalPin(accountId),
           conversationId: undefined,
         }),
       );

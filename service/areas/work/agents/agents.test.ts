@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
 import { createRunStore, type StoredRun } from "./runStore.ts";
@@ -171,6 +172,23 @@ test("without a key or a local model a run fails and says how to give one", asyn
     status: "failed",
     output: expect.stringContaining("Add yours in the settings"),
   });
+});
+
+test("no vendor works in place of an answer model on this computer, and the run says that it is away", async () => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  await ada.post("/v1/account/preferences", {
+    default_model: { vendor: "ollama", model_id: "qwen3:8b" },
+  });
+  expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({
+    status: "failed",
+    output: expect.stringMatching(/no model qwen3:8b ready.*answer model in your settings/),
+  });
+  expect(vendors.questions).toEqual([]);
+
+  vendors.localModels.push({ name: "qwen3:8b" });
+  cloud.use(createServersModels).forget();
+  expect((await ada.post("/v1/agents/run", run)).body.status).toBe("completed");
+  expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
 });
 
 test("the daily limit pauses a schedule until the next day, and its owner is told once", async () => {
