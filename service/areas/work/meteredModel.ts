@@ -11,6 +11,7 @@ import { parsePin, pinOf } from "../../services/assistant/models.ts";
 import { noKey, vendorBlocked } from "../../services/assistant/refusals.ts";
 import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
+import { createPreferences } from "../../services/preferences.ts";
 
 /** Who pays for a run, and how much at the most. */
 export interface RunBudget extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId"> {
@@ -27,6 +28,7 @@ const BECAUSE_OF_MODEL = ["local_model_unavailable", "too_long"];
 
 export function createMeteredModel({ use }: ServiceContext) {
   const [assistant, calls, findLocalPin] = [use(createAssistant), use(createCalls), use(createLocalChoice)];
+  const preferences = use(createPreferences);
 
   const sumSpent = ({ accountId, runId }: Pick<RunBudget, "accountId" | "runId">) =>
     roundUsd(sumBy(calls.listOfTurn(accountId, runId), ({ costUsd }) => costUsd));
@@ -38,7 +40,11 @@ export function createMeteredModel({ use }: ServiceContext) {
   async function plan(request: Omit<TurnRequest, "conversationId">) {
     const localPin = request.pin ? undefined : findLocalPin(request.accountId);
     const pin = request.pin ?? localPin;
-    const routed = await assistant.plan({ ...request, pin, conversationId: undefined }).catch((failure) => {
+    // Whoever wants privacy for every chat means it for what runs by itself, too.
+    const isPrivate = preferences.get(request.accountId).default_privacy_mode === "private";
+    const redaction = isPrivate ? "always" : request.redaction;
+    const asked = { ...request, pin, redaction, conversationId: undefined };
+    const routed = await assistant.plan(asked).catch((failure) => {
       const isChoices = localPin && failure instanceof Refusal && BECAUSE_OF_MODEL.includes(failure.code);
       throw isChoices ? refuse(failure.status, failure.code, `${failure.message} ${WHY_LOCAL}`) : failure;
     });

@@ -191,6 +191,15 @@ test("no vendor works in place of an answer model on this computer, and the run 
   expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
 });
 
+test("whoever has chosen Private shows vendors no address in what an agent is to do", async () => {
+  const { ada, vendors } = await startWorkScene();
+  await ada.post("/v1/account/preferences", { default_privacy_mode: "private" });
+  vendors.answerNext('{"answer": "Written to [EMAIL_ADDRESS_1]."}');
+  const { body } = await ada.post("/v1/agents/run", { goal: "Write to grace@example.org" });
+  expect(body.output).toBe("Written to grace@example.org.");
+  expect(vendors.questions.map(({ raw }) => raw).join()).not.toContain("grace@");
+});
+
 test("the daily limit pauses a schedule until the next day, and its owner is told once", async () => {
   const { cloud, vendors, runDueAt } = await startWorkScene();
   const ada = await runDueAt("2031-05-05T10:30:00Z");
