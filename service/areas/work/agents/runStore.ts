@@ -32,6 +32,8 @@ export interface StoredRun {
   readonly loop: LoopState;
   status: AgentRunStatus;
   output: string;
+  /** What the task is told where the output stays with whoever has started the run. */
+  told?: string;
   approval:
     | (ToolCall & {
         readonly id: string;

@@ -94,7 +94,10 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
   });
 
   function finish(run: StoredRun, status: StoredRun["status"], output: string): void {
-    Object.assign(run, { status, output, approval: null });
+    // The team does not get the answer that waits for its starter's word. They keep it, as they have paid for it.
+    const isKept = status === "cancelled" && run.approval?.name === SHARE_ANSWER;
+    const result = isKept ? { output: String(run.approval?.input.answer), told: output } : { output };
+    Object.assign(run, { status, ...result, approval: null });
     Object.assign(run.loop, { messages: [], prompt: "" });
     readLedger(run, run.loop.steps + 1);
     commit(run);

@@ -79,7 +79,8 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     // What the starter has spent, and what their rules look for, is not for the team.
     const isPrivate = hasFailed && projects.find(run.accountId, item.project_id)?.team_id !== null;
     const reason = isPrivate ? "Whoever started it has been told why." : run.output;
-    notes.addComment(item, hasFailed ? `The run failed. ${reason}` : run.output, { attemptId: run.id });
+    const text = hasFailed ? `The run failed. ${reason}` : (run.told ?? run.output);
+    notes.addComment(item, text, { attemptId: run.id });
     if (isCompleted || item.business_status === "in_progress")
       items.update(item, { business_status: isCompleted ? "review" : "ready" });
     if (run.status === "cancelled") return;

@@ -219,6 +219,11 @@ test("a team reads what a run found in its starter's memory only once the starte
     return {
       listComments,
       read,
+      /** By a colleague. */
+      stop: async () => {
+        const [{ attempt_id }] = (await ada.get(path)).body.executions;
+        await ada.post(`${path}/executions/${attempt_id}/stop`);
+      },
       decide: (decision: string) =>
         ben.post(`/v1/agents/approvals/${approval.runId}`, { decision, approvalId: approval.approvalId }),
     };
@@ -230,6 +235,11 @@ test("a team reads what a run found in its starter's memory only once the starte
   const kept = await runTask("Where is it again?");
   await kept.decide("deny");
   expect(await kept.listComments()).toEqual(["Whoever started this run has kept its answer to themselves."]);
+  const stopped = await runTask("And once more?");
+  await stopped.stop();
+  expect(await stopped.listComments()).toEqual(["The run was stopped."]);
+  const keptAnswer = { status: "cancelled", output: "The cabin is at the lake." };
+  expect((await ben.get("/v1/agents")).body.runs).toMatchObject([keptAnswer, keptAnswer, {}]);
 
   const demoted = await runTask("And then?");
   people.members.changeRole(ada.id, teamId, ben.id, "viewer");
