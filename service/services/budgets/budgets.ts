@@ -109,6 +109,17 @@ export function createBudgets({ now, use }: ServiceContext) {
       : reports.sum({ ...owner, since }, [metric])[metric];
   }
 
+  /** Each sum reads all calls of its period, and many rules can ask for the same one. */
+  function listUsed(caps: readonly Cap[]): { cap: Cap; used: number }[] {
+    const sums = new Map<string, number>();
+    return caps.map((cap) => {
+      const key = JSON.stringify([cap.owner, cap.period, cap.metric]);
+      const used = sums.get(key) ?? sumUsed(cap);
+      sums.set(key, used);
+      return { cap, used };
+    });
+  }
+
   /** Who can act on an administrator's budget hears of it too, under the name of whom it binds. */
   function alert(accountId: string, cap: Cap, level: "warning" | "limit", used: number): void {
     const envelope = cap.limit === "envelope" && envelopes.list().find(({ id }) => id === cap.id);
@@ -185,8 +196,7 @@ export function createBudgets({ now, use }: ServiceContext) {
   }
 
   calls.onBooked((call) => {
-    for (const cap of listCaps(call)) {
-      const used = sumUsed(cap);
+    for (const { cap, used } of listUsed(listCaps(call))) {
       if (cap.blockAt !== null && used >= cap.blockAt) alert(call.accountId, cap, "limit", used);
       else if (cap.warnAt !== null && used >= cap.warnAt) alert(call.accountId, cap, "warning", used);
     }
@@ -227,7 +237,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     sumEnvelope: (envelope: Envelope) => sumUsed(capOfEnvelope(envelope)),
 
     /** The account's own caps, each with what it has used in its present period. */
-    listStandings: (accountId: string) => listCaps({ accountId }).map((cap) => ({ cap, used: sumUsed(cap) })),
+    listStandings: (accountId: string) => listUsed(listCaps({ accountId })),
 
     /** The administrators' caps on the account's projects and teams, and on what it may ask at the operator's cost. */
     listSharedStandings: (accountId: string) =>

@@ -276,8 +276,8 @@ export function createCalls({ db, now, use }: ServiceContext) {
   }: NewCall): NewCall => ({ ...call, accountId: randomUUID() });
 
   return {
-    /** Returns the call's id. */
-    book(given: NewCall): string {
+    /** Returns the call's id. Of several that one account has paid for, the budgets need to hear of the last alone. */
+    book(given: NewCall, isLast = true): string {
       const hasAccount = selectAccount.get(given.accountId) !== undefined;
       const call = hasAccount ? given : withoutPerson(given);
       const id = call.id ?? randomUUID();
@@ -316,7 +316,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
               !isPriceKnown({ vendor: call.vendor, modelId: call.modelId })),
         ),
       });
-      if (hasAccount) for (const listener of bookedListeners) listener(call);
+      if (hasAccount && isLast) for (const listener of bookedListeners) listener(call);
       return id;
     },
 

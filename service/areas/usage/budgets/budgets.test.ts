@@ -1,5 +1,6 @@
 /** Budgets against real turns: what they stop, and whom they tell. */
-import { expect, test } from "vitest";
+import { randomUUID } from "node:crypto";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { sumBy } from "#common/figures.ts";
 import { endOfBudgetPeriod, startOfMonth } from "#common/periods.ts";
 import { GPT } from "#node/vendors/testing/sampleModels.ts";
@@ -8,6 +9,7 @@ import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { explainBreach } from "../../../services/assistant/refusals.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -181,4 +183,21 @@ test("a rule that two pages change keeps both changes, and the later change of o
   expect((await save({ warn_pct: 30 })).body).toMatchObject({ error: "changed_elsewhere" });
   const { rules } = (await user.get("/v1/finops/budgets")).body;
   expect(rules).toEqual([{ ...base, id, enabled: false, warn_pct: 40 }]);
+});
+
+test("however many calls a desktop reports and rules there are, each period is summed up once", async () => {
+  const rule = { metric: "both", quota_tokens: 1_000 };
+  const user = await newUserWithRule(rule);
+  await user.post("/v1/finops/budgets", { ...MONTHLY_RULE, ...rule });
+  const figures = { input_tokens: 1, output_tokens: 1, cost_usd: 1, latency_ms: 1, privacy_mode: "smart" };
+  const call = { turn_id: randomUUID(), at: scene.cloud.clock.now, vendor: "openai", model: GPT, ...figures };
+  const sum = vi.spyOn(scene.cloud.use(createCallReports), "sum");
+  onTestFinished(() => sum.mockRestore());
+  const calls = Array.from({ length: 20 }, () => ({ ...call, id: randomUUID() }));
+  const { caps } = (await user.post("/v1/usage/desktop", { calls })).body;
+  expect(caps.map(({ used }: { used: number }) => used)).toEqual([20, 40, 20, 40]);
+  // Costs and tokens, for the alerts and for the reply, and the ratings.
+  expect(sum).toHaveBeenCalledTimes(5);
+  const notices = scene.cloud.use(createNotifications).list(user.id, 10);
+  expect(notices.map(({ title }) => title)).toEqual(["Budget limit reached", "Budget limit reached"]);
 });

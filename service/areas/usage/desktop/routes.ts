@@ -30,24 +30,27 @@ export default defineRoutes(desktopUsageApi, ({ db, now, use }) => {
   const rateLimits = use(createRateLimits);
 
   const bookAll = db.transaction((account: Account, reported: readonly ReportedCall[]) => {
-    for (const call of reported)
-      calls.book({
-        accountId: account.id,
-        // The prefix keeps a reported call out of the turns that the service ran.
-        id: `desktop-${call.id}`,
-        turnId: `desktop-${call.turn_id}`,
-        // A computer's clock may be wrong.
-        at: clampNumber(call.at, account.created_at, now()),
-        purpose: DESKTOP_PURPOSE,
-        vendor: call.vendor,
-        modelId: call.model,
-        keySource: "own",
-        inputTokens: call.input_tokens,
-        outputTokens: call.output_tokens,
-        costUsd: call.cost_usd,
-        latencyMs: call.latency_ms,
-        privacyMode: call.privacy_mode,
-      });
+    for (const [at, call] of reported.entries())
+      calls.book(
+        {
+          accountId: account.id,
+          // The prefix keeps a reported call out of the turns that the service ran.
+          id: `desktop-${call.id}`,
+          turnId: `desktop-${call.turn_id}`,
+          // A computer's clock may be wrong.
+          at: clampNumber(call.at, account.created_at, now()),
+          purpose: DESKTOP_PURPOSE,
+          vendor: call.vendor,
+          modelId: call.model,
+          keySource: "own",
+          inputTokens: call.input_tokens,
+          outputTokens: call.output_tokens,
+          costUsd: call.cost_usd,
+          latencyMs: call.latency_ms,
+          privacyMode: call.privacy_mode,
+        },
+        at === reported.length - 1,
+      );
   });
 
   const listBlockingCaps = (accountId: string): BlockingCap[] =>
@@ -85,9 +88,13 @@ export default defineRoutes(desktopUsageApi, ({ db, now, use }) => {
     "POST /v1/usage/desktop": ({ account, body }) => {
       if (!body.calls.every(({ vendor }) => isVendorId(vendor)))
         throw refuse(400, "unknown_vendor", "That model vendor is not supported.");
-      rateLimits.take(`desktop-usage ${account.id}`, REPORTS_PER_MINUTE);
-      bookAll(account, body.calls);
-      return readUsage(account.id);
+      const reporter = `desktop-usage ${account.id}`;
+      rateLimits.take(reporter, REPORTS_PER_MINUTE);
+      // What is refused waits on the desktop, which counts it in until then.
+      return rateLimits.takeTime(reporter, () => {
+        bookAll(account, body.calls);
+        return readUsage(account.id);
+      });
     },
   };
 });
