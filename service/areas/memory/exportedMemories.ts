@@ -2,13 +2,18 @@
 import type { ExportedMemory } from "#common/api/memory.ts";
 import { memoryBodyText } from "#common/memory.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
+import { takeWithinLength } from "#node/takeWithinLength.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
-import { createMemoryStore, type MemoryRow } from "../../services/memories/store.ts";
+import {
+  createMemoryStore,
+  type MemoryRow,
+  MOST_COMPARED_CHARACTERS,
+} from "../../services/memories/store.ts";
 
 /** One of several wordings needs a decision. Then the user decides about the present one alone. */
 const EARLIER_WAITS = new Error("An earlier wording waits for a decision.");
@@ -55,7 +60,13 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
     const newId = sha256Hex(`${accountId}:${memory.id}`).slice(0, 32);
     const brought = store.find(newId);
     if (!brought && isKnown(accountId, memory)) return "present";
-    const wordings = brought ? listLater(accountId, brought, memory) : [...memory.earlier, memory.content];
+    const all = brought ? listLater(accountId, brought, memory) : [...memory.earlier, memory.content];
+    // All are entered at once, while everybody else waits: the latest, and no more of them than texts are ever compared with.
+    const wordings = takeWithinLength(
+      all.toReversed(),
+      (wording) => textOf(wording).length,
+      MOST_COMPARED_CHARACTERS,
+    ).reverse();
     if (wordings.length === 0) return "present";
     let targetId = brought?.id;
     for (const content of isLatestOnly ? wordings.slice(-1) : wordings) {

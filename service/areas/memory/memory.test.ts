@@ -81,6 +81,15 @@ test("another account's export brings each memory as it is now, whichever comes 
   expect(await listed("")).toEqual([]);
 });
 
+test("of an export's very long wordings the latest are entered, which takes no longer than others can wait", async () => {
+  const [latest = "", ...earlier] = Array.from({ length: 21 }, (_, at) => `${at} ${"geese ".repeat(5_000)}`);
+  const memory = { id: "long", content: latest, earlier, status: "active", pinned: false, sensitive: false };
+  expect((await ada.post(`${MEMORY}/imports`, { memories: [memory] })).body).toMatchObject({ added: 1 });
+  const [{ id, body }] = (await ada.get(MEMORY)).body.memories;
+  expect(body).toBe(latest.trim());
+  expect((await ada.get(`${MEMORY}/${id}/revisions`)).body.revisions).toHaveLength(3);
+});
+
 test("a memory that was given to a team hears nothing of what a later export says of its owner", async () => {
   const bring = (content: string, ...earlier: string[]) =>
     ada.post(`${MEMORY}/imports`, {

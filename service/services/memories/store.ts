@@ -95,7 +95,7 @@ const LONGEST_PREFIX = 10;
  */
 const MOST_HISTORY_BYTES = 4 * 1_024 * 1_024;
 /** Hundreds of sentences. */
-const MOST_COMPARED_CHARACTERS = 100_000;
+export const MOST_COMPARED_CHARACTERS = 100_000;
 
 /** The library is searched while one types, so the index holds the beginnings of words too. */
 export const prefixTerm = (word: string): string => `^${word.slice(0, LONGEST_PREFIX)}`;
