@@ -174,9 +174,15 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       learned: learnedFacts.list(account.id, { conversationId, since: now() - days * DAY_MS, limit: 50 }),
       waiting: conversationId ? reviews.listSaidIn(account.id, conversationId) : [],
     }),
-    "POST /v1/tesk/memory/learned/of-deleted": ({ account, body: { conversation_ids, erase } }) => {
+    "POST /v1/tesk/memory/learned/of-deleted": async ({ account, body: { conversation_ids, erase } }) => {
       const orphans = learnedFacts.listOrphans(account.id, conversation_ids);
-      if (erase) for (const id of orphans) memories.erase(account.id, id, "Deleted with its conversation");
+      if (erase)
+        await mapInTurns(account.id, orphans, (id) => {
+          const row = store.find(id);
+          // Its user may have deleted it by hand in between.
+          if (row && !store.stateOf(row).deleted)
+            memories.erase(account.id, id, "Deleted with its conversation");
+        });
       return { memories: orphans.length };
     },
     "GET /v1/tesk/memory/learning": ({ account }) => {

@@ -391,6 +391,26 @@ test("what was learned from a deleted conversation alone can be deleted with it"
   expect(JSON.stringify((await user.get("/v1/tesk/memory")).body)).not.toContain(bees);
 });
 
+test("others have their turn while everything that deleted conversations told is deleted", async () => {
+  const user = await scene.newUser();
+  const finding = { quote: "", confidence: 1, kind: "fact", names: [], topics: [] } as const;
+  const ids = Array.from({ length: 200 }, (_, at) => {
+    const said = {
+      origin: "conversation",
+      sourceId: "gone",
+      content: `Goose ${at} is grey`,
+      finding,
+    } as const;
+    return scene.cloud.use(createAssertions).remember(user.id, said).memory_id;
+  });
+  const replies = await Promise.all([
+    user.post("/v1/tesk/memory/learned/of-deleted", { conversation_ids: ["gone"], erase: true }),
+    user.delete(`/v1/tesk/memory/${ids.at(-1)}`, { rationale: "" }),
+  ]);
+  expect(replies).toMatchObject([{ status: 200, body: { memories: 200 } }, { status: 200 }]);
+  expect(await listTexts(user)).toEqual([]);
+});
+
 test("nothing is learned from a chat that is deleted while a model reads it", async () => {
   const user = await scene.newUser();
   await user.ask({ prompt: "I keep bees. I have diabetes.", session_id: "going", turn_idx: 0 });
