@@ -71,6 +71,23 @@ test("a chat on the user's own key is read on no other's", async () => {
   expect(readings).toHaveLength(0);
 });
 
+test("a chat in one team's project is read on no other team's key", async () => {
+  const user = await scene.newUser();
+  const { api_key: key } = keysFor("openai").openai ?? {};
+  let teamId = "";
+  for (const name of ["First", "Second"]) {
+    teamId = (await user.post("/v1/teams", { name })).body.team.id;
+    await user.post(`/v1/teams/${teamId}/keys/openai`, { key });
+  }
+  const { project } = (await user.post(`/v1/teams/${teamId}/projects`, { name: "Pond" })).body;
+  const turn = { endpoints: {}, prompt_options: { project_id: project.id } };
+  await chat(user, "We moved to Porto last spring. What grows there?", [], { turn });
+  expect(user.listCalls()).toMatchObject([
+    { purpose: "chat", team_id: teamId },
+    { purpose: "memory", team_id: teamId },
+  ]);
+});
+
 test("a rested chat is read once by the cheapest model of its vendor, and its facts stand in memory with their quotes", async () => {
   const user = await scene.newUser();
   const said = "We moved to Porto last spring. What grows on a shady balcony there?";

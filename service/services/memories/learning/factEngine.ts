@@ -40,7 +40,7 @@ export interface SaidMessage {
   readonly at: number;
 }
 
-export interface Lesson extends Pick<TurnRequest, "paidBy"> {
+export interface Lesson extends Pick<TurnRequest, "paidBy" | "teamId"> {
   readonly accountId: string;
   /** Who reads the messages. */
   readonly vendor: VendorId;
@@ -158,7 +158,8 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       .find(({ candidate }) => compareStatements(String(candidate?.content), text) === "same");
 
   /** Fails with the assistant's refusal when no model could be asked. */
-  async function ask({ accountId, vendor, paidBy, signal }: Lesson, { known: memories, messages }: Reading) {
+  async function ask(lesson: Lesson, { known: memories, messages }: Reading) {
+    const { accountId, vendor, paidBy, teamId, signal } = lesson;
     const request = {
       accountId,
       purpose: MEMORY_PURPOSE,
@@ -179,6 +180,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       },
       settings: { maxTokens: MAX_ANSWER_TOKENS },
       paidBy,
+      teamId,
       signal,
     } as const;
     const { text, usage } = await assistant.ask(request).catch((failure) => {

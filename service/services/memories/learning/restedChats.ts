@@ -79,9 +79,12 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
       const payers = turns
         .filter((turn) => turn.vendor === vendor)
         .map(({ turnIndex }) => calls.findPayer({ accountId, conversationId, turnIndex, model: "" }));
-      const paidBy = payers.includes("own") ? "own" : payers[0];
+      const payer = payers.find((one) => one?.paidBy === "own") ?? payers[0];
+      // The user's other teams neither pay for it nor see it at their vendor.
+      const teamId = (payer?.paidBy === "team" && payer.teamId) || undefined;
       try {
-        await engine.learn({ accountId, vendor, messages, paidBy, signal: closing.signal });
+        const paidBy = payer?.paidBy;
+        await engine.learn({ accountId, vendor, messages, paidBy, teamId, signal: closing.signal });
       } catch (failure) {
         // Without a key or within a limit the questions wait for the chat's next rest.
         log.release(accountId, messages);
