@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { MINUTE_MS } from "#common/periods.ts";
 import { startTestCloud, type TestCloud } from "../testing/testCloud.ts";
 import { createAccounts } from "./accounts.ts";
+import { callingProgram, serveProgram } from "./auth/callingProgram.ts";
 import { createScheduler } from "./scheduler.ts";
 
 const HOUR = 3_600_000;
@@ -38,6 +39,13 @@ test("a job that fell due while the service was down runs at its next start, by 
   const job = await new Promise((resolve) => restarted.use(createScheduler).handle("test", resolve));
   expect(job).toMatchObject({ key: "late" });
   await restarted.close();
+});
+
+test("a job does not run in the name of the program whose request has set the timer", async () => {
+  const scheduler = cloud.use(createScheduler);
+  const program = new Promise((resolve) => scheduler.handle("test", () => resolve(callingProgram())));
+  serveProgram("Goose", () => scheduler.schedule({ kind: "test", key: "due", dueAt: cloud.clock.now }));
+  expect(await program).toBeUndefined();
 });
 
 test("of what one account has planned for one minute only some runs at a time, and nobody else's waits", async () => {

@@ -7,6 +7,7 @@
  * due.
  */
 
+import { AsyncResource } from "node:async_hooks";
 import { setTimeout as pause } from "node:timers/promises";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
@@ -74,13 +75,16 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
     if (dueAt !== null) timer = setTimeout(wake, Math.min(Math.max(dueAt - now(), 0), MAX_WAIT_MS));
   }
 
-  /** A job leaves the list before it starts, which a full disk may refuse. Then all that is due waits. */
-  function wake(): void {
+  /**
+   * A job leaves the list before it starts, which a full disk may refuse. Then all that is due waits. It is bound to no request:
+   * else the calls of all jobs would bear the name of the program whose request has set the timer.
+   */
+  const wake: () => void = AsyncResource.bind(() => {
     runDue().catch((failure) => {
       log(`What is due waits a minute: ${messageOf(failure)}`);
       if (!isClosed) timer = setTimeout(wake, MAX_WAIT_MS);
     });
-  }
+  });
 
   async function runHandler(job: Job): Promise<void> {
     try {
