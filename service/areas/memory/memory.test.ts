@@ -6,6 +6,7 @@ import type { NamedThing, RetiredFact } from "#common/memory.ts";
 import { createEncryption } from "../../services/encryption.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createRetiredWordings } from "../../services/memories/retiredWordings.ts";
+import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "../../services/memories/store.ts";
 import { createAccountPeople } from "../../services/people.ts";
@@ -396,6 +397,19 @@ test("what a team's memory said before it was the team's goes with its writer's 
   const store = cloud.use(createMemoryStore);
   const states = store.listStates(store.find(id) as MemoryRow).map(textOfMemory);
   expect(new Set(states)).toEqual(new Set(["", "Drawings use centimetres.", "Drawings use millimetres."]));
+});
+
+test("a correction that waited before an update is still decided with newer words after it", async () => {
+  const targetId = await remember(ada, "I live in Lima.");
+  await assertMemory(ada, "I am allergic to Lima.", { intent: "correction", target_memory_id: targetId });
+  const listWaiting = ({ use }: TestCloud) => use(createMemoryReviews).list(ada.id, "pending");
+  expect(listWaiting(cloud)).toHaveLength(1);
+  cloud.db.exec(`DROP INDEX memory_reviews_waiting; ALTER TABLE memory_reviews DROP COLUMN said_at;
+    UPDATE schema_versions SET version = version - 2 WHERE module = 'memory-reviews'`);
+  const updated = startTestCloud({ db: cloud.db, now: () => cloud.clock.now + 1 });
+  updated.use(createAssertions).remember(ada.id, { content: "I live in Cusco.", targetId });
+  expect(listWaiting(updated)).toEqual([]);
+  await updated.close();
 });
 
 test("a topic set to never is not stored, and what was stored before is no longer used", async () => {

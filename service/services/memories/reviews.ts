@@ -117,10 +117,17 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       for (const row of db.prepare<[], ReviewRow>("SELECT * FROM memory_reviews").all())
         addSource(row.id, candidateOf(row).evidence);
     },
+    `ALTER TABLE memory_reviews ADD COLUMN said_at REAL;
+    CREATE INDEX memory_reviews_waiting ON memory_reviews (memory_id, said_at) WHERE state = 'pending'`,
+    () => {
+      const date = db.prepare("UPDATE memory_reviews SET said_at = ? WHERE id = ?");
+      const waiting = db.prepare<[], ReviewRow>("SELECT * FROM memory_reviews WHERE state = 'pending'");
+      for (const row of waiting.all()) date.run(candidateOf(row).proposed.saidAt, row.id);
+    },
   ]);
   const insert = db.prepare(
-    `INSERT INTO memory_reviews (id, account_id, reason, state, updated_at, candidate, memory_id)
-     VALUES (?, ?, ?, 'pending', ?, ?, ?)`,
+    `INSERT INTO memory_reviews (id, account_id, reason, state, updated_at, candidate, memory_id, said_at)
+     VALUES (?, ?, ?, 'pending', ?, ?, ?, ?)`,
   );
   const dropOfMemory = db.prepare("DELETE FROM memory_reviews WHERE memory_id = $id OR target_id = $id");
   const one = db.prepare<[string, string], ReviewRow>(
@@ -145,6 +152,10 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   );
   const settle = db.prepare(
     "UPDATE memory_reviews SET state = ?, decision = ?, updated_at = ?, target_id = ? WHERE id = ?",
+  );
+  const settleSaidBefore = db.prepare(
+    `UPDATE memory_reviews SET state = 'approved', decision = 'authoritative', updated_at = $now, target_id = $memoryId
+     WHERE memory_id = $memoryId AND state = 'pending' AND said_at < $saidAt`,
   );
 
   const saidIn = db.prepare<[string, string], ReviewRow>(
@@ -231,11 +242,8 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   }
 
   /** Newer words have taken the memory's place. What was said before them must not replace them with one more click. */
-  function settleOlder(memoryId: string, saidAt: number): void {
-    for (const row of waitingFor.all(memoryId))
-      if (candidateOf(row).proposed.saidAt < saidAt)
-        settle.run("approved", "authoritative", now(), memoryId, row.id);
-  }
+  const settleOlder = (memoryId: string, saidAt: number): void =>
+    void settleSaidBefore.run({ memoryId, saidAt, now: now() });
 
   function accept(candidate: Candidate, edited: string | undefined, change: Change) {
     const { memoryId, isCorrection, proposed, evidence } = candidate;
@@ -347,7 +355,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     queue(accountId: string, reason: string, candidate: Candidate): void {
       const id = randomUUID();
       const sealed = encryption.encryptJson(accountId, candidate);
-      insert.run(id, accountId, reason, now(), sealed, candidate.memoryId);
+      insert.run(id, accountId, reason, now(), sealed, candidate.memoryId, candidate.proposed.saidAt);
       addSource(id, candidate.evidence);
     },
 
