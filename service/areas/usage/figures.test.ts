@@ -157,6 +157,15 @@ test("a new account has zeros and no curve", async () => {
   expect((await ben.get("/v1/contributor/dashboard")).status).toBe(404);
 });
 
+test("memory's own calls cost something, and count as no conversation or message", async () => {
+  const user = await register(cloud, "remembered@example.org");
+  bookCall(cloud, user.id, { conversationId: "c2", costUsd: 1 });
+  bookCall(cloud, user.id, { purpose: "memory", costUsd: 1 });
+  const { totals, total_messages } = await get("/v1/analytics/summary?from=7d", user);
+  expect({ ...totals, total_messages }).toMatchObject({ sessions: 1, total_messages: 1, cost_usd: 2 });
+  expect(await get("/v1/metering/usage", user)).toMatchObject({ message_count: 1, cost_usd: 2 });
+});
+
 test("a workspace's members see its total and their own share, its managers everybody's, its guests nothing", async () => {
   const { members } = cloud.use(createAccountPeople);
   const ask = (path: string) => ben.send("GET", path, undefined, { "x-workspace-id": teamId });

@@ -2,7 +2,7 @@
 
 import { DAY_MS } from "#common/periods.ts";
 import type { ServiceContext } from "../../context.ts";
-import { createCalls, DESKTOP_PURPOSE, type NewCall } from "./calls.ts";
+import { createCalls, DESKTOP_PURPOSE, MEMORY_PURPOSE, type NewCall } from "./calls.ts";
 
 /** Which calls count. Without an owner, all that the service made itself. */
 export interface CallScope {
@@ -50,10 +50,13 @@ const KEYS = {
 type OptionalKey = "persona_id" | "project_id" | "work_item_id" | "conversation_id";
 export type CallKey = keyof typeof KEYS;
 
+/** When memory reads a chat, its user has sent no message. */
+const OF_USER = `FILTER (WHERE purpose != '${MEMORY_PURPOSE}')`;
+
 const MEASURES = {
   calls: "count(*)",
-  turns: "count(DISTINCT coalesce(turn_id, id))",
-  sessions: "count(DISTINCT coalesce(conversation_id, turn_id, id))",
+  turns: `count(DISTINCT coalesce(turn_id, id)) ${OF_USER}`,
+  sessions: `count(DISTINCT coalesce(conversation_id, turn_id, id)) ${OF_USER}`,
   tokens: "total(input_tokens + output_tokens)",
   tokens_in: "total(input_tokens)",
   tokens_out: "total(output_tokens)",

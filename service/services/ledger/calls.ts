@@ -21,6 +21,8 @@ const EXPORT_PAGE = 1_000;
 
 /** The purpose of the calls that a desktop made itself and reported. Nobody but its owner vouches for them. */
 export const DESKTOP_PURPOSE = "desktop";
+/** The purpose of the calls by which memory reads conversations. */
+export const MEMORY_PURPOSE = "memory";
 
 /** Kinds of redactions that count as secrets. All others are personal details. */
 const SECRET_KINDS = new Set([

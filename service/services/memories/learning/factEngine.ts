@@ -15,6 +15,7 @@ import { createAssistant } from "../../assistant/assistant.ts";
 import type { TurnRequest } from "../../assistant/types.ts";
 import { createConversations } from "../../conversations/conversations.ts";
 import { createLocalConversations, LOCAL_VENDOR } from "../../conversations/localConversations.ts";
+import { MEMORY_PURPOSE } from "../../ledger/calls.ts";
 import { createNotifications } from "../../notifications/notifications.ts";
 import { createProjects } from "../../projects.ts";
 import { createSensitiveChats } from "../../recall/sensitiveChats.ts";
@@ -27,9 +28,6 @@ import { createFactRounds } from "./factRounds.ts";
 import { createKnownMemories, type KnownMemory } from "./knownMemories.ts";
 import { type Certainty, type OwnWords, readOwnWords, saysNoMore, standsIn } from "./ownWords.ts";
 import { compareStatements } from "./statements.ts";
-
-/** The purpose under which its calls are booked. */
-export const MEMORY_PURPOSE = "memory";
 
 export interface SaidMessage {
   readonly conversationId: string;
