@@ -144,9 +144,12 @@ test("a program that its user lets in searches, reads, remembers and saves", asy
   for (const told of [await call("read_context"), await call("search_history", { query: "my oldest goose" })])
     expect(told).toMatch(/is called Ida.*May be outdated.*called Ruth/s);
   // A topic that is never to be remembered holds here too, also for what was stored before.
+  for (const title of ["Harbour plan", "Goose farm", "My divorce"])
+    await user.post("/v1/projects", { title });
   await user.put("/v1/tesk/memory/preferences/goose", { policy: "never" });
   for (const told of [await call("read_context"), await call("search_history", { query: "my oldest goose" })])
     expect(told).not.toContain("Ida");
+  expect(await call("read_context")).toMatch(/projects:\n- Harbour plan$/);
 
   // A colleague's wish is none of the user's.
   const colleague = await scene.newUser();

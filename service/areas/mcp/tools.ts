@@ -23,7 +23,7 @@ import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore, textOfMemory } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
-import { isSensitiveTopic, subjectsOf } from "../../services/memories/topics.ts";
+import { isSensitiveText, isSensitiveTopic, subjectsOf } from "../../services/memories/topics.ts";
 import { createPreferences } from "../../services/preferences.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRecall, type Recalled } from "../../services/recall/recall.ts";
@@ -171,7 +171,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
             projects
               .list(accountId)
               .slice(0, LISTED_PROJECTS)
-              .map(({ title }) => title),
+              .map(({ title }) => title)
+              .filter((title) => !isNever(title) && !isSensitiveText(title)),
           ),
         ].filter(Boolean);
         if (parts.length === 0) return "The user has saved no context yet.";
