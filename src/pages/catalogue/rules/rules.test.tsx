@@ -130,7 +130,7 @@ it("never writes over rules that were typed into the builder's YAML and have no 
   await waitFor(async () => expect(await listed("/policies")).toMatchObject([{ source_yaml: typed }]));
 });
 
-it("keeps what was typed into the builder's YAML beyond its blocks when a block changes", async () => {
+it("keeps what was typed into the builder's YAML beyond its blocks when a block changes and the page is left", async () => {
   await openTab("Advanced");
   await press("✦ New rule (Visual)");
   const typed = `# For the archive
@@ -146,7 +146,8 @@ rules:
   fill(/YAML/, typed);
   await screen.findByDisplayValue("Bern, station");
   fill("Rule name", "Railways");
-  const text = screen.getByRole<HTMLTextAreaElement>("textbox", { name: /YAML/ }).value;
+  const readText = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: /YAML/ }).value;
+  const text = readText();
   for (const kept of [
     "# For the archive",
     "enforce: pre",
@@ -155,6 +156,10 @@ rules:
     "Railways",
   ])
     expect(text).toContain(kept);
+  cleanup();
+  await openTab("Advanced");
+  await screen.findByText("Visual rule builder");
+  expect(readText()).toBe(text);
 });
 
 it("shows a failed list as a failure, and puts a switch back that the service refused", async () => {

@@ -35,7 +35,8 @@ export interface VisualRuleBuilderProps {
 
 export function VisualRuleBuilder({ initialYaml = "", onEdit, onYaml, onCancel }: VisualRuleBuilderProps) {
   const [rule, setRule] = useState(() => parseRuleYaml(initialYaml));
-  const [text, setText] = useState(() => (rule.hasOtherRules ? initialYaml : write(rule)));
+  // The blocks hold less than a text can say.
+  const [text, setText] = useState(() => initialYaml || write(rule));
   const reread = useDelay();
   const { result, ...validation } = useValidation();
   const saving = useAction();
