@@ -173,6 +173,8 @@ export interface SavedSubmission {
   readonly status: "draft" | "pending_review";
   /** As the submission form sent it; absent for what came another way. */
   readonly given?: TemplateSubmission | undefined;
+  /** Of what no form can open again: a prompt's text, or the file. */
+  readonly text?: string | undefined;
 }
 
 const promptSubmission = z.object({
@@ -343,7 +345,7 @@ export const marketplaceApi = {
   },
   "POST /v1/templates/:id/submit": { access: "account", reply: emptyReply },
   "GET /v1/templates/submissions": { access: "account", reply: reply<{ submissions: SavedSubmission[] }>() },
-  /** Deletes a draft, or takes a submission back from the review. One that came from the form is a draft again. */
+  /** Deletes a draft. A submission is taken back from the review, and is a draft again. */
   "DELETE /v1/templates/:id": { access: "account", reply: emptyReply },
   /** For its author and administrators. Copies that others have installed stay with them. */
   "DELETE /v1/marketplace/items/:slug": { access: "account", reply: emptyReply },

@@ -127,6 +127,8 @@ test("nothing changes under a review or takes another's id, and a new version wa
   await submitTemplate(author, second);
   await admin.post("/v1/templates/admin/versions/reject", { reason: "Too bright." });
   expect((await author.get("/v1/notifications")).text).toContain("Too bright.");
+  const { submissions } = (await author.get("/v1/templates/submissions")).body;
+  expect(submissions, "its author's only copy").toMatchObject([{ status: "draft", given: second }]);
   await install(other, "versions");
   expect(await send(other)).not.toContain("lighthouses");
 
@@ -626,10 +628,10 @@ test("an author corrects a prompt in a new version, and withdraws it; so may an 
   const [author, reader] = await newUsers();
   const fields = { name: "Withdrawn prompt", body: "My account is NL91 0417 1643." };
   const slug = await submitPrompt(author, fields);
-  expect((await author.get("/v1/templates/submissions")).body.submissions).toMatchObject([
-    { id: slug, status: "pending_review" },
-  ]);
+  const listOwn = async () => (await author.get("/v1/templates/submissions")).body.submissions;
+  expect(await listOwn()).toMatchObject([{ id: slug, status: "pending_review" }]);
   await author.delete(`/v1/templates/${slug}`);
+  expect(await listOwn()).toMatchObject([{ id: slug, status: "draft", text: fields.body }]);
   expect(await submitPrompt(author, fields)).toBe(slug);
   approve(scene.cloud, slug);
   await reader.post(`/v1/marketplace/items/${slug}/1.0.0/save`);

@@ -131,12 +131,13 @@ export function createSubmissions({ db, use }: ServiceContext) {
     trimDrafts.run(author.id);
   }
 
-  function takeFromQueue(slug: string): { accountId: string; listing: Listing } {
+  function getPending(slug: string): Row {
     const row = selectPending.get(slug);
     if (!row) throw notFound("This submission is not waiting for review.");
-    remove.run(slug);
-    return { accountId: row.account_id, listing: listingOf(row) };
+    return row;
   }
+  /** Its author has no other copy, and may mend it. */
+  const toDraft = ({ account_id, listing }: Row, slug: string) => put.run(account_id, slug, 0, listing);
 
   return {
     /** Replaces the author's own draft of that slug. A draft reserves nothing. */
@@ -156,15 +157,15 @@ export function createSubmissions({ db, use }: ServiceContext) {
         .all(accountId)
         .reverse()
         .map((row) => {
-          const { given, slug, kind, name } = JSON.parse(row.listing) as StoredListing;
-          return { id: slug, kind, name, status: row.is_pending ? "pending_review" : "draft", given };
+          const { given, slug, kind, name, body, yaml } = JSON.parse(row.listing) as StoredListing;
+          const text = given ? undefined : kind === PROMPT_KIND ? String(body) : yaml;
+          return { id: slug, kind, name, status: row.is_pending ? "pending_review" : "draft", given, text };
         }),
-    /** Deletes a draft. What waits for review becomes one, if the submission form can open it again. */
+    /** Deletes a draft. What waits for review becomes one. */
     takeBack(accountId: string, slug: string): void {
       const row = selectOne.get(accountId, slug);
       if (!row) throw notFound("There is no such draft.");
-      const { given } = JSON.parse(row.listing) as StoredListing;
-      if (row.is_pending && given) put.run(accountId, slug, 0, row.listing);
+      if (row.is_pending) toDraft(row, slug);
       else removeOwn.run(accountId, slug);
     },
 
@@ -199,19 +200,19 @@ export function createSubmissions({ db, use }: ServiceContext) {
 
     /** With the hash of what the administrator has read, nothing else is published. */
     approve(slug: string, contentHash?: string): void {
-      const { accountId, listing } = db.transaction(() => {
-        const pending = selectPending.get(slug);
-        if (pending && contentHash && sha256Hex(pending.listing) !== contentHash)
-          throw refuse(
-            409,
-            "submission_changed",
-            "Its author has sent another one since. Reload the page to read it.",
-          );
-        const taken = takeFromQueue(slug);
-        items.publish(taken.accountId, taken.listing);
-        return taken;
+      const pending = getPending(slug);
+      if (contentHash && sha256Hex(pending.listing) !== contentHash)
+        throw refuse(
+          409,
+          "submission_changed",
+          "Its author has sent another one since. Reload the page to read it.",
+        );
+      const listing = listingOf(pending);
+      db.transaction(() => {
+        remove.run(slug);
+        items.publish(pending.account_id, listing);
       })();
-      notifications.notify(accountId, {
+      notifications.notify(pending.account_id, {
         kind: "submission_reviewed",
         title: "Your submission was approved",
         body: `"${listing.name}" ${listing.version} is now in the marketplace.`,
@@ -220,11 +221,14 @@ export function createSubmissions({ db, use }: ServiceContext) {
     },
 
     reject(slug: string, reason = ""): void {
-      const { accountId, listing } = takeFromQueue(slug);
-      notifications.notify(accountId, {
+      const pending = getPending(slug);
+      toDraft(pending, slug);
+      const { kind, name, version } = listingOf(pending);
+      notifications.notify(pending.account_id, {
         kind: "submission_reviewed",
         title: "Your submission was rejected",
-        body: `"${listing.name}" ${listing.version} was not published. ${reason}`.trim(),
+        body: `"${name}" ${version} was not published, and is among your drafts. ${reason}`.trim(),
+        path: kind === PROMPT_KIND ? "/app/prompts" : "/app/marketplace",
       });
     },
   };

@@ -1,7 +1,7 @@
-/** The user's drafts and what waits for review: each can be opened again, deleted or taken back. */
+/** The user's drafts and what waits for review: each can be opened again or copied, deleted or taken back. */
 import type { SavedSubmission, TemplateSubmission } from "#common/api/marketplace.ts";
 import { PROMPT_KIND } from "#common/catalogue/kinds.ts";
-import { Badge, Button, InlineConfirm, useAction, useLoad } from "#ui/index.ts";
+import { Badge, Button, CopyButton, InlineConfirm, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { deleteSubmission, listSubmissions } from "./api.ts";
@@ -14,7 +14,7 @@ export interface OwnSubmissionsProps {
 }
 
 function Submission({
-  submission: { id, kind, name, status, given },
+  submission: { id, kind, name, status, given, text },
   onOpen,
   onDeleted,
 }: {
@@ -39,9 +39,9 @@ function Submission({
           Open
         </Button>
       )}
+      {text && <CopyButton small text={text} />}
       <InlineConfirm
         variant="quiet"
-        question={!isDraft && !given && "Its text is deleted."}
         confirmLabel={isDraft ? "Delete" : "Take back"}
         onConfirm={() => removing.run(() => deleteSubmission(id).then(onDeleted))}
       >
