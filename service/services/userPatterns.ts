@@ -39,7 +39,7 @@ export function rememberPatterns(known: readonly PatternProblem[]): void {
 export function checkPatternsIn(values: readonly unknown[]): PatternProblem[] {
   const patterns = new Set<string>();
   function look(value: unknown, name = ""): void {
-    if (typeof value === "string" && /pattern|regex/i.test(name)) patterns.add(value);
+    if (typeof value === "string" && /pattern|regex/i.test(name)) patterns.add(value).add(value.trim());
     if (typeof value === "object" && value !== null)
       for (const [key, part] of Object.entries(value)) look(part, Array.isArray(value) ? name : key);
   }

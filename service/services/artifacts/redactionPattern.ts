@@ -7,12 +7,13 @@ const MAX_REMEMBERED = 1_000;
 const problems = new Map<string, string | undefined>();
 
 /** Checking compiles the pattern, and each turn asks. */
-function findProblem(regex: string): string | undefined {
-  if (!problems.has(regex)) {
+function findProblem(pattern: string, ignoresCase: boolean): string | undefined {
+  const name = `${ignoresCase} ${pattern}`;
+  if (!problems.has(name)) {
     if (problems.size >= MAX_REMEMBERED) problems.clear();
-    problems.set(regex, regex === "" ? "is empty." : createPatternCheck()(regex));
+    problems.set(name, pattern === "" ? "is empty." : createPatternCheck()(pattern, ignoresCase));
   }
-  return problems.get(regex);
+  return problems.get(name);
 }
 
 /** Refuses to store a redaction pattern that would hide nothing. */
@@ -25,5 +26,6 @@ export function readRedactionPattern(body: Record<string, unknown>) {
   const pattern = trimText(body.pattern, 4_000);
   const ignoresCase = textList(body.flags, 10, 40).some((flag) => ["i", "case-insensitive"].includes(flag));
   const regex = pattern && ignoresCase ? `(?i)${pattern}` : pattern;
-  return { regex, replacement: trimText(body.replacement, 2_000), problem: findProblem(regex) };
+  const problem = findProblem(pattern, ignoresCase);
+  return { regex, replacement: trimText(body.replacement, 2_000), problem };
 }

@@ -1,3 +1,4 @@
+import { RE2JS } from "re2js";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { register, startTestCloud } from "../../testing/testCloud.ts";
 import { compilePattern, createTimeLimit } from "../userPatterns.ts";
@@ -48,6 +49,28 @@ test("a pattern that only came after slow ones is never reported as one that can
   onTestFinished(() => clock.mockRestore());
   const readAhead = () => heavyTasks.readAhead([], { patterns: ["slow", "RECORD-\\d+"] });
   expect(readAhead).toThrow('The patterns took too long to check, up to "RECORD-\\d+".');
+});
+
+test("patterns are compiled in a thread, also those of a short document", async () => {
+  const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
+  onTestFinished(() => cloud.close());
+  const user = await register(cloud, "ada@example.org");
+  const policy = (regex: string) =>
+    JSON.stringify({
+      meta: { tesk: "0.3.0", kind: "policy", id: `@me/${regex.toLowerCase()}`, version: "1.0.0" },
+      rules: [{ type: "pattern", params: { regex } }],
+    });
+  const converted = { kind: "policy", content_yaml: policy("Geese"), suggested_name: "" };
+  const pattern = { kind: "redaction-pattern", slug: "p", body: { pattern: " ducks ", flags: ["i"] } };
+  const compile = vi.spyOn(RE2JS, "compile");
+  onTestFinished(() => compile.mockRestore());
+  for (const [path, body] of [
+    ["/v1/dwp/import", { yaml: policy("Swans") }],
+    ["/v1/dwp/save-batch", { artifacts: [converted] }],
+    ["/v1/artifacts", pattern],
+  ] as const)
+    expect((await user.post(path, body)).status, path).toBe(200);
+  expect(compile.mock.calls).toEqual([]);
 });
 
 test("while a slow pattern searches in a thread, others are answered, and a text that takes too long is refused", async () => {

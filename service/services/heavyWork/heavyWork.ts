@@ -47,10 +47,11 @@ const USUAL_SCREENING_MS = 500;
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 
-function* listLongTexts(value: unknown): Generator<string> {
-  if (typeof value === "string" && value.length >= LONG_TEXT) yield value;
+/** Long texts, and documents of any length: a pattern in a short one can take seconds to compile. */
+function* listDocuments(value: unknown, name = ""): Generator<string> {
+  if (typeof value === "string" && (value.length >= LONG_TEXT || name.includes("yaml"))) yield value;
   if (Array.isArray(value) || isRecord(value))
-    for (const part of Object.values(value)) yield* listLongTexts(part);
+    for (const [key, part] of Object.entries(value)) yield* listDocuments(part, key);
 }
 
 export function createHeavyWork({ config: { heavyThread }, onClose, use }: ServiceContext) {
@@ -133,7 +134,7 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
       const { documents, patterns } = await run(
         accountId,
         "readAhead",
-        [...new Set(listLongTexts(body))],
+        [...new Set(listDocuments(body))],
         body,
       );
       for (const [text, reading] of documents) rememberYaml(text, reading);

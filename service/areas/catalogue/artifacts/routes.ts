@@ -143,6 +143,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       return body.enable ? switchOn(artifact) : artifact;
     },
     "POST /v1/dwp/save-batch": async ({ account, body }) => {
+      await heavyWork.readAhead(account.id, body);
       const save = openBatch(account.id, body.enable);
       const outcomes = await mapYielding(body.artifacts, (converted) =>
         limits.takeTime(account.id, () => save(converted)),
