@@ -8,7 +8,7 @@ import { isArtifactKind, isDwpKind } from "#common/dwp/artifactForm.ts";
 import { asRecord, isRecord } from "#common/normalise.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { refuse } from "../../../errors.ts";
+import { Refusal, refuse } from "../../../errors.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { requireValidDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping, updateYaml } from "../../../services/artifacts/yaml.ts";
@@ -22,6 +22,7 @@ import type { Item } from "./listing.ts";
 
 const SOURCE = "marketplace";
 const PLACED = "marketplace-placed";
+const COPY_EDITED = "copy_edited";
 /** These go from the computer straight to the vendor, and the service sees none of them. */
 const NOT_IN_PRIVATE_DESKTOP = "but not in Corvane Desktop's Private chats";
 /** What the user must fill in before the item means anything. A playbook takes it from the message that starts it. */
@@ -63,7 +64,7 @@ function describeEffect({ kind, name, slug, body }: Artifact): string {
 const refuseEdited = (item: Item, copy: { name: string; version: string }) =>
   refuse(
     409,
-    "copy_edited",
+    COPY_EDITED,
     `Version ${item.version} would replace your copy of "${copy.name}" ${copy.version}, and what you changed in it.`,
   );
 
@@ -180,7 +181,18 @@ export function createInstaller({ db, use }: ServiceContext) {
   }
 
   function installPack(accountId: string, pack: Item, wish: InstallWish): Installation {
-    const effects = listMembers(pack).map((member) => installOne(accountId, member, wish));
+    const edited: string[] = [];
+    const effects = listMembers(pack).flatMap((member) => {
+      try {
+        return installOne(accountId, member, wish);
+      } catch (failure) {
+        if (!(failure instanceof Refusal) || failure.code !== COPY_EDITED) throw failure;
+        edited.push(failure.message);
+        return [];
+      }
+    });
+    // Whoever agrees replaces all of them.
+    if (edited.length > 0) throw refuse(409, COPY_EDITED, edited.join(" "));
     return { ...Object.assign({}, ...effects), message: effects.map(({ message }) => message).join(" ") };
   }
 

@@ -161,6 +161,27 @@ test("a new version replaces a copy that its owner has changed only when told so
   expect(await installed()).toEqual([]);
 });
 
+test("before a pack replaces copies that their owner has changed, it names each of them", async () => {
+  const [author, reader] = await newUsers();
+  const ids = ["ebb", "flood"];
+  const publishBoth = async (version: string) => {
+    for (const id of ids) await publish(author, { id, version, name: `The ${id}` });
+  };
+  await publishBoth("1.0.0");
+  await install(
+    reader,
+    await publish(author, { id: "tide", kind: "pack", body: { constituent_slugs: ids } }),
+  );
+  for (const { source_yaml } of (await reader.get("/guidelines")).body.items)
+    await reader.post("/v1/dwp/import", { yaml: source_yaml.replaceAll("ships", "gulls") });
+  await publishBoth("1.1.0");
+  expect((await install(reader, "tide")).body).toMatchObject({
+    error: "copy_edited",
+    message: expect.stringMatching(/"The ebb" 1\.0\.0.*"The flood" 1\.0\.0/),
+  });
+  expect(await send(reader)).toMatch(/gulls.*gulls/s);
+});
+
 test("an update costs nothing unasked, and uses nothing that its user has switched off", async () => {
   const [author, reader] = await newUsers();
   const publishRoutine = (version: string, cron: string, max_total_cost_cents: number) => {
