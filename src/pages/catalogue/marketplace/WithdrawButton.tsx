@@ -23,8 +23,8 @@ export function WithdrawButton({ slug, isOwn, copiesStay = true, onWithdrawn }: 
         variant="quiet"
         question={
           copiesStay
-            ? "Nobody will find it any more. Copies that were installed stay."
-            : "Nobody will find it any more, and it leaves the lists of those who saved it."
+            ? "Its text is deleted here. Copies that were installed stay."
+            : "Its text is deleted, and it leaves the lists of those who saved it."
         }
         confirmLabel="Withdraw"
         onConfirm={() => run(() => withdrawItem(slug).then(onWithdrawn))}
