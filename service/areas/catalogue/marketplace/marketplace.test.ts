@@ -703,6 +703,18 @@ test("a draft comes back as it was typed, and what would do nothing is refused",
   ).toEqual([400, 400, 400, 400, 400, 400, 400]);
 });
 
+test("an account's drafts have a size that a page can load", async () => {
+  const [author] = await newUsers();
+  const body = { instructions: "Tides. ".repeat(1_000) };
+  const save = async (id: string) =>
+    (await author.post("/v1/templates", sampleTemplate({ id, body }))).status;
+  expect(await save("long")).toBe(200);
+  scene.cloud.db.exec(
+    "UPDATE market_submissions SET listing = json_set(listing, '$.yaml', hex(zeroblob(4200000))) WHERE slug = 'long'",
+  );
+  expect([await save("one-more"), await save("long"), await save("one-more")]).toEqual([409, 200, 200]);
+});
+
 test("a composed pack is stored only when saved, and switches its members on", async () => {
   const user = await scene.newUser();
   await install(user, "guideline-be-concise");

@@ -9,6 +9,7 @@ import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import type { Account } from "../../../services/accounts.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createListLimit } from "../../../services/wholeLists.ts";
 import { createItems } from "./items.ts";
 import { type Listing, publicHandleOf } from "./listing.ts";
 import type { UnsignedListing } from "./readListing.ts";
@@ -67,6 +68,11 @@ export function createSubmissions({ db, use }: ServiceContext) {
     .prepare<[string], number>("SELECT count(*) FROM market_items WHERE account_id = ? AND NOT is_listed")
     .pluck();
   const put = db.prepare("INSERT OR REPLACE INTO market_submissions VALUES (?, ?, ?, ?)");
+  const requireRoom = createListLimit<[string]>(db, {
+    table: "(SELECT slug AS id, account_id, listing FROM market_submissions)",
+    content: "listing",
+    which: "account_id = ?",
+  });
   const removeOwn = db.prepare("DELETE FROM market_submissions WHERE account_id = ? AND slug = ?");
   const remove = db.prepare("DELETE FROM market_submissions WHERE is_pending AND slug = ?");
 
@@ -122,12 +128,9 @@ export function createSubmissions({ db, use }: ServiceContext) {
         "too_many_submissions",
         `An account may have ${MAX_PENDING_PER_ACCOUNT} submissions in review.`,
       );
-    put.run(
-      author.id,
-      listing.slug,
-      Number(isPending),
-      JSON.stringify({ ...listing, author: publicHandleOf(author), given }),
-    );
+    const stored = JSON.stringify({ ...listing, author: publicHandleOf(author), given });
+    requireRoom(listing.slug, Buffer.byteLength(stored), author.id);
+    put.run(author.id, listing.slug, Number(isPending), stored);
     trimDrafts.run(author.id);
   }
 
