@@ -100,6 +100,8 @@ export const routinesApi = {
       runner: z.object({ key: runnerKey, name: requiredText(80) }).optional(),
       /** Holds for a document that names none. */
       timezone: z.string().max(80).optional(),
+      /** False refuses with 409 `id_taken` what would take the place of another text. */
+      replaces: z.boolean().default(true),
     }),
     reply: reply<{ routine: Routine; outbound_hosts: string[] }>(),
   },

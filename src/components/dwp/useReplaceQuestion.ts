@@ -6,13 +6,13 @@ import { failureCode } from "../../lib/api/errors.ts";
 /** `save` first gets false, and true after a "Replace". It answers undefined when the user keeps the stored one. */
 type SaveOrAsk = <T>(save: (replaces: boolean) => Promise<T>) => Promise<T | undefined>;
 
-export function useReplaceQuestion(): readonly [SaveOrAsk, ReactNode] {
+export function useReplaceQuestion(what = "artifact"): readonly [SaveOrAsk, ReactNode] {
   const [confirm, question] = useConfirmDialog();
   const saveOrAsk: SaveOrAsk = (save) =>
     save(false).catch(async (failure) => {
       if (failureCode(failure) !== "id_taken") throw failure;
       const replaces = await confirm({
-        title: "Replace the stored artifact?",
+        title: `Replace the stored ${what}?`,
         message: `${errorText(failure)} To keep both, give this one another id.`,
         confirmLabel: "Replace",
       });

@@ -36,8 +36,8 @@ export const routineRequests = {
     listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
   findRun: (runId: string) => call("GET /v1/routines/runs/:runId", { params: { runId } }),
   sendRun: (runId: string) => call("POST /v1/routines/runs/:runId/send", { params: { runId } }),
-  importYaml: (yaml: string) =>
-    call("POST /v1/routines/import", { body: { yaml, timezone: browserTimeZone() } }),
+  importYaml: (yaml: string, replaces: boolean) =>
+    call("POST /v1/routines/import", { body: { yaml, timezone: browserTimeZone(), replaces } }),
   /** Imports the stored text again, this time without a computer that runs it. */
   async moveToService(id: string) {
     const { yaml } = await call("GET /v1/routines/:id/source", byId(id));

@@ -327,6 +327,25 @@ test("a failed list of routines does not look empty, a failed import keeps its t
   await waitFor(() => expect(screen.queryByText(/is imported, but switched off/)).toBeNull());
 });
 
+test("an import takes the place of another routine only after a question", async () => {
+  const { account } = await startTestService();
+  const read = async () => (await account.get("/v1/routines")).body.routines;
+  const yamlOf = (name: string) => `meta: {kind: routine, id: "@me/brief", name: ${name}}\nprompt: Brief me`;
+  await account.post("/v1/routines/import", { yaml: yamlOf("Brief") });
+  renderPage(<Routines />);
+  await press("+ Import YAML");
+  fireEvent.change(screen.getByLabelText("Routine YAML"), { target: { value: yamlOf("News") } });
+  for (const [answer, stored] of [
+    ["Cancel", "Brief"],
+    ["Replace", "News"],
+  ] as const) {
+    await press("Import");
+    const question = within(await screen.findByRole("alertdialog"));
+    await userEvent.click(question.getByRole("button", { name: answer }));
+    await expect.poll(read).toMatchObject([{ name: stored }]);
+  }
+});
+
 test("a task that a person has done is checked and accepted without a word of a run", async () => {
   const { openTask, changeElsewhere } = await startWithTask();
   await changeElsewhere({ business_status: "review" });

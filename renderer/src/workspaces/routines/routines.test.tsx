@@ -88,6 +88,25 @@ test("the same file can be imported twice in a row", async () => {
   expect(sent("routines.import")).toEqual([{ yaml: "name: Weekly letter" }, { yaml: "name: Weekly letter" }]);
 });
 
+test("a file takes the place of another routine only after the user agreed", async () => {
+  const asked = vi.fn(() => false);
+  answerQuestions(asked);
+  const { routines = [] } = (await sampleAnswers()["routines.list"]?.(undefined)) ?? {};
+  const { user, sent } = open({
+    "routines.list": () => ({ routines: routines.map((one) => ({ ...one, dwpId: `@me/${one.id}` })) }),
+  });
+  await screen.findByRole("button", { name: /^Timber prices/ });
+  const send = (id: string) =>
+    user.upload(screen.getByLabelText("Import YAML"), new File([`meta: {id: "@me/${id}"}`], "letter.yml"));
+  await send("price-watch");
+  await expect.poll(() => asked.mock.calls).toHaveLength(1);
+  expect(sent("routines.import")).toEqual([]);
+  await screen.findByLabelText("Import YAML");
+  await send("letter");
+  await expect.poll(() => sent("routines.import")).toHaveLength(1);
+  expect(asked.mock.calls).toEqual([[expect.stringMatching(/^Replace Timber prices\?/)]]);
+});
+
 test("output is set like an answer, and an action that needs a text waits for it", async () => {
   const answers = sampleAnswers();
   const { actions: [action] = [] } = (await answers["tesk.listActions"]?.({})) ?? {};

@@ -133,7 +133,12 @@ export function useRoutines() {
 
     importFile: (file: File) =>
       void run("import", async () => {
-        await routinesBridge.import(await file.text());
+        const yaml = await file.text();
+        const id = /\bid["']?\s*:\s*["']?(@[\w-]+\/[\w-]+)/.exec(yaml)?.[1];
+        const known = list?.find(({ dwpId }) => dwpId !== undefined && dwpId === id);
+        const question = `Replace ${known?.name}? ${file.name} has the same id. To keep both, give it another one.`;
+        if (known && !(await confirmed(question, "Replace"))) return;
+        await routinesBridge.import(yaml);
         await load();
       }),
 

@@ -221,12 +221,14 @@ export function createRoutines(context: ServiceContext) {
       runner: computer,
       timezone,
       isOthersUpdate = false,
+      replaces = true,
     }: {
       yaml: string;
       runner?: { key: string; name: string } | undefined;
       timezone?: string | undefined;
       /** Somebody else wrote it: it stays on its computer, and may not cost more unasked. */
       isOthersUpdate?: boolean;
+      replaces?: boolean;
     },
   ) {
     const stored = store.list(accountId);
@@ -237,6 +239,8 @@ export function createRoutines(context: ServiceContext) {
     );
     requireDeliverable(document);
     const known = findKnown(document.dwpId);
+    if (known && !replaces && known.yaml !== yaml)
+      throw refuse(409, "id_taken", `Your routines already hold "${known.name}" under this id.`);
     const routine = {
       ...document,
       accountId,

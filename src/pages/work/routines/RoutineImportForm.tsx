@@ -3,6 +3,7 @@ import { X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Button, Card, CardHeader, IconButton, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useReplaceQuestion } from "../../../components/dwp/useReplaceQuestion.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { routineRequests } from "../api.ts";
 import { DEFAULT_CRON } from "./cron.ts";
@@ -15,6 +16,7 @@ export function RoutineImportForm({ onImported }: { onImported(reply: Imported):
   const [yaml, setYaml] = useDraft<string>("routine-yaml", "");
   const [previewed, setPreviewed] = useState(DEFAULT_CRON);
   const importing = useAction();
+  const [saveOrAsk, question] = useReplaceQuestion("routine");
   const [opener, field, wasOpen] = [
     useRef<HTMLButtonElement>(null),
     useRef<HTMLTextAreaElement>(null),
@@ -27,7 +29,8 @@ export function RoutineImportForm({ onImported }: { onImported(reply: Imported):
 
   const send = () =>
     importing.run(async () => {
-      const reply = await routineRequests.importYaml(yaml);
+      const reply = await saveOrAsk((replaces) => routineRequests.importYaml(yaml, replaces));
+      if (!reply) return;
       setYaml("");
       setPreviewed(DEFAULT_CRON);
       setOpen(false);
@@ -72,6 +75,7 @@ export function RoutineImportForm({ onImported }: { onImported(reply: Imported):
           Cancel
         </Button>
       </div>
+      {question}
     </Card>
   );
 }
