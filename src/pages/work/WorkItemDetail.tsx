@@ -66,13 +66,18 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       setConflict(false);
       setNotice(done);
     });
-  const save = (overwrites = false) =>
-    change(async () => {
+  /** Answers the saved task, or undefined when it could not be saved. */
+  async function save(overwrites = false): Promise<WorkItem | undefined> {
+    let saved: WorkItem | undefined;
+    await change(async () => {
       const sent = draft.edits;
       const changed = await workManagementApi.updateItem(item.id, draft.toChange(overwrites));
       draft.markSaved(sent, changed.item);
+      saved = changed.item;
       return changed;
     }, "Saved.");
+    return saved;
+  }
   const accept = () =>
     change(() => workManagementApi.accept(item.id, item.revision), "Accepted. This task is done.");
   function endConflict() {
@@ -140,6 +145,8 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       <WorkRunPanel
         details={details}
         comments={comments.data ?? []}
+        isSaving={changing.busy}
+        saveEdits={async () => (draft.edits.length > 0 ? save() : item)}
         onError={setError}
         onNotice={setNotice}
         onReload={reload}

@@ -145,11 +145,11 @@ test.each([
   async (_, theirs, message, stored) => {
     const { read, openTask, changeElsewhere } = await startWithTask();
     openTask();
-    await userEvent.type(await screen.findByLabelText("Description"), "Mine");
-    await userEvent.type(screen.getByLabelText("Add a comment"), "Half a");
-    await changeElsewhere(theirs);
     await press("Start");
     await expect.poll(async () => (await read()).business_status).toBe("review");
+    await userEvent.type(screen.getByLabelText("Description"), "Mine");
+    await userEvent.type(screen.getByLabelText("Add a comment"), "Half a");
+    await changeElsewhere(theirs);
     await press("Refresh");
     await screen.findByText("Status: Needs review");
     screen.getByDisplayValue("Half a");
@@ -196,6 +196,19 @@ test("a stranger's request is one task when it is sent again, since a proxy has 
   await press("Send request");
   await screen.findByText("Your request was received.");
   expect((await account.get(`${WORK}/projects/${project.id}/items`)).body.items).toHaveLength(1);
+});
+
+test("a run reads what the task's page shows, and does not start when that can't be saved", async () => {
+  const { vendors, openTask, changeElsewhere } = await startWithTask();
+  openTask();
+  await userEvent.type(await screen.findByLabelText("Description"), "The grey geese");
+  await changeElsewhere({ priority: "urgent" });
+  await press("Start");
+  await press("Load the latest version");
+  await screen.findByDisplayValue("Urgent");
+  expect(vendors.questions).toEqual([]);
+  await press("Start");
+  await expect.poll(() => JSON.stringify(vendors.questions)).toContain("The grey geese");
 });
 
 test("an attempt's question is answered on its task's page", async () => {

@@ -1,7 +1,13 @@
 /** Runs a task: the choice of a model, the estimate, the attempts and the acceptance of the result. */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { ExecutionPolicy, WorkComment, WorkItemDetails, WorkQuote } from "#common/api/work/tasks.ts";
+import type {
+  ExecutionPolicy,
+  WorkComment,
+  WorkItem,
+  WorkItemDetails,
+  WorkQuote,
+} from "#common/api/work/tasks.ts";
 import { isActiveExecution } from "#common/work.ts";
 import { Button, Notice, TextField, useLatest, useLoad, usePoll } from "#ui/index.ts";
 import { askDesktopWindow, isInDesktopWindow } from "../../../../lib/desktopWindow.ts";
@@ -48,6 +54,9 @@ interface WorkRunPanelProps {
   details: WorkItemDetails;
   /** Those of its runs say why one has failed. */
   comments: readonly WorkComment[];
+  isSaving: boolean;
+  /** A run reads the task as it is saved. Answers that one, or undefined when the edits could not be saved. */
+  saveEdits(): Promise<WorkItem | undefined>;
   onError(text: string): void;
   onNotice(text: string): void;
   onReload(): Promise<unknown>;
@@ -78,6 +87,8 @@ function AttemptFollower({ onReload }: Pick<WorkRunPanelProps, "onReload">) {
 export function WorkRunPanel({
   details,
   comments,
+  isSaving,
+  saveEdits,
   onError,
   onNotice,
   onReload,
@@ -109,28 +120,32 @@ export function WorkRunPanel({
     estimating.run(async () => {
       const isNewest = beginQuote();
       setQuote(undefined);
+      if (!(await saveEdits())) return;
       const reply = await workManagementApi.quote(item.id, policy);
       if (isNewest()) setQuote(reply.quote ?? {});
     });
   const start = () =>
     starting.run(async () => {
+      if (!(await saveEdits())) return;
       onNotice("");
       await workManagementApi.execute(item.id, policy, startKey);
       onNotice("Started. Its progress shows under Attempts.");
       await onReload();
     });
   /** The window asks first, and shows how the agent gets on. */
-  const runHere = () => {
+  const runHere = async () => {
+    const saved = await saveEdits();
+    if (!saved) return;
     setRanHere(true);
     askDesktopWindow({
       type: "run-task",
-      projectId: item.project_id,
-      workItemId: item.id,
-      title: item.title,
+      projectId: saved.project_id,
+      workItemId: saved.id,
+      title: saved.title,
       goal: [
-        `Do this task, and give its result as your answer: ${item.title}`,
-        item.description,
-        item.acceptance_criteria && `A good result: ${item.acceptance_criteria}`,
+        `Do this task, and give its result as your answer: ${saved.title}`,
+        saved.description,
+        saved.acceptance_criteria && `A good result: ${saved.acceptance_criteria}`,
       ]
         .filter(Boolean)
         .join("\n\n"),
@@ -145,6 +160,7 @@ export function WorkRunPanel({
     });
 
   const hasResult = executions.some(({ execution_status }) => execution_status === "completed");
+  const mustWait = isSaving || blockers.length > 0 || item.business_status === "done";
   const isActive = executions.some(({ execution_status }) => isActiveExecution(execution_status));
   return (
     <Section title={mayWrite ? "Run this task" : "Runs of this task"}>
@@ -164,19 +180,19 @@ export function WorkRunPanel({
               onChange={(event) => changeModel({ name: event.target.value })}
             />
           )}
-          <Button busy={estimating.busy && "Estimating…"} onClick={estimate}>
+          <Button busy={estimating.busy && "Estimating…"} disabled={isSaving} onClick={estimate}>
             Estimate cost
           </Button>
           <Button
             variant="send"
             busy={starting.busy && "Starting…"}
-            disabled={blockers.length > 0 || isActive || item.business_status === "done"}
+            disabled={mustWait || isActive}
             onClick={start}
           >
             Start
           </Button>
           {isInDesktopWindow() && (
-            <Button disabled={blockers.length > 0 || item.business_status === "done"} onClick={runHere}>
+            <Button disabled={mustWait} onClick={runHere}>
               Run on this computer
             </Button>
           )}
