@@ -12,6 +12,7 @@ import { messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
 import { type Account, createAccounts, isListed } from "../../../services/accounts.ts";
+import { createProjects } from "../../../services/projects.ts";
 import { createProjectRecords } from "../projectRecords.ts";
 import { createWorkItems, type NewItem } from "../tasks/items.ts";
 import { readDay } from "./intakeForms.ts";
@@ -72,7 +73,7 @@ function requireTracker(id: string): Tracker {
 const present = ({ addedBy: _, ...connection }: StoredConnection): WorkConnection => connection;
 
 export function createTrackerConnections({ db, now, config, use }: ServiceContext) {
-  const [items, accounts] = [use(createWorkItems), use(createAccounts)];
+  const [items, accounts, projects] = [use(createWorkItems), use(createAccounts), use(createProjects)];
   const connections = use(createProjectRecords)<StoredConnection>("connections", 20);
 
   /**
@@ -125,11 +126,14 @@ export function createTrackerConnections({ db, now, config, use }: ServiceContex
       connections.remove(connections.admit(accountId, id, "write").record.id),
 
     async sync(accountId: string, id: string): Promise<ConnectionSyncResult> {
-      const connection = connections.admit(accountId, id, "write").record;
+      const admitted = connections.admit(accountId, id, "write");
+      const connection = admitted.record;
       const { provider, config: settings, secret_ref } = connection;
       try {
         const tracker = requireTracker(provider);
-        const access = findToken(connection, tracker);
+        // Whoever has left the project lends it nothing more.
+        const access =
+          projects.find(connection.addedBy, admitted.projectId) && findToken(connection, tracker);
         // A token that is not for this account looks like a missing one, so that nobody learns which names exist.
         if (!access)
           throw refuse(

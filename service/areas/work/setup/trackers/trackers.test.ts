@@ -5,6 +5,8 @@ import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
 import type { WorkItem } from "#common/api/work/tasks.ts";
+import { createAccountPeople } from "../../../../services/people.ts";
+import { createProjects } from "../../../../services/projects.ts";
 import { register } from "../../../../testing/testCloud.ts";
 import { startWorkScene, WORK } from "../../testing/workScene.ts";
 
@@ -279,6 +281,24 @@ test("monday.com: columns by their types, refusals that come as answers, and not
     },
     { title: "Item 3" },
   ]);
+});
+
+test("a project's connection ends with the membership of whoever added it", async () => {
+  const site = await startTracker(() => ({ body: [] }));
+  const env = { CORVANE_TRACKER_TOKEN_FARM: `right ${site} ben@example.org` };
+  const { ada, cloud } = await startWorkScene({ env });
+  const ben = await register(cloud, "ben@example.org");
+  cloud.db.prepare("UPDATE accounts SET email_verified_at = 1 WHERE id = ?").run(ben.id);
+  const { team } = (await ada.post("/v1/teams", { name: "Farm" })).body;
+  const { members } = cloud.use(createAccountPeople);
+  members.add(team.id, ben.id, "member");
+  const { id } = cloud.use(createProjects).add({ teamId: team.id }, { title: "Harvest" });
+  const connection = { provider: "github", config: { owner: "farm", repo: "gate" }, secret_ref: "FARM" };
+  const { body } = await ben.post(`${WORK}/projects/${id}/connections`, connection);
+  const sync = async () => (await ada.post(`${WORK}/connections/${body.connection.id}/sync`)).status;
+  expect(await sync()).toBe(200);
+  members.remove(ada.id, team.id, ben.id);
+  expect(await sync()).toBe(409);
 });
 
 test("a token goes only to the site that its setting names, and only for whom it names", async () => {
