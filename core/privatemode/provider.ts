@@ -100,9 +100,9 @@ export function createPrivateModeProvider({
       let sent: SentQuestion;
       try {
         sent = await sendQuestion(question, {
+          ...patience,
           fetch: fetchImpl,
           signal: signal ? AbortSignal.any([signal, patience.signal]) : patience.signal,
-          timeLeft: patience.timeLeft,
         });
       } catch (cause) {
         if (isCodedError(cause)) throw cause;

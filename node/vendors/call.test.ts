@@ -1,6 +1,6 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { callVendor, checkKey, type FailedCall, type VendorConnection } from "./call.ts";
 import { AZURE_VERSION } from "./testing/sampleModels.ts";
@@ -435,15 +435,35 @@ test.each([
   expect(asked).toMatchObject([{ url: address, body: expect.stringContaining('"model":"my gpt"') }]);
 });
 
+const NO_STREAM = { error: { message: "Your organization must be verified to stream this model." } };
+
 test("an account that may not have a stream gets its answer whole", async () => {
-  const message = "Your organization must be verified to stream this model.";
-  vendors.answerNext({ status: 400, body: { error: { message } } }, "Twelve.");
+  vendors.answerNext({ status: 400, body: NO_STREAM }, "Twelve.");
   const pieces: string[] = [];
   expect((await ask("openai", "How many?", { onText: (piece: string) => pieces.push(piece) })).text).toBe(
     "Twelve.",
   );
   expect(pieces).toEqual(["Twelve."]);
 });
+
+test.each([
+  [9, { text: "Twelve." }],
+  [11, { code: "PROVIDER_TIMEOUT" }],
+])(
+  "a whole answer, of which nothing comes before its end, is waited for: after %i minutes",
+  async (minutes, outcome) => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const think: typeof fetch = async (_url, init) => {
+      if (JSON.parse(String(init?.body)).stream) return Response.json(NO_STREAM, { status: 400 });
+      await vi.advanceTimersByTimeAsync(minutes * 60_000);
+      init?.signal?.throwIfAborted();
+      return Response.json(choice({ content: "Twelve." }));
+    };
+    const answer = ask("openai", "How many?", { fetch: think });
+    expect(await answer.catch((failure) => failure)).toMatchObject(outcome);
+  },
+);
 
 test("no limit goes out unless one is set, and then the thoughts come on top", async () => {
   const sent = async (vendor: VendorId, options: object) => {

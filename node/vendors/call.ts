@@ -187,7 +187,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
         isStream: true,
         origin: origins?.[vendor],
       },
-      { fetch: send, signal: stopping, timeLeft: patience.timeLeft },
+      { ...patience, fetch: send, signal: stopping },
     );
     response = sent.response;
     if (!response.ok) throw await readRefusal(connection, response);

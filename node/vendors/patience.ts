@@ -12,7 +12,7 @@ export interface Patience {
   readonly idleTimeoutMs?: number | undefined;
 }
 
-interface RunningPatience {
+export interface RunningPatience {
   /** Aborted when it has ended. */
   readonly signal: AbortSignal;
   timeLeft(): number;

@@ -4,6 +4,7 @@ import { type Fetch, withoutHurry } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
 import type { Question } from "./formats/format.ts";
 import { type Body, prepareBody, writeJson } from "./longBody.ts";
+import type { RunningPatience } from "./patience.ts";
 import { asksForNewerForm, readPauseMs, readRefusalCode } from "./refusals.ts";
 import { type VendorQuestion, type VendorRequest, writeRequest } from "./request.ts";
 
@@ -73,11 +74,13 @@ export interface SentQuestion extends Pick<VendorRequest, "protocol"> {
 /** `timeLeft` answers how many milliseconds there are for another try. */
 export async function sendQuestion(
   asked: VendorQuestion,
-  options: Sending & { timeLeft(): number },
+  options: Sending & Pick<RunningPatience, "timeLeft" | "letThink">,
 ): Promise<SentQuestion> {
   const { protocol, url, headers, body } = writeRequest(asked);
   const request = { url, headers, body: await writeJson(body) };
   const { isStream } = asked;
+  // Not even its headers come before the model is done.
+  if (!isStream) options.letThink();
   for (let repeats = 0; ; repeats += 1) {
     const response = await sendRequest(request, options);
     if (response.ok) return { response, protocol, isStream };
