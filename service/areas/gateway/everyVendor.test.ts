@@ -534,6 +534,12 @@ test.each(OTHERS)("%s: the answer ends before a stop word", async (vendor) => {
   }
 });
 
+test("stop words without end, which would hold up everybody's answers, are refused", async () => {
+  const stop_sequences = Array.from({ length: 10_000 }, (_, at) => `goose ${at}`);
+  expect((await ask("openai", { stop_sequences })).status).toBe(400);
+  expect(vendors.questions).toEqual([]);
+});
+
 test.each(KEYED)("%s answers in the form of a schema", async (vendor) => {
   const schema = {
     type: "object",

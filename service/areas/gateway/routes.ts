@@ -80,6 +80,8 @@ interface Question extends Caller {
 
 /** How many models are asked in each other's place: what a vendor refuses of all of them is the request. */
 const MOST_REFUSED = 8;
+/** Each piece of an answer is searched for all of them. */
+const LONGEST_STOP_WORDS = 10_000;
 
 export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const { fetchNamed } = use(createWayOut);
@@ -168,6 +170,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         "This address only passes requests on to OpenAI's models. Pick one of them, or use /v1/chat/completions.",
       );
     const asked = client.readQuestion(asRecord(JSON.parse(json)));
+    if (JSON.stringify(asked.stop).length > LONGEST_STOP_WORDS)
+      throw refuse(400, "invalid_request", "These are too many stop words.");
     return maxTokens ? { ...asked, maxTokens: Math.min(maxTokens, asked.maxTokens ?? maxTokens) } : asked;
   }
 
