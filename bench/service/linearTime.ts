@@ -9,6 +9,8 @@ import { holdBackTricks } from "#common/knownTricks.ts";
 import { mergeEdits } from "#common/people/edits.ts";
 import { createPseudonyms, createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { quotePassages } from "#node/recall/passages.ts";
+import { mergeCounts } from "#node/vendors/counts.ts";
+import { createThoughtFilter } from "#node/vendors/thoughts.ts";
 import { createHeldStream } from "#service/services/assistant/rules/heldStream.ts";
 import type { Row } from "../row.ts";
 import { findGrowth, type HostileText, listHostile, writeHostile } from "./hostileTexts.ts";
@@ -96,22 +98,40 @@ const READS_YAML = /^(?:common\/dwp\/changeYaml|service\/services\/artifacts\/(?
 
 type Read = (text: string) => unknown;
 
+/** For what reads an answer while it arrives. */
+const inPieces =
+  (open: () => (piece: string) => unknown): Read =>
+  (text) => {
+    const push = open();
+    for (let at = 0; at < text.length; at += 20) push(text.slice(at, at + 20));
+  };
+
+const watchAnswer = (needsSentences: boolean) =>
+  inPieces(() => {
+    const rules = { phrases: ["secret"], needsSentences, findSpans: () => [], check: (text: string) => text };
+    return createHeldStream(rules, () => {}).push;
+  });
+
 /** They take more than a text. */
 const OTHER_READERS: Readonly<Record<string, Read>> = {
   holdBackTricks: (text) => holdBackTricks(text, []),
   "hide in strict mode": (text) => createPseudonyms("strict").hide(text),
-  "reveal a stream": (text) => {
+  "reveal a stream": inPieces(() => {
     const revealer = createStreamRevealer(
       (piece) => piece,
       () => {},
     );
-    for (let at = 0; at < text.length; at += 20) revealer.push(text.slice(at, at + 20));
-  },
-  "show an answer that rules watch": (text) => {
-    const rules = { phrases: ["secret"], needsSentences: false, findSpans: () => [], check: () => text };
-    const shown = createHeldStream(rules, () => {});
-    for (const part of [text, `${text}.`]) shown.push(part);
-  },
+    return revealer.push;
+  }),
+  "show an answer that rules watch for a phrase": watchAnswer(false),
+  "show an answer that rules watch for a pattern": watchAnswer(true),
+  "leave out an answer's thoughts": inPieces(() => createThoughtFilter().push),
+  "count what an answer has used": inPieces(() => {
+    let [counts, events] = [{}, 0];
+    return (piece) => {
+      counts = mergeCounts(counts, { [`${piece}${events++}`]: 0 });
+    };
+  }),
   quotePassages: (text) => quotePassages([{ role: "user", content: text }]),
   mergeEdits: (text) => mergeEdits(text, [`${text} and`, `but ${text}`]),
 };

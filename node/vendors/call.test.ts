@@ -273,6 +273,21 @@ test.each<[VendorId, number, object, string, string]>([
   });
 });
 
+test("of a refusal without end, only the beginning is read", async () => {
+  let pieces = 0;
+  const refuse: typeof fetch = async () => {
+    const body = new ReadableStream({
+      pull(controller) {
+        controller.enqueue(Buffer.from("No geese. ".repeat(1_000)));
+        if (++pieces === 1_000) controller.close();
+      },
+    });
+    return new Response(body, { status: 400 });
+  };
+  await expect(ask("openai", "Why?", { fetch: refuse })).rejects.toThrow("refused the question: No geese.");
+  expect(pieces).toBeLessThan(20);
+});
+
 test("a hotel's sign-in page in a vendor's place is named", async () => {
   const pieces = ["<html><head><title>Harbour Hotel", " WiFi</title></head></html>"];
   vendors.answerNext({ contentType: "text/html; charset=utf-8", pieces });

@@ -33,12 +33,32 @@ interface Sending {
   readonly signal: AbortSignal;
 }
 
+/** In bytes. It is searched for many words, and the server may be anybody's. */
+const LONGEST_REFUSAL = 100_000;
+
+async function shortenRefusal(refusal: Response, signal: AbortSignal): Promise<Response> {
+  if (!refusal.body) return refusal;
+  const pieces: Uint8Array[] = [];
+  let room = LONGEST_REFUSAL;
+  try {
+    for await (const piece of refusal.body) {
+      pieces.push(piece.subarray(0, room));
+      room -= piece.length;
+      if (room <= 0) break;
+    }
+  } catch {
+    signal.throwIfAborted();
+    // One that breaks off still says by its status what it is.
+  }
+  return new Response(Buffer.concat(pieces), refusal);
+}
+
 export async function sendRequest(
   { url, headers, body }: Pick<VendorRequest, "url" | "headers"> & { readonly body: Body },
   { fetch: send, signal }: Sending,
 ): Promise<Response> {
   const prepared = await prepareBody(body);
-  return withoutRedirects(send)(
+  const response = await withoutRedirects(send)(
     url,
     await withoutHurry({
       method: "POST",
@@ -47,6 +67,7 @@ export async function sendRequest(
       signal,
     }),
   );
+  return response.ok ? response : shortenRefusal(response, signal);
 }
 
 /** How long to wait before a question that failed goes out again; undefined after the last time. */

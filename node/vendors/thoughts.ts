@@ -7,6 +7,8 @@ export function createThoughtFilter() {
   let state: "opening" | "thinking" | "thought" | "answering" = "opening";
   /** What has come before the answer. It is put together once: a long text would otherwise be copied with each piece. */
   const held: string[] = [];
+  /** What may become the opening tag. */
+  let begun = "";
   /** Where the closing tag may have begun. */
   let tail = "";
 
@@ -26,12 +28,11 @@ export function createThoughtFilter() {
     return answer;
   }
 
-  function open(): string {
-    const text = held.join("");
-    const begun = text.trimStart();
+  function open(piece: string): string {
+    begun = (begun + piece).trimStart();
     if (begun.length < OPENING.length && OPENING.startsWith(begun)) return "";
     state = begun.startsWith(OPENING) ? "thinking" : "answering";
-    return state === "thinking" ? think(begun) : text;
+    return state === "thinking" ? think(begun) : held.join("");
   }
 
   return {
@@ -40,7 +41,7 @@ export function createThoughtFilter() {
       if (state === "answering") return piece;
       if (state === "thought") return beginAnswer(piece);
       held.push(piece);
-      return state === "thinking" ? think(piece) : open();
+      return state === "thinking" ? think(piece) : open(piece);
     },
 
     /** What was held back at the end. Where the model is done and has closed no tag, these were no thoughts. */

@@ -153,9 +153,12 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const expected = readExpected(body, screen);
 
   const received: Piece[] = [];
+  let answerId = "";
   function take(part: Json): void {
-    const answerId = asText(part.id ?? asRecord(part.response ?? part.message).id);
-    if (answerId) onId?.(answerId);
+    if (!answerId) {
+      answerId = asText(part.id ?? asRecord(part.response ?? part.message).id);
+      if (answerId) onId?.(answerId);
+    }
     const pieces = meter.take(part);
     if (isChecked) received.push(...pieces);
     else record?.add(pieces);

@@ -598,7 +598,7 @@ test("a refusal that breaks off ends its call, too, and holds no budget any more
   const headers = { connection: "close", "content-length": "99" };
   vendors.answerNext({ status: 503, headers, body: { error: "Busy" } });
   const messages = [{ role: "user", content: "Hello" }];
-  expect((await send("/v1/chat/completions", { model: MODELS.openai, messages })).status).toBe(502);
+  expect((await send("/v1/chat/completions", { model: MODELS.openai, messages })).status).toBe(503);
   expect(readLastCall()).toMatchObject({ status: "error", input_tokens: 0 });
 });
 

@@ -38,8 +38,7 @@ export async function explainRefusal(
   const { candidate, screen } = relay;
   const { connection, modelId } = candidate;
   const { vendor, credential, source } = connection;
-  // One that breaks off still says by its status what it is.
-  const text = hideCredential(await response.text().catch(() => ""), credential);
+  const text = hideCredential(await response.text(), credential);
   const failure = await readRefusal(connection, new Response(text, response));
   relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
   const headers = passHeaders(response);

@@ -18,6 +18,9 @@ const OTHER_NAMES: Record<string, string> = {
   max_completion_tokens: "max_tokens",
 };
 
+/** Each of the request's settings, which may be many, is looked for in it. */
+const LONGEST_REASON = 2_000;
+
 /** Each time one more setting is left out. */
 const MOST_REPEATS = 8;
 /** Of all accounts together, of one model, and in letters: nobody fills the memory with made-up settings. */
@@ -25,9 +28,9 @@ const [MOST_MODELS, MOST_SETTINGS, MOST_LETTERS] = [5_000, 30, 200];
 
 /** The setting that the vendor's refusal names, as a name and not as a word of its sentence. */
 function findRefused(body: Json, refusal: string): string | undefined {
-  const reason = readReason(parseRefusal(refusal)) ?? "";
+  const reason = (readReason(parseRefusal(refusal)) ?? "").slice(0, LONGEST_REASON);
   const isNamed = (name: string) =>
-    new RegExp(`(?:^|["'\`]|: )${escapeRegExp(name)}(?:["'\`:.]|$)`).test(reason);
+    reason.includes(name) && new RegExp(`(?:^|["'\`]|: )${escapeRegExp(name)}(?:["'\`:.]|$)`).test(reason);
   const isNeeded = (name: string) => NEEDED.test(name) && body[name] !== false;
   return Object.keys(body).find((name) => !isNeeded(name) && isNamed(name));
 }

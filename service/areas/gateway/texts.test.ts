@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { anthropic } from "./dialects/anthropic.ts";
+import { collect, type Piece } from "./dialects/dialect.ts";
 import { google } from "./dialects/google.ts";
 import { createEventRevealer, PLAIN_TEXT } from "./texts.ts";
 import { revealArguments } from "./toolCalls.ts";
+import { collectPieces, revealPieces } from "./translation.ts";
 
 test("a call that comes whole is not cut, whatever its arguments are called", () => {
   const revealer = createEventRevealer(google, (text) => text);
@@ -53,4 +55,21 @@ test("a number finds its type in a schema that names itself many times", () => {
   };
   const reveal = (text: string) => text.replace("[NUMBER_1]", "12");
   expect(revealArguments('{"id":["[NUMBER_1]"]}', reveal, schema)).toBe('{"id":[12]}');
+});
+
+test("a call that names its tool again goes on until its arguments are whole, and then another one begins", async () => {
+  const [first, second] = [String.raw`{"code":"{ \"}\\","more":{}}`, "{}"];
+  for (let cut = 0; cut < first.length; cut++) {
+    const call = (id: string): Piece => ({ kind: "call", index: 0, id, name: "write" });
+    const input = (text: string): Piece => ({ kind: "input", index: 0, text });
+    const pieces = [
+      ...[call("a"), input(first.slice(0, cut)), call(""), input(first.slice(cut))],
+      ...[call("b"), input(second)],
+    ];
+    const { calls } = collect(await collectPieces(revealPieces(pieces, (text) => text)));
+    expect(calls.map(({ id, input }) => [id, input])).toEqual([
+      ["a", first],
+      ["b", second],
+    ]);
+  }
 });

@@ -1,5 +1,4 @@
 /** A vendor's answer on its way into another form: read in pieces, with what was hidden put back, and checked by rules. */
-import { parseJson } from "#common/normalise.ts";
 import type { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { refuse } from "../../errors.ts";
 import type { TurnPolicies } from "../../services/assistant/rules/policies.ts";
@@ -41,11 +40,30 @@ export async function* endInTime(
   yield* release(held);
 }
 
+/** Follows a JSON object that comes in pieces. To parse it anew after each would take long for a large one. */
+function createObjectWatch() {
+  let [depth, isInText, isEscaped, last] = [0, false, false, ""];
+  return {
+    push(piece: string): void {
+      for (const sign of piece) {
+        if (isEscaped) isEscaped = false;
+        else if (sign === "\\") isEscaped = true;
+        else if (sign === '"') isInText = !isInText;
+        else if (!isInText && sign === "{") depth++;
+        else if (!isInText && sign === "}") depth--;
+        last = sign;
+      }
+    },
+    isWhole: () => depth === 0 && last === "}",
+  };
+}
+
 type CallPiece = Extract<Piece, { kind: "call" }>;
 
 interface OpenCall {
   readonly piece: CallPiece;
   readonly input: ReturnType<typeof createStreamRevealer>;
+  readonly object: ReturnType<typeof createObjectWatch>;
   received: string;
 }
 
@@ -68,9 +86,8 @@ function createCallOrder(reveal: Screen["reveal"], { schemas }: Expected, releas
     if (received === "") input.push("{}");
     input.flush();
   }
-  const isWhole = ({ received }: OpenCall) => received.endsWith("}") && parseJson(received) !== undefined;
   function proceed(isEnd = false): void {
-    while (open[0] && (isEnd || (open.length > 1 && isWhole(open[0])))) {
+    while (open[0] && (isEnd || (open.length > 1 && open[0].object.isWhole()))) {
       finish(open[0]);
       open.shift();
       if (open[0]) start(open[0]);
@@ -81,12 +98,12 @@ function createCallOrder(reveal: Screen["reveal"], { schemas }: Expected, releas
     begin(piece: CallPiece): void {
       // Some repeat its name with each of its pieces, and not all of them its id.
       const last = byIndex.get(piece.index);
-      if (last?.piece.id === piece.id || (last?.piece.name === piece.name && !isWhole(last))) return;
+      if (last?.piece.id === piece.id || (last?.piece.name === piece.name && !last.object.isWhole())) return;
       const index = count++;
       const input = createArgumentsRevealer(reveal, schemas.get(piece.name), (text) =>
         release({ kind: "input", index, text }),
       );
-      const call = { piece: { ...piece, index }, input, received: "" };
+      const call = { piece: { ...piece, index }, input, object: createObjectWatch(), received: "" };
       byIndex.set(piece.index, call);
       open.push(call);
       if (open[0] === call) start(call);
@@ -96,6 +113,7 @@ function createCallOrder(reveal: Screen["reveal"], { schemas }: Expected, releas
       const call = byIndex.get(index);
       if (!call) return;
       call.received += text;
+      call.object.push(text);
       if (open[0] === call) call.input.push(text);
       proceed();
     },

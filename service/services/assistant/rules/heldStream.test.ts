@@ -6,7 +6,9 @@ import { createMatcher, phrasesOf, replaceMatches } from "./matchers.ts";
 const topic = { type: "banned_topics", topics: ["gambling"] } as const;
 const phrase = { type: "blocked_phrases", phrases: ["free money"] } as const;
 const personal = { type: "pii_block", categories: ["phone", "email"] } as const;
+const key = { type: "blocked_phrases", phrases: ["sk-"] } as const;
 const HASH = "0123456789abcdef".repeat(8);
+const LONG = HASH.repeat(20);
 
 it.each([
   [topic, ["Good ", "morning", " to ", "you"], ["Good ", "morning to ", "you"]],
@@ -15,6 +17,9 @@ it.each([
   [phrase, ["Take free ", "mon", "ey now"], ["Take ", "X ", "now"]],
   [phrase, [`${HASH}' `, "is it"], [`${HASH}' `, "is ", "it"]],
   [personal, ["Hi. Call +41 ", "44 668 18 00. ", "Bye"], ["Hi. ", "Call X. ", "Bye"]],
+  // Of a very long word only the end is kept back, unless it belongs to a match.
+  [phrase, [LONG, " free money"], [LONG.slice(0, -1_000), `${LONG.slice(-1_000)} X`]],
+  [key, [`sk-${LONG}`, LONG, " then"], ["X then"]],
 ])("for %j", (trigger, pieces, expected) => {
   const find = createMatcher(trigger) ?? (() => []);
   const shown: string[] = [];

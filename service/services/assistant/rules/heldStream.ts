@@ -18,15 +18,22 @@ export interface StreamRules {
 const IN_WORD = new RegExp(`^[${LETTER}\\w\\p{M}\\-]$`, "v");
 const LAST_SENTENCE = /^[\s\S]*(?:[.!?。！？]["')\]]*\s|[。！？\n])/;
 
+/** Of a longer one, as in a file's letters, only the end can still become a match. */
+const LONGEST_WORD = 1_000;
+
 /** Where the last word begins, which the next piece may go on with. A pattern would try every letter of a long hash. */
 function findLastWord(text: string): number {
   let start = text.length;
   for (;;) {
     const before = start - (/[\udc00-\udfff]/.test(text.charAt(start - 1)) ? 2 : 1);
-    if (before < 0 || !IN_WORD.test(text.slice(before, start))) return start;
+    if (before < 0 || text.length - start >= LONGEST_WORD || !IN_WORD.test(text.slice(before, start)))
+      return start;
     start = before;
   }
 }
+
+/** What is longer and has to wait is looked at again once it has grown by a tenth: each look reads all of it. */
+const SHORT = 200;
 
 const simplify = (text: string) => foldText(comparable(text)).replace(/[\s_-]+/g, " ");
 
@@ -37,6 +44,8 @@ export function createHeldStream(
   const simple = phrases.map((phrase) => simplify(phrase).trim()).filter(Boolean);
   const longest = 2 * Math.max(0, ...simple.map(({ length }) => length));
   let held = "";
+  /** How long it was after the last look. */
+  let seenLength = 0;
   let isStopped = false;
 
   /** Where the first phrase begins that the next words may complete. */
@@ -69,7 +78,9 @@ export function createHeldStream(
     push(piece: string): void {
       if (isStopped) return;
       held += piece;
+      if (held.length > SHORT && held.length < 1.1 * seenLength) return;
       release(findShownLength());
+      seenLength = held.length;
     },
     flush: (): void => release(held.length),
   };
