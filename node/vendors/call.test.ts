@@ -492,11 +492,19 @@ test("no limit goes out unless one is set, and then the thoughts come on top", a
   expect(await sent("mistral", { modelId: "mistral-large-latest", maxTokens: 500 })).toContain(
     '"max_tokens":500',
   );
-  for (const options of [{}, STREAMED]) {
-    vendors.answerNext(`${"goose ".repeat(200)}`);
+  // Ducks fill the limit with whole pieces.
+  for (const [word, options] of [
+    ["goose ", {}],
+    ["goose ", STREAMED],
+    ["duck ", STREAMED],
+  ] as const) {
+    vendors.answerNext(word.repeat(200));
     const answer = await ask("openai", "How many?", { modelId: "gpt-6-luna", maxTokens: 100, ...options });
     expect(answer).toMatchObject({ cut: "length", text: expect.stringMatching(/^.{500}$/) });
   }
+  vendors.answerNext("duck ".repeat(100));
+  const whole = await ask("openai", "How many?", { modelId: "gpt-6-luna", maxTokens: 100 });
+  expect(whole).not.toHaveProperty("cut");
   // Its first event counts one token, and its last is not waited for.
   vendors.answerNext(`${"goose ".repeat(200)}`);
   const ended = await ask("anthropic", "How many?", { maxTokens: 100, ...STREAMED });

@@ -174,7 +174,8 @@ export function createReplyReader(
         const event = parseJson(data);
         if (event === undefined) throw brokeOff();
         onEvent(take(asRecord(event), FORMATS[protocol]));
-        if (received.text.length === mostCharacters) return;
+        // One that fills it exactly may end there or go on, which only the next event tells.
+        if (received.text.length === mostCharacters && received.stopReason) return;
       }
       if (!isDone && !received.stopReason && !received.refusal) throw brokeOff();
       const rest = takeRest();
