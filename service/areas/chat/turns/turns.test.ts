@@ -238,6 +238,14 @@ describe("with the operator's shared key", () => {
     expect(shared.lastQuestion().key).toBe(TEST_KEY);
     expect(user.listCalls().map((call) => call.key_source)).toEqual([...Array(3).fill("shared"), "own"]);
   });
+
+  test("a refusal that repeats somebody's own words takes no model from the others", async () => {
+    const [user, other] = [await shared.newUser(), await shared.newUser()];
+    const { model } = (await other.ask({ endpoints: {} })).body;
+    shared.vendors.answerNext({ status: 400, body: { message: "Flagged: 'What is an unknown model?'" } });
+    await user.ask({ endpoints: {} });
+    expect((await other.ask({ endpoints: {} })).body.model).toBe(model);
+  });
 });
 
 test("a confirmation holds once, and only for the request that asked for it", async () => {

@@ -60,7 +60,7 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
     ledger,
     trace,
   }: RoutedTurn): QuestionOptions {
-    const keyOf = ({ vendor }: AnsweredCall) =>
+    const keyOf = ({ vendor }: Pick<AnsweredCall, "vendor">) =>
       [...route.candidates, ...route.fallbacks].find(({ connection }) => connection.vendor === vendor)
         ?.connection;
     const book = (call: AnsweredCall, label: string, errorCode?: string) =>
@@ -96,7 +96,9 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
       ...(turn.timeoutMs && { timeoutMs: turn.timeoutMs }),
       onCall: book,
       onFailedCall: ({ code, ...call }, label) => book(call, label, code),
-      onModelGone: ({ connection, modelId }) => lists.forgetModel(connection, modelId),
+      // Some refusals repeat the user's own words. On a key that others use too, the vendor's list has to agree.
+      onModelGone: ({ connection, modelId }) =>
+        lists.forgetModel(connection, modelId, { isCertain: keyOf(connection)?.source === "own" }),
       onStage: reportCall,
     };
   }
