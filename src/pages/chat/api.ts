@@ -59,8 +59,13 @@ export const streamTurn = (request: OrchestrateRequest, options: AnswerOptions) 
 export const postTurn = (request: OrchestrateRequest, options: ApiRequestOptions) =>
   apiClient.postWithHeaders(ORCHESTRATE, request, options) as Promise<Answer<TurnReply>>;
 
+/** Says where a command may be read: in its conversation, and by the model that is picked there. */
+export interface CommandPlace extends ConversationName {
+  prompt_options: Pick<PromptOptions, "model_pin">;
+}
+
 export const askIntentModel = (
-  request: ConversationName & { prompt: string; purpose: "command_resolution" },
+  request: CommandPlace & { prompt: string; purpose: "command_resolution" },
   options: ApiRequestOptions,
 ) =>
   call("POST /v1/orchestrate", { ...options, body: { ...request, endpoints: getVendorKeys() } }) as Promise<

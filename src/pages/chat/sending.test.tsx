@@ -6,6 +6,7 @@ import { createServersModels } from "#service/services/assistant/vendorModels.ts
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
+import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
 import { hasUnsavedInput } from "../../lib/drafts/unsaved.ts";
 import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
@@ -249,6 +250,15 @@ describe("sending", () => {
     await screen.findByText(/^Answered by gemma3:4b/);
     await chat.ask("/ai what is a boat?");
     await screen.findByText(/Processed locally by ollama/);
+  });
+
+  test("a command in a new chat is read by the picked model on this computer, whatever keys there are", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    continueModelInNewChats("ollama:qwen3:8b");
+    chat.open();
+    await chat.ask("/ai what is a boat?");
+    await screen.findByText(/Processed locally by ollama/);
+    expect(chat.vendors.questions).toMatchObject([{ protocol: "ollama" }]);
   });
 
   test("who is new is led to where a repository's decisions are remembered", async () => {

@@ -46,9 +46,18 @@ test("beside a vendor's key they answer only when picked, and no vendor ever ans
   expect((await user.ask({ endpoints, ...pinned("ollama:qwen3:8b") })).body.vendor).toBe("ollama");
   scene.vendors.reset();
   scene.cloud.use(createServersModels).forget();
-  const refused = await user.ask({ endpoints, ...pinned("ollama:qwen3:8b") });
-  expect(refused).toMatchObject({ status: 503, body: { error: "local_model_unavailable" } });
+  for (const purpose of [undefined, "command_resolution"]) {
+    const refused = await user.ask({ endpoints, purpose, ...pinned("ollama:qwen3:8b") });
+    expect(refused).toMatchObject({ status: 503, body: { error: "local_model_unavailable" } });
+  }
   expect(scene.vendors.questions).toEqual([]);
+});
+
+test("a command is read by the picked model's vendor alone", async () => {
+  const user = await scene.newUser();
+  const command = { purpose: "command_resolution", endpoints: keysFor("deepseek", "openai") };
+  expect((await user.ask({ ...command, ...pinned("deepseek") })).body.vendor).toBe("deepseek");
+  expect((await user.ask({ ...command, ...pinned("ollama:qwen3:8b") })).body.vendor).toBe("ollama");
 });
 
 test("a long chat goes on with a small model: its oldest messages stay out, and the answer says so", async () => {

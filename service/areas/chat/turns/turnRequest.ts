@@ -2,10 +2,12 @@
 
 import { type TurnBody, turnBody } from "#common/api/chat.ts";
 import { oneOf } from "#common/normalise.ts";
+import { isLocalVendor } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { REASONING_EFFORTS } from "#node/vendors/capabilities.ts";
-import { readConversation, readKeys } from "../../../services/assistant/callers.ts";
+import { readConversation, readKeys, stayWith } from "../../../services/assistant/callers.ts";
 import { chooseLayers } from "../../../services/assistant/contextLayers.ts";
+import { parsePin } from "../../../services/assistant/models.ts";
 import type { ContextLayer, PrivacyMode, TurnRequest } from "../../../services/assistant/types.ts";
 import { readAttachments } from "./attachments.ts";
 
@@ -104,7 +106,13 @@ export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
     ...{ ...caller, ...readConversation(body) },
     ...{ prompt: body.prompt, keys: readKeys(body.endpoints) },
   };
-  if (body.purpose) return { ...bare, purpose: "command", routing: { quality: "cheap" } };
+  if (body.purpose) {
+    const pin = [body.prompt_options.model_pin].find(isChosen);
+    const vendor = pin && parsePin(pin)?.vendor;
+    // The cheapest model of the picked one's vendor will do, and no further vendor reads it.
+    const routing = { quality: "cheap", ...stayWith(vendor) } as const;
+    return { ...bare, purpose: "command", pin: isLocalVendor(vendor) ? pin : undefined, routing };
+  }
   if (body.whiteboard_id !== undefined) {
     const isRaw = body.prompt_options.context_strategy === "off";
     const context = { layers: BOARD_LAYERS, personaId: body.behavior_id ?? undefined };

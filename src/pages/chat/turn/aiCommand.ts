@@ -2,8 +2,7 @@
 import { formatFixedUsd } from "#common/figures.ts";
 import { apiClient } from "../../../lib/api/client.ts";
 import type { ApiRequestOptions } from "../../../lib/api/types.ts";
-import type { ConversationName } from "../../../lib/chat/outbound.ts";
-import { askIntentModel } from "../api.ts";
+import { askIntentModel, type CommandPlace } from "../api.ts";
 
 export interface CommandResult {
   status?: string;
@@ -56,17 +55,14 @@ export const formatCommandResult = (result: CommandResult): string =>
 
 /** Undefined when the session has ended. */
 export async function resolveAiCommand(
-  conversation: ConversationName,
+  place: CommandPlace,
   request: string,
   options: ApiRequestOptions,
 ): Promise<CommandResult | undefined> {
   const first = await apiClient.resolveCommand<CommandResult>(request, options);
   if (first?.status !== "model_required") return first;
 
-  const reply = await askIntentModel(
-    { ...conversation, ...commandModelRequest(first.model_request) },
-    options,
-  );
+  const reply = await askIntentModel({ ...place, ...commandModelRequest(first.model_request) }, options);
   const providerOutput = reply.content || reply.answer || reply.text;
   if (!providerOutput) throw new Error("The intent model returned an empty response.");
   const result = await apiClient.resolveCommand<CommandResult>(request, { ...options, providerOutput });

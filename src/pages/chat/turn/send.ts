@@ -4,6 +4,7 @@ import { isOnline } from "../../../lib/api/connection.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
@@ -17,6 +18,7 @@ import {
   removeMessage,
 } from "../state/conversation.ts";
 import { forgetQuestion, keepQuestion } from "../state/history.ts";
+import { settleModelPin } from "../state/modelPin.ts";
 import type { ChatPage } from "../state/page.ts";
 import { formatCommandResult, parseAiCommand, resolveAiCommand } from "./aiCommand.ts";
 import { showStopped } from "./failures.ts";
@@ -72,7 +74,8 @@ function completeOnboarding(page: ChatPage): void {
 }
 
 async function sendCommand(page: ChatPage, conversation: Conversation, request: string, signal: AbortSignal) {
-  const privacyMode = conversation.getState().settings.composerPrivacy;
+  const { settings } = conversation.getState();
+  const privacyMode = settings.composerPrivacy;
   if (!request) throw new Error("Add a request after /ai.");
   if (privacyMode !== "smart")
     throw new Error(`/ai is off in ${privacyMode} mode: your text is never sent to a vendor.`);
@@ -81,8 +84,12 @@ async function sendCommand(page: ChatPage, conversation: Conversation, request: 
   putMessage(conversation, { id, role: "user", content });
   page.setState({ input: "" });
   conversation.setState({ notice: null });
+  const usual = settleModelPin(page.getState(), settings);
+  // Any vendor may take a default model's place, unless that is on this computer.
+  const model_pin = settings.model ?? (vendorOfPin(usual) === "ollama" ? usual : null);
   const name = nameConversation(conversation.id, conversation.getState().messages);
-  const result = await resolveAiCommand(name, request, { signal, privacyMode }).catch((failure) => {
+  const place = { ...name, prompt_options: { model_pin } };
+  const result = await resolveAiCommand(place, request, { signal, privacyMode }).catch((failure) => {
     if (!page.getState().input) {
       removeMessage(conversation, id);
       page.setState({ input: content });
