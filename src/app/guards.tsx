@@ -4,7 +4,7 @@ import { Navigate, useLocation, useSearchParams } from "react-router";
 import { sessionStore } from "#ui/helpers/storage.ts";
 import { Button } from "#ui/index.ts";
 import { type Level, useUserMode } from "../lib/preferences/userMode.tsx";
-import { sessionEndedHere, signedOutHere } from "../lib/stores/auth.ts";
+import { sessionEndedHere, signedOutByHand } from "../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../lib/testerPending.ts";
 import { useSession } from "./bootSession.tsx";
 
@@ -17,7 +17,7 @@ function useSignInFirst(): ReactNode | undefined {
   const wanted = pathname + search + hash;
   // After a sign-out the next person at this browser must not learn where the last one was.
   const hasEnded = sessionEndedHere();
-  const plain = wanted === "" || wanted === "/" || wanted === "/login" || (signedOutHere() && !hasEnded);
+  const plain = wanted === "" || wanted === "/" || wanted === "/login" || signedOutByHand();
   const next = `next=${encodeURIComponent(wanted)}${hasEnded ? "&ended=1" : ""}`;
   return <Navigate to={plain ? "/login" : `/login?${next}`} replace />;
 }

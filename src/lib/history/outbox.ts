@@ -4,7 +4,7 @@
  */
 import { isDeviceKeyStoreAvailable, type SealedOnDevice, transact } from "../crypto/deviceKeyStore.ts";
 import { openChannel } from "../openChannel.ts";
-import { authStore, sessionEndedHere, signedOutHere } from "../stores/auth.ts";
+import { authStore, signedOutByHand } from "../stores/auth.ts";
 import { openOnDevice, sealAlsoLocked } from "../vault/sealOnDevice.ts";
 import type { HistoryMessage } from "./record.ts";
 
@@ -46,7 +46,7 @@ export async function putInOutbox(id: string, conversationId: string, turns: Uns
     const entry: OutboxEntry = { id, conversationId, accountId, ...(await sealAlsoLocked(turns)) };
     await transact("readwrite", (store) => store.put(entry, PREFIX + id));
     // A sign-out by hand may have come while it was written. After an ended session it waits for the next one.
-    if (signedOutHere() && !sessionEndedHere()) await removeFromOutbox(id);
+    if (signedOutByHand()) await removeFromOutbox(id);
   } catch {
     // The upload goes on all the same.
   }

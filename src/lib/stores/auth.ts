@@ -36,6 +36,9 @@ export const signedOutHere = (): boolean => signedOut;
 /** True when that was not the user's wish, but the service's refusal. */
 export const sessionEndedHere = (): boolean => hasEndedHere;
 
+/** True when it was: nothing of the account may be kept any more. */
+export const signedOutByHand = (): boolean => signedOut && !hasEndedHere;
+
 const signIns = openChannel("corvane:signed-in");
 const signOuts = openChannel("corvane:signed-out");
 
@@ -90,7 +93,8 @@ export const authStore = create<AuthState>()((set, get) => {
       forgetLastUser();
       void clearDeviceSecrets();
       void clearKeptOnDevice();
-      clearChatTraces();
+      // After an ended session they wait for the same account. `claimDeviceFor` removes them before another one's.
+      if (!hasEnded) clearChatTraces();
       forget();
       sendSignOut();
     },

@@ -35,6 +35,15 @@ it("signing out empties what belonged to the account", async () => {
   expect(service.calls.slice(-2)).toEqual(["POST /v1/auth/logout", "POST /auth/logout"]);
 });
 
+it("what was set for a chat stays when the session ends by itself, and goes with a sign-out by hand", async () => {
+  localStorage.setItem("dw_cs_chat", '{"contextStrategy":"off"}');
+  await authStore.getState().logout({ hasEnded: true });
+  expect(localStorage.getItem("dw_cs_chat")).toMatch("off");
+  authStore.getState().login({ id: "mara" });
+  await authStore.getState().logout();
+  expect(localStorage.getItem("dw_cs_chat")).toBeNull();
+});
+
 it.each([
   ["smart", null],
   ["private", "private"],

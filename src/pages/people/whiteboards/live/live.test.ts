@@ -7,6 +7,7 @@ import {
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
 } from "#common/people/whiteboards.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import { readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { authStore } from "../../../../lib/stores/auth.ts";
 import { createBlockSync } from "./blockSync.ts";
@@ -129,11 +130,7 @@ test("a line that has died without a word is given up, and what went into it is 
       }
     },
   );
-  authStore.setState({ isLoggedIn: true });
-  onTestFinished(() => {
-    vi.useRealTimers().unstubAllGlobals();
-    authStore.setState({ isLoggedIn: false });
-  });
+  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals());
   const open = (...objects: object[]) => {
     const board = createLiveBoard("hall");
     const leave = board.connect();
@@ -161,6 +158,32 @@ test("a line that has died without a word is given up, and what went into it is 
   leave();
 });
 
+test.each([
+  ["stays for the next sign-in when the session has ended by itself", true, [block("note", "Oil")]],
+  ["goes with a sign-out by hand", false, []],
+])("what was written without a connection %s", async (_, hasEnded, left) => {
+  fakeService();
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      send() {}
+      close() {}
+    },
+  );
+  onTestFinished(() => void vi.restoreAllMocks().unstubAllGlobals());
+  authStore.getState().login({ id: "mara" });
+  const board = createLiveBoard("quay");
+  const leave = board.connect();
+  board.add(block("note", "Oil"));
+  await authStore.getState().logout({ hasEnded });
+  leave();
+
+  authStore.getState().login({ id: "mara" });
+  const next = createLiveBoard("quay");
+  next.connect()();
+  expect(next.store.getState().blocks).toEqual(left);
+});
+
 test("an answer that comes after its board was left is there at the next visit, which may have begun already", async () => {
   vi.stubGlobal(
     "WebSocket",
@@ -173,11 +196,7 @@ test("an answer that comes after its board was left is there at the next visit, 
       }
     },
   );
-  authStore.setState({ isLoggedIn: true });
-  onTestFinished(() => {
-    vi.unstubAllGlobals();
-    authStore.setState({ isLoggedIn: false });
-  });
+  onTestFinished(() => void vi.unstubAllGlobals());
   async function open() {
     const board = createLiveBoard("mill");
     const leave = board.connect();

@@ -13,7 +13,7 @@ import {
 } from "#common/people/whiteboards.ts";
 import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { randomId } from "../../../../lib/randomId.ts";
-import { authStore } from "../../../../lib/stores/auth.ts";
+import { signedOutByHand } from "../../../../lib/stores/auth.ts";
 import { socketUrl } from "../api.ts";
 import { createBlockSync } from "./blockSync.ts";
 import { type ConnectionState, createWhiteboardSocket } from "./socket.ts";
@@ -143,7 +143,7 @@ export function createLiveBoard(boardId: string) {
   function change(next: BlockChange): void {
     // An answer that was asked for here can come after the page was left. It has been paid for.
     if (hasLeft) {
-      if (authStore.getState().isLoggedIn) keepUnsentChanges(boardId, [next]);
+      if (!signedOutByHand()) keepUnsentChanges(boardId, [next]);
       openPages.get(boardId)?.();
       return;
     }
@@ -228,7 +228,7 @@ export function createLiveBoard(boardId: string) {
         if (openPages.get(boardId) === restore) openPages.delete(boardId);
         hasLeft = true;
         // Signing out has just cleared this browser of the account.
-        if (authStore.getState().isLoggedIn) putAway();
+        if (!signedOutByHand()) putAway();
         opened.close();
       };
     },
