@@ -107,6 +107,14 @@ export function createRouter({ use, config, steadyNow: now }: ServiceContext, ro
     if (isApplicationKey(session) && !admitsApiKeys(key, endpoint))
       throw forbidden("An API key may not do that. Sign in instead.");
     const account = accounts.get(session.account_id);
+    // The tabs of a browser share its cookies, and one may still show the account that was here before.
+    const shownAccount = c.req.header("x-account-id");
+    if (access !== "public" && shownAccount && shownAccount !== account.id)
+      throw refuse(
+        409,
+        "another_account",
+        "Another account is signed in here now. Reload the page to go on.",
+      );
     if (access === "admin" && !accounts.isAdmin(account)) throw forbidden("Only administrators may do that.");
     if (access === "operator" && !accounts.isOperator(account))
       throw forbidden("Only operators may do that.");

@@ -6,6 +6,7 @@
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { createRequestKeys } from "#common/unansweredRequests.ts";
 import { randomId } from "../randomId.ts";
+import { authStore } from "../stores/auth.ts";
 import { type AnswerOptions, readAnswer } from "./answerStream.ts";
 import { resolveApiBase } from "./base.ts";
 import { doubtConnection, untilAnswered } from "./connection.ts";
@@ -105,6 +106,10 @@ export function createApiClient({
     const mode = options.privacyMode ?? readActivePrivacyMode();
     if (mode) headers["X-DW-Privacy-Mode"] = mode;
     if (repeatKey) headers["Idempotency-Key"] = repeatKey;
+    // Another account may have signed in in another tab. A service of another origin has to know a header before
+    // browsers send it there, and may be older than this page.
+    const accountId = authStore.getState().user?.id;
+    if (accountId && method !== "GET" && base.startsWith("/")) headers["X-Account-Id"] = accountId;
 
     const exempt = REFRESH_EXEMPT_PATHS.some((prefix) => path.startsWith(prefix));
     if (exempt) await deliverSignOut();

@@ -1,6 +1,7 @@
 /** Writing a conversation and reading it back, against the real service. */
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { expect, it, vi } from "vitest";
+import { register } from "#service/testing/testCloud.ts";
 import { startTestService } from "#tests/testService.tsx";
 import { apiClient } from "../api/client.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../crypto/contentKey.ts";
@@ -44,6 +45,16 @@ it("uploads one turn at a time, and of those that wait only the newest", async (
   expect(requests.filter((request) => request === "POST /v1/sync/upload")).toHaveLength(2);
   expect((await loadConversation("c")).title).toBe("three");
   expect(await turn("private", { onlyEncrypted: true })).toBe(false);
+});
+
+it("saves nothing in the account of whoever has signed in in another tab", async () => {
+  const service = await startTestService();
+  const { user } = authStore.getState();
+  const ben = await register(service.cloud, "ben@example.org");
+  await service.signInAs(ben);
+  authStore.setState({ user });
+  await expect(turn("Ada's question")).rejects.toMatchObject({ code: "another_account" });
+  expect((await ben.get("/v1/sync/conversation/c")).status).toBe(404);
 });
 
 it("gives the service only ciphertext of a Private account, which Node's own cipher opens", async () => {
