@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { Button, LinkButton } from "#ui/index.ts";
 import { PageSkeleton } from "../components/PageSkeleton.tsx";
 import { doubtConnection, nextChance } from "../lib/api/connection.ts";
+import { isTabHeld } from "../lib/drafts/holdTab.ts";
 import { forgetFailedPages } from "../lib/lazyPage.ts";
 import { findHostRelease, loadNewRelease } from "./staleModules.ts";
 
@@ -32,7 +33,8 @@ export function MissingCode({ onRetry }: { onRetry(): void }) {
       }
       if (isShown && release === "another") {
         setState("updating");
-        return loadNewRelease();
+        while (isShown && isTabHeld()) await nextChance(PAUSE_MS);
+        return isShown ? loadNewRelease() : undefined;
       }
       if (isShown && performance.now() - retriedAt < PAUSE_MS) {
         setState("failing");

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { holdOffReload } from "../lib/drafts/holdTab.ts";
 import { findHostRelease, isChunkLoadError, loadNewRelease } from "./staleModules.ts";
 
 afterEach(() => {
@@ -21,6 +22,17 @@ it("puts a new release on by itself once in ten seconds, and whenever the user a
   vi.stubGlobal("sessionStorage", undefined);
   await loadNewRelease();
   expect(reload).toHaveBeenCalledTimes(3);
+});
+
+it("leaves what would end with the page to its user", async () => {
+  const reload = vi.fn();
+  vi.stubGlobal("location", { reload });
+  const allowReload = holdOffReload();
+  await loadNewRelease();
+  expect(reload).not.toHaveBeenCalled();
+  allowReload();
+  await loadNewRelease();
+  expect(reload).toHaveBeenCalled();
 });
 
 const typed = (type: string) => new Response("", { headers: { "Content-Type": type } });

@@ -4,6 +4,7 @@
  */
 
 import { isServiceThere } from "../lib/api/connection.ts";
+import { isTabHeld } from "../lib/drafts/holdTab.ts";
 
 const LAST_RELOAD_KEY = "dw_chunk_reload_at";
 const PAUSE_MS = 10_000;
@@ -66,7 +67,8 @@ function mayReloadByItself(now: number): boolean {
 
 /** Only for a host that has another release: without one, the caches are all there is of the app. */
 export async function loadNewRelease({ force = false } = {}): Promise<void> {
-  if (!force && !mayReloadByItself(Date.now())) return;
+  // An answer under way, or a chat that is kept nowhere else, ends only if the user asks for it.
+  if (!force && (isTabHeld() || !mayReloadByItself(Date.now()))) return;
   await Promise.allSettled([clearCaches(), unregisterWorkers()]);
   window.location.reload();
 }
