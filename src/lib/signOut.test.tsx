@@ -5,7 +5,7 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { checkSessionAtBoot } from "../app/bootSession.tsx";
 import { DataAndAccount } from "../pages/settings/data/DataAndAccount.tsx";
-import { FORGETTING_KEY } from "./api/endSession.ts";
+import { FORGETTING_KEY, isSigningOut } from "./api/endSession.ts";
 import { loadDeviceWrappedKey, transact } from "./crypto/deviceKeyStore.ts";
 import { keepDraft } from "./drafts/draftStore.ts";
 import { authStore } from "./stores/auth.ts";
@@ -30,6 +30,19 @@ test("a deleted account leaves nothing here, and the next start knows should the
   await waitFor(() => expect(marks[0]).toBe("1"));
   await waitFor(() => expect({ ...localStorage }).toEqual({}));
   expect(await storedDrafts()).toEqual([]);
+});
+
+test("a sign-out that the service has no room for is sent again", async () => {
+  const service = await startTestService();
+  const signOuts = () => service.requests.filter((request) => request.endsWith("/auth/logout")).length;
+  const makeRoom = ["/v1/auth/logout", "/auth/logout"].map((path) => service.fail(`POST ${path}`, 429));
+  await authStore.getState().logout();
+  await waitFor(() => expect(signOuts()).toBe(2));
+  for (const goOn of makeRoom) goOn();
+  await waitFor(() => {
+    window.dispatchEvent(new Event("online"));
+    expect([isSigningOut(), signOuts()]).toEqual([false, 4]);
+  });
 });
 
 test("what a sign-out left undone does not take the next session's key and texts", async () => {

@@ -20,7 +20,7 @@ const waiting = (): string | null => localStore.get(SIGNING_OUT_KEY);
 export const isSigningOut = (): boolean => waiting() !== null;
 export const isForgetting = (): boolean => localStore.get(FORGETTING_KEY) !== null;
 
-/** A page that stands in the way, such as a train's sign-in page, is no answer of the service. */
+/** A page that stands in the way, such as a train's sign-in page, is no answer of the service, and "too many" ends nothing. */
 async function send(path: string): Promise<boolean> {
   const reply = await fetch(resolveApiBase() + path, {
     method: "POST",
@@ -29,7 +29,10 @@ async function send(path: string): Promise<boolean> {
     signal: AbortSignal.timeout(TIMEOUT_MS),
   }).catch(() => undefined);
   return Boolean(
-    reply && reply.status < 500 && reply.headers.get("content-type")?.includes("application/json"),
+    reply &&
+      reply.status < 500 &&
+      reply.status !== 429 &&
+      reply.headers.get("content-type")?.includes("application/json"),
   );
 }
 
