@@ -115,7 +115,9 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
             <ActionButton busyLabel="Extracting…" action={extract}>
               Extract decisions
             </ActionButton>
-            <p className="note">What you draw or write here yourself stays in this browser.</p>
+            <p className="note">
+              What you draw or write here yourself stays in this browser until you sign out.
+            </p>
           </>
         ) : (
           <p className="note">You can view this whiteboard, but not change it.</p>
