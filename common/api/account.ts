@@ -16,6 +16,7 @@ export interface User {
   readonly account_type: "child" | "standard";
   readonly encryption_mode: "shared" | "private";
   readonly encryption_salt?: string;
+  readonly key_salt: string;
   readonly has_password: boolean;
   readonly email_verified: boolean;
   readonly created_at: string;

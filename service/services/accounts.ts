@@ -224,6 +224,8 @@ export const userOf = (account: Account): User => ({
   encryption_mode: account.encryption_mode,
   // Tells a browser that content is under a passphrase of its own, and with what its key is made.
   ...(account.encryption_salt && { encryption_salt: account.encryption_salt }),
+  // Tells a browser whether its content key is older than the password.
+  key_salt: account.argon2_salt,
   has_password: account.auth_key_hash !== null,
   email_verified: account.email_verified_at !== null,
   created_at: new Date(account.created_at).toISOString(),

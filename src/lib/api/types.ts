@@ -15,6 +15,8 @@ export interface SessionUser {
   encryption_mode?: "shared" | "private";
   /** Base64. There while Private mode has a passphrase of its own: its content key is made with this salt. */
   encryption_salt?: string | null;
+  /** Base64. Without such a passphrase the content key is made with this one, which changes with the password. */
+  key_salt?: string;
   has_password?: boolean;
   created_at?: string;
   createdAt?: string;

@@ -29,11 +29,14 @@ export function clearDeviceSecrets(): Promise<void> {
 export async function claimDeviceFor(user: SessionUser): Promise<void> {
   const account = accountOf(user);
   if (!account) return;
-  // A key from before Private mode was switched on or off elsewhere is as wrong as another account's.
-  const owner = user.encryption_salt ? `${account} ${user.encryption_salt}` : account;
+  // A key from before a new password, or a switch of Private mode, elsewhere is as wrong as another account's.
+  const salt = user.encryption_salt || user.key_salt;
+  const owner = salt ? `${account} ${salt}` : account;
   try {
     const earlier = await readDeviceAccount();
     if (earlier === owner) return;
+    // Earlier versions named the salt in Private mode alone.
+    if (earlier === account && !user.encryption_salt) return await writeDeviceAccount(owner);
     const isSameAccount = earlier?.split(" ")[0] === account;
     if (isSameAccount) await releaseWaiting(await loadDeviceWrappedKey());
     if (earlier !== undefined) await clearDeviceSecrets();

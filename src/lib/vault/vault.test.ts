@@ -9,7 +9,7 @@ import {
   restoreEncryptionKey,
   setEncryptionKey,
 } from "../crypto/contentKey.ts";
-import { loadDeviceWrappedKey } from "../crypto/deviceKeyStore.ts";
+import { loadDeviceWrappedKey, writeDeviceAccount } from "../crypto/deviceKeyStore.ts";
 import { authStore } from "../stores/auth.ts";
 import { claimDeviceFor } from "./deviceAccount.ts";
 import { hasLocalVault, saveLocalVault, unlockLocalVault } from "./localVault.ts";
@@ -56,6 +56,7 @@ describe("the content key on this device", () => {
     setEncryptionKey(key);
     setVendorKey("openai", "sk-first-account");
     await saveLocalVault("secret", key, salt);
+    localStorage.setItem("dw_cs_chat", "{}");
     await claimDeviceFor({ id: "first" });
     expect(hasLocalVault()).toBe(true);
 
@@ -64,6 +65,17 @@ describe("the content key on this device", () => {
     expect(await loadDeviceWrappedKey()).toBeNull();
     expect(hasLocalVault()).toBe(false);
     expect(getVendorKeys()).toEqual({});
+    expect(localStorage.getItem("dw_cs_chat")).toBeNull();
+  });
+
+  it("goes when the account has got a new password on another device", async () => {
+    // As earlier versions have left it.
+    await writeDeviceAccount("first");
+    setEncryptionKey(key);
+    await claimDeviceFor({ id: "first", key_salt: "old" });
+    expect(getEncryptionKey()).toEqual(key);
+    await claimDeviceFor({ id: "first", key_salt: "new" });
+    expect(await restoreEncryptionKey()).toBe(false);
   });
 });
 
