@@ -95,11 +95,11 @@ export function createSecondFactor({ db, now, use }: ServiceContext) {
       return { secret, qr_url: totp(secret, label).toString() };
     },
 
-    /** The recovery codes, which are shown once. */
+    /** The recovery codes, which are shown once. Another code brings new ones: the answer may have been lost. */
     enable(accountId: string, code: string): string[] {
       limits.take(`second factor ${accountId}`, 10, 15);
       const stored = find.get(accountId);
-      const step = stored && !stored.enabled ? stepOf(stored, code) : undefined;
+      const step = stored && stepOf(stored, code);
       if (!stored || step === undefined) throw refuse(400, "invalid_code", "Invalid or expired code");
       const codes = Array.from({ length: RECOVERY_CODES }, newRecoveryCode);
       db.transaction(() => {

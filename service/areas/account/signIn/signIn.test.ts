@@ -165,7 +165,10 @@ test("the second factor: codes work once, and so do recovery codes", async () =>
   const app = URI.parse(qr_url) as TOTP;
   const code = () => app.generate({ timestamp: cloud.clock.now });
   expect((await browser.post("/v1/auth/corvane-2fa/enable", { code: "000000" })).status).toBe(400);
-  const { backup_codes } = (await browser.post("/v1/auth/corvane-2fa/enable", { code: code() })).body;
+  const enable = async () => (await browser.post("/v1/auth/corvane-2fa/enable", { code: code() })).body;
+  const lost = await enable();
+  cloud.clock.now += MINUTE;
+  const { backup_codes } = await enable();
   expect(backup_codes).toHaveLength(10);
 
   const login = (totp_code?: string) =>
@@ -176,6 +179,7 @@ test("the second factor: codes work once, and so do recovery codes", async () =>
   expect((await login(code())).body.user.email).toBe(email);
   expect((await login(backup_codes[0].toUpperCase())).status).toBe(200);
   expect((await login(backup_codes[0])).status).toBe(401);
+  expect((await login(lost.backup_codes[0])).status).toBe(401);
 
   cloud.clock.now += 20 * MINUTE;
   for (let tries = 0; tries < 10; tries++) {
