@@ -4,7 +4,7 @@ import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, TextField, useAction, useLoad } from "#ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { LocalMailNote } from "../../components/LocalMailNote.tsx";
-import { failureText } from "../../lib/api/errors.ts";
+import { failureText, isConnectionFailure } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
@@ -78,7 +78,11 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
   const navigate = useNavigate();
   const [password, setPassword] = useState("");
   const [repeated, setRepeated] = useState("");
-  const { busy, error, setError, run } = useAction((failure) => failureText(failure, "Reset failed"));
+  const { busy, error, setError, run } = useAction((failure) =>
+    isConnectionFailure(failure)
+      ? "No answer came, but your new password may be set. Try to sign in with it first."
+      : failureText(failure, "Reset failed"),
+  );
   const held = useLoad(findHeldKeys);
 
   const reset = async () => {

@@ -1,8 +1,9 @@
 /** A new password against the real service: what becomes of the keys that were saved under the old one. */
 import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { register } from "#service/testing/testCloud.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
@@ -59,6 +60,20 @@ test("a link to somebody else's account changes nothing where the page has told 
   await screen.findByText(/^This link belongs to another account/);
   const { email, authKeyHex } = ben;
   expect((await cloud.browser().post("/v1/auth/login", { email, authKeyHex })).status).toBe(200);
+});
+
+test("a new password whose answer got lost is tried first, as another link could cost more", async () => {
+  fakeService({
+    "GET /v1/auth/me": 401,
+    "POST /v1/auth/password-reset/confirm": () => {
+      throw new TypeError("Failed to fetch");
+    },
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  renderPage(<PasswordResetPage />, { at: "/password-reset?token=t", path: "/password-reset" });
+  await userEvent.type(screen.getByLabelText(/^New password/), PASSWORD);
+  await userEvent.type(screen.getByLabelText(/^Confirm/), `${PASSWORD}{Enter}`);
+  await screen.findByText(/^No answer came/);
 });
 
 test("a link that comes too late says so, and leads to a new one", async () => {
