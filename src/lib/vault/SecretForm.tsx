@@ -6,10 +6,10 @@ import { onSubmit } from "../onSubmit.ts";
 const FOCUS_DELAY_MS = 50;
 
 /**
- * Some keyboards write an accent as a sign of its own, which gives another key. A passphrase is stored in the usual form;
- * one from before that opens as it was typed.
+ * Some keyboards write an accent as a sign of its own, which gives another key. Passwords and passphrases are stored in the
+ * usual form; one from before that opens as it was typed.
  */
-const submitBothForms = (secret: string, submit: (secret: string) => Promise<void>): Promise<void> => {
+export const submitBothForms = (secret: string, submit: (secret: string) => Promise<void>): Promise<void> => {
   const usual = secret.normalize("NFC");
   return usual === secret ? submit(secret) : submit(usual).catch(() => submit(secret));
 };

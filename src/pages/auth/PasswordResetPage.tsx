@@ -86,7 +86,7 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
   const held = useLoad(findHeldKeys);
 
   const reset = async () => {
-    const { authKeyHex, encKey, salt } = await deriveSignInKeys(password);
+    const { authKeyHex, encKey, salt } = await deriveSignInKeys(password.normalize("NFC"));
     const body = { token, newAuthKeyHex: authKeyHex, newArgon2Salt: toBase64(salt) };
     const { isSignedIn, vendorKeys } = await findHeldKeys();
     await confirmPasswordReset({

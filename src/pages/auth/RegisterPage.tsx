@@ -65,7 +65,8 @@ export function RegisterPage() {
 
   const register = async () => {
     setDeriving(true);
-    const keys = await deriveSignInKeys(password).finally(() => setDeriving(false));
+    const secret = password.normalize("NFC");
+    const keys = await deriveSignInKeys(secret).finally(() => setDeriving(false));
     const answer = await registerAccount({
       email,
       authKeyHex: keys.authKeyHex,
@@ -85,7 +86,7 @@ export function RegisterPage() {
     await claimDeviceFor(user);
     rememberNextPath(target);
     if (rememberMe) staySignedIn();
-    await keepPasswordKey(email, password, keys);
+    await keepPasswordKey(email, secret, keys);
     authStore.getState().login(user);
     reportSignUp();
     sessionStore.set(TESTER_PENDING_KEY, "1");

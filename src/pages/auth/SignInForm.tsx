@@ -6,6 +6,7 @@ import { Button, Checkbox, TextField, useAction } from "#ui/index.ts";
 import { DerivingKeys, EntryError } from "../../components/EntryPage.tsx";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { submitBothForms } from "../../lib/vault/SecretForm.tsx";
 import { findSingleSignOn } from "./api.ts";
 import {
   completePasswordSignIn,
@@ -44,8 +45,8 @@ export function SignInForm({
   const [deriving, setDeriving] = useState(false);
   const [open] = useState(() => Boolean(notice || lastEmail) || startsOpen());
 
-  const signIn = async () => {
-    const attempt = await prepareSignIn(email, password, { rememberMe, onDeriving: setDeriving });
+  const signIn = async (secret: string) => {
+    const attempt = await prepareSignIn(email, secret, { rememberMe, onDeriving: setDeriving });
     const answer = await sendLoginWithRetry(attempt.request);
     if (answer?.requires_2fa) return onSecondStep(attempt);
     const user = userOf(answer);
@@ -56,7 +57,10 @@ export function SignInForm({
   return (
     <>
       <WaysIn title="Sign in" providers={providers} summary="Use email + password instead" open={open}>
-        <form className="entry__form" onSubmit={onSubmit(() => email && password && run(signIn))}>
+        <form
+          className="entry__form"
+          onSubmit={onSubmit(() => email && password && run(() => submitBothForms(password, signIn)))}
+        >
           <TextField
             label="Email"
             type="email"

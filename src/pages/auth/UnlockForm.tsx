@@ -7,6 +7,7 @@ import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { getVaultEmail, hasLocalVault, unlockLocalVault } from "../../lib/vault/localVault.ts";
+import { submitBothForms } from "../../lib/vault/SecretForm.tsx";
 import { sendLogin } from "./api.ts";
 import {
   completePasswordSignIn,
@@ -41,8 +42,8 @@ export function UnlockForm({
   });
 
   /** For a password that was changed on another device: it opens the account, and not yet this vault. */
-  const signInAnew = async () => {
-    const attempt = await prepareSignIn(email, password, { onDeriving: setDeriving });
+  const signInAnew = async (secret: string) => {
+    const attempt = await prepareSignIn(email, secret, { onDeriving: setDeriving });
     const answer = await sendLogin(attempt.request).catch((failure: unknown) => {
       throw isRefusal(failure) ? new Error("Incorrect password") : failure;
     });
@@ -52,15 +53,15 @@ export function UnlockForm({
     await onSignedIn(user);
   };
 
-  const unlock = async () => {
+  const unlock = async (secret: string) => {
     // Another tab has removed it.
     if (!hasLocalVault()) return onSignInAgain();
-    const vault = await unlockLocalVault(password).catch(() => undefined);
-    if (!vault) return signInAnew();
+    const vault = await unlockLocalVault(secret).catch(() => undefined);
+    if (!vault) return signInAnew(secret);
     setDeriving(true);
-    const { authKeyHex } = await deriveSignInKeys(password, vault.salt).finally(() => setDeriving(false));
+    const { authKeyHex } = await deriveSignInKeys(secret, vault.salt).finally(() => setDeriving(false));
     const request = { email, authKeyHex, ...deviceFields() };
-    const attempt = { request, keys: { ...vault, authKeyHex }, password };
+    const attempt = { request, keys: { ...vault, authKeyHex }, password: secret };
     const answer = await sendLogin(request);
     if (answer?.requires_2fa) return onSecondStep(attempt);
     const user = userOf(answer);
@@ -75,7 +76,7 @@ export function UnlockForm({
         <br />
         <strong>{email}</strong>
       </EntryHead>
-      <form className="entry__form" onSubmit={onSubmit(() => run(unlock))}>
+      <form className="entry__form" onSubmit={onSubmit(() => run(() => submitBothForms(password, unlock)))}>
         <TextField
           label="Password"
           type="password"

@@ -3,6 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes } from "react-router";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type FakeService, fakeService } from "#tests/fakeService.ts";
+import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { writeDeviceAccount } from "../../lib/crypto/deviceKeyStore.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
@@ -69,6 +70,25 @@ it("leads a guest who was invited by mail to an account, and from there back", a
   expect(link.getAttribute("href")).toBe("/register?next=%2Fjoin%2Ftoken");
 });
 
+it.each(["NFC", "NFD"])(
+  "opens with accents as any keyboard writes them what was stored as %s",
+  async (form) => {
+    const salt = new Uint8Array(16).fill(3);
+    const { authKeyHex } = await deriveSignInKeys("mật khẩu của tôi".normalize(form), salt);
+    const user = { id: "m", encryption_mode: "shared" };
+    fakeService({
+      "GET /v1/auth/salt": { argon2Salt: toBase64(salt) },
+      "POST /v1/auth/login": (body: { authKeyHex: string }) =>
+        body.authKeyHex === authKeyHex ? { user } : 401,
+      "GET /v1/auth/me": { user },
+    });
+    open("/login");
+    await userEvent.type(screen.getByLabelText("Email"), "mara@example.org");
+    await userEvent.type(screen.getByLabelText("Password"), `${"mật khẩu của tôi".normalize("NFD")}{Enter}`);
+    await screen.findByText("arrived");
+  },
+);
+
 it("leads who was invited back to the invitation, also where somebody else was signed in before", async () => {
   fakeService({
     "GET /v1/corvane/site-config": { invite_only: true, providers: [] },
@@ -77,9 +97,10 @@ it("leads who was invited back to the invitation, also where somebody else was s
   await writeDeviceAccount("somebody else");
   open("/register?next=/invite/token");
   await userEvent.type(screen.getByLabelText(/^Email/), "mara@example.org");
-  await userEvent.type(screen.getByLabelText(/^Password/), "correct horse{Enter}");
+  await userEvent.type(screen.getByLabelText(/^Password/), `${"mật khẩu của tôi".normalize("NFD")}{Enter}`);
   await screen.findByText("arrived");
   expect(sessionStorage.getItem("dw_auth_next")).toBe("/invite/token");
+  await unlockLocalVault("mật khẩu của tôi".normalize("NFC"));
 });
 
 it.each([
