@@ -130,8 +130,8 @@ export function VaultInitModal({ open, email, onInitialized, onCancel }: VaultIn
   const install = async ({ secret, encKey, salt }: VaultKey) => {
     if (secret !== undefined) await saveLocalVault(secret, encKey, salt);
     // The sign-in page takes a vault with an address for one that the account's password opens.
-    const user = authStore.getState().user;
-    if (!user || !hasOwnPassphrase(user)) saveVaultEmail(email ?? "");
+    const { user } = authStore.getState();
+    if (kindOf(user, false) === "password") saveVaultEmail(email ?? "");
     setEncryptionKey(encKey);
     onInitialized({ encKey, salt });
   };
