@@ -72,6 +72,7 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     // For the operator who removes somebody, and wonders whom that person has let in.
     `ALTER TABLE accounts ADD COLUMN invited_by TEXT REFERENCES accounts ON DELETE SET NULL;
     CREATE INDEX accounts_by_inviter ON accounts (invited_by) WHERE invited_by NOT NULL`,
+    "ALTER TABLE accounts ADD COLUMN provider_subject TEXT",
   ]);
   const byEmail = db.prepare<[string], Account>("SELECT * FROM accounts WHERE email = ? AND is_shut_out = 0");
   const byId = db.prepare<[string], Account>("SELECT * FROM accounts WHERE id = ?");
@@ -92,6 +93,19 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
 
   return {
     find: (email: string) => withRoles(byEmail.get(email.trim().toLowerCase())),
+    /** Whoever has another address at their provider by now is still known by the provider's own name for them. */
+    findBySubject: (provider: string, subject = "") =>
+      withRoles(
+        db
+          .prepare<[string, string], Account>(
+            "SELECT * FROM accounts WHERE provider = ? AND provider_subject = ? AND is_shut_out = 0",
+          )
+          .get(provider, subject),
+      ),
+    keepSubject: (id: string, subject: string | undefined) =>
+      db
+        .prepare("UPDATE accounts SET provider_subject = coalesce(provider_subject, ?) WHERE id = ?")
+        .run(subject ?? null, id),
     get,
     /** For an id that may be a deleted account's. */
     findById: (id: string): Account | undefined => withRoles(byId.get(id)),

@@ -7,6 +7,8 @@ import { asRecord, isRecord } from "#common/normalise.ts";
 import { fetchKnown } from "#node/wayOut.ts";
 
 export interface Identity {
+  /** The provider's own name for somebody. Their address can change. */
+  readonly subject?: string | undefined;
   readonly email: string;
   readonly name?: string | undefined;
 }
@@ -29,10 +31,12 @@ const PROVIDERS = {
     token: "https://oauth2.googleapis.com/token",
     scope: "openid email profile",
     async identify(read) {
-      const { email, email_verified, name } = asRecord(
+      const { sub, email, email_verified, name } = asRecord(
         await read("https://openidconnect.googleapis.com/v1/userinfo"),
       );
-      return email_verified === true ? { email: String(email), name: textOf(name) } : undefined;
+      return email_verified === true
+        ? { subject: textOf(sub), email: String(email), name: textOf(name) }
+        : undefined;
     },
   },
   github: {
@@ -45,8 +49,9 @@ const PROVIDERS = {
       const primary = (Array.isArray(addresses) ? addresses.filter(isRecord) : []).find(
         ({ primary, verified }) => primary === true && verified === true,
       );
-      const { name } = asRecord(await read("https://api.github.com/user"));
-      return primary && { email: String(primary.email), name: textOf(name) };
+      const { id, name } = asRecord(await read("https://api.github.com/user"));
+      const subject = typeof id === "number" ? String(id) : undefined;
+      return primary && { subject, email: String(primary.email), name: textOf(name) };
     },
   },
 } as const satisfies Record<string, Provider>;

@@ -41,9 +41,11 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
 
   function findOrCreateAccount(
     c: Context,
-    { email: address, name }: Identity,
+    { subject, email: address, name }: Identity,
     provider: ProviderId,
   ): [Account, boolean] {
+    const known = accounts.findBySubject(provider, subject);
+    if (known) return [known, false];
     const email = address.trim().toLowerCase();
     const account = accounts.find(email);
     if (!account) {
@@ -103,6 +105,7 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
         );
 
       const [account, isNewUser] = findOrCreateAccount(c, identity, trip.provider);
+      accounts.keepSubject(account.id, identity.subject);
       return finishOrAskSecondFactor(c, { accountId: account.id, isNewUser });
     },
 

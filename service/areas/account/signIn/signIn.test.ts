@@ -354,13 +354,13 @@ test("guessing a password is slowed down, and keeps nobody out of a browser that
 test("signing in through another provider binds the trip to the browser and the address to its owner", async () => {
   await cloud.close();
   cloud = startTestCloud({ env: { CORVANE_GITHUB_CLIENT_ID: "id", CORVANE_GITHUB_CLIENT_SECRET: "secret" } });
-  let email = "new@example.org";
+  let [id, email] = [1, "new@example.org"];
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input) =>
     Response.json(
       {
         "https://github.com/login/oauth/access_token": { access_token: "t" },
         "https://api.github.com/user/emails": [{ email, primary: true, verified: true }],
-        "https://api.github.com/user": { name: "New" },
+        "https://api.github.com/user": { id, name: "New" },
       }[String(input)],
     ),
   );
@@ -375,6 +375,9 @@ test("signing in through another provider binds the trip to the browser and the 
   });
   expect((await signIn()).body.isNewUser).toBe(false);
   expect((await signIn(cloud.browser(), cloud.browser())).body.error).toBe("invalid_state");
+  email = "moved@example.org";
+  expect((await signIn()).body.user.email).toBe("new@example.org");
+  id = 2;
   await register(cloud, "with-password@example.org");
   email = "with-password@example.org";
   expect((await signIn()).body.error).toBe("account_exists_password");
