@@ -247,6 +247,13 @@ test.each<[VendorId, number, object, string, string]>([
     "MODEL_GONE",
     "project level",
   ],
+  [
+    "openrouter",
+    403,
+    { error: { message: "Flagged.", metadata: { flagged_input: "What is an invalid model?" } } },
+    "REFUSED",
+    "Flagged.",
+  ],
   ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
   [
     "azure",

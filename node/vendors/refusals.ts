@@ -38,9 +38,13 @@ const isModelGone = (status: number, text: string): boolean =>
   !NOT_FOR_THIS.test(text) &&
   (GONE_MODEL.some((words) => words.test(text)) || (status === 404 && NAMES_A_MODEL.test(text)));
 
+/** Where a refusal repeats what was asked: words such as "unknown model" are the user's there. */
+const REPEATED = ["flagged_input", "input"];
+
 /** `reply` is the refusal's body, parsed or as it came. */
 export function readRefusalCode(status: number, reply: unknown): RefusalCode {
-  const text = typeof reply === "string" ? reply : (JSON.stringify(reply) ?? "");
+  const leaveOut = (name: string, value: unknown) => (REPEATED.includes(name) ? undefined : value);
+  const text = typeof reply === "string" ? reply : (JSON.stringify(reply, leaveOut) ?? "");
   if (status === 402 || OUT_OF_CREDIT.test(text) || (status === 429 && needsBilling(text)))
     return "PROVIDER_QUOTA";
   if (status === 401) return "PROVIDER_AUTH";
