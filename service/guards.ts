@@ -69,7 +69,7 @@ export function securityHeaders(hosts: ContentHosts, webOrigin: string): Middlew
     c.header("Referrer-Policy", "no-referrer");
     c.header("Content-Security-Policy", policy);
     // A proxy would hold a stream back until its buffer is full.
-    if (c.res.headers.get("content-type")?.startsWith("text/event-stream"))
+    if (/^(?:text\/event-stream|application\/x-ndjson)/.test(c.res.headers.get("content-type") ?? ""))
       c.header("X-Accel-Buffering", "no");
   };
 }

@@ -39,5 +39,7 @@ export async function replyInTime(reply: Promise<Response>, dueMs = REPLY_DUE_MS
       return;
     }
   }
-  return new Response(ReadableStream.from(write()), { headers: { "content-type": "application/json" } });
+  // A proxy would hold the spaces back.
+  const headers = { "content-type": "application/json", "x-accel-buffering": "no" };
+  return new Response(ReadableStream.from(write()), { headers });
 }

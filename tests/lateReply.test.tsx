@@ -10,6 +10,7 @@ test("a reply that a model keeps waiting begins in time, and its failure is one 
       answer = resolve;
     });
     const reply = await replyInTime(asked.then(settle), 0);
+    expect(reply.headers.get("x-accel-buffering")).toBe("no");
     answer();
     return createApiClient({ base: "", send: async () => reply }).get("/v1/research");
   }

@@ -66,8 +66,11 @@ test("two people's changes are brought together in a thread, and what they write
     return run(...task);
   };
   vi.spyOn(heavyWork, "run").mockImplementationOnce(runLate as typeof run);
-  const opened = [subscribe(), subscribe()];
-  for (const response of await Promise.all(opened)) await response.body?.cancel();
+  for (const response of await Promise.all([subscribe(), subscribe()])) {
+    // A proxy in front would keep the board to itself.
+    expect(response.headers.get("x-accel-buffering")).toBe("no");
+    await response.body?.cancel();
+  }
   expect(countStored()).toBeLessThan(12);
   const content = await readContent(await subscribe(), 1);
   expect(content).toEqual(ada.getMap("blocks").toJSON());
