@@ -77,6 +77,9 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> =
   // Another device goes on with the same model.
   picked_model: "truthy",
   continued_with: "truthy",
+  // It was paid for, and later questions go on from it.
+  _rewritten: "truthy",
+  search_results: "truthy",
   timing: "truthy",
   context_meta: "truthy",
   // An answer that broke off or was stopped must not pass for a whole one.
@@ -88,7 +91,6 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> =
   message_id: "page",
   summary: "page",
   may_ask_several: "page",
-  search_results: "page",
   alternate_costs: "page",
   degraded: "page",
   degraded_reason: "page",
@@ -119,7 +121,6 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> =
   _streaming: "page",
   _sentAt: "page",
   _receivedAt: "page",
-  _rewritten: "page",
   _wireText: "page",
   _unsent: "page",
   _ephemeral: "page",

@@ -169,7 +169,7 @@ describe("the advanced composer", () => {
     },
   );
 
-  test("a chat stays in its project when an answer is rewritten while another one is active", async () => {
+  test("a rewritten answer outlasts a reload, and its chat stays in its project while another one is active", async () => {
     const { body } = await chat.account.post("/v1/projects", { title: "Farm" });
     const house = await chat.account.post("/v1/projects", { title: "House" });
     await projectsStore.getState().load();
@@ -180,10 +180,15 @@ describe("the advanced composer", () => {
     await press(/^Rewrite/);
     await press("Shorter");
     await screen.findByText(/out · est\./);
+    chat.vendors.answerNext("Brief.");
     await press("Rewrite");
     await waitFor(() => expect(chat.sent("/v1/sync/upload")).toHaveLength(2));
     for (const upload of chat.sent("/v1/sync/upload"))
       expect(upload).toMatchObject({ teskProjectId: body.project.id, title: "a".repeat(99) });
+    const id = await chat.thread();
+    cleanup();
+    chat.open(`?thread=${id}`);
+    await screen.findByText("Brief.");
   });
 
   test("a chat stays in its project when one of its answers is chosen after a reload", async () => {

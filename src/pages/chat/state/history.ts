@@ -110,16 +110,18 @@ function removeDeletedTurns(conversation: Conversation): void {
   conversation.isAnew = true;
 }
 
-/** An answer is checked, and one of several chosen, after it was first stored. Another tab or device may have done so. */
+/** An answer is checked or rewritten, and one of several chosen, after it was first stored. Another tab or device may have done so. */
 function withLaterFields(own: ChatMessage, stored: HistoryMessage | undefined): ChatMessage {
   const later = stored && toChatMessage(stored);
   const isCheckedThere = later?.verify_result && !own.verify_result;
+  const isRewrittenThere = later?._rewritten && !own._rewritten;
   const isChosenThere = later?.continued_with && !own.continued_with;
-  if (!isCheckedThere && !isChosenThere) return own;
-  const { verify_result, usage, continued_with } = later;
+  if (!isCheckedThere && !isRewrittenThere && !isChosenThere) return own;
+  const { verify_result, _rewritten, usage, continued_with } = later;
   return {
     ...own,
     ...(isCheckedThere && { verify_result, usage }),
+    ...(isRewrittenThere && { _rewritten, usage }),
     ...(isChosenThere && { continued_with }),
   };
 }
