@@ -191,6 +191,19 @@ describe("the advanced composer", () => {
     await screen.findByText("Brief.");
   });
 
+  test("a chat stays in its project when the projects could not be loaded", async () => {
+    const { body } = await chat.account.post("/v1/projects", { title: "Farm" });
+    await projectsStore.getState().load();
+    chat.open();
+    await chat.ask("How many geese?");
+    await waitFor(() => expect(chat.sent("/v1/sync/upload")).toHaveLength(1));
+    projectsStore.setState({ activeProject: null });
+    await chat.ask("And ducks?");
+    await waitFor(() => expect(chat.sent("/v1/sync/upload")).toHaveLength(2));
+    for (const upload of chat.sent("/v1/sync/upload"))
+      expect(upload).toMatchObject({ teskProjectId: body.project.id });
+  });
+
   test("a chat stays in its project when one of its answers is chosen after a reload", async () => {
     await chat.account.post("/v1/projects", { title: "Farm" });
     const house = await chat.account.post("/v1/projects", { title: "House" });

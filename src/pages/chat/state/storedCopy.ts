@@ -37,7 +37,7 @@ export async function uploadTurns(
   const { messages, removed, isChanged } = addToHistory({ ...copy, removed: gone }, { own, ...turns });
   const { revision, isDeleted: _, updated_at: __, project_id, ...stored } = copy;
   if (!isChanged || messages.length === 0) return;
-  // Only a new question takes the conversation along into another project.
+  // Only a new question takes the conversation along into another project. It names none when the projects could not be loaded.
   const known = new Set(copy.messages.map(storedIdOf));
   const goesOn = own.some((message) => message.role === "user" && !known.has(storedIdOf(message)));
   await saveChatConversation({
@@ -46,7 +46,7 @@ export async function uploadTurns(
     title: copy.title,
     messages,
     removed,
-    projectId: goesOn ? projectId : project_id,
+    projectId: (goesOn && projectId) || project_id,
     revision,
     isNew: revision === undefined,
     onlyEncrypted: own.some(isPrivate) || (isHistoryEncrypted() && messages.some(isPrivate)),
