@@ -174,7 +174,13 @@ function FinishedReply(props: MessageItemProps) {
       )}
       {hasAppendix ? (
         <Suspense>
-          <ReplyAppendix msg={msg} prompt={prompt} privacyMode={privacyMode} modelNames={props.modelNames} />
+          <ReplyAppendix
+            msg={msg}
+            prompt={prompt}
+            allMessages={allMessages}
+            privacyMode={privacyMode}
+            modelNames={props.modelNames}
+          />
         </Suspense>
       ) : null}
       {privacyMode === "smart" &&

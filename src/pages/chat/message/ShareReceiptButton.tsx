@@ -16,6 +16,7 @@ import { createReceipt } from "./api.ts";
 export interface ShareReceiptProps {
   msg: ChatMessage;
   prompt: ChatMessage | undefined;
+  allMessages: readonly ChatMessage[];
   privacyMode: PrivacyMode;
 }
 
@@ -25,7 +26,7 @@ function strictestMode({ msg, privacyMode }: ShareReceiptProps): PrivacyMode {
   return (["private", "incognito"] as const).find((mode) => modes.includes(mode)) ?? "smart";
 }
 
-async function buildReceipt({ msg, prompt }: ShareReceiptProps, mode: PrivacyMode) {
+async function buildReceipt({ msg, prompt, allMessages }: ShareReceiptProps, mode: PrivacyMode) {
   // The service finds no names. Those that this device kept from the vendor must not become public either.
   const redact = mode === "private" ? redactLocallyFailClosed : pseudonymizeByPattern;
   const reversalMap: ReversalMap = new Map();
@@ -37,8 +38,8 @@ async function buildReceipt({ msg, prompt }: ShareReceiptProps, mode: PrivacyMod
     await textOf(msg),
     ...(await Promise.all(responses.map(({ content }) => (content ? protect(content) : "(no content)")))),
   ];
-  // A question that was sent without its details still names them here.
-  if (prompt) await protect(prompt.content);
+  // An answer may repeat a detail that only another message gives away, as "My password: …" does.
+  for (const { content } of allMessages) await protect(content);
   const { hideKnown } = await fetchCode(() => import("#common/redaction/knownValues.ts"));
   const found = Array.from(reversalMap, ([token, value]) => ({ label: "", token, value }));
   const [question = "", answer = "", ...contents] = hideKnown(texts, found);

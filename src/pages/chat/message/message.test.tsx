@@ -109,21 +109,22 @@ test.each<[string, Partial<ChatMessage>, Partial<MessageItemProps>]>([
   expect(requests.filter((request) => request.startsWith("POST"))).toHaveLength(1);
 });
 
-test("the receipt of a smart answer holds no address, nor a password that only the question names, and ends with its conversation", async () => {
+test("the receipt of a smart answer holds no address, nor a password that only a question names, and ends with its conversation", async () => {
   const { cloud } = await startTestService();
   userEvent.setup();
+  const earlier: ChatMessage = { role: "user", content: "My old password: Oat!88" };
   const prompt: ChatMessage = { role: "user", content: "Who is john@example.org? My password: Rye!77" };
   const council_responses = [{ content: "john@example.org bakes, Rye!77 is weak" }];
   const msg = reply({
-    content: "john@example.org is a baker, Rye!77 is weak",
+    content: "john@example.org is a baker, Rye!77 is weak, as was Oat!88",
     session_id: "bakers",
     council_responses,
   });
-  show(msg, { allMessages: [prompt, msg] });
+  show(msg, { allMessages: [earlier, prompt, msg] });
   await press("Share answer receipt");
   const id = (await screen.findByRole("link", { name: /\/shared\// })).textContent?.split("/").at(-1);
   const visit = () => cloud.request(`/v1/shares/receipt/${id}`);
-  expect(await (await visit()).text()).toMatch(/^(?!.*(?:john@|Rye)).*is a baker/);
+  expect(await (await visit()).text()).toMatch(/^(?!.*(?:john@|Rye|Oat)).*is a baker/);
   await apiClient.post("/v1/contexts/bakers/hard-delete", {});
   expect((await visit()).status).toBe(404);
 });
