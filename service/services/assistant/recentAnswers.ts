@@ -1,9 +1,13 @@
 /** Answers of the last hour, in memory only, so that "Rewrite" can name one by its id. */
+
+import { sumBy } from "#common/figures.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 
 const KEPT_MS = 60 * 60_000;
 const MAX_KEPT = 2_000;
+/** Of all accounts together: some 40 MB. */
+const MAX_CHARACTERS = 20_000_000;
 
 interface RecentAnswer {
   readonly accountId: string;
@@ -18,9 +22,11 @@ export function createRecentAnswers({ steadyNow: now, use }: ServiceContext) {
   const answers = new Map<string, RecentAnswer & { until: number }>();
 
   function sweep(): void {
-    for (const [id, { until }] of answers) {
-      if (until > now() && answers.size <= MAX_KEPT) return;
+    let characters = sumBy([...answers.values()], ({ text }) => text.length);
+    for (const [id, { until, text }] of answers) {
+      if (until > now() && answers.size <= MAX_KEPT && characters <= MAX_CHARACTERS) return;
       answers.delete(id);
+      characters -= text.length;
     }
   }
 

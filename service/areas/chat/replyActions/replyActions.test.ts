@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createRecentAnswers } from "../../../services/assistant/recentAnswers.ts";
 import { setUpChatScene } from "../testing/chatScene.ts";
 
 const scene = setUpChatScene();
@@ -23,6 +24,14 @@ test("an answer can be rewritten by its owner, and a private one is not kept for
   });
   expect((await stranger.post("/v1/chat/reformat", asked)).status).toBe(404);
   expect((await user.ask({}, { "X-DW-Privacy-Mode": "private" })).body).not.toHaveProperty("message_id");
+});
+
+test("of long answers only the newest are kept for a rewrite, so that they never fill the memory", () => {
+  const { keep, find } = scene.cloud.use(createRecentAnswers);
+  const answer = { accountId: "ada", conversationId: "c", teamId: undefined, vendor: "openai" };
+  const ids = Array.from({ length: 101 }, (_, at) => `long ${at}`);
+  for (const id of ids) keep(id, { ...answer, text: "x".repeat(200_000) });
+  expect(ids.filter((id) => !find("ada", id))).toEqual(["long 0"]);
 });
 
 test("ratings, copies and retries land on the call that wrote the answer", async () => {
