@@ -81,6 +81,14 @@ test.each([
   ["List the bugs of the Apollo project", "List the bugs", ["scope"]],
   ["Сколько гусей?", "How many geese?", ["language"]],
   ["don't read /etc/hosts and/or 3 files", "Never read /etc/hosts or 3 files.", []],
-])("what a rewrite of %s has lost", (original, rewrite, lost) => {
-  expect(findViolations(original, rewrite)).toEqual(lost);
+])("what a rewrite of %s has lost", async (original, rewrite, lost) => {
+  expect(await findViolations(original, rewrite)).toEqual(lost);
+});
+
+test("others have their turns while hundreds of numbers are looked for in a long rewrite", async () => {
+  const numbers = Array.from({ length: 300 }, (_, at) => 1_000 + at).join(" ");
+  const ended: string[] = [];
+  setImmediate(() => ended.push("another's request"));
+  expect(await findViolations(numbers, `${"10 ".repeat(50_000)}${numbers}`)).toEqual([]);
+  expect(ended).toEqual(["another's request"]);
 });

@@ -1,4 +1,5 @@
 /** Whether a rewrite has kept what must not change. It compares the two texts, and asks no model. */
+import { createPoliteYielder } from "#node/yielder.ts";
 
 const allOf = (pattern: RegExp) => (text: string) => text.match(pattern) ?? [];
 
@@ -44,22 +45,34 @@ function mainScriptOf(text: string): number {
 /** Code, quotations, block quotes and tags all mark a text as material. */
 const MARKED = /```[\s\S]*?```|`[^`\n]+`|["“][^"“”\n]{1,2000}["”]|^ {0,3}>.*|<\w{1,40}>[^<]*<\//gm;
 
+/** A text may hold thousands of finds, and each is looked for in the whole rewrite: the others have their turns in between. */
+async function isTrueOfAll(finds: readonly string[], test: (find: string) => boolean): Promise<boolean> {
+  const yieldIfDue = createPoliteYielder();
+  for (const find of new Set(finds)) {
+    if (!test(find)) return false;
+    await yieldIfDue();
+  }
+  return true;
+}
+
 /** A quotation whose words now stand only outside any such mark would be read as the user's own. */
-function unquotes(original: string, rewrite: string): boolean {
+function keepsQuoted(original: string, rewrite: string): Promise<boolean> {
   const marked = rewrite.match(MARKED)?.join("\n") ?? "";
-  return findQuotes(original).some(
-    (quoted) => rewrite.includes(quoted) && !marked.includes(quoted) && !rewrite.includes(`'${quoted}'`),
+  return isTrueOfAll(
+    findQuotes(original),
+    (quoted) => !rewrite.includes(quoted) || marked.includes(quoted) || rewrite.includes(`'${quoted}'`),
   );
 }
 
 /** The kinds of what was lost. A change of language shows only where the script changes with it. */
-export function findViolations(original: string, rewrite: string): string[] {
+export async function findViolations(original: string, rewrite: string): Promise<string[]> {
+  const lost: string[] = [];
+  for (const [type, find] of Object.entries(LITERALS))
+    if (!(await isTrueOfAll(find(original), (literal) => rewrite.includes(literal)))) lost.push(type);
   return [
-    ...Object.entries(LITERALS).flatMap(([type, find]) =>
-      find(original).every((literal) => rewrite.includes(literal)) ? [] : [type],
-    ),
+    ...lost,
     ...(NEGATION.test(original) && !NEGATION.test(rewrite) ? ["negations"] : []),
-    ...(unquotes(original, rewrite) ? ["injection"] : []),
+    ...((await keepsQuoted(original, rewrite)) ? [] : ["injection"]),
     ...(mainScriptOf(original) === mainScriptOf(rewrite) ? [] : ["language"]),
   ];
 }

@@ -95,7 +95,8 @@ export default defineRoutes(composerApi, ({ use }) => {
           timeoutMs: PREPARE_TIMEOUT_MS,
         });
         // Nobody sees this rewrite before it is sent, so one that has lost anything is dropped.
-        const isFaithful = keepsPlaceholders(prompt, text) && findViolations(prompt, text).length === 0;
+        const isFaithful =
+          keepsPlaceholders(prompt, text) && (await findViolations(prompt, text)).length === 0;
         const { usage } = reply;
         return {
           degraded: !isFaithful,
@@ -118,7 +119,7 @@ export default defineRoutes(composerApi, ({ use }) => {
         routing: stayWith(body.vendor),
       };
       const { text, vendor, usage } = await rewrite(template.task, request);
-      const violations = findViolations(body.text, text).map((type) => ({ type }));
+      const violations = (await findViolations(body.text, text)).map((type) => ({ type }));
       return {
         rewrite: text,
         tokens_in: estimateTokens(body.text.length),
