@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
 import { DUZADODUDUV_STRATEGY_ID } from "#common/chat/research.ts";
+import type { Questions } from "#node/models/askModels.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import type { Answer, ReceivedQuestion } from "#node/vendors/testing/testVendors.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
+import { synthesise } from "./synthesis.ts";
 
 /** Answers by a text that the question holds, or by the model's id; the first that fits. */
 let script: Record<string, Answer> = {};
@@ -68,6 +70,21 @@ test("compare counts agreement from the answers, and looks each claim up in them
     cost: expect.closeTo(bookedUsd(), 8),
   });
   expect(scene.vendors.questions.map(({ raw }) => raw).join()).not.toContain("ada@");
+});
+
+test("others have their turns while claims are looked up in long answers", async () => {
+  const claims = Array(12).fill({ text: "Geese migrate south.", asserted_by: [1] });
+  const questions = {
+    attempt: (ask: () => unknown) => ask(),
+    askFirst: async () => ({ text: JSON.stringify({ claims }) }),
+  } as unknown as Questions;
+  const answer = { vendor: "openai", modelId: GPT, text: "Geese eat grass. ".repeat(10_000) } as const;
+  const figures = { inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs: 0, sources: [] };
+  const ended: string[] = [];
+  setImmediate(() => ended.push("another's request"));
+  const long = { ...answer, ...figures };
+  expect((await synthesise(questions, [], "Geese?", [long, long])).claims).toHaveLength(12);
+  expect(ended).toEqual(["another's request"]);
 });
 
 test("a failed engine does not fail the run, a cut one says so, and no models means two of the service's choice", async () => {

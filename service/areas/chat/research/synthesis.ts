@@ -9,6 +9,7 @@ import { COMBINE_ADVICE, numberAnswers, wrapInTag } from "#node/models/chatModes
 import { extractJson } from "#node/models/jsonReply.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
+import { createPoliteYielder } from "#node/yielder.ts";
 import { pinOf } from "../../../services/assistant/models.ts";
 
 type Claim = Required<Omit<ResearchClaim, "canonical_text" | "representative" | "contradiction">> &
@@ -32,12 +33,11 @@ const wordsOf = (text: string) =>
   );
 
 function findQuote(claim: string, answer: string): { score: number; quote: string } {
-  const wanted = [...wordsOf(claim)];
+  const wanted = wordsOf(claim);
   let best = { score: 0, quote: "" };
   for (const sentence of answer.split(/(?<=[.!?])\s+|\n+|(?<=。)/)) {
-    const words = wordsOf(sentence);
-    const score =
-      Math.round((100 * wanted.filter((word) => words.has(word)).length) / (wanted.length || 1)) / 100;
+    const shared = [...wordsOf(sentence)].filter((word) => wanted.has(word)).length;
+    const score = Math.round((100 * shared) / (wanted.size || 1)) / 100;
     if (score > best.score) best = { score, quote: sentence.trim().slice(0, 500) };
   }
   return best;
@@ -56,11 +56,15 @@ function supportOf(supporting: number, disputing: number, others: number): strin
   return supporting === others ? "strong_consensus" : "majority_view";
 }
 
-function readClaims(reply: string, answers: readonly VendorAnswer[], checked?: VendorAnswer): Claim[] {
+async function readClaims(
+  reply: string,
+  answers: readonly VendorAnswer[],
+  checked?: VendorAnswer,
+): Promise<Claim[]> {
   const named = (numbers: unknown) => [
     ...new Set(capList(numbers, 20, (number) => answers[Number(number) - 1])),
   ];
-  return capList(extractJson(reply).claims, 12, (claim) => {
+  const claims = capList(extractJson(reply).claims, 12, (claim) => {
     const { text: given, asserted_by, disputed_by } = asRecord(claim);
     const [text, asserting, disputing] = [trimText(given, 600), named(asserted_by), named(disputed_by)];
     const others = answers.filter((answer) => answer !== checked);
@@ -69,19 +73,29 @@ function readClaims(reply: string, answers: readonly VendorAnswer[], checked?: V
       ? supportOf(countOthers(asserting), countOthers(disputing), others.length)
       : agreementOf(asserting.length, disputing.length, answers.length);
     if (text === "" || !agreement) return undefined;
-    const rival = checked && disputing.find((answer) => answer !== checked);
-    const quotes = asserting
-      .map((answer) => ({ model: answer.modelId, ...findQuote(text, answer.text) }))
-      .filter(({ score }) => score >= MIN_SCORE);
-    return {
+    return { text, agreement, asserting, rival: checked && disputing.find((answer) => answer !== checked) };
+  });
+
+  // Answers can be long, and each is read for each claim.
+  const yieldIfDue = createPoliteYielder();
+  const read: Claim[] = [];
+  for (const { text, agreement, asserting, rival } of claims) {
+    const quotes: Claim["quotes"] = [];
+    for (const answer of asserting) {
+      const found = findQuote(text, answer.text);
+      if (found.score >= MIN_SCORE) quotes.push({ model: answer.modelId, ...found });
+      await yieldIfDue();
+    }
+    read.push({
       text,
       agreement,
       verified: quotes.length > 0,
       asserting_models: asserting.map(({ modelId }) => modelId),
       quotes,
       ...(rival && { contradiction: { model: pinOf(rival), quote: findQuote(text, rival.text).quote } }),
-    };
-  });
+    });
+  }
+  return read;
 }
 
 /** Combines the answers and lists their claims, side by side. */
@@ -115,7 +129,7 @@ export async function checkAnswer(
 ): Promise<{ synthesis: string; claims: Claim[] }> {
   const answers = [checked, ...others];
   const found = await askAbout(questions, candidates, prompt, answers, LIST_CHECKED_CLAIMS);
-  return { synthesis: found.synthesis, claims: readClaims(found.listed, answers, checked) };
+  return { synthesis: found.synthesis, claims: await readClaims(found.listed, answers, checked) };
 }
 
 /** A single answer is its own synthesis, and has nobody to agree with. */
@@ -127,5 +141,5 @@ export async function synthesise(
 ): Promise<{ synthesis: string; claims: Claim[] }> {
   if (answers.length === 1) return { synthesis: withCutNote(answers[0]), claims: [] };
   const { synthesis, listed } = await askAbout(questions, candidates, prompt, answers, LIST_CLAIMS);
-  return { synthesis, claims: readClaims(listed, answers) };
+  return { synthesis, claims: await readClaims(listed, answers) };
 }
