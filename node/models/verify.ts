@@ -20,9 +20,8 @@ export interface Verification {
 const CLAIM_STATUSES = ["corroborated", "contradicted", "unverified"] as const;
 
 const LINK = /https?:\/\/[^\s<>"')\]]+/g;
-const linksIn = (text: string) => [
-  ...new Set((text.match(LINK) ?? []).map((link) => link.replace(/(?<![.,;:!?])[.,;:!?]+$/, ""))),
-];
+const linksIn = (text: string) =>
+  new Set((text.match(LINK) ?? []).map((link) => link.replace(/(?<![.,;:!?])[.,;:!?]+$/, "")));
 
 const REVIEW = `Review the answer to the question for errors. Reply with one JSON object and nothing else:
 {"verdict": "high" | "medium" | "low", "score": 0 to 100, "issues": [{"code": "short-name", "severity": "info" | "warning" | "error", "details": "one sentence"}], "claims": [{"text": "a main statement of the answer", "status": "corroborated" | "contradicted" | "unverified"}]}
@@ -40,8 +39,8 @@ export async function verifyAnswer(options: {
   const { level, question, answer, given, review } = options;
   if (level === "off") return undefined;
   const sources = linksIn(`${question}\n${given}`);
-  const cited = sources.length > 0 ? linksIn(answer) : [];
-  const unknown = cited.filter((link) => !sources.includes(link));
+  const cited = sources.size > 0 ? [...linksIn(answer)] : [];
+  const unknown = cited.filter((link) => !sources.has(link));
   const flags = unknown.slice(0, 10).map((link) => ({
     code: "unknown-source",
     severity: "warning",

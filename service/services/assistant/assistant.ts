@@ -31,9 +31,9 @@ export interface Panel {
   readonly questions: Questions;
   readonly seats: readonly Seat[];
   readonly candidates: Route["candidates"];
-  /** The request's prompt, fit to leave. Any other text of the user must pass `screen` first. */
+  /** The request's prompt, fit to leave. Any other text of the user must pass `hide` first. */
   readonly prompt: string;
-  screen(text: string): string;
+  hide(text: string): Promise<string>;
   /** Every text of a model must pass this before the user sees it. */
   present(text: string): string;
   /** What the calls so far have used. */
@@ -143,7 +143,7 @@ export function createAssistant({ now, use }: ServiceContext) {
         seats: routed.route.seats,
         candidates: routed.route.candidates,
         prompt: routed.retrieved.prompt,
-        screen: routed.screened.screen,
+        hide: routed.screened.hide,
         present: (text: string) => policyPost.present(routed, text),
         sum: routed.ledger.sum,
         elapsedMs: routed.trace.elapsedMs,

@@ -107,7 +107,7 @@ export const RESEARCH_MODES: Record<
   (panel: Panel, body: ResearchBody) => Promise<ResearchResult>
 > = {
   async compare(panel, { include_sources, answer }) {
-    const checked = answer && toVendorAnswer(panel.screen(answer.text), answer.model);
+    const checked = answer && toVendorAnswer(await panel.hide(answer.text), answer.model);
     const { panel: round, answers } = await panel.questions.askAll("Answer", panel.prompt, panel.candidates);
     const speakers = round.flatMap(({ candidate, answer }) => (answer ? [candidate] : []));
     return {

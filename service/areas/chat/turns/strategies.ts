@@ -101,7 +101,7 @@ export function createStrategies({ use }: ServiceContext) {
         const found = await verifyAnswer({
           level: "full",
           question: panel.prompt,
-          answer: panel.screen(answer),
+          answer: await panel.hide(answer),
           given: "",
           review: async (text) => (await panel.questions.askFirst("Verify", panel.candidates, text)).text,
         });
