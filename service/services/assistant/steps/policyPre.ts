@@ -64,6 +64,8 @@ const RULE_KIND = "Rule";
 /** Longer texts would hold up everybody else while they are searched. */
 const LONG = 50_000;
 const LONG_FOR_PATTERNS = 20_000;
+/** Each text takes its time, however short it is: a message is also searched together with what was said before it. */
+const [MESSAGE_WEIGHT, STRING_WEIGHT] = [200, 60];
 
 const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
 
@@ -166,7 +168,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       return (
         await run(
           { texts },
-          sumBy(texts, ({ text }) => text.length),
+          sumBy(texts, ({ text }) => MESSAGE_WEIGHT + text.length),
         )
       ).texts;
     }
@@ -177,7 +179,11 @@ export function createPolicyPre({ use }: ServiceContext) {
       hide: async (text) => (await hideTexts([{ text, as: "further" }]))[0] ?? "",
       async hideRequest(json, conversation) {
         await learnNames(() => listTexts(json));
-        const { texts, length } = await run({ request: json, conversation }, json.length);
+        const countStrings = json.slice(0, LONG).split('"').length / 2;
+        const { texts, length } = await run(
+          { request: json, conversation },
+          json.length + STRING_WEIGHT * countStrings,
+        );
         return { json: texts[0] ?? json, length };
       },
       screen: screen.screen,
