@@ -1,5 +1,6 @@
 /** "/capability <name>", which starts a playbook or one of the account's own strategies. */
 import type { Artifact } from "#common/api/artifacts.ts";
+import { groupBy } from "#common/figures.ts";
 import { foldText } from "#common/foldText.ts";
 
 const COMMAND = /(?<!\S)\/capability +(\S+)/gi;
@@ -26,13 +27,22 @@ export const commandNameOf = (name: string): string =>
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, "-")
     .replace(/^-|-$/g, "");
 
-/** Whatever has that slug, and only without any whatever is called so. Others may share a name, such as "Code review". */
-export function findNamed<T extends Pick<Artifact, "slug" | "name">>(
+/**
+ * Finds what a command names: whatever has that slug, and only without any whatever is called so. Others may share a name,
+ * such as "Code review". One prompt may hold a thousand commands.
+ */
+export function createNameSearch<T extends Pick<Artifact, "slug" | "name">>(
+  capabilities: readonly T[],
+): (asked: string) => readonly T[] {
+  const bySlug = groupBy(capabilities, ({ slug }) => slug);
+  const byName = groupBy(capabilities, ({ name }) => commandNameOf(name));
+  return (asked) => {
+    const wanted = commandNameOf(asked);
+    return (wanted && (bySlug.get(wanted) ?? byName.get(wanted))) || [];
+  };
+}
+
+export const findNamed = <T extends Pick<Artifact, "slug" | "name">>(
   capabilities: readonly T[],
   asked: string,
-): T[] {
-  const wanted = commandNameOf(asked);
-  if (wanted === "") return [];
-  const bySlug = capabilities.filter(({ slug }) => slug === wanted);
-  return bySlug.length > 0 ? bySlug : capabilities.filter(({ name }) => commandNameOf(name) === wanted);
-}
+): readonly T[] => createNameSearch(capabilities)(asked);

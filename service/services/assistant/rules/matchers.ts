@@ -24,8 +24,8 @@ const WORD = "[\\p{sc=Latin}\\p{sc=Cyrillic}\\p{sc=Greek}\\d]";
 
 /** For all texts of one turn. */
 const TIME_LIMIT_MS = 3_000;
-export const createMatchingLimit = () =>
-  createTimeLimit(TIME_LIMIT_MS, () =>
+export const createMatchingLimit = (limitMs = TIME_LIMIT_MS) =>
+  createTimeLimit(limitMs, () =>
     refuse(422, "policy_timeout", "This text took too long to check against your rules."),
   );
 

@@ -12,6 +12,7 @@ import { createReport } from "../../artifacts/report.ts";
 import { ASKED_ELSEWHERE, type Instruction, type Turn } from "../types.ts";
 import {
   commandNameOf,
+  createNameSearch,
   findNamed,
   listCommanded,
   readFirstCommand,
@@ -19,32 +20,43 @@ import {
 } from "./capabilityCommand.ts";
 import { createMatchingLimit, findWords } from "./matchers.ts";
 
+/** Triggers are looked for on the service's own thread, where a thousand usual ones take a tenth of a second. */
+const TRIGGERS_LIMIT_MS = 500;
+
 function isTriggered(
   { body }: Artifact,
   prompt: string,
+  taskClass: string,
   withinLimit: ReturnType<typeof createMatchingLimit>,
 ): boolean {
   const { mode, patterns = [] } = readPlaybook(body, createReport()).trigger ?? {};
   if (mode === "always") return true;
   if (patterns.length === 0) return false;
-  if (mode === "intent" && patterns.includes(classifyPrompt(prompt).task_class)) return true;
+  if (mode === "intent" && patterns.includes(taskClass)) return true;
   return withinLimit(() => [...findWords(patterns)(prompt)]).length > 0;
 }
 
+/** Nobody means a name by a longer word, and to compare it with a thousand names would hold up everybody else. */
+const LONGEST_COMPARED = 100;
+
 /** How many pairs of neighbouring letters two words share, from 0 to 1. */
 function compareWords(one: string, other: string): number {
-  const pairsOf = (word: string) => Array.from(word.slice(1), (letter, at) => word.charAt(at) + letter);
+  const pairsOf = (word: string) =>
+    Array.from(word.slice(1, LONGEST_COMPARED), (letter, at) => word.charAt(at) + letter);
   const [pairs, others] = [pairsOf(one), pairsOf(other)];
-  const shared = pairs.filter((pair) => others.includes(pair)).length;
+  const known = new Set(others);
+  const shared = pairs.filter((pair) => known.has(pair)).length;
   return (2 * shared) / Math.max(1, pairs.length + others.length);
 }
 
 /** A slip would reach the model as text, and be paid for. */
 function refuseUnknown(asked: string, known: readonly Artifact[]): never {
   const names = known.flatMap(({ enabled, slug, name }) => (enabled ? [slug, commandNameOf(name)] : []));
-  const likeness = (name: string) => compareWords(commandNameOf(asked), name);
-  const nearest = names.toSorted((a, b) => likeness(b) - likeness(a))[0];
-  const hint = nearest && likeness(nearest) > 0.4 ? ` Did you mean "/capability ${nearest}"?` : "";
+  const wanted = commandNameOf(asked);
+  const [nearest] = names
+    .map((name) => ({ name, likeness: compareWords(wanted, name) }))
+    .sort((a, b) => b.likeness - a.likeness);
+  const hint = nearest && nearest.likeness > 0.4 ? ` Did you mean "/capability ${nearest.name}"?` : "";
   throw refuse(400, "unknown_capability", `You have no capability "${asked}".${hint}`);
 }
 
@@ -69,12 +81,13 @@ export function createStartedPlaybooks({ use }: ServiceContext) {
       const usesTriggers = layers.includes("guidelines");
       const named = usesTriggers || purpose === "chat" ? listCommanded(start) : [];
       if (!usesTriggers && named.length === 0) return [];
-      const withinLimit = createMatchingLimit();
+      const withinLimit = createMatchingLimit(TRIGGERS_LIMIT_MS);
       const known = listKnown(accountId);
-      const commanded = new Set(named.flatMap((name) => findNamed(known, name)));
+      const taskClass = usesTriggers ? classifyPrompt(start).task_class : "";
+      const commanded = new Set(named.flatMap(createNameSearch(known)));
       return known.flatMap((playbook) => {
         const isByName = commanded.has(playbook);
-        const isStarted = isByName || (usesTriggers && isTriggered(playbook, start, withinLimit));
+        const isStarted = isByName || (usesTriggers && isTriggered(playbook, start, taskClass, withinLimit));
         return playbook.enabled && isStarted ? { playbook, isByName } : [];
       });
     },
