@@ -130,6 +130,20 @@ const readLongTasks: Attack = async ({ origin, cookie }, signal) => {
       await ask("GET", `${work}/projects/${project.id}/${page}`);
 };
 
+/** Drafts that call capabilities by names that none of many has. */
+const callUnknownCapabilities: Attack = async (attacker, signal) => {
+  for (let at = 0; at < 300; at++)
+    await post(attacker, "/api/v1/playbooks", JSON.stringify({ name: `${at} ${textOf(70)}`, steps: [] }));
+  const draft = (input: string) => JSON.stringify({ include_injection: true, input });
+  const many = Array.from({ length: 1_000 }, (_, at) => `/capability ${at}`).join(" ");
+  while (!signal.aborted)
+    for (const input of [`/capability ${"a".repeat(19_900)}`, `Use ${many}`])
+      await post(attacker, "/api/v1/orchestrate/estimate", draft(input));
+};
+
+const listLinks = (host: string, length: number) =>
+  Array.from({ length }, (_, at) => `https://${host}/${at}`).join(" ");
+
 /** A small file with much to read: what it says is packed well. */
 export function writePdf(words: number): string {
   const content = deflateSync(`BT /F1 12 Tf ${"(Geese fly south.) Tj ".repeat(words)}ET`);
@@ -191,6 +205,26 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     "/api/v1/orchestrate",
     JSON.stringify({ prompt: "語".repeat(300_000), session_id: randomUUID() }),
   ),
+  "thousands of tiny earlier messages": repeat(
+    "/api/v1/orchestrate",
+    JSON.stringify({
+      prompt: "Hi",
+      mode: "single",
+      session_id: randomUUID(),
+      context: Array(8_000).fill({ role: "user", content: "a1b2c3" }),
+    }),
+  ),
+  "a second look at an answer full of links": repeat(
+    "/api/v1/orchestrate",
+    JSON.stringify({
+      prompt: listLinks("a.test", 10_000),
+      answer: listLinks("b.test", 10_000),
+      mode: "single",
+      verify_level: "full",
+      session_id: randomUUID(),
+    }),
+  ),
+  "capabilities that nobody has": callUnknownCapabilities,
   "a routine that is nested without end": repeat(
     "/api/v1/routines/import",
     JSON.stringify({ yaml: `x: ${"[".repeat(199_000)}` }),
