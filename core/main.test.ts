@@ -18,8 +18,9 @@ beforeEach(() => {
   for (const method of ["log", "warn", "error"] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
 });
-afterEach(() => {
+afterEach(async () => {
   shell.quit();
+  await new Promise(setImmediate);
   vi.restoreAllMocks();
   process.exitCode = undefined;
   // What is still to be written would bring the folders back when the process ends.

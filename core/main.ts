@@ -100,7 +100,7 @@ async function run({
     loadPeerEngine,
     osIntegration: () => osIntegration,
   };
-  const { groups, providers, runtimeStatus, confirmEnd } = createProviderGroups(core);
+  const { groups, providers, runtimeStatus, confirmEnd, finishAnswers } = createProviderGroups(core);
   const registerBridge = createBridgeRegistration({ shell });
 
   function openLocalMails() {
@@ -144,8 +144,10 @@ async function run({
       if (!startFailure.reported()) shell.quit();
     });
   });
-  shell.on("before-quit", () => {
+  shell.on("before-quit", async () => {
     quitting = true;
+    // They need the vaults and the daemon.
+    await finishAnswers();
     for (const group of groups.toReversed()) {
       try {
         group.stop?.();

@@ -20,7 +20,8 @@ export interface Shell {
   quit(): void;
   on(event: "second-instance", f: (argv: string[]) => void): Off;
   on(event: "open-url", f: (url: string) => void): Off;
-  on(event: "activate" | "before-quit" | "all-windows-closed" | "suspend" | "resume", f: () => void): Off;
+  on(event: "before-quit", f: () => void | Promise<void>): Off; // windows and process wait for it
+  on(event: "activate" | "all-windows-closed" | "suspend" | "resume", f: () => void): Off;
   on(event: "page-gone" | "child-gone", f: (d: { type?: string; reason?: string }) => void): Off;
   acquireInstanceLock(argv: string[]): Promise<boolean>; // keyed to paths.userData; false: quit
   registerScheme(scheme: string, command: string[]): Promise<boolean>;

@@ -35,6 +35,7 @@ export function createProviderGroups(core: Core) {
     groups,
     runtimeStatus: runtime.status,
     confirmEnd: work.confirmEnd,
+    finishAnswers: privacy.liveAnswers.finish,
     /** Those of all groups; a second one for the same part of the bridge would silently take its place. */
     providers: once(() => {
       const all: BridgeProviders = { appVersion: core.appVersion };

@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -35,13 +37,22 @@ test("what the window asks of the web stands in the list of what left this compu
   expect(heard).toContain("system.traceEntryAdded");
 });
 
-test("an answer ends with the page that would have shown it, and with the application", async () => {
+test("an answer ends with the page that would have shown it, and the application waits until it is kept", async () => {
   const { shell, group } = start();
   const window = shell.openWindow();
   group.attachWindow?.(window);
-  for (const end of [() => window.fireWindow("page-gone"), () => group.stop?.()]) {
-    const answer = group.liveAnswers.run("t", () => new Promise(() => {}));
-    end();
-    await expect(answer).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
-  }
+  const kept: string[] = [];
+  const ask = (id: string) =>
+    group.liveAnswers.run(id, async ({ signal }) => {
+      await once(signal as AbortSignal, "abort");
+      await readFile(import.meta.filename);
+      kept.push(id);
+    });
+  const answers = [ask("t1")];
+  window.fireWindow("page-gone");
+  answers.push(ask("t2"));
+  const finished = group.liveAnswers.finish();
+  for (const answer of answers) await expect(answer).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
+  await finished;
+  expect(kept.toSorted()).toEqual(["t1", "t2"]);
 });

@@ -49,8 +49,6 @@ export function createPrivacyGroup(
 
   const group: ProviderGroup = {
     stop() {
-      // What was written until now is paid for: it gets into the books before the process ends.
-      liveAnswers.stopAll();
       for (const end of ends) end();
     },
     beforeWindow() {

@@ -91,7 +91,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const quit = async () => {
     if (quitting) return;
     quitting = true;
-    emit("before-quit");
+    await Promise.all(events.listeners("before-quit").map((prepare) => prepare()));
     const open = [...windows, browsers, ...viewBrowsers.values()];
     await Promise.all(open.map((one) => one.end()));
     await screen?.then((open) => open?.close()).catch(() => {});

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pathToFileURL } from "node:url";
@@ -301,4 +302,15 @@ test("says why a page did not load", async () => {
   await expect(window.load({ url: "http://127.0.0.1:1/" })).rejects.toMatchObject({
     description: expect.stringMatching(/^ERR_/),
   });
+});
+
+test("the application ends once it is prepared for that", async () => {
+  const { shell, end } = await startTestShell({});
+  let isKept = false;
+  shell.on("before-quit", async () => {
+    await readFile(import.meta.filename);
+    isKept = true;
+  });
+  await end();
+  expect(isKept).toBe(true);
 });

@@ -1,10 +1,13 @@
 /** The answers that are being written: their text goes to the window piece by piece, and the window can stop them. */
+import { setTimeout as delay } from "node:timers/promises";
 import { CodedError } from "#node/errors.ts";
 import type { EmitEvent } from "../../bridge/eventBus.ts";
 
 /** Pieces that follow each other faster than a screen shows them travel together. */
 const TOGETHER_MS = 25;
 const LONGEST_PIECE = 100_000;
+/** What takes longer to book and keep holds up the application's end no more. */
+const FINISH_MS = 3_000;
 
 export interface LiveAnswer {
   /** Aborted when the user stops the answer. */
@@ -17,6 +20,12 @@ export type LiveAnswers = ReturnType<typeof createLiveAnswers>;
 
 export function createLiveAnswers(emit: EmitEvent = () => {}) {
   const running = new Map<string, AbortController>();
+  /** Also those that the window has stopped, until they are booked and in the history. */
+  const unfinished = new Set<Promise<unknown>>();
+
+  function stopAll(): void {
+    for (const turn of running.values()) turn.abort();
+  }
 
   /** The first piece leaves at once. */
   function createPieces(turnId: string) {
@@ -52,7 +61,11 @@ export function createLiveAnswers(emit: EmitEvent = () => {}) {
       });
       try {
         const onText = (text: string) => void (stop.signal.aborted || pieces.add(text));
-        return await Promise.race([answer({ signal: stop.signal, onText }), stopped]);
+        const whole = answer({ signal: stop.signal, onText });
+        unfinished.add(whole);
+        const settle = () => void unfinished.delete(whole);
+        whole.then(settle, settle);
+        return await Promise.race([whole, stopped]);
       } finally {
         pieces.end();
         running.delete(turnId);
@@ -66,8 +79,12 @@ export function createLiveAnswers(emit: EmitEvent = () => {}) {
     },
 
     /** For a window that has lost its page, and with it whoever could read or stop them. */
-    stopAll(): void {
-      for (const turn of running.values()) turn.abort();
+    stopAll,
+
+    /** For the application's end: what was written until now is paid for, and somebody may have read it. */
+    async finish(): Promise<void> {
+      stopAll();
+      await Promise.race([Promise.allSettled(unfinished), delay(FINISH_MS)]);
     },
   };
 }
