@@ -126,7 +126,7 @@ export interface TurnRequest
     paidBy: NewCall["keySource"];
 
     privacyMode: PrivacyMode;
-    /** "as-written" skips the account's own redaction outside private mode; "always" redacts even when that is off. */
+    /** "as-written" spares the prompt and its own files, outside private mode; "always" redacts even when that is off. */
     redaction: "as-written" | "always";
     /** What the device has replaced in the prompt and a rule may block. No model is told it. */
     hiddenWords: readonly string[];

@@ -631,9 +631,19 @@ const ROWS: Record<string, Row> = {
   },
   "the pseudonymiser off": { turn: EVERYWHERE, sent: ["ada@example.org"], kept: ["hunter2"] },
   "send as written": {
-    set: prefer({ pseudonymizer_mode: "strict" }),
-    turn: { ...EVERYWHERE, quick_toggles: { "redact-secrets": "off" } },
-    sent: ["ada@example.org", "hunter2"],
+    set: (user) => prefer({ pseudonymizer_mode: "strict" })(user).then(() => rememberGeese(user)),
+    turn: {
+      ...EVERYWHERE,
+      attachments: [
+        ...EVERYWHERE.attachments,
+        { ...attachment("old.md", "", "Mail lou@example.org"), earlier: true },
+      ],
+      quick_toggles: { "redact-secrets": "off" },
+    },
+    sent: ["ada@example.org", "hunter2", "eve@example.org", "My geese are kept by [EMAIL_ADDRESS_3]"],
+    // The user has not seen again what else goes along: an earlier message, an earlier file, and a memory with its date.
+    kept: ["bob@", "lou@", "kim@"],
+    reply: { policy_redacted_count: 4 },
   },
 
   "the default model": {

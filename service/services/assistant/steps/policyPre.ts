@@ -18,7 +18,7 @@ import { createRateLimits } from "../../rateLimits.ts";
 import { filesNotPrivate } from "../refusals.ts";
 import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
 import { type ConversationField, listTexts } from "../screening/requestTexts.ts";
-import { createTextScreen } from "../screening/screen.ts";
+import { createTextScreen, type ScreenState } from "../screening/screen.ts";
 import {
   runScreenTask,
   type ScreenedText,
@@ -49,6 +49,19 @@ export interface Screen {
   countRedactions(): Record<string, number>;
   /** What was done to the turn, for the trace. */
   listActions(): PolicyAction[];
+}
+
+interface TextsScreen extends Screen {
+  hideTexts(texts: readonly ScreenedText[]): Promise<readonly string[]>;
+  /** One that hides as another turn would, and knows all that was found so far. */
+  goOnAs(turn: Turn): TextsScreen;
+}
+
+/** What a turn's first screen hands to its next one. */
+interface Begun {
+  readonly guard: TurnProfile;
+  readonly policies: TurnPolicies;
+  readonly state: ScreenState;
 }
 
 export interface Screened extends StepResult, Screen {
@@ -82,6 +95,21 @@ const listTurnTexts = ({ prompt, messages = [], textFiles = [], mediaFiles = [] 
   ...messages.map(({ content }) => content),
   ...[...textFiles, ...mediaFiles].flatMap(({ name, text = "" }) => [name, text]),
 ];
+
+/** Hides the details in what comes from earlier questions, and leaves the other texts as they are. */
+async function hideEarlier(
+  { hideTexts }: TextsScreen,
+  texts: readonly (ScreenedText & Pick<TextFile, "isEarlier">)[],
+  sent: readonly string[],
+): Promise<string[]> {
+  const earlier = texts.map(({ as, isEarlier }, at) => ({
+    text: (isEarlier && sent[at]) || "",
+    // The rules have acted already.
+    as: as === "earlier" ? as : ("further" as const),
+  }));
+  const hidden = await hideTexts(earlier);
+  return sent.map((text, at) => hidden[at] || text);
+}
 
 function requireSendable(turn: Turn): void {
   const { mediaFiles = [] } = turn;
@@ -123,12 +151,11 @@ export function createPolicyPre({ use }: ServiceContext) {
     };
   }
 
-  function openTexts(
-    turn: Turn,
-  ): Screen & { hideTexts(texts: readonly ScreenedText[]): Promise<readonly string[]> } {
+  function openTexts(turn: Turn, begun?: Begun): TextsScreen {
     requireSendable(turn);
     const { accountId } = turn;
-    const [{ mode, packs, takeTime }, { learnNames, ...profile }] = [readGuard(turn), dlp.openTurn()];
+    const [{ mode, packs, takeTime }, guard] = [readGuard(turn), begun?.guard ?? dlp.openTurn()];
+    const { learnNames, ...profile } = guard;
     const rules = accountPolicies.listRules(turn);
     const plan = {
       ...profile,
@@ -140,7 +167,8 @@ export function createPolicyPre({ use }: ServiceContext) {
       leadsBack: turn.purpose === "gateway",
     };
     const screen = createTextScreen(plan, { takeTime, act: (rule) => policies.actBeforeAnswer(rule) });
-    const policies = accountPolicies.open(turn, rules, screen.finder);
+    if (begun) screen.load(begun.state);
+    const policies = begun?.policies ?? accountPolicies.open(turn, rules, screen.finder);
     const { pseudonyms, namedByRules, parts, leadsBack } = screen;
     /** With the question in which they were hidden. */
     const counted = new Set<string>();
@@ -176,6 +204,7 @@ export function createPolicyPre({ use }: ServiceContext) {
     return {
       policies,
       hideTexts,
+      goOnAs: (next) => openTexts(next, { guard, policies, state: screen.save() }),
       hide: async (text) => (await hideTexts([{ text, as: "further" }]))[0] ?? "",
       async hideRequest(json, conversation) {
         await learnNames(() => listTexts(json));
@@ -221,29 +250,33 @@ export function createPolicyPre({ use }: ServiceContext) {
     open: (turn: Turn): Screen => openTexts(turn),
 
     async run(turn: Turn, _classification: PromptClassification): Promise<Screened> {
-      const { hideTexts, ...opened } = openTexts(turn);
+      const opened = openTexts(turn);
       const { policies } = opened;
       const { hiddenWords = [], messages = [], textFiles = [], mediaFiles = [] } = turn;
-      const hidden = await hideTexts([
+      const texts: (ScreenedText & Pick<TextFile, "isEarlier">)[] = [
         ...hiddenWords.map((text) => ({ text, as: "hidden" as const })),
         { text: turn.prompt, as: "input" },
-        ...messages.map(({ content }) => ({ text: content, as: "earlier" as const })),
-        ...textFiles.flatMap(({ name, text }) => [
-          { text: name, as: "further" as const },
-          { text, as: "input" as const },
+        ...messages.map(({ content }) => ({ text: content, as: "earlier" as const, isEarlier: true })),
+        ...textFiles.flatMap(({ name, text, isEarlier }) => [
+          { text: name, as: "further" as const, isEarlier },
+          { text, as: "input" as const, isEarlier },
         ]),
-        ...mediaFiles.flatMap(({ name, text = "" }) =>
-          [name, text].map((text) => ({ text, as: "further" as const })),
+        ...mediaFiles.flatMap(({ name, text = "", isEarlier }) =>
+          [name, text].map((text) => ({ text, as: "further" as const, isEarlier })),
         ),
-      ]);
+      ];
+      const mode = redactionModeOf(turn);
+      const sent = await opened.hideTexts(texts);
+      // "As written" is said of a question with its own files. Nobody was shown what else goes along.
+      const usual = mode === "off" ? opened.goOnAs({ ...turn, redaction: undefined }) : undefined;
+      const hidden = usual ? await hideEarlier(usual, texts, sent) : sent;
       const rest = hidden[Symbol.iterator]();
       const next = () => rest.next().value ?? "";
       for (const _ of hiddenWords) next();
       const matched = policies.listActions().length > 0 ? "a rule matched · " : "";
       const countHidden = Object.values(opened.countRedactions()).reduce((sum, count) => sum + count, 0);
-      const mode = redactionModeOf(turn);
       return {
-        ...opened,
+        ...(usual ?? opened),
         prompt: next(),
         messages: messages.map(({ role }) => ({ role, content: next() })),
         textFiles: textFiles.map(() => ({ name: next(), text: next() })),
