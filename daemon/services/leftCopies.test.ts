@@ -31,7 +31,7 @@ test("a sign-out that a full disk has kept from deleting copies deletes them at 
     isFollowed: async () => true,
     emptyLog: vi.fn(),
   } as never;
-  createRetiredFacts(services);
+  const retired = createRetiredFacts(services);
   void createAccountArtifacts(services);
   const choices = createAccountChoicesCopy(documents);
   for (const step of steps) await step.run({ ask: async () => REPLY });
@@ -42,6 +42,8 @@ test("a sign-out that a full disk has kept from deleting copies deletes them at 
 
   isFull = true;
   for (const forget of forgets) expect(forget).toThrow("disk full");
+  // The next user of the window gets none of them meanwhile.
+  expect(retired.list().facts).toEqual([]);
   isFull = false;
   for (const forget of forgets) forget();
   expect(hasCopies()).toBe(false);

@@ -3,7 +3,6 @@
  * the open chat. With them comes which of the account's conversations are delicate: only who has read them knows.
  */
 import { randomUUID } from "node:crypto";
-import { isDeepStrictEqual } from "node:util";
 import { ACCOUNT_COPY_PREFIX, isAccountCopy } from "#common/desktopChats.ts";
 import type { RetiredFact } from "#common/memory.ts";
 import { textList } from "#common/normalise.ts";
@@ -65,35 +64,30 @@ export function createRetiredFacts({
   let revision: string | undefined;
   let mark = randomUUID();
 
-  function write(next: RetiredFact[], nextRevision?: string): void {
-    revision = nextRevision;
-    // After a full disk, older ones can still lie there.
+  /** Holds at once, also while a full disk takes none of it. */
+  function keep(ids: string[], facts: RetiredFact[], nextRevision?: string): void {
+    const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+    sensitive = new Set(ids);
+    if (!isSame(facts, stored)) {
+      stored = facts;
+      findStated = createFactFinder(facts);
+      mark = randomUUID();
+    }
+    revision = undefined;
+    if (!isSame(ids, documents.get(SENSITIVE, []))) documents.set(SENSITIVE, ids);
     const onDisk = documents.get<RetiredFact[]>(NAME, []);
-    if ([stored, onDisk].every((known) => JSON.stringify(known) === JSON.stringify(next))) return;
-    const wordings = new Set(next.map(({ wording }) => wording));
-    const isAnyErased = onDisk.some(({ wording }) => !wordings.has(wording));
-    stored = next;
-    findStated = createFactFinder(next);
-    mark = randomUUID();
-    documents.set(NAME, next);
-    if (isAnyErased) emptyLog();
-  }
-  function writeSensitive(next: string[]): void {
-    sensitive = new Set(next);
-    if (!isDeepStrictEqual(next, documents.get(SENSITIVE, []))) documents.set(SENSITIVE, next);
+    if (!isSame(facts, onDisk)) documents.set(NAME, facts);
+    revision = nextRevision;
+    const wordings = new Set(facts.map(({ wording }) => wording));
+    if (onDisk.some(({ wording }) => !wordings.has(wording))) emptyLog();
   }
   async function pull(ask: Ask): Promise<void> {
     const known = revision;
     const reply = await ask("GET /v1/tesk/memory/retired", { query: { known } });
     if (known !== undefined && reply.revision === known) return;
-    writeSensitive(textList(reply.sensitive_chats, MOST_SENSITIVE, 256));
-    write(readRetiredFacts(reply.facts), reply.revision);
+    keep(textList(reply.sensitive_chats, MOST_SENSITIVE, 256), readRetiredFacts(reply.facts), reply.revision);
   }
-  function forget(): void {
-    writeSensitive([]);
-    write([]);
-  }
-  accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget });
+  accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget: () => keep([], []) });
 
   return {
     /** As of the last sync. The mark changes with the list. */
