@@ -9,6 +9,7 @@ import { BUILT_IN_ARTIFACTS } from "../../artifacts/builtIn.ts";
 import { readGuideline } from "../../artifacts/guideline.ts";
 import { readPlaybook } from "../../artifacts/playbook.ts";
 import { createReport } from "../../artifacts/report.ts";
+import { createRateLimits } from "../../rateLimits.ts";
 import { ASKED_ELSEWHERE, type Instruction, type Turn } from "../types.ts";
 import {
   commandNameOf,
@@ -22,6 +23,7 @@ import { createMatchingLimit, findWords } from "./matchers.ts";
 
 /** Triggers are looked for on the service's own thread, where a thousand usual ones take a tenth of a second. */
 const TRIGGERS_LIMIT_MS = 500;
+const USUAL_TRIGGERS_MS = 150;
 
 function isTriggered(
   { body }: Artifact,
@@ -62,7 +64,7 @@ function refuseUnknown(asked: string, known: readonly Artifact[]): never {
 
 /** The playbooks that a turn's prompt starts. */
 export function createStartedPlaybooks({ use }: ServiceContext) {
-  const artifacts = use(createArtifacts);
+  const [artifacts, limits] = [use(createArtifacts), use(createRateLimits)];
 
   function listKnown(accountId: string): Artifact[] {
     const own = artifacts.list(accountId, "playbook");
@@ -85,11 +87,15 @@ export function createStartedPlaybooks({ use }: ServiceContext) {
       const known = listKnown(accountId);
       const taskClass = usesTriggers ? classifyPrompt(start).task_class : "";
       const commanded = new Set(named.flatMap(createNameSearch(known)));
-      return known.flatMap((playbook) => {
-        const isByName = commanded.has(playbook);
-        const isStarted = isByName || (usesTriggers && isTriggered(playbook, start, taskClass, withinLimit));
-        return playbook.enabled && isStarted ? { playbook, isByName } : [];
-      });
+      const findStarted = () =>
+        known.flatMap((playbook) => {
+          if (!playbook.enabled) return [];
+          const isByName = commanded.has(playbook);
+          const isStarted =
+            isByName || (usesTriggers && isTriggered(playbook, start, taskClass, withinLimit));
+          return isStarted ? { playbook, isByName } : [];
+        });
+      return limits.takeTime(`${accountId} triggers`, findStarted, USUAL_TRIGGERS_MS);
     },
   };
 }
