@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type CoreOptions, startCore } from "./main.ts";
 import { flushUsageLedgers } from "./runtime/usage/clickCounts.ts";
@@ -86,6 +86,15 @@ test("links that come early are followed once the window exists, the process's o
   shell.fire("second-instance", ["node", "launch.js"]);
   expect(shell.created[0]).toMatchObject({ scripts: { length: 3 } });
   expect(shell.created[0]?.focused()).toBe(true);
+});
+
+test("a start from the menu finds the service's data also where their folder was named from another one", async () => {
+  await start({ env: { CORVANE_CLOUD_PORT: "4100", CORVANE_CLOUD_DATA: "data" } });
+  expect(shell.schemes[0]?.command.slice(0, 3)).toEqual([
+    "env",
+    "CORVANE_CLOUD_PORT=4100",
+    `CORVANE_CLOUD_DATA=${resolve("data")}`,
+  ]);
 });
 
 test("a second instance leaves at once", async () => {

@@ -165,10 +165,13 @@ async function run({
   // A self-check has settings of its own, which must not get into the user's menu.
   if (!env.PORTABLE_EXECUTABLE_FILE && !smokeTest) {
     const entry = shell.developmentLaunch && argv[1] ? [resolve(argv[1])] : [];
-    // A start from the menu or by a link must find the same service.
-    const serviceSettings = ["CORVANE_APP_URL", "CORVANE_CLOUD_PORT", "CORVANE_CLOUD_DATA"].flatMap((name) =>
-      env[name] ? [`${name}=${env[name]}`] : [],
-    );
+    // A start from the menu or by a link must find the same service, and begins in another folder.
+    const { CORVANE_APP_URL, CORVANE_CLOUD_PORT, CORVANE_CLOUD_DATA: data } = env;
+    const serviceSettings = Object.entries({
+      CORVANE_APP_URL,
+      CORVANE_CLOUD_PORT,
+      CORVANE_CLOUD_DATA: data && resolve(data),
+    }).flatMap(([name, value]) => (value ? [`${name}=${value}`] : []));
     const prefix = serviceSettings.length > 0 ? ["env", ...serviceSettings] : [];
     shell.registerScheme("corvane", [...prefix, process.execPath, ...entry, "--"]).catch((failure) => {
       log.warn(`corvane:// links could not be registered: ${messageOf(failure)}`);
