@@ -24,8 +24,12 @@ test("the service of another user of this computer gets to see no account of thi
   const { port } = theirs.address() as AddressInfo;
   expect(await findOwner(port)).toBe(process.getuid?.());
   const options = { program: "never started", origin: `http://127.0.0.1:${port}`, showFailure: () => {} };
-  await superviseService({ ...options, ownerOf: async () => process.getuid?.() });
-  await expect(superviseService({ ...options, ownerOf: async () => 1_234 })).rejects.toThrow(/Another user/);
+  const SYSTEMS_OWN = 61_200;
+  for (const user of [process.getuid?.(), SYSTEMS_OWN])
+    await superviseService({ ...options, ownerOf: async () => user });
+  const FROM_A_DOMAIN = 1_148_401_108;
+  for (const user of [1_234, FROM_A_DOMAIN])
+    await expect(superviseService({ ...options, ownerOf: async () => user })).rejects.toThrow(/Another user/);
 });
 
 test("a service whose files keep it from starting tells why, once, and is not started again", async () => {

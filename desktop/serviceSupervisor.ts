@@ -30,8 +30,12 @@ export async function findOwner(port: number): Promise<number | undefined> {
   return undefined;
 }
 
-/** A service that the system runs is meant for everybody. One that another person runs keeps what it gets in their folder. */
-const isOtherPerson = (user = 0) => user >= 1_000 && user <= 60_000 && user !== process.getuid?.();
+/**
+ * A service that the system runs is meant for everybody. One that another person runs keeps what it gets in their folder.
+ * The system's own users are below 1,000 or from 61,184 to 65,534; people from a company's directory are far above.
+ */
+const isOtherPerson = (user = 0) =>
+  user >= 1_000 && !(user >= 61_184 && user <= 65_534) && user !== process.getuid?.();
 
 /** Resolves once the service is on its way. It ends with this process, by the end of its channel. */
 export async function superviseService({
