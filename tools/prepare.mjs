@@ -46,8 +46,8 @@ const TO_TEST = {
   sqlite3: "sqlite3",
 };
 
-/** Opens the window as well. */
-const CHROME = "/opt/google/chrome/chrome";
+/** Fedora's Chromium, and Google Chrome, which opens the window as well. */
+const NOT_ON_PATH = ["/usr/lib64/chromium-browser/chromium-browser", "/opt/google/chrome/chrome"];
 
 export function onPath(program) {
   return (process.env.PATH ?? "").split(delimiter).some((folder) => {
@@ -75,7 +75,9 @@ export function fail(sentence) {
 }
 
 const isThere = (name) =>
-  name.startsWith("/") ? existsSync(name) : onPath(name) || (name === "chromium" && existsSync(CHROME));
+  name.startsWith("/")
+    ? existsSync(name)
+    : onPath(name) || (name === "chromium" && NOT_ON_PATH.some((path) => existsSync(path)));
 const missing = (wanted) => Object.keys(wanted).filter((name) => !isThere(name));
 
 async function installPrograms(wanted) {

@@ -39,6 +39,7 @@ export interface BrowserOptions {
 const USUAL_PLACES = [
   "/usr/lib/chromium/chromium",
   "/usr/lib/chromium-browser/chromium-browser",
+  "/usr/lib64/chromium-browser/chromium-browser",
   "/opt/google/chrome/chrome",
 ];
 
