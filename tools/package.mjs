@@ -98,3 +98,8 @@ for (const [file, script] of [
 mkdirSync(join(folder, "docs"));
 copyFileSync(join(root, "docs/operating.md"), join(folder, "docs/operating.md"));
 console.log(`Corvane Desktop ${version} is in ${folder}. Start it with ${launcher}`);
+// A distribution's own Node.js is a small program, and most of it lies in libraries of the system.
+if (process.config.variables.node_shared)
+  console.log(
+    "It runs only where your system's version of Node.js is installed as well. For other computers, make it with the Node.js of nodejs.org.",
+  );
