@@ -83,6 +83,26 @@ const floodWhiteboard: Attack = async ({ origin, cookie }, signal) => {
   await Promise.all(Array.from({ length: 5 }, flood));
 };
 
+/** A change of the window's whiteboard that names 157,000 documents. */
+const nestDocuments: Attack = async (attacker, signal) => {
+  const { origin, cookie } = attacker;
+  const made = await fetch(`${origin}/api/v1/people/CREATE_WHITEBOARD`, {
+    method: "POST",
+    headers: { cookie, "content-type": "application/json" },
+    body: JSON.stringify({ title: "Nested" }),
+  });
+  const { whiteboard } = (await made.json()) as { whiteboard: { id: string } };
+  const count = 157_000;
+  const head = [1, (count & 127) | 128, ((count >> 7) & 127) | 128, count >> 14, 7, 0];
+  const update = Buffer.concat([
+    Buffer.from(head),
+    Buffer.alloc(5 * count, Buffer.from([0x89, 7, 0, 0, 120])),
+    Buffer.from([0]),
+  ]);
+  const body = JSON.stringify({ boardId: whiteboard.id, updateBase64: update.toString("base64") });
+  await repeat("/api/v1/people/SEND_WHITEBOARD_UPDATE", body)(attacker, signal);
+};
+
 /** Three versions of one text that have nothing in common, to be brought together. */
 const mergeForever: Attack = async ({ origin, cookie }, signal) => {
   const headers = { cookie, "content-type": "application/json" };
@@ -232,4 +252,5 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
   "500 tasks of 100 kB, and looks at their board and plan": readLongTasks,
   "small frames to a whiteboard": floodWhiteboard,
   "three versions of a whiteboard's text": mergeForever,
+  "157,000 documents in a change of a whiteboard": nestDocuments,
 };

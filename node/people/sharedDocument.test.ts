@@ -1,6 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import * as Y from "yjs";
-import { compact } from "./sharedDocument.ts";
+import { compact, isUpdate } from "./sharedDocument.ts";
 
 test("changes and deletions that wait for an earlier change are kept, in pieces of the given size", () => {
   const author = new Y.Doc();
@@ -15,4 +15,16 @@ test("changes and deletions that wait for an earlier change are kept, in pieces 
   const reader = new Y.Doc();
   for (const update of [...pieces, ...updates.slice(0, 1)]) Y.applyUpdate(reader, update);
   expect(reader.getMap("blocks").toJSON()).toEqual(blocks.toJSON());
+});
+
+test("an update with documents in it is refused before one is made", () => {
+  const outer = new Y.Doc();
+  outer.getMap("blocks").set("note", "Oil lamps");
+  expect(isUpdate(Y.encodeStateAsUpdate(outer))).toBe(true);
+  for (const at of [1, 2, 3]) outer.getMap("blocks").set(`${at}`, new Y.Doc());
+  const update = Y.encodeStateAsUpdate(outer);
+
+  const listen = vi.spyOn(Y.Doc.prototype, "on");
+  expect(isUpdate(update)).toBe(false);
+  expect(listen, "each document listens to itself").not.toHaveBeenCalled();
 });

@@ -34,8 +34,28 @@ function isEntry(struct: Y.Item | Y.GC | Y.Skip): boolean {
   return hasPlace && !rightOrigin && (isText || content instanceof Y.ContentDeleted);
 }
 
-const deletionsIn = ({ clients }: ReturnType<typeof Y.decodeUpdate>["ds"]) =>
-  [...clients].flatMap(([client, ranges]) => ranges.map(({ clock, len }) => ({ client, clock, len })));
+const SKIP = 10;
+/** What was deleted, and plain values. */
+const CONTENTS = [1, 8];
+/** The sign before a plain value that is a text. */
+const TEXT = 119;
+
+/**
+ * Ends at the first part that no whiteboard has, before it is made: a small update can hold whole documents by the
+ * hundred thousand, and to make them would hold up everybody else.
+ */
+class WhiteboardDecoder extends Y.UpdateDecoderV1 {
+  override readInfo(): number {
+    const info = super.readInfo();
+    if (info !== SKIP && !CONTENTS.includes(info & 31)) throw new Error("A whiteboard has no such part.");
+    return info;
+  }
+  override readAny(): unknown {
+    const { arr, pos } = this.restDecoder;
+    if (arr[pos] !== TEXT) throw new Error("A whiteboard holds only texts.");
+    return super.readAny();
+  }
+}
 
 /**
  * Whether the bytes are an update that every participant can apply, whatever came before it. Much that can be read
@@ -43,10 +63,10 @@ const deletionsIn = ({ clients }: ReturnType<typeof Y.decodeUpdate>["ds"]) =>
  */
 export function isUpdate(update: Uint8Array): boolean {
   try {
-    const { structs, ds } = Y.decodeUpdate(update);
-    return (
-      structs.every(isEntry) && deletionsIn(ds).every(({ client, clock, len }) => isRange(client, clock, len))
-    );
+    const { structs, ds } = Y.decodeUpdateV2(update, WhiteboardDecoder);
+    const areRanges = ([client, ranges]: [number, readonly { clock: number; len: number }[]]) =>
+      ranges.every(({ clock, len }) => isRange(client, clock, len));
+    return structs.every(isEntry) && [...ds.clients].every(areRanges);
   } catch {
     return false;
   }
@@ -81,7 +101,9 @@ function split(state: Uint8Array, maxBytes: number): Uint8Array[] {
     bytes += size;
   }
   finish();
-  const deletions = deletionsIn(ds);
+  const deletions = [...ds.clients].flatMap(([client, ranges]) =>
+    ranges.map(({ clock, len }) => ({ client, clock, len })),
+  );
   const inOnePiece = Math.floor(maxBytes / DELETION_MAX_BYTES);
   for (let at = 0; at < deletions.length; at += inOnePiece) {
     const some = deletions.slice(at, at + inOnePiece);
