@@ -103,33 +103,36 @@ const nestDocuments: Attack = async (attacker, signal) => {
   await repeat("/api/v1/people/SEND_WHITEBOARD_UPDATE", body)(attacker, signal);
 };
 
-/** Three versions of one text that have nothing in common, to be brought together. */
-const mergeForever: Attack = async ({ origin, cookie }, signal) => {
-  const headers = { cookie, "content-type": "application/json" };
-  const made = { method: "POST", headers, body: JSON.stringify({ title: "Merge" }) };
-  const { id } = (await (await fetch(`${origin}/api/v1/whiteboards`, made)).json()) as { id: string };
-  const [object_id, type] = [randomUUID(), "note"];
-  const change = (text: string, base?: string) =>
-    JSON.stringify({
-      type: "object_update",
-      object_id,
-      data: { id: object_id, type, text },
-      ...(base && { base: { text: base } }),
-    });
-  const merge = async () => {
-    const socket = new WebSocket(`${origin.replace("http", "ws")}/ws/whiteboard/${id}`, {
-      headers: { cookie, origin },
-    });
-    await once(socket, "open");
-    while (!signal.aborted) {
-      socket.send(change(textOf(190_000, "ab")));
-      socket.send(change(textOf(190_000, "abb"), textOf(190_000, "ba")));
-      while (socket.bufferedAmount > 0) await sleep(1);
-    }
-    socket.terminate();
+/** Three versions of one field that have nothing in common, to be brought together. */
+const mergeForever =
+  (field: string, ...[first, before, next]: [unknown, unknown, unknown]): Attack =>
+  async ({ origin, cookie }, signal) => {
+    const headers = { cookie, "content-type": "application/json" };
+    const made = { method: "POST", headers, body: JSON.stringify({ title: "Merge" }) };
+    const { id } = (await (await fetch(`${origin}/api/v1/whiteboards`, made)).json()) as { id: string };
+    const [object_id, type] = [randomUUID(), "note"];
+    const change = (value: unknown, base?: object) =>
+      JSON.stringify({
+        type: "object_update",
+        object_id,
+        data: { id: object_id, type, [field]: value },
+        base,
+      });
+    const merge = async () => {
+      const socket = new WebSocket(`${origin.replace("http", "ws")}/ws/whiteboard/${id}`, {
+        headers: { cookie, origin },
+      });
+      await once(socket, "open");
+      while (!signal.aborted) {
+        socket.send(change(first));
+        socket.send(change(next, { [field]: before }));
+        while (socket.bufferedAmount > 0) await sleep(1);
+      }
+      socket.terminate();
+    };
+    await Promise.all(Array.from({ length: 5 }, merge));
   };
-  await Promise.all(Array.from({ length: 5 }, merge));
-};
+const itemsOf = (letter: string) => Array<string>(250).fill(letter.repeat(200));
 
 /** Fills a project with the longest tasks, and looks at it again and again. */
 const readLongTasks: Attack = async ({ origin, cookie }, signal) => {
@@ -251,6 +254,17 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
   ),
   "500 tasks of 100 kB, and looks at their board and plan": readLongTasks,
   "small frames to a whiteboard": floodWhiteboard,
-  "three versions of a whiteboard's text": mergeForever,
+  "three versions of a whiteboard's text": mergeForever(
+    "text",
+    textOf(190_000, "ab"),
+    textOf(190_000, "ba"),
+    textOf(190_000, "abb"),
+  ),
+  "three versions of a whiteboard's long list": mergeForever(
+    "items",
+    itemsOf("a"),
+    itemsOf("b"),
+    itemsOf("c"),
+  ),
   "157,000 documents in a change of a whiteboard": nestDocuments,
 };

@@ -13,8 +13,20 @@ export interface Edit {
 
 /** Beyond that many changed letters the whole stretch counts as rewritten. */
 const MAX_DISTANCE = 400;
-/** Also beyond that many comparisons, which texts that repeat themselves ask for: they would hold up a service. */
-const MAX_COMPARISONS = 1_000_000;
+/** Also beyond that many steps, which texts that repeat themselves ask for, and long lists: they would hold up a service. */
+const MAX_STEPS = 2_000_000;
+/** For all texts of the change that is brought together now. */
+let sharedSteps: { left: number } | undefined;
+
+/** Page and service count alike, and so come to the same result. */
+export function shareSteps<Result>(work: () => Result): Result {
+  sharedSteps = { left: MAX_STEPS };
+  try {
+    return work();
+  } finally {
+    sharedSteps = undefined;
+  }
+}
 
 export const isEqual = (one: unknown, other: unknown) =>
   one === other ||
@@ -50,7 +62,7 @@ function findKept(from: ArrayLike<unknown>, to: ArrayLike<unknown>, span: Edit):
   const comesFromAbove = (round: Int32Array, center: number, distance: number, line: number) =>
     line === -distance ||
     (line !== distance && (round[center + line - 1] ?? 0) < (round[center + line + 1] ?? 0));
-  let comparisons = 0;
+  const steps = sharedSteps ?? { left: MAX_STEPS };
   for (let distance = 0; distance <= farthest; distance++) {
     rounds.push(reached.slice(middle - distance - 1, middle + distance + 2));
     for (let line = -distance; line <= distance; line += 2) {
@@ -60,8 +72,8 @@ function findKept(from: ArrayLike<unknown>, to: ArrayLike<unknown>, span: Edit):
       let x = start;
       while (x < width && x - line < height && from[span.start + x] === to[span.toStart + x - line]) x++;
       reached[middle + line] = x;
-      comparisons += x - start;
-      if (comparisons > MAX_COMPARISONS) return [];
+      steps.left -= x - start + 1;
+      if (steps.left < 0) return [];
       if (x < width || x - line < height) continue;
 
       const kept: Edit[] = [];

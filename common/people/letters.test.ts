@@ -43,3 +43,19 @@ test("letters that somebody claims to have written twice count as written at onc
   ];
   expect(readWords("lamp", twice).letters).toEqual([["", 0, 4]]);
 });
+
+test("a list too long to be compared letter by letter keeps the words of both who rewrite it", () => {
+  const list = (word: string) => ({
+    id: "n",
+    type: "bullet",
+    items: Array.from({ length: 900 }, (_, at) => `${word.repeat(40)} ${at}`),
+  });
+  const { items } = mergeChange(list("lamp"), {
+    type: "object_update",
+    object_id: "n",
+    data: list("oil"),
+    base: { items: list("fish").items },
+  });
+  expect(items).toHaveLength(900);
+  for (const item of items as string[]) expect(item).toMatch(/(?=.*lamp)(?=.*oil)/);
+});

@@ -1,5 +1,6 @@
 /** A block whiteboard and the frames of its live channel, for the page and the service. */
 import { asRecord } from "../normalise.ts";
+import { shareSteps } from "./edits.ts";
 import { mergeWords, readWords, type Words, writeWords } from "./letters.ts";
 import { mergeField, mergeItems, readItems } from "./mergeFields.ts";
 
@@ -75,8 +76,7 @@ export const WRITTEN_FIELDS = ["text", "code", "prompt", "label", "items", "comm
 
 const WRITTEN_TEXTS = new Set(["text", "code", "prompt", "label"]);
 
-/** The block as the change leaves it, with what others have changed since its author saw it. */
-export function mergeChange(
+function mergeBlock(
   current: WhiteboardBlock | undefined,
   { data, base: changed, edit_id = "" }: Extract<BlockChange, { type: "object_update" }>,
 ): WhiteboardBlock {
@@ -121,6 +121,10 @@ export function mergeChange(
   const kept = Object.entries(letters).filter(([name]) => !isList || names.has(name));
   return kept.length > 0 ? { ...block, letters: Object.fromEntries(kept) } : block;
 }
+
+/** The block as the change leaves it, with what others have changed since its author saw it. */
+export const mergeChange = (...given: Parameters<typeof mergeBlock>): WhiteboardBlock =>
+  shareSteps(() => mergeBlock(...given));
 
 /** A changed block keeps its place, a new one goes to the end. */
 export function applyChange(
