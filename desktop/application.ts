@@ -9,6 +9,7 @@ import { messageOf } from "#node/errors.ts";
 import { log } from "#node/log.ts";
 import { findLocalPageFile } from "#node/serviceDataFolder.ts";
 import { settings } from "#node/settings.ts";
+import { requireDatabase } from "./requireDatabase.ts";
 import { superviseService } from "./serviceSupervisor.ts";
 import { type ChromiumShellOptions, createChromiumShell } from "./shell/index.ts";
 
@@ -62,21 +63,23 @@ export async function startApplication({ withService = false, ...options }: Appl
   await startCore({
     shell,
     appVersion: version,
-    // A window that belongs to a team's service needs none of its own.
-    ...(withService &&
-      settings.apiOrigin === settings.localServiceOrigin && {
-        startService: () =>
-          superviseService({
-            program: join(application, "dist/cloud/serve.js"),
-            origin: settings.apiOrigin,
-            // Who names a service means it, whosever it is.
-            ...(process.env.CORVANE_APP_URL && { ownerOf: async () => undefined }),
-            showFailure: (message) =>
-              void shell
-                .showError({ title: "The account service could not start", message })
-                .catch((failure) => log.warn(`A message could not be shown: ${messageOf(failure)}`)),
-          }),
-      }),
+    ...(withService && {
+      async startService() {
+        requireDatabase(application);
+        // A window that belongs to a team's service needs none of its own.
+        if (settings.apiOrigin !== settings.localServiceOrigin) return;
+        await superviseService({
+          program: join(application, "dist/cloud/serve.js"),
+          origin: settings.apiOrigin,
+          // Who names a service means it, whosever it is.
+          ...(process.env.CORVANE_APP_URL && { ownerOf: async () => undefined }),
+          showFailure: (message) =>
+            void shell
+              .showError({ title: "The account service could not start", message })
+              .catch((failure) => log.warn(`A message could not be shown: ${messageOf(failure)}`)),
+        });
+      },
+    }),
     localMailsUrl: pathToFileURL(findLocalPageFile()).href,
     loadPeerEngine: async () => (await import("./wsp3/engine.ts")).peerEngine,
   });
