@@ -34,7 +34,8 @@ export function createKpis({ db, now, use }: ServiceContext) {
     `SELECT count(*) AS escalated, total(rescued) AS rescued FROM (
        SELECT max(later.status = 'ok') AS rescued FROM calls AS failed INDEXED BY calls_failed
        CROSS JOIN calls AS later ON later.account_id = failed.account_id AND later.turn_id = failed.turn_id AND later.key > failed.key
-       WHERE failed.status = 'error' AND failed.at >= ? GROUP BY failed.account_id, failed.turn_id
+       WHERE failed.status = 'error' AND failed.purpose != 'memory' AND failed.at >= ?
+       GROUP BY failed.account_id, failed.turn_id
      )`,
   );
 

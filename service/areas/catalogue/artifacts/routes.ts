@@ -7,7 +7,7 @@ import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
 import { foldForSearch } from "#common/foldText.ts";
 import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
 import { firstModelOf } from "#node/vendors/chatModels.ts";
-import { mapYielding } from "#node/yielder.ts";
+import { createYielder } from "#node/yielder.ts";
 import { notFound, Refusal } from "../../../errors.ts";
 import { fileReply } from "../../../files.ts";
 import { createInTurns } from "../../../loopTurns.ts";
@@ -27,7 +27,7 @@ import { createFeedback } from "../marketplace/feedback.ts";
 import { createItems } from "../marketplace/items.ts";
 import { convertContinueConfig, convertCursorRules, convertGpt, convertSkill } from "./converters.ts";
 import { createArtifactEditing, revisionOf } from "./editing.ts";
-import { createConvertedSaving } from "./saveConverted.ts";
+import { createConvertedSaving, type SaveOutcome } from "./saveConverted.ts";
 
 /** The cost badge prices a turn with the default model of each. */
 const PRICED_VENDORS = ["anthropic", "openai", "google", "mistral"] as const;
@@ -143,11 +143,20 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       return body.enable ? switchOn(artifact) : artifact;
     },
     "POST /v1/dwp/save-batch": async ({ account, body }) => {
-      await heavyWork.readAhead(account.id, body);
       const save = openBatch(account.id, body.enable);
-      const outcomes = await mapYielding(body.artifacts, (converted) =>
-        limits.takeTime(account.id, () => save(converted)),
-      );
+      const outcomes: SaveOutcome[] = [];
+      const yieldIfDue = createYielder();
+      for (const converted of body.artifacts) {
+        try {
+          await heavyWork.readAhead(account.id, converted);
+          outcomes.push(limits.takeTime(account.id, () => save(converted)));
+        } catch (failure) {
+          // One that takes too long to check costs nobody the others.
+          if (!(failure instanceof Refusal) || failure.status !== 422) throw failure;
+          outcomes.push({ reason: failure.message });
+        }
+        await yieldIfDue();
+      }
       const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;
       const failures = outcomes.flatMap((outcome, at) =>
         typeof outcome === "object" ? { at, ...outcome } : [],
