@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { register, startTestCloud } from "../testing/testCloud.ts";
 
 test("an export has small and large conversations as they were saved", async () => {
@@ -17,4 +17,35 @@ test("an export has small and large conversations as they were saved", async () 
       blobs.map((blob, at) => expect.objectContaining({ id: `c${at}`, encrypted: false, blob })),
     ),
   );
+});
+
+test("an export reads one by one what an account can have without a limit", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const ada = await register(cloud, "ada@example.org");
+  const { group } = (await ada.post("/v1/social/groups", { name: "Geese" })).body;
+  const [{ slug, version }] = (await ada.get("/v1/templates")).body;
+  const text = "Ā".repeat(1_500);
+  const sections = {
+    group_threads: ["POST", `/v1/social/groups/${group.id}/threads`, { title: "South", content: text }],
+    marketplace_comments: [
+      "POST",
+      `/v1/marketplace/items/${encodeURIComponent(slug)}/${version}/comments`,
+      { comment: text },
+    ],
+    reports: ["POST", "/v1/telemetry/event", { text: `${text}${"x".repeat(60_000)}` }],
+    shared_answers: ["POST", "/v1/shares/receipt", { privacy_mode: "smart", prompt: text }],
+  } as const;
+  for (const [method, path, body] of Object.values(sections))
+    for (let at = 0; at < 20; at++) expect((await ada.send(method, path, body)).status).toBe(200);
+
+  const all = vi.spyOn(Object.getPrototypeOf(cloud.db.prepare("SELECT 1")), "all");
+  onTestFinished(() => all.mockRestore());
+  const { body } = await ada.get("/v1/auth/export");
+  for (const name of Object.keys(sections)) {
+    expect(body[name]).toHaveLength(20);
+    expect(JSON.stringify(body[name][0]).length).toBeLessThan(3_000);
+  }
+  const wholeLists = all.mock.results.filter(({ value }) => JSON.stringify(value).split(text).length > 2);
+  expect(wholeLists).toEqual([]);
 });

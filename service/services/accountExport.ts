@@ -1,4 +1,5 @@
 /** All of an account's data as one JSON document, indented by two spaces. Each store adds its own sections. */
+import type { Database } from "better-sqlite3";
 import { writeJsonObject } from "#common/writeJson.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
@@ -12,6 +13,23 @@ export type ExportSections = (accountId: string) => Record<string, unknown>;
 
 /** An entry of a list that takes long to write, as JSON. */
 export type LateEntry = () => Promise<ArrayBuffer>;
+
+/** An account's rows one by one: of what nobody limits there can be gigabytes, and a client may take hours to read them. */
+export function createRowReader<Row extends object>(db: Database, table: string, columns: string) {
+  const selectKeys = db
+    .prepare<[string], number>(`SELECT rowid FROM ${table} WHERE account_id = ? ORDER BY rowid`)
+    .pluck();
+  const selectRow = db.prepare<[number, string], Row>(
+    `SELECT ${columns} FROM ${table} WHERE rowid = ? AND account_id = ?`,
+  );
+  return function* readRows(accountId: string): Generator<Row> {
+    for (const key of selectKeys.all(accountId)) {
+      const row = selectRow.get(key, accountId);
+      // It may be gone by now.
+      if (row) yield row;
+    }
+  };
+}
 
 const PIECE_BYTES = 512 * 1_024;
 const LARGEST_ENTRY = 64 * 1_024 * 1_024;

@@ -3,15 +3,14 @@
 import { telemetryApi } from "#common/api/telemetry.ts";
 import { migrate } from "#node/database.ts";
 import { defineRoutes } from "../../routes.ts";
-import { createAccountExport } from "../../services/accountExport.ts";
+import { createAccountExport, createRowReader } from "../../services/accountExport.ts";
 import { createLearning } from "../../services/ledger/learning.ts";
 
 const KEPT = 10_000;
 /** An account changes its mind about cookies now and then. All visitors together have as many as there are reports. */
 const KEPT_CONSENTS = 100;
-const LONGEST = 64 * 1_024;
 /** Anybody can send it, without end. */
-const LONGEST_OF_STRANGER = 2 * 1_024;
+const LONGEST = 2 * 1_024;
 
 export default defineRoutes(telemetryApi, ({ db, now, use }) => {
   migrate(db, "reports", [
@@ -37,8 +36,9 @@ export default defineRoutes(telemetryApi, ({ db, now, use }) => {
        SELECT key FROM consents WHERE account_id IS $accountId ORDER BY key DESC LIMIT 1 OFFSET $kept
      )`,
   );
+  const readReports = createRowReader(db, "reports", "kind, at, report");
   use(createAccountExport).add((accountId) => ({
-    reports: db.prepare("SELECT kind, at, report FROM reports WHERE account_id = ?").all(accountId),
+    reports: readReports(accountId),
     consents: db.prepare("SELECT at, consent FROM consents WHERE account_id = ?").all(accountId),
   }));
 
@@ -49,13 +49,12 @@ export default defineRoutes(telemetryApi, ({ db, now, use }) => {
     readonly account?: { readonly id: string };
     readonly body: object;
   }
-  const write = ({ account, body }: Report) =>
-    JSON.stringify(body).slice(0, account ? LONGEST : LONGEST_OF_STRANGER);
+  const write = ({ body }: Pick<Report, "body">) => JSON.stringify(body).slice(0, LONGEST);
 
   const storeAs =
     (kind: string) =>
     ({ account, body }: Report) => {
-      const report = write({ account, body });
+      const report = write({ body });
       const { lastInsertRowid } = insert.run(kind, now(), report, account?.id ?? null);
       trim.run(Number(lastInsertRowid) - KEPT);
       // No tracker stands behind this service: a report stays here.
@@ -68,7 +67,7 @@ export default defineRoutes(telemetryApi, ({ db, now, use }) => {
     "GET /health": () => ({ ok: true, service: "corvane" }),
     "POST /v1/consent": ({ account, body }) => {
       const accountId = account?.id ?? null;
-      insertConsent.run(now(), write({ account, body }), accountId);
+      insertConsent.run(now(), write({ body }), accountId);
       trimConsents.run({ accountId, kept: account ? KEPT_CONSENTS : KEPT });
       return { tracked: false };
     },

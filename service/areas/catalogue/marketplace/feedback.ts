@@ -5,7 +5,7 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound } from "../../../errors.ts";
 import { createAccessLog } from "../../../services/accessLog.ts";
-import { createAccountExport } from "../../../services/accountExport.ts";
+import { createAccountExport, createRowReader } from "../../../services/accountExport.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createItems } from "./items.ts";
 import { type Item, publicHandleOf } from "./listing.ts";
@@ -62,17 +62,19 @@ export function createFeedback({ db, now, use }: ServiceContext) {
     .pluck();
   const deleteComment = db.prepare("DELETE FROM market_comments WHERE id = ?");
 
-  const selectOwn = (table: string, columns: string) =>
-    db.prepare(
-      `SELECT slug, ${columns}, created_at FROM ${table} own JOIN market_items ON key = item_key WHERE own.account_id = ? ORDER BY own.rowid`,
+  const readOwn = (table: string, columns: string) =>
+    createRowReader(
+      db,
+      table,
+      `(SELECT slug FROM market_items WHERE key = item_key) AS slug, ${columns}, created_at`,
     );
-  const [ownRatings, ownComments] = [
-    selectOwn("market_ratings", "rating, review"),
-    selectOwn("market_comments", "comment_text"),
+  const [readRatings, readComments] = [
+    readOwn("market_ratings", "rating, review"),
+    readOwn("market_comments", "comment_text"),
   ];
   use(createAccountExport).add((accountId) => ({
-    marketplace_ratings: ownRatings.all(accountId),
-    marketplace_comments: ownComments.all(accountId),
+    marketplace_ratings: readRatings(accountId),
+    marketplace_comments: readComments(accountId),
   }));
 
   const timestamp = () => new Date(now()).toISOString();

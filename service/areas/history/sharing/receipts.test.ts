@@ -26,3 +26,16 @@ test("a shared answer loses personal details, a private one is only shared on pu
   await browser.delete(`/v1/shares/${share_id}`);
   expect((await cloud.browser().get(`/v1/shares/receipt/${share_id}`)).status).toBe(404);
 });
+
+test("whoever shares more answers than a list can hold ends a link first", async () => {
+  const browser = await register(cloud, "b@example.org");
+  const share = () =>
+    browser.post("/v1/shares/receipt", { privacy_mode: "smart", prompt: "Geese fly south. ".repeat(300) });
+  const { share_id } = (await share()).body;
+  cloud.db
+    .prepare("UPDATE share_receipts SET receipt = json_object('prompt', hex(zeroblob(?))) WHERE id = ?")
+    .run(8 * 1_024 * 1_024, share_id);
+  expect((await share()).status).toBe(409);
+  await browser.delete(`/v1/shares/${share_id}`);
+  expect((await share()).status).toBe(200);
+});

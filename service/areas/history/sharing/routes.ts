@@ -9,11 +9,12 @@ import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { readFile } from "../../../bodies.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createAccountExport } from "../../../services/accountExport.ts";
+import { createAccountExport, createRowReader } from "../../../services/accountExport.ts";
 import { newToken } from "../../../services/auth/tokens.ts";
 import { type Arrival, createByteRoom, streamInRoom } from "../../../services/byteRoom.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
+import { createListLimit } from "../../../services/wholeLists.ts";
 import { createConversationShares } from "../shares.ts";
 
 interface SharedConversation {
@@ -30,13 +31,19 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
     "DELETE FROM share_receipts WHERE account_id = ? AND conversation_id = ?",
   );
   use(createConversations).onRemoved((accountId, id) => removeReceipts.run(accountId, id));
+  // The list of an account's shares reads all of them.
+  const requireRoom = createListLimit<[string]>(db, {
+    table: "share_receipts",
+    content: "receipt",
+    which: "account_id = ?",
+    megabytes: 16,
+  });
+  const readReceipts = createRowReader<{ id: string; receipt: string }>(db, "share_receipts", "id, receipt");
+  function* exportReceipts(accountId: string) {
+    for (const { id, receipt } of readReceipts(accountId)) yield { id, ...JSON.parse(receipt) };
+  }
   use(createAccountExport).add((id) => ({
-    shared_answers: db
-      .prepare<[string], { id: string; receipt: string }>(
-        "SELECT id, receipt FROM share_receipts WHERE account_id = ?",
-      )
-      .all(id)
-      .map(({ id, receipt }) => ({ id, ...JSON.parse(receipt) })),
+    shared_answers: exportReceipts(id),
     shared_conversations: db
       .prepare("SELECT id, tool, created_at FROM shared_conversations WHERE account_id = ?")
       .all(id),
@@ -108,11 +115,12 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
           content: contents[at] ?? "",
         })),
       };
-      const share_id = newToken();
+      const [share_id, written] = [newToken(), JSON.stringify(receipt)];
+      requireRoom(share_id, Buffer.byteLength(written), account.id);
       db.prepare("INSERT INTO share_receipts VALUES (?, ?, ?, ?, ?)").run(
         share_id,
         account.id,
-        JSON.stringify(receipt),
+        written,
         now(),
         body.session_id ?? null,
       );

@@ -5,7 +5,7 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound, refuse } from "../../../errors.ts";
-import { createAccountExport } from "../../../services/accountExport.ts";
+import { createAccountExport, createRowReader } from "../../../services/accountExport.ts";
 import { createDirectory, HANDLE, NAME } from "../../../services/directory.ts";
 
 export type Group = Omit<SocialGroupDetail, "members">;
@@ -58,12 +58,12 @@ export function createGroups({ db, now, use }: ServiceContext) {
      FROM social_group_members JOIN accounts ON id = account_id WHERE group_id = ? ORDER BY key`,
   );
   // Nothing replies to a thread.
-  const THREADS =
-    "SELECT id, coalesce(account_id, '') AS accountId, title, content, 0 AS replyCount, created_at AS createdAt FROM social_threads";
+  const THREAD =
+    "id, coalesce(account_id, '') AS accountId, title, content, 0 AS replyCount, created_at AS createdAt";
   const selectThreads = db.prepare<[string], Omit<SocialGroupThread, "author"> & { accountId: string }>(
-    `${THREADS} WHERE group_id = ? ORDER BY key DESC LIMIT ${LISTED_THREADS}`,
+    `SELECT ${THREAD} FROM social_threads WHERE group_id = ? ORDER BY key DESC LIMIT ${LISTED_THREADS}`,
   );
-  const selectThreadsOfAuthor = db.prepare(`${THREADS} WHERE account_id = ? ORDER BY key`);
+  const readThreadsOfAuthor = createRowReader(db, "social_threads", THREAD);
   const insertGroup = db.prepare("INSERT INTO social_groups VALUES (?, ?, ?)");
   const insertMember = db.prepare(
     "INSERT OR IGNORE INTO social_group_members (group_id, account_id) VALUES (?, ?)",
@@ -77,7 +77,7 @@ export function createGroups({ db, now, use }: ServiceContext) {
 
   use(createAccountExport).add((accountId) => ({
     groups: selectAll.all(accountId),
-    group_threads: selectThreadsOfAuthor.all(accountId),
+    group_threads: readThreadsOfAuthor(accountId),
   }));
 
   /** A stranger gets 404, a member who is not the owner 403. */
