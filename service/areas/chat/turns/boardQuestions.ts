@@ -6,12 +6,15 @@ import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { limitCost } from "../../../services/assistant/limitCost.ts";
+import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
 /** What the inviter has spent, and what their rules look for, is not for a guest to read. */
 function hideReason(failure: unknown): never {
-  const isInviters = failure instanceof Refusal && failure.status < 500 && failure.status !== 429;
+  const isInviters =
+    failure instanceof Refusal &&
+    (failure.code === "local_model_unavailable" || (failure.status < 500 && failure.status !== 429));
   if (!isInviters) throw failure;
   throw refuse(
     failure.status,
@@ -22,6 +25,7 @@ function hideReason(failure: unknown): never {
 
 export function createBoardQuestions({ use }: ServiceContext) {
   const [assistant, { blockBoards, boardParticipants }] = [use(createAssistant), use(createAccountPeople)];
+  const findLocalPin = use(createLocalChoice);
   /** A guest asks one question at a time, or several at once would each pass the cap. */
   const askingGuests = new Set<string>();
 
@@ -30,6 +34,7 @@ export function createBoardQuestions({ use }: ServiceContext) {
     const routed = await assistant
       .plan({
         accountId: sponsorId,
+        pin: findLocalPin(sponsorId),
         prompt,
         purpose,
         conversationId: undefined,
@@ -57,8 +62,11 @@ export function createBoardQuestions({ use }: ServiceContext) {
   return async function askOnBoard(boardId: string, request: TurnRequest): Promise<OrchestrateResult> {
     const { id, role } = blockBoards.admitToActive(request.accountId, boardId, "write");
     const guest = role === "guest" ? boardParticipants.find(id, request.accountId) : undefined;
-    if (!guest?.sponsorId || !blockBoards.find(guest.sponsorId, id))
-      return (await assistant.ask(request)).reply;
+    if (!guest?.sponsorId || !blockBoards.find(guest.sponsorId, id)) {
+      const result = await assistant.ask({ ...request, pin: findLocalPin(request.accountId) });
+      // The others on the board read the text alone.
+      return { ...result.reply, content: withCutNote(result) };
+    }
     const seat = `${id} ${guest.accountId}`;
     if (askingGuests.has(seat))
       throw refuse(429, "guest_is_asking", "Wait for your other question's answer first.");

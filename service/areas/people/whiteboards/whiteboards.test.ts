@@ -2,6 +2,7 @@ import { on, once } from "node:events";
 import { expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { MAX_BLOCK_LENGTH } from "#common/people/whiteboards.ts";
+import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { newProof, WEB } from "../../../testing/testCloud.ts";
@@ -151,6 +152,33 @@ test("an AI block is redacted and reads no memory, and a guest spends the invite
   const kept = await ben.post("/v1/orchestrate", question);
   expect([kept.status, kept.body.error]).toEqual([402, "kept_back_by_inviter"]);
   expect(kept.text, "what the inviter spends").not.toMatch(/[\d$]/);
+});
+
+test("no vendor answers an AI block in place of the asker's or the inviter's model on this computer", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  const question = { prompt: "Geese?", stream: false, whiteboard_id: id, endpoints: keysFor("openai") };
+  await ada.post("/v1/orchestrate", question);
+  expect(scene.vendors.questions).toHaveLength(1);
+  await ada.post("/v1/account/preferences", {
+    default_model: { vendor: "ollama", model_id: "qwen3:8b" },
+  });
+  await ada.post(`${path}/invite`, { email: ben.email, spend_cap_usd: 1 });
+  await ben.post("/v1/whiteboards/join", { token: scene.cloud.lastLink().replace("/join/", "") });
+  expect((await ada.post("/v1/orchestrate", question)).body.error).toBe("local_model_unavailable");
+  expect((await ben.post("/v1/orchestrate", question)).body.error).toBe("kept_back_by_inviter");
+  expect(scene.vendors.questions).toHaveLength(1);
+
+  scene.vendors.localModels.push({ name: "qwen3:8b" });
+  scene.cloud.use(createServersModels).forget();
+  for (const user of [ada, ben]) expect((await user.post("/v1/orchestrate", question)).status).toBe(200);
+  expect(scene.vendors.questions.map(({ vendor }) => vendor)).toEqual(["openai", "ollama", "ollama"]);
+});
+
+test("a cut answer in an AI block says so to everybody on the board", async () => {
+  const { ada, id } = await shareBoard();
+  scene.vendors.answerNext({ text: "Half", ending: "length" });
+  const { body } = await ada.ask({ mode: undefined, stream: false, whiteboard_id: id });
+  expect(body.content).toMatch(/^Half\n\n.*cut off/);
 });
 
 test("a stranger who is invited as a guest gets one mail, and may register", async () => {
