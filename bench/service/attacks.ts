@@ -167,6 +167,22 @@ const callUnknownCapabilities: Attack = async (attacker, signal) => {
 const listLinks = (host: string, length: number) =>
   Array.from({ length }, (_, at) => `https://${host}/${at}`).join(" ");
 
+const uploadTen = (one: object) =>
+  JSON.stringify({
+    conversations: Array.from({ length: 10 }, () => ({
+      ...{ conversationId: randomUUID(), tool: "claude" },
+      ...one,
+    })),
+  });
+
+/** Each piece of the text stands at each place of each title. */
+const searchFullStops: Attack = async (attacker, signal) => {
+  for (let at = 0; at < 300; at++)
+    await post(attacker, "/api/v1/sync/uploads", uploadTen({ title: textOf(500, "."), blob: "{}" }));
+  const search = `${attacker.origin}/api/v1/sync/search?q=${textOf(1_000, ".")}`;
+  while (!signal.aborted) await (await fetch(search, { headers: { cookie: attacker.cookie } })).text();
+};
+
 /** A small file with much to read: what it says is packed well. */
 export function writePdf(words: number): string {
   const content = deflateSync(`BT /F1 12 Tf ${"(Geese fly south.) Tj ".repeat(words)}ET`);
@@ -253,6 +269,7 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     JSON.stringify({ yaml: `x: ${"[".repeat(199_000)}` }),
   ),
   "500 tasks of 100 kB, and looks at their board and plan": readLongTasks,
+  "3,000 titles of full stops, and searches for more of them": searchFullStops,
   "small frames to a whiteboard": floodWhiteboard,
   "three versions of a whiteboard's text": mergeForever(
     "text",

@@ -2,6 +2,7 @@
 import { foldForSearch } from "#common/foldText.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
+import { isIndexedByTrigrams, matchPieces } from "../search/trigrams.ts";
 import { type ConversationRow, createConversations } from "./conversations.ts";
 
 export interface ConversationFilter {
@@ -58,10 +59,10 @@ export function createConversationSearch({ db, use }: ServiceContext) {
       .pluck();
   const [tools, vendors, models] = [choices("tool"), choices("vendor"), choices("model")];
 
-  /** The keys of all titles that hold the text, or undefined when the index is of no help. */
+  /** The keys of all titles that can hold the text, or undefined when the index is of no help. */
   function findFewMatches(q: string): number[] | undefined {
-    if ([...q].length < 3 || q.includes("\0")) return undefined;
-    const keys = titleMatches.all(`"${q.replaceAll('"', '""')}"`);
+    if (!isIndexedByTrigrams(q)) return undefined;
+    const keys = titleMatches.all(matchPieces(q));
     return keys.length > FEW_MATCHES ? undefined : keys;
   }
 

@@ -9,12 +9,11 @@ import { forbidden, notFound } from "../../../errors.ts";
 import { createAccessLog } from "../../../services/accessLog.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
+import { isIndexedByTrigrams, matchPieces } from "../../../services/search/trigrams.ts";
 import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
 import type { Item, Listing } from "./listing.ts";
 
 const WEEK_MS = 7 * DAY_MS;
-/** The trigram index finds nothing shorter. */
-const MIN_INDEXED_LENGTH = 3;
 const MAX_SEARCH_WORDS = 12;
 
 // Triggers keep the counts, so they also follow when an account is deleted.
@@ -134,8 +133,7 @@ function buildSearch(query: ItemQuery, now: number) {
       .trim()
       .toLowerCase() ?? "";
   const words = search.split(/\s+/).filter(Boolean).slice(0, MAX_SEARCH_WORDS);
-  const long = words.filter((word) => [...word].length >= MIN_INDEXED_LENGTH);
-  const short = words.filter((word) => !long.includes(word));
+  const match = words.filter(isIndexedByTrigrams).map(matchPieces).join(" ");
   const conditions = [
     "(is_listed OR slug = $search OR account_id = $authorId)",
     IS_OFFERED,
@@ -147,8 +145,8 @@ function buildSearch(query: ItemQuery, now: number) {
     audience && "$audience IN (SELECT value FROM json_each(audience))",
     tag && "$tag IN (SELECT value FROM json_each(tags))",
     category && "$category IN (SELECT value FROM json_each(categories))",
-    long.length > 0 && "market_words MATCH $match",
-    short.length > 0 && "NOT EXISTS (SELECT 1 FROM json_each($short) WHERE instr(words, value) = 0)",
+    match && "market_words MATCH $match",
+    words.length > 0 && "NOT EXISTS (SELECT 1 FROM json_each($words) WHERE instr(words, value) = 0)",
   ].filter(Boolean);
   const from =
     words.length > 0 ? "market_words CROSS JOIN market_items ON key = market_words.rowid" : "market_items";
@@ -165,8 +163,8 @@ function buildSearch(query: ItemQuery, now: number) {
       offset,
       kinds: JSON.stringify(kinds),
       exceptKinds: JSON.stringify(exceptKinds),
-      match: long.map((word) => `"${word.replaceAll('"', '""')}"`).join(" "),
-      short: JSON.stringify(short),
+      match,
+      words: JSON.stringify(words),
       weekAgo: now - WEEK_MS,
     },
   };

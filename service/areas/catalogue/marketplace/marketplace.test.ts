@@ -567,6 +567,9 @@ test("trending counts this week's installs, popular all, and a search takes any 
     [fresh, old],
   ]);
   expect(await list("q=order-&audience=enterprise")).toEqual([]);
+  expect([await list("q=order-old+order-old"), await list("q=rder-order-o")]).toEqual([[old], []]);
+  const many = Array.from({ length: 12 }, (_, at) => `order-${at}bcdefghijklmnopq`).join("+");
+  expect(await list(`q=${many}`)).toEqual([]);
   expect(await list(`q=${encodeURIComponent('"a" OR * NEAR(\0 %')}&sort=x`)).toEqual([]);
 });
 
