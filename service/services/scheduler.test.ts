@@ -74,16 +74,32 @@ test("of what one account has planned for one minute only some runs at a time, a
   expect(new Set(started).size).toBe(8);
 });
 
-test("a full disk holds up what is due, and no more", async () => {
+test("a full disk, which refuses a change when it is committed, holds up what is due and lets nothing begin twice", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const scheduler = cloud.use(createScheduler);
-  const job = new Promise((resolve) => scheduler.handle("test", resolve));
-  scheduler.schedule({ kind: "test", key: "due", dueAt: cloud.clock.now });
-  cloud.db.exec("CREATE TRIGGER full BEFORE DELETE ON jobs BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
+  const begun: string[] = [];
+  scheduler.handle("test", async ({ kind, key }) => {
+    begun.push(key);
+    scheduler.schedule({ kind, key, dueAt: cloud.clock.now + HOUR });
+  });
+  for (const key of ["first", "second"]) scheduler.schedule({ kind: "test", key, dueAt: cloud.clock.now });
+
+  const statement = Object.getPrototypeOf(cloud.db.prepare("SELECT 1"));
+  const { run } = statement;
+  const writes = vi.spyOn(statement, "run").mockImplementation(function (
+    this: { source: string },
+    ...values
+  ) {
+    if (cloud.db.inTransaction ? this.source === "COMMIT" : this.source !== "BEGIN")
+      throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+    return run.apply(this, values);
+  });
+  onTestFinished(() => writes.mockRestore());
+  await vi.advanceTimersByTimeAsync(3 * MINUTE_MS);
+  expect(begun).toEqual([]);
+
+  writes.mockRestore();
   await vi.advanceTimersByTimeAsync(MINUTE_MS);
-  expect(scheduler.findDueTime("test", "due")).toBeDefined();
-  cloud.db.exec("DROP TRIGGER full");
-  await vi.advanceTimersByTimeAsync(MINUTE_MS);
-  expect(await job).toMatchObject({ key: "due" });
+  expect(begun).toEqual(["first", "second"]);
 });

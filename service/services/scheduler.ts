@@ -39,7 +39,9 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
   ]);
   const upsert = db.prepare("INSERT OR REPLACE INTO jobs VALUES (?, ?, ?, ?)");
   const remove = db.prepare("DELETE FROM jobs WHERE kind = ? AND key = ?");
-  const removeDue = db.prepare("DELETE FROM jobs WHERE kind = ? AND key = ? AND due_at = ?");
+  /** Moves it by a millisecond: SQLite writes nothing where nothing changes, and so would not notice a full disk. */
+  const claim = db.prepare("UPDATE jobs SET due_at = due_at + 1 WHERE kind = ? AND key = ? AND due_at = ?");
+  const removeClaimed = db.prepare("DELETE FROM jobs WHERE kind = ? AND key = ? AND due_at = ? + 1");
   const selectDue = db.prepare<[number], Job>(
     "SELECT kind, key, due_at AS dueAt, account_id AS accountId FROM jobs WHERE due_at <= ? ORDER BY due_at",
   );
@@ -76,12 +78,14 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
   }
 
   /**
-   * A job leaves the list before it starts, which a full disk may refuse. Then all that is due waits. It is bound to no request:
-   * else the calls of all jobs would bear the name of the program whose request has set the timer.
+   * When a full disk refuses to let a job begin, all that is due waits. It is bound to no request: else the calls of all jobs would
+   * bear the name of the program whose request has set the timer.
    */
   const wake: () => void = AsyncResource.bind(() => {
     runDue().catch((failure) => {
       log(`What is due waits a minute: ${messageOf(failure)}`);
+      // What began in vain may have set one already.
+      clearTimeout(timer);
       if (!isClosed) timer = setTimeout(wake, MAX_WAIT_MS);
     });
   });
@@ -97,7 +101,7 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
   }
 
   const takeAndStart = db.transaction((job: Job) => {
-    if (removeDue.run(job.kind, job.key, job.dueAt).changes === 0) return;
+    if (removeClaimed.run(job.kind, job.key, job.dueAt).changes === 0) return;
     async function runInPlace(): Promise<void> {
       await runHandler(job);
       const hasHeldUp = isBusy(job);
@@ -114,6 +118,8 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
     const yieldIfDue = createYielder();
     for (const job of selectDue.all(now())) {
       if (isBusy(job)) continue;
+      // A full disk refuses a change only when it is committed. By then the job has begun, and it would begin anew each time.
+      if (claim.run(job.kind, job.key, job.dueAt).changes === 0) continue;
       takeAndStart(job);
       await yieldIfDue();
       if (isClosed) return;
