@@ -898,10 +898,12 @@ test("developer tools are set up beside what their settings hold, and use the hi
       { role: "user", content: `Count the geese with the API key ${key}`, timestamp: "" },
       { role: "user", content: "Said in private", searchable: false },
       { role: "user", content: "My oldest goose is called Ruth", timestamp: "" },
+      { role: "user", content: "The geese of Leiden are grey", timestamp: "" },
     ],
   );
   const retired = { wording: "My oldest goose is called Ruth", present: "", said_in: [], until: null };
-  createDocuments(kept).set("retired-facts", [retired]);
+  const never = { wording: "", present: "", said_in: [], until: null, topic: "leiden" };
+  createDocuments(kept).set("retired-facts", [retired, never]);
   const local = { id: "corvane-desktop:1", tool: "corvane-desktop", title: "Geese", timestamp: 1 } as const;
   const said = [{ role: "user", content: "Which geese stay with the local model?", timestamp: "" }];
   createHistory(kept).append({ ...local, source: "capture" }, said);
@@ -929,7 +931,7 @@ test("developer tools are set up beside what their settings hold, and use the hi
       .sort((one, other) => one.id - other.id);
   const replies = serve();
   expect(JSON.stringify(replies)).not.toContain(key);
-  expect(JSON.stringify(replies)).not.toMatch(/with the local model|Said in private|Ruth/);
+  expect(JSON.stringify(replies)).not.toMatch(/with the local model|Said in private|Ruth|Leiden/);
   expect(replies[1].result.content[0].text).toContain(`id: claude-code:${session}\n`);
   expect(replies).toMatchObject([
     { id: 1, result: { protocolVersion: "2025-03-26" } },

@@ -9,7 +9,7 @@ import { z } from "zod";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy } from "#daemon/services/privacy.ts";
-import { createRetiredTest, createSensitiveTest } from "#daemon/services/retiredFacts.ts";
+import { createStoredTests } from "#daemon/services/retiredFacts.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
@@ -72,22 +72,23 @@ export const serveHistory = () =>
   withDatabase(async (db) => {
     const history = createHistory(db);
     const documents = createDocuments(db);
-    let [isRetired, isSensitive] = [createRetiredTest(documents), createSensitiveTest(documents)];
+    let tests = createStoredTests(documents);
     const recall = createHistoryRecall({
       db,
       history,
       model: createSentenceModel(),
       log: () => {},
       leavesIndexing: true,
-      isRetired: (turn) => isRetired(turn),
-      isSensitive: (id) => isSensitive(id),
+      isRetired: (turn) => tests.isRetired(turn),
+      isSensitive: (id) => tests.isSensitive(id),
+      isNever: (text) => tests.isNever(text),
     });
     const answer = async (name: string, input: unknown) => {
       // Looked at anew for every call: the window may have changed them meanwhile.
       const privacy = createPrivacy({ documents, now: Date.now });
       if (privacy.isLocalOnly())
         throw new Error("Corvane hands nothing out: its user has switched “Local only” on.");
-      [isRetired, isSensitive] = [createRetiredTest(documents), createSensitiveTest(documents)];
+      tests = createStoredTests(documents);
       const { hide } = privacy.pseudonyms();
       return name === "read_conversation" ? read(history, recall, input, hide) : search(recall, input, hide);
     };

@@ -68,6 +68,8 @@ export interface RetiredFact {
   until: number | null;
   /** Stands in for the wording of a deleted fact. */
   erased?: FactTrace & { key: string };
+  /** Never to be remembered, whatever was said about it. Such an entry has no wording. */
+  topic?: string;
 }
 
 export interface MemoryRecord extends MemoryScope {

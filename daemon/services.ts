@@ -121,6 +121,7 @@ export function createServices(options: ServiceOptions): Services {
     log,
     isRetired: (turn) => retiredFacts.isStatedIn(turn),
     isSensitive: (id) => retiredFacts.isSensitive(id),
+    isNever: (text) => retiredFacts.isNever(text),
   });
   const session = createSession({
     secrets,

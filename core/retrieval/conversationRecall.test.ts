@@ -101,6 +101,9 @@ test("a private question draws on earlier chats by meaning, and on sensitive one
 
   retired.push({ wording: "My car is a 2014 Ford Fiesta", present: "", said_in: [], until: null });
   expect(await textsFor("Which vehicle do I drive?")).not.toContain("Fiesta");
+  expect(await textsFor("Where do we live?")).toContain("Ghent");
+  retired.push({ wording: "", present: "", said_in: [], until: null, topic: "ghent" });
+  expect(await textsFor("Where do we live?")).not.toContain("Ghent");
 
   const question = "What is the token of the barn server?";
   const { prompt, sources } = await shapeQuestion(

@@ -24,6 +24,7 @@ import {
 import { describeDays, pickPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
 import { createFactFinder, listTurns, quoteInForce } from "#node/recall/retiredFacts.ts";
 import type { SentenceModel } from "#node/recall/sentenceModel.ts";
+import { createNeverTest } from "#node/recall/topics.ts";
 import { BOX_NONCE_BYTES, deriveKey, fromHex, randomBytes, seal, toHex, unseal } from "#node/sodium.ts";
 import { createYielder } from "#node/yielder.ts";
 import { compareBundles } from "../runtime/history/privateConversations.ts";
@@ -109,6 +110,12 @@ function layOut(messages: ReturnType<typeof readMessages>) {
   return { text, places };
 }
 
+const readRetired = (facts: readonly RetiredFact[]) => ({
+  facts,
+  findStated: createFactFinder(facts),
+  isNever: createNeverTest(facts),
+});
+
 export function createConversationRecall({
   folder,
   deriveSecret,
@@ -119,7 +126,7 @@ export function createConversationRecall({
   /** By the ids under which the index knows them. */
   let conversations = new Map<string, Turns>();
   /** Made anew only for another list: an account of years has thousands of them. */
-  let retired = { facts: [] as readonly RetiredFact[], findStated: createFactFinder<RetiredFact>([]) };
+  let retired = readRetired([]);
   /** On the disk stands which conversation is newer, and not when it was. */
   let order = new Map<string, number>();
   const orderOf = (id: string) => order.get(id) ?? 0;
@@ -204,18 +211,21 @@ export function createConversationRecall({
     indexing.start();
   }
 
-  async function createRetiredTest() {
+  async function createTests() {
     const facts = await listRetired().catch(() => []);
-    if (facts !== retired.facts) retired = { facts, findStated: createFactFinder(facts) };
-    const { findStated } = retired;
-    return (question: string, answer: string, begunAt: number) =>
-      findStated({ question, answer, begunAt }).length > 0;
+    if (facts !== retired.facts) retired = readRetired(facts);
+    const { findStated, isNever } = retired;
+    return {
+      isNever,
+      isRetired: (question: string, answer: string, begunAt: number) =>
+        findStated({ question, answer, begunAt }).length > 0,
+    };
   }
 
   /** What stands side by side is one excerpt, with the text around it: a secret may reach over its ends. */
   function quote(
     found: readonly Passage[],
-    isRetired: Awaited<ReturnType<typeof createRetiredTest>>,
+    { isRetired, isNever }: Awaited<ReturnType<typeof createTests>>,
     known: readonly string[],
   ): RetrievalMatch[] {
     const read = (id: string) => {
@@ -238,6 +248,7 @@ export function createConversationRecall({
         const last = chosen.filter((one) => one < (runs[index + 1] ?? Number.POSITIVE_INFINITY)).at(-1) ?? at;
         const [start, end] = [places[at]?.start, places[last]?.end];
         if (!first || start === undefined || end === undefined) return [];
+        if (isNever(`${first.title ?? ""}\n${text.slice(start, end)}`)) return [];
         return [
           {
             sourceId: `${CONVERSATION_SOURCE_PREFIX}${first.id}`,
@@ -274,7 +285,7 @@ export function createConversationRecall({
     if (!opened) return [];
     const { index, indexing } = opened;
     await indexing.enterWords(PATIENCE_MS);
-    const [found, isRetired] = await Promise.all([
+    const [found, tests] = await Promise.all([
       index.choose({
         groups: [GROUP],
         text: question.slice(-QUESTION_LENGTH),
@@ -283,9 +294,9 @@ export function createConversationRecall({
         originOf: () => "said",
         except: listLeftOut(projectId, staysHere),
       }),
-      createRetiredTest(),
+      createTests(),
     ]);
-    return quote(found, isRetired, known);
+    return quote(found, tests, known);
   }
 
   return {

@@ -7,6 +7,7 @@ import { ACCOUNT_COPY_PREFIX, isAccountCopy } from "#common/desktopChats.ts";
 import type { RetiredFact } from "#common/memory.ts";
 import { textList } from "#common/normalise.ts";
 import { createFactFinder, listTurns, readRetiredFacts, type SaidTurn } from "#node/recall/retiredFacts.ts";
+import { createNeverTest } from "#node/recall/topics.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Ask } from "./accountApi.ts";
 import type { AccountService } from "./accountService.ts";
@@ -27,19 +28,18 @@ const isStatedBy = (
   { conversationId = "", ...turn }: SaidTurn,
 ): boolean => find({ ...turn, conversationId: conversationId.replace(ACCOUNT_COPY_PREFIX, "") }).length > 0;
 
-/** For a program that reads the history beside the daemon: by the list of the last sync. */
-export function createRetiredTest(documents: Pick<Documents, "get">): (turn: SaidTurn) => boolean {
-  const findStated = createFactFinder(documents.get<RetiredFact[]>(NAME, []));
-  return (turn) => isStatedBy(findStated, turn);
-}
-
 const isSensitiveCopy = (sensitive: ReadonlySet<string>, localId: string): boolean =>
   isAccountCopy(localId) && sensitive.has(localId.slice(ACCOUNT_COPY_PREFIX.length));
 
-/** The same for the conversations that are delicate. */
-export function createSensitiveTest(documents: Pick<Documents, "get">): (localId: string) => boolean {
-  const sensitive = new Set(documents.get<string[]>(SENSITIVE, []));
-  return (localId) => isSensitiveCopy(sensitive, localId);
+/** For a program that reads the history beside the daemon: by the lists of the last sync. */
+export function createStoredTests(documents: Pick<Documents, "get">) {
+  const facts = documents.get<RetiredFact[]>(NAME, []);
+  const [findStated, sensitive] = [createFactFinder(facts), new Set(documents.get<string[]>(SENSITIVE, []))];
+  return {
+    isRetired: (turn: SaidTurn): boolean => isStatedBy(findStated, turn),
+    isSensitive: (localId: string): boolean => isSensitiveCopy(sensitive, localId),
+    isNever: createNeverTest(facts),
+  };
 }
 
 export function createRetiredFacts({
@@ -59,7 +59,7 @@ export function createRetiredFacts({
 }) {
   let sensitive = new Set(documents.get<string[]>(SENSITIVE, []));
   let stored = documents.get<RetiredFact[]>(NAME, []);
-  let findStated = createFactFinder(stored);
+  let [findStated, isNever] = [createFactFinder(stored), createNeverTest(stored)];
   /** Of the list that is stored, as the account and as this computer's programs know it. */
   let revision: string | undefined;
   let mark = randomUUID();
@@ -70,7 +70,7 @@ export function createRetiredFacts({
     sensitive = new Set(ids);
     if (!isSame(facts, stored)) {
       stored = facts;
-      findStated = createFactFinder(facts);
+      [findStated, isNever] = [createFactFinder(facts), createNeverTest(facts)];
       mark = randomUUID();
     }
     revision = undefined;
@@ -97,6 +97,8 @@ export function createRetiredFacts({
       if (await isFollowed()) await waitAtMost(PATIENCE_MS, pull(accountService.ask));
     },
     isStatedIn: (turn: SaidTurn): boolean => isStatedBy(findStated, turn),
+    /** Whether a text is about what the account never remembers. */
+    isNever: (text: string): boolean => isNever(text),
     /** Whether the account knows this conversation of the history as one about health, money and the like. */
     isSensitive: (localId: string): boolean => isSensitiveCopy(sensitive, localId),
     /** For a model that sees these earlier messages; empty when they hold. */

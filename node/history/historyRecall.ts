@@ -77,6 +77,7 @@ export function createHistoryRecall({
   leavesIndexing = false,
   isRetired = () => false,
   isSensitive = () => false,
+  isNever = () => false,
 }: {
   db: Database;
   history: Pick<History, "getRecallable">;
@@ -88,6 +89,8 @@ export function createHistoryRecall({
   isRetired?: (turn: SaidTurn) => boolean;
   /** Whether a conversation is known as one that goes along only with a question that is clearly about it. */
   isSensitive?: (id: string) => boolean;
+  /** Whether a text is about what is never to be remembered. */
+  isNever?: (text: string) => boolean;
 }) {
   migrate(db, "history-recall", [
     `${passageTables()}; ${TRIGGERS}`,
@@ -163,7 +166,7 @@ export function createHistoryRecall({
     };
     return joinPassages(passages, read, characters).flatMap(({ id, text }) => {
       const summary = summaries.get(id);
-      if (!summary) return [];
+      if (!summary || isNever(`${summary.title}\n${text}`)) return [];
       const { title } = summary;
       const isHidden =
         passages.some((passage) => passage.id === id && passage.hidesTitle) ||
@@ -229,7 +232,9 @@ export function createHistoryRecall({
     /** The questions and answers of a conversation without what no longer holds. */
     listInForce(found: Conversation): SaidTurn[] {
       const isGone = createRetiredTest(found);
-      return listTurns(found.messages).filter((turn) => !isGone(turn));
+      return listTurns(found.messages).filter(
+        (turn) => !isGone(turn) && !isNever(`${turn.question}\n${turn.answer}`),
+      );
     },
     /** After messages came in from elsewhere. */
     followHistory: indexing.start,

@@ -32,7 +32,7 @@ const MAX_LENGTH = 50_000;
 /** What another process has sent. */
 export const readRetiredFacts = (list: unknown): RetiredFact[] =>
   capList(list, MAX_FACTS, (entry) => {
-    const { wording, present, is_held_back, said_in, until, erased } = asRecord(entry);
+    const { wording, present, is_held_back, said_in, until, erased, topic } = asRecord(entry);
     const { key, terms, names } = asRecord(erased);
     return {
       wording: cutText(wording, MAX_LENGTH),
@@ -43,6 +43,7 @@ export const readRetiredFacts = (list: unknown): RetiredFact[] =>
       ...(typeof key === "string" && {
         erased: { key, terms: textList(terms, MAX_TERMS, 64), names: textList(names, MAX_TERMS, 64) },
       }),
+      ...(typeof topic === "string" && { topic: cutText(topic, 64) }),
     };
   });
 

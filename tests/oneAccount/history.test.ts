@@ -524,6 +524,15 @@ test("a fact that was corrected in the account is so from the window's next answ
   expect(await ask("Write it again, shorter.", messages)).toContain(`No longer: ${OLD_DENTIST}`);
 });
 
+test("the window quotes no earlier chat about a topic that its account never remembers", async () => {
+  const { browser, ask } = await startWithDentist();
+  expect(await ask("Who is my dentist?")).toContain("Osei");
+  await browser.put("/v1/tesk/memory/preferences/dentist", { policy: "never" });
+  expect(await ask("Who is my dentist?")).not.toContain("Osei");
+  await browser.put("/v1/tesk/memory/preferences/dentist", { policy: "remember" });
+  expect(await ask("Who is my dentist?")).toContain("Osei");
+});
+
 test("a chat that was held with a model on this computer on the web goes on with the same model in the window", async () => {
   const { daemon, browser, sync, ask } = await start();
   daemon.localModels.push({ name: "another" }, { name: "qwen3:8b" });

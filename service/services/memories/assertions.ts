@@ -7,11 +7,12 @@ import {
   memoryBodyText,
   type NamedThing,
 } from "#common/memory.ts";
+import { isSaidOfOneself } from "#node/recall/answerWishes.ts";
+import { ANSWER_STYLE } from "#node/recall/topics.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
 import { mergeSaved } from "../mergeSaved.ts";
-import { isSaidOfOneself } from "./answerWishes.ts";
 import { createMemories } from "./memories.ts";
 import { type MemoryState, NO_WORDS } from "./memoryState.ts";
 import { mayBeOrder } from "./orders.ts";
@@ -19,7 +20,6 @@ import { createMemoryReviews, reword } from "./reviews.ts";
 import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
 import { createMemoryStore } from "./store.ts";
-import { ANSWER_STYLE } from "./topics.ts";
 import { createWording } from "./wording.ts";
 
 /** What the user states counts for more than what was only clipped from somewhere. */

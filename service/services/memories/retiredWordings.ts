@@ -25,6 +25,7 @@ import {
   revisedTerm,
   textOfMemory,
 } from "./store.ts";
+import { createTopicPolicies } from "./topicPolicies.ts";
 
 export interface QuotedConversation {
   readonly id: string;
@@ -62,6 +63,7 @@ const UNTITLED = "Untitled";
 export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
   const [localConversations, sensitiveChats] = [use(createLocalConversations), use(createSensitiveChats)];
+  const topicPolicies = use(createTopicPolicies);
 
   /** When the wording no longer stood there, or its memory no longer held. */
   function endOf(wording: string, states: readonly DatedState[], texts: readonly string[]): number | null {
@@ -207,9 +209,13 @@ export function createRetiredWordings({ use }: ServiceContext) {
       const revised = search
         .listRevised(readable)
         .map((memory) => ({ ...memory, isHeldBack: heldBack.has(memory.id) }));
-      const revision = hash("sha256", JSON.stringify([revised, sensitiveChats.describe(accountId)]));
-      const facts: RetiredFact[] = [];
-      if (revision === known) return { facts, sensitive_chats: [], revision };
+      const never = topicPolicies.listNever(accountId).map(({ topic }) => topic);
+      const revision = hash("sha256", JSON.stringify([revised, sensitiveChats.describe(accountId), never]));
+      if (revision === known) return { facts: [], sensitive_chats: [], revision };
+      const facts: RetiredFact[] = never.map((topic) => ({
+        ...{ wording: "", present: "", said_in: [], until: null },
+        topic,
+      }));
       const yieldIfDue = createYielder();
       for (const { id, isInForce, isHeldBack } of revised) {
         for (const row of search.findAnyByIds(readable, [id]))

@@ -1,10 +1,10 @@
 /** Finds memories, in SQL: pages of the library, the candidates for an answer, profile fields and topics. */
 import type { MemoryRecord } from "#common/memory.ts";
 import { migrate } from "#node/database.ts";
+import { splitWords } from "#node/recall/splitWords.ts";
 import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
-import { splitWords } from "../search/words.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemoryStore, type MemoryRow, prefixTerm } from "./store.ts";
 

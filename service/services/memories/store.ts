@@ -12,6 +12,8 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import { traceFact } from "#node/recall/retiredFacts.ts";
+import { splitWords } from "#node/recall/splitWords.ts";
+import { ANSWER_STYLE } from "#node/recall/topics.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
 import { rewriteOnce } from "#node/rewriteOnce.ts";
 import { takeWithinLength } from "#node/takeWithinLength.ts";
@@ -20,11 +22,9 @@ import { createAccountRemoval } from "../accountRemoval.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
-import { splitWords } from "../search/words.ts";
 import { eraseWords, forgetQuotes, keepChatsPrivate, type MemoryState } from "./memoryState.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { nestWords } from "./stateSteps.ts";
-import { ANSWER_STYLE } from "./topics.ts";
 
 const STEPS = [
   `CREATE TABLE memories (

@@ -1,9 +1,9 @@
 /** What the account has decided for each topic: remember it, ask first, or never. */
 import type { TopicPreference } from "#common/memory.ts";
+import { createNeverTest, isSensitiveText, isSensitiveTopic, topicsOf } from "#node/recall/topics.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { createRecords } from "../records.ts";
-import { isSensitiveText, isSensitiveTopic, topicsOf } from "./topics.ts";
 
 const KIND = "memory-topic";
 const MAX_TOPICS = 200;
@@ -25,19 +25,14 @@ interface Circumstances {
 export function createTopicPolicies({ use }: ServiceContext) {
   const records = use(createRecords);
   const list = (accountId: string) => records.list<TopicPreference>(accountId, KIND);
+  const listNever = (accountId: string) => list(accountId).filter(({ policy }) => policy === "never");
 
   return {
     list,
+    listNever,
 
-    /**
-     * A test for texts of whose topics one is never to be remembered. One that was set so later on also holds for what was
-     * stored before.
-     */
-    createNeverTest(accountId: string): (text: string) => boolean {
-      const never = list(accountId).filter(({ policy }) => policy === "never");
-      return (text) =>
-        never.length > 0 && topicsOf(text, never).some((topic) => never.some((one) => one.topic === topic));
-    },
+    /** A topic that was set so later on also holds for what was stored before. */
+    createNeverTest: (accountId: string) => createNeverTest(listNever(accountId)),
 
     set(accountId: string, given: TopicPreference): TopicPreference {
       const preference = { ...given, topic: given.topic.toLowerCase() };

@@ -1,8 +1,9 @@
 /** Finds what memory holds already about a statement, by its words, its meaning and its topic. */
+
+import { splitWords } from "#node/recall/splitWords.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createProjects } from "../../projects.ts";
 import { createRecall } from "../../recall/recall.ts";
-import { splitWords } from "../../search/words.ts";
 import { createMemoryScopes, type Scope } from "../scopes.ts";
 import { createMemorySearch } from "../search.ts";
 import { createMemoryStore, type MemoryRow, prefixTerm, textOfMemory } from "../store.ts";

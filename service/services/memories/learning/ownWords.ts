@@ -2,7 +2,7 @@
  * Tells what a user says in a message apart from what the message only quotes or hands over, such as a letter to be
  * translated. Only the user's own words can become a memory.
  */
-import { splitWords } from "../../search/words.ts";
+import { splitWords } from "#node/recall/splitWords.ts";
 
 export interface OwnWords {
   /** What the user surely says. */

@@ -1,7 +1,7 @@
 /** Compares two statements by their words. What only a reader can tell is left to a model. */
 import { listMatches } from "#common/listMatches.ts";
+import { splitWords } from "#node/recall/splitWords.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
-import { splitWords } from "../../search/words.ts";
 import { isNegation } from "./ownWords.ts";
 
 /** So much a name or a rare word tells, at least. */

@@ -4,8 +4,8 @@ import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { type FactKind, listFactKinds } from "#node/recall/factKinds.ts";
 import { sensitivityOf } from "#node/recall/sensitiveMatters.ts";
 import { isEnglish } from "#node/recall/words.ts";
-import { splitWords, stem } from "../search/words.ts";
 import { wishesOfAnswers } from "./answerWishes.ts";
+import { splitWords, stem } from "./splitWords.ts";
 import { findTopicsElsewhere } from "./topicWords.ts";
 
 const TOPIC_WORDS = {
@@ -65,7 +65,7 @@ export const isSensitiveText = (text: string): boolean =>
   subjectsOf(text).some(isSensitiveTopic) || sensitivityOf(text) >= SENSITIVE;
 
 /** The built-in topics, and those of the user's own list that the text names. */
-export function topicsOf(text: string, preferences: readonly TopicPreference[]): string[] {
+export function topicsOf(text: string, preferences: readonly Pick<TopicPreference, "topic">[]): string[] {
   const stems = new Set(splitWords(text).map(stem));
   const isNamed = (words: string[]) => words.length > 0 && words.every((word) => stems.has(stem(word)));
   const secrets = createPseudonyms("credentials");
@@ -78,4 +78,11 @@ export function topicsOf(text: string, preferences: readonly TopicPreference[]):
       ...(isAnswerWish(text) ? [ANSWER_STYLE] : []),
     ]),
   ];
+}
+
+/** A test for texts of whose topics one is never to be remembered. */
+export function createNeverTest(never: readonly Partial<Pick<TopicPreference, "topic">>[]) {
+  const topics = never.flatMap(({ topic }) => (topic ? { topic } : []));
+  return (text: string): boolean =>
+    topics.length > 0 && topicsOf(text, topics).some((found) => topics.some(({ topic }) => topic === found));
 }

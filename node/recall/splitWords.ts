@@ -1,4 +1,4 @@
-/** The words of a text, for topics and for a search while one types. What bears on a question is `services/recall`. */
+/** The words of a text, for topics and for a search while one types. What bears on a question is told by `words.ts`. */
 
 import { foldText } from "#common/foldText.ts";
 

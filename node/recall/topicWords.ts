@@ -1,5 +1,5 @@
 /** The built-in topics' words in languages other than English, which has its own list in `topics.ts`. */
-import { createWordLists } from "#node/recall/wordLists.ts";
+import { createWordLists } from "./wordLists.ts";
 
 /** In the form of `wordLists.ts`. */
 const WORDS = {
