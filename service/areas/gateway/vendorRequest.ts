@@ -224,15 +224,17 @@ function addOwnSettings({ protocol, body: written }: VendorRequest, body: Json):
   const { verbosity } = body;
   if (protocol !== "responses") return { ...kept, ...(verbosity !== undefined && { verbosity }) };
   const effort = body.reasoning_effort;
-  const strict = records(body.tools)
-    .map((tool) => asRecord(tool.function))
-    .flatMap((tool) => (tool.strict === true ? fitToolName(asText(tool.name)) : []));
+  const strict = new Set(
+    records(body.tools)
+      .map((tool) => asRecord(tool.function))
+      .flatMap((tool) => (tool.strict === true ? fitToolName(asText(tool.name)) : [])),
+  );
   return {
     ...kept,
     ...(typeof effort === "string" && { reasoning: { effort } }),
     ...(verbosity !== undefined && { text: { ...asRecord(written.text), verbosity } }),
     ...(written.tools !== undefined && {
-      tools: records(written.tools).map((tool) => ({ ...tool, strict: strict.includes(asText(tool.name)) })),
+      tools: records(written.tools).map((tool) => ({ ...tool, strict: strict.has(asText(tool.name)) })),
     }),
   };
 }

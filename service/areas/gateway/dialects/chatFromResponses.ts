@@ -24,7 +24,9 @@ function writePart(part: Json): Json {
 const writeContent = (content: unknown) =>
   Array.isArray(content) ? records(content).map(writePart) : content;
 
-function writeItem(item: Json): Json[] {
+type Message = Json & { tool_calls?: Json[] };
+
+function writeItem(item: Json): Message[] {
   const { type, role, call_id, name } = item;
   const call = (kind: "function" | "custom", input: Json) => [
     {
@@ -42,16 +44,15 @@ function writeItem(item: Json): Json[] {
 }
 
 /** The calls of one answer stand in one message, together with its text. */
-function joinAnswers(messages: readonly Json[]): Json[] {
-  const joined: Json[] = [];
+function joinAnswers(messages: readonly Message[]): Message[] {
+  const joined: Message[] = [];
   for (const message of messages) {
     const last = joined.at(-1);
-    if (last?.role === "assistant" && message.role === "assistant" && message.tool_calls)
-      joined[joined.length - 1] = {
-        ...last,
-        tool_calls: [...records(last.tool_calls), ...records(message.tool_calls)],
-      };
-    else joined.push(message);
+    if (last?.role === "assistant" && message.role === "assistant" && message.tool_calls) {
+      // Copied for each call, a long list would hold up everybody.
+      last.tool_calls ??= [];
+      last.tool_calls.push(...message.tool_calls);
+    } else joined.push(message);
   }
   return joined;
 }

@@ -3,7 +3,7 @@ import { asText } from "#common/normalise.ts";
 import { REASONING_EFFORTS, type ReasoningEffort } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { type Json, records } from "#node/vendors/fields.ts";
-import type { Format, Piece, Question, ToolCall, Turn } from "#node/vendors/formats/format.ts";
+import type { Format, Part, Piece, Question, ToolCall, Turn } from "#node/vendors/formats/format.ts";
 import type { MediaFile } from "#node/vendors/messages.ts";
 import type { StopReason } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
@@ -103,13 +103,13 @@ export function readDataUrl(url: unknown, name = "picture"): MediaFile {
 
 /** Vendors refuse two turns of one side in a row. */
 export function joinTurns(turns: readonly Turn[]): Turn[] {
-  const joined: Turn[] = [];
-  for (const turn of turns) {
+  const joined: { readonly role: Turn["role"]; readonly parts: Part[] }[] = [];
+  for (const { role, parts } of turns) {
     const last = joined.at(-1);
-    if (turn.parts.length === 0) continue;
-    if (last?.role === turn.role)
-      joined[joined.length - 1] = { ...last, parts: [...last.parts, ...turn.parts] };
-    else joined.push(turn);
+    if (parts.length === 0) continue;
+    if (last?.role !== role) joined.push({ role, parts: [...parts] });
+    // Copied for each turn, a long list would hold up everybody.
+    else for (const part of parts) last.parts.push(part);
   }
   return joined;
 }

@@ -54,6 +54,9 @@ function readResult(response: Json): string {
   return isAlone && told ? told : JSON.stringify(response);
 }
 
+/** Each result is looked for among them. */
+const MOST_UNANSWERED = 200;
+
 /** Calls may come without ids. Their results then follow in the same order, under the same name. */
 function readTurns(contents: readonly Json[]): Turn[] {
   const unanswered: { id: string; name: string }[] = [];
@@ -63,7 +66,7 @@ function readTurns(contents: readonly Json[]): Turn[] {
     if (part.functionCall) {
       count += 1;
       const [id, name] = [asText(call?.id) || `call_${count}`, asText(call?.name)];
-      unanswered.push({ id, name });
+      if (unanswered.push({ id, name }) > MOST_UNANSWERED) unanswered.shift();
       return [{ kind: "call", id, name, input: JSON.stringify(call?.args ?? {}) }];
     }
     if (part.functionResponse) {
@@ -123,6 +126,8 @@ export const google: Dialect = {
     if (!["text/plain", "application/json"].includes(asText(responseMimeType)))
       throw refuseField("responseMimeType");
     const { allowedFunctionNames: allowed } = asRecord(asRecord(body.toolConfig).functionCallingConfig);
+    // An empty list allows all of them.
+    const offered = Array.isArray(allowed) && allowed.length > 0 ? new Set(allowed) : undefined;
     const answerSchema = settings.responseJsonSchema ?? readSchema(settings.responseSchema);
     if ((numberOf(candidateCount) ?? 1) > 1) throw refuseField("candidateCount");
     return {
@@ -131,16 +136,13 @@ export const google: Dialect = {
       tools: records(body.tools).flatMap(({ functionDeclarations, ...others }) => {
         const [other] = Object.keys(others);
         if (other) throw refuseField(`the tool ${other}`);
-        return (
-          records(functionDeclarations)
-            // An empty list allows all of them.
-            .filter(({ name }) => !Array.isArray(allowed) || allowed.length === 0 || allowed.includes(name))
-            .map(({ name, description, parameters, parametersJsonSchema: schema }) => ({
-              name: asText(name),
-              description: asText(description),
-              schema: asRecord(schema ?? readSchema(parameters)),
-            }))
-        );
+        return records(functionDeclarations)
+          .filter(({ name }) => !offered || offered.has(name))
+          .map(({ name, description, parameters, parametersJsonSchema: schema }) => ({
+            name: asText(name),
+            description: asText(description),
+            schema: asRecord(schema ?? readSchema(parameters)),
+          }));
       }),
       toolChoice: readToolChoice(asRecord(body.toolConfig)),
       stop: Array.isArray(settings.stopSequences) ? settings.stopSequences.map(asText) : [],

@@ -107,7 +107,9 @@ export const openai: Dialect = {
     if ((numberOf(body.n) ?? 1) > 1) throw refuseField("n");
     refuseFields(body, ["functions", "audio", "logprobs", "top_logprobs", "web_search_options"]);
     const messages = records(body.messages);
-    const allowed = records(readAllowed(body.tool_choice).tools).map((tool) => asRecord(tool.function).name);
+    const allowed = new Set(
+      records(readAllowed(body.tool_choice).tools).map((tool) => asRecord(tool.function).name),
+    );
     const stop = typeof body.stop === "string" ? [body.stop] : body.stop;
     return {
       system: messages
@@ -117,7 +119,7 @@ export const openai: Dialect = {
       tools: records(body.tools).flatMap((tool) => {
         const { name, description, parameters } = asRecord(tool.function);
         if (tool.type !== "function") throw refuseField(`a tool of the type ${asText(tool.type)}`);
-        if (allowed.length > 0 && !allowed.includes(name)) return [];
+        if (allowed.size > 0 && !allowed.has(name)) return [];
         return { name: asText(name), description: asText(description), schema: asRecord(parameters) };
       }),
       toolChoice: readToolChoice(body.tool_choice),
