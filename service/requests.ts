@@ -16,12 +16,20 @@ const MAX_VALUES = 100_000;
 
 const [QUOTE, BACKSLASH, COMMA, BRACE, BRACKET] = [...'"\\,{['].map((sign) => sign.charCodeAt(0));
 
+/** Some write a blank behind each comma. */
+const NUMBER = / ?\d/y;
+function beginsNumber(json: string, at: number): boolean {
+  NUMBER.lastIndex = at;
+  return NUMBER.test(json);
+}
+
 /** Whether the text holds more values than any client sends. Counts their separators outside the strings. */
-function hasTooManyValues(json: string): boolean {
+function hasTooManyValues(json: string, numberWeight: number): boolean {
   let count = 0;
   for (let at = 0; at < json.length && count <= MAX_VALUES; at++) {
     const sign = json.charCodeAt(at);
-    if (sign === COMMA || sign === BRACE || sign === BRACKET) count++;
+    if (sign === COMMA && beginsNumber(json, at + 1)) count += numberWeight;
+    else if (sign === COMMA || sign === BRACE || sign === BRACKET) count++;
     if (sign !== QUOTE) continue;
     let isEscaped: boolean;
     do {
@@ -35,8 +43,9 @@ function hasTooManyValues(json: string): boolean {
   return count > MAX_VALUES;
 }
 
-export function readJson(text: string): unknown {
-  if (hasTooManyValues(text)) throw refuse(413, "too_large", "That is too large to send.");
+/** `numberWeight` says how much a number in a list counts, of which some requests have many: it is read much faster than a key. */
+export function readJson(text: string, numberWeight = 1): unknown {
+  if (hasTooManyValues(text, numberWeight)) throw refuse(413, "too_large", "That is too large to send.");
   const value = text === "" ? {} : parseJson(text);
   if (value === undefined) throw badRequest("The request is not valid JSON.");
   if (isTooDeep(value)) throw badRequest("The request is nested too deeply.");

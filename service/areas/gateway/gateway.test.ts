@@ -368,6 +368,9 @@ test("packages get their vendors' embeddings, and no secret is embedded", async 
   const tokens = [11874, 3980, 2423];
   for (const input of [tokens, [tokens]]) await openai.embeddings.create({ model, input });
   for (const { raw } of vendors.questions.slice(2)) expect(JSON.parse(raw).input).toEqual(["Two geese"]);
+  // A book, as these packages send it at once.
+  const book = Array<number[]>(600).fill(Array(500).fill(11874));
+  expect((await openai.embeddings.create({ model, input: book })).data).not.toEqual([]);
 
   const refused = (asked: object) => openai.embeddings.create({ model, input: "Hello", ...asked });
   await expect(refused({ model: "corvane/auto" })).rejects.toThrow(/Name the model/);

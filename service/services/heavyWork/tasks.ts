@@ -58,9 +58,12 @@ export interface Question {
   readonly value: unknown;
 }
 
+/** Some packages send the numbers of a text's tokens in its place, and up to 300,000 at once. */
+const NUMBER_WEIGHT = 0.25;
+
 /** Refuses one that no model can read, before anybody looks into it. */
 export function readQuestion(json: string): Question {
-  const value = readJson(json);
+  const value = readJson(json, NUMBER_WEIGHT);
   if (json.length > MAX_CHARACTERS && countText(value) > MAX_CHARACTERS) throw tooLong();
   return { json, value };
 }
