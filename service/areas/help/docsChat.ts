@@ -5,6 +5,7 @@ import { NO_MATCH_ANSWER } from "#common/help/search.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal } from "../../errors.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
+import { createLocalChoice } from "../../services/assistant/localChoice.ts";
 import { createPassageSearch, goesOn, type Passage } from "./passages.ts";
 
 const PASSAGES = 4;
@@ -29,6 +30,7 @@ const LONGEST_EARLIER = 2_000;
 
 export function createDocsChat({ use }: ServiceContext) {
   const [assistant, findPassages] = [use(createAssistant), use(createPassageSearch)];
+  const findLocalPin = use(createLocalChoice);
 
   /** Undefined where there is no key or budget, or the vendor fails: help must work just then. */
   async function askModel(
@@ -41,6 +43,7 @@ export function createDocsChat({ use }: ServiceContext) {
       const { text, cut, vendor, modelId } = await assistant.ask({
         accountId,
         purpose: "help",
+        pin: findLocalPin(accountId),
         conversationId: undefined,
         prompt: asked.question,
         messages: asked.history,

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import type { AskedQuestion } from "#common/api/help.ts";
+import { createAssistant } from "../../services/assistant/assistant.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "../../testing/testCloud.ts";
 import { createDocsChat } from "./docsChat.ts";
@@ -101,6 +102,17 @@ describe("questions about the product, without an account or a model", () => {
 
   it("can be asked by a stranger", async () => {
     const { body } = await cloud.browser().send("POST", "/v1/public/docs-chat", { question: "Is it free?" });
+    expect(body).toMatchObject({ model: "help-articles", citations: [{ slug: "faq" }, {}, {}] });
+  });
+
+  it("are sent to no vendor for whoever has chosen a model on this computer", async () => {
+    const ben = await register(cloud, "ben@example.org");
+    await ben.post("/v1/account/preferences", {
+      default_model: { vendor: "ollama", model_id: "qwen3:8b" },
+    });
+    const asked = vi.spyOn(cloud.use(createAssistant), "ask");
+    const { body } = await ben.post("/v1/public/docs-chat", { question: "Is it free?" });
+    expect(asked).toHaveBeenCalledWith(expect.objectContaining({ pin: "ollama:qwen3:8b" }));
     expect(body).toMatchObject({ model: "help-articles", citations: [{ slug: "faq" }, {}, {}] });
   });
 
