@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "#common/normalise.ts";
 import { AUTHOR_WHO_LEFT } from "#common/people/authors.ts";
+import { splitText } from "#common/splitText.ts";
 import { ROOM_ENTRY_KINDS } from "#common/vocabulary.ts";
 import { type Args, isoDate, refuseCommand, requiredText, takeWithinBytes } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
@@ -42,6 +43,11 @@ const isCoordinate = (value: unknown): value is number =>
 const kindOf = (value: unknown) => oneOf(value, ROOM_ENTRY_KINDS, "message");
 const NAME_MAX = 160;
 const lengthOf = ({ content }: EntryRow) => content.length;
+/** What is too long for one note goes on in the next. */
+function splitNote({ kind, content }: Note): Note[] {
+  const parts = content.length > CONTENT_MAX ? splitText(content, CONTENT_MAX) : [content];
+  return parts.map((part) => ({ kind, content: part }));
+}
 const entryOf = ({ x, y, ...entry }: EntryRow) => ({ ...entry, canvas: { x, y } });
 
 export interface RoomOptions {
@@ -254,13 +260,7 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
     listEntriesAfter: (roomId: string, entryId: string): Entry[] =>
       takeWithinLength(following.iterate(roomId, entryId, roomId), lengthOf).map(entryOf),
     post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
-      commit(roomId, activity, () =>
-        writeAll(
-          roomId,
-          authorId,
-          notes.map(({ kind, content }) => ({ kind, content: content.slice(0, CONTENT_MAX) })),
-        ),
-      ),
+      commit(roomId, activity, () => writeAll(roomId, authorId, notes.flatMap(splitNote))),
     moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): void {
       commit(roomId, "notes moved", () =>
         positions.map(({ entryId, x, y }) => place.run(x, y, entryId, roomId)),

@@ -6,6 +6,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { Bot, GrammyError } from "grammy";
 import type { TelegramScope } from "#common/api/settings/notifications.ts";
 import { parseJson } from "#common/normalise.ts";
+import { splitText } from "#common/splitText.ts";
 import { migrate } from "#node/database.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -33,21 +34,6 @@ export interface TelegramCommand {
   readonly isSlow?: boolean;
   /** A failure is answered with a sentence that gives nothing away. */
   run(link: TelegramLink, text: string): Promise<string>;
-}
-
-/** Cuts at a line's end where there is one, and never amid an emoji. */
-export function splitMessage(text: string): string[] {
-  const parts: string[] = [];
-  let rest = text.toWellFormed().trim();
-  while (rest.length > MESSAGE_LENGTH) {
-    const end = rest.lastIndexOf("\n", MESSAGE_LENGTH);
-    const part = rest
-      .slice(0, end > MESSAGE_LENGTH / 2 ? end : MESSAGE_LENGTH)
-      .replace(/[\uD800-\uDBFF]$/, "");
-    parts.push(part);
-    rest = rest.slice(part.length).trimStart();
-  }
-  return rest ? [...parts, rest] : parts;
 }
 
 export function createTelegram({ db, config, log, use, onClose }: ServiceContext) {
@@ -93,7 +79,7 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
 
   async function write(chatId: number, text: string): Promise<void> {
     try {
-      for (const part of splitMessage(text)) await post(chatId, part);
+      for (const part of splitText(text, MESSAGE_LENGTH)) await post(chatId, part);
     } catch (failure) {
       // The user has blocked the bot or is gone: there is nobody to write to until they link it anew.
       if (failure instanceof GrammyError && failure.error_code === 403) dropChat.run(chatId);

@@ -59,6 +59,16 @@ test("a model answers, groups and extracts from the room's notes, and an aside l
   expect(scene.cloud.db.serialize().toString("latin1")).not.toMatch(/Really\?|Between us/);
 });
 
+test("an answer that is too long for one note goes on in the next, to its end", async () => {
+  const { user, path, listTexts } = await openRoom();
+  const lines = Array.from({ length: 3_000 }, (_, at) => `Rule ${at} of the house`);
+  scene.vendors.answerNext({ text: lines.join("\n"), ending: "length" });
+  await user.post(`${path}/ask`, { endpoints, message: "All of them?" });
+  const [, ...answers] = (await listTexts()).map((text: string) => text.replace("synthesis: ", ""));
+  expect(answers.join("\n").split("\n").slice(0, -2)).toEqual(lines);
+  expect(answers.at(-1)).toMatch(/cut off.*$/);
+});
+
 test.each(["membership", "session"])(
   "a room's streams tell nothing more once the %s has ended",
   async (ended) => {

@@ -5,7 +5,6 @@ import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
-import { splitMessage } from "../../../services/notifications/telegram.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 
 const TOKEN = "123456:a-token-of-the-operator";
@@ -180,14 +179,4 @@ test("a notice that Telegram refuses after its account was deleted does not end 
     .notify(ada.id, { kind: "agent_approval", title: "An agent waits", body: "" });
   cloud.db.prepare("DELETE FROM accounts WHERE id = ?").run(ada.id);
   await expect.poll(() => logged.at(-1)).toMatch(/^A notice was not stored/);
-});
-
-test("a long answer is split at its lines, and loses no word", () => {
-  const lines = Array.from({ length: 900 }, (_, at) => `Line ${at} of the answer`);
-  const parts = splitMessage(lines.join("\n"));
-  expect(parts.every((part) => part.length <= 4_096)).toBe(true);
-  expect(parts.join("\n").split("\n")).toEqual(lines);
-  const emoji = `${"a".repeat(4_095)}${"🦆".repeat(3_000)}`;
-  expect(splitMessage(emoji).every((part) => part.length <= 4_096 && part.isWellFormed())).toBe(true);
-  expect(splitMessage(emoji).join("")).toBe(emoji);
 });
