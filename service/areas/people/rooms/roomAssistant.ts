@@ -5,7 +5,7 @@ import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
 import type { Note, RoomRow } from "#node/people/rooms.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { refuse } from "../../../errors.ts";
+import { Refusal, refuse } from "../../../errors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
@@ -39,6 +39,19 @@ const excerptOf = (text = "") => {
   return line.length > EXCERPT_LENGTH ? `${line.slice(0, EXCERPT_LENGTH).toWellFormed()}…` : line;
 };
 
+/** Some models read no more than the newest notes. A question that is too long is refused before it costs anything. */
+async function readNewest<Part, Result>(
+  notes: readonly Part[],
+  ask: (notes: readonly Part[]) => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await ask(notes);
+  } catch (failure) {
+    if (!(failure instanceof Refusal && failure.code === "too_long") || notes.length < 2) throw failure;
+    return readNewest(notes.slice(Math.ceil(notes.length / 2)), ask);
+  }
+}
+
 export function createRoomAssistant({ use }: ServiceContext) {
   const [assistant, { rooms, members }] = [use(createAssistant), use(createAccountPeople)];
   const findLocalPin = use(createLocalChoice);
@@ -70,8 +83,9 @@ export function createRoomAssistant({ use }: ServiceContext) {
 
     async function answer(prompt: string, notes: readonly Note[] = listRecent()): Promise<string> {
       const instructions = `You assist in the shared room "${room.name}". Write plain text without markdown. ${MODE_INSTRUCTIONS.get(room.mode) ?? ""}`;
-      const result = await ask({ prompt, instructions, material: transcriptOf(notes), layers: ["team"] });
-      return withCutNote(result);
+      return readNewest(notes, async (read) =>
+        withCutNote(await ask({ prompt, instructions, material: transcriptOf(read), layers: ["team"] })),
+      );
     }
 
     return {
@@ -79,17 +93,19 @@ export function createRoomAssistant({ use }: ServiceContext) {
       summarise: () => answer(SUMMARISE, requireNotes()),
 
       /** The notes by theme, as one text. */
-      async cluster(): Promise<string> {
-        const texts = requireTexts();
-        const groups = await synthesis.cluster(texts, asker.signal);
-        return groups
-          .map(({ title, notes }) => [title, ...notes.map((at) => `• ${excerptOf(texts[at])}`)].join("\n"))
-          .join("\n\n");
-      },
+      cluster: () =>
+        readNewest(requireTexts(), async (texts) => {
+          const groups = await synthesis.cluster(texts, asker.signal);
+          return groups
+            .map(({ title, notes }) => [title, ...notes.map((at) => `• ${excerptOf(texts[at])}`)].join("\n"))
+            .join("\n\n");
+        }),
 
       /** Decisions and actions that the room doesn't hold as such yet. */
       async extractOutcomes(): Promise<Note[]> {
-        const { decisions, actions } = await synthesis.outcomes(requireTexts(), asker.signal);
+        const { decisions, actions } = await readNewest(requireTexts(), (texts) =>
+          synthesis.outcomes(texts, asker.signal),
+        );
         const known = listRecent();
         return [
           ...decisions.map((content) => ({ kind: "decision", content })),

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { WEB } from "../../../testing/testCloud.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 
@@ -67,6 +68,25 @@ test("an answer that is too long for one note goes on in the next, to its end", 
   const [, ...answers] = (await listTexts()).map((text: string) => text.replace("synthesis: ", ""));
   expect(answers.join("\n").split("\n").slice(0, -2)).toEqual(lines);
   expect(answers.at(-1)).toMatch(/cut off.*$/);
+});
+
+test("a model on this computer with a small memory reads a long room's newest notes", async () => {
+  const { user, path, roomId } = await openRoom();
+  const contents = Array.from({ length: 100 }, (_, at) => `Note ${at}. ${"Oil the floor. ".repeat(50)}`);
+  await user.post("/v1/people/POST_ROOM_ENTRIES", { roomId, contents });
+  await user.post("/v1/account/preferences", { default_model: { vendor: "ollama", model_id: "llama3:8b" } });
+  scene.vendors.localModels.push({ name: "llama3:8b", contextLength: 8_000 });
+  scene.cloud.use(createServersModels).forget();
+  for (const [action, answer] of [
+    ["ask", "Oil it."],
+    ["cluster-synthesize", '{"groups": [{"title": "Floor", "notes": [1, 2]}]}'],
+    ["extract-decisions", '{"decisions": ["Oil it."], "actions": []}'],
+  ] as const) {
+    scene.vendors.answerNext(answer);
+    expect((await user.post(`${path}/${action}`, { message: "How?" })).status, action).toBe(200);
+    expect(scene.lastQuestion().raw, action).toContain("Note 99.");
+    expect(scene.lastQuestion().raw, action).not.toContain("Note 9.");
+  }
 });
 
 test.each(["membership", "session"])(
