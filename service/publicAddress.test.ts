@@ -317,9 +317,13 @@ test("each request for access reaches the operator's notices, also beside older 
   await ask("eve@example.org");
   await ask("mallory@example.org");
   expect(await countNotices()).toBe(1);
+  cloud.clock.now += 1;
+  await cloud.request(`${BEHIND}/api/v1/admin/access-requests`, { headers: { cookie: session } });
+  for (const name of ["cleo", "dan"]) await ask(`${name}@example.org`);
+  expect(await countNotices(), "one for all that comes after a look").toBe(2);
   cloud.clock.now += 3_600_000;
   await ask("ben@example.org");
-  expect(await countNotices()).toBe(2);
+  expect(await countNotices()).toBe(3);
 
   // A flood pushes out what is older, with all that it had brought along.
   cloud.clock.now += 1;

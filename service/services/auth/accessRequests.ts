@@ -40,6 +40,9 @@ export function createAccessRequests({ db, now, use }: ServiceContext) {
     invitations.invite(email);
   });
 
+  /** Whoever has seen the list needs another notice of what comes after that. */
+  let lookedAt = now();
+
   return {
     ask(email: string, name: string): void {
       if (accounts.isEmpty())
@@ -53,13 +56,15 @@ export function createAccessRequests({ db, now, use }: ServiceContext) {
           body: "Nobody gets an account before you say yes.",
           path: "/app/admin/access",
           // The list says the rest: a flood of requests must not become one of mails.
-          onceKey: `access_request ${Math.floor(now() / HOUR_MS)}`,
+          onceKey: `access_request ${Math.floor(now() / HOUR_MS)} ${lookedAt}`,
         });
     },
-    list: (): AccessRequest[] =>
-      select
+    list(): AccessRequest[] {
+      lookedAt = now();
+      return select
         .all()
-        .map(({ asked_at, ...request }) => ({ ...request, asked_at: new Date(asked_at).toISOString() })),
+        .map(({ asked_at, ...request }) => ({ ...request, asked_at: new Date(asked_at).toISOString() }));
+    },
     approve: (email: string): void => approve(email),
     decline: take,
     /** Those that had come by then, and not what an operator has not seen yet. */
