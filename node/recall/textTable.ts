@@ -32,9 +32,13 @@ export interface TextColumns {
   /** The passages of the texts that are there, and with them the places of those that have gone. */
   passages: number;
   end: number;
+  /** In bytes. */
+  vectors: number;
 }
 
 const NONE = new Int8Array();
+/** In bytes: half a million passages. Many short messages would fill the memory, at half a kilobyte each. */
+const MOST_VECTORS = 256 * 1_024 * 1_024;
 
 const createColumns = (): TextColumns => ({
   texts: [],
@@ -42,7 +46,7 @@ const createColumns = (): TextColumns => ({
   placeOfId: new Map(),
   ...{ counts: [], starts: [], signsAt: [] },
   signs: new Int32Array(64 * SIGN_WORDS),
-  ...{ signsEnd: 0, passages: 0, end: 0 },
+  ...{ signsEnd: 0, passages: 0, end: 0, vectors: 0 },
 });
 
 function sumPairs(vectors: Int8Array): Int16Array {
@@ -102,9 +106,11 @@ function append(columns: TextColumns, text: IndexedText, signs: Int32Array): voi
   columns.signsAt.push(keepSigns(columns, signs));
   columns.passages += text.count;
   columns.end += text.count;
+  columns.vectors += text.vectors.length;
 }
 
-export function createTextTable() {
+/** Texts whose vectors are more than it may hold are known by their words alone. */
+export function createTextTable(mostVectors = MOST_VECTORS) {
   let columns = createColumns();
 
   function remove(key: number): void {
@@ -115,6 +121,7 @@ export function createTextTable() {
     columns.placeOfKey.delete(key);
     if (columns.placeOfId.get(text.id) === place) columns.placeOfId.delete(text.id);
     columns.passages -= text.count;
+    columns.vectors -= text.vectors.length;
     if (columns.end <= 2 * columns.passages + 1_000) return;
     // A question under way goes on with the old columns.
     const { texts, signs, signsAt } = columns;
@@ -127,11 +134,18 @@ export function createTextTable() {
   }
 
   return {
-    set(text: IndexedText): void {
+    set(whole: IndexedText): void {
+      const place = columns.placeOfKey.get(whole.key) ?? -1;
+      const others = columns.vectors - (columns.texts[place]?.vectors.length ?? 0);
+      // The traits are copied, as they lie in one piece of memory with the vectors.
+      const text =
+        others + whole.vectors.length > mostVectors
+          ? { ...whole, vectors: NONE, traits: whole.traits.slice() }
+          : whole;
       const signs = signsOf(sumPairs(text.vectors));
-      const place = columns.placeOfKey.get(text.key) ?? -1;
       // A text gets its vectors while questions go through the table.
       if (columns.counts[place] === text.count) {
+        columns.vectors = others + text.vectors.length;
         columns.texts[place] = text;
         columns.signsAt[place] = keepSigns(columns, signs, columns.signsAt[place]);
         return;
