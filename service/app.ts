@@ -40,6 +40,9 @@ const PROGRAM_ADDRESSES =
 /** Request forms take a token and no cookie, so pages of any site may read their answers. */
 const OPEN_TO_ANY_ORIGIN = /^(?:\/api)?\/v1\/work-management\/intake\//;
 
+/** Of a longer one, a program's user had better read at once. */
+const LONGEST_PAUSE_S = 60;
+
 /** What packages read of a reply beside its body. */
 const PROGRAM_HEADERS = [
   ...["request-id", "x-request-id", "retry-after", "retry-after-ms", "x-should-retry"],
@@ -76,6 +79,9 @@ export function createCloud(options: ServiceOptions) {
     if (refusal.code === "disk_full")
       logRarely(`The disk that holds ${context.db.name} is full, so nothing is saved. Make room on it.`);
     if (refusal.status === 500) log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
+    // Vendors' packages wait for so long, whatever it says, and then try again by themselves.
+    const { retry_after: pause } = refusal.fields;
+    if (typeof pause === "number" && pause <= LONGEST_PAUSE_S) c.header("Retry-After", String(pause));
     const dialect = dialectOf(c);
     return c.json(
       dialect

@@ -18,6 +18,7 @@ import {
 } from "#node/vendors/testing/testVendors.ts";
 import { createRelay } from "../../services/assistant/relay.ts";
 import { createAccountPeople } from "../../services/people.ts";
+import { createRateLimits } from "../../services/rateLimits.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
 
 let vendors: TestVendors;
@@ -906,6 +907,17 @@ test("a coding tool reads the words by which it shortens its conversation, and h
   vendors.answerNext({ status: 400, body: { error: {} }, headers: { "x-should-retry": "true" } });
   const third = await send("/v1/messages", { ...asked, model: MODELS.anthropic });
   expect(third.headers.get("x-should-retry")).toBe("true");
+});
+
+test("a program that has kept the service busy reads how long to wait", async () => {
+  const { id, post, key } = await newUser();
+  await post("/v1/templates/redaction-email/install", {});
+  cloud.use(createRateLimits).takeTime(id, () => {
+    cloud.clock.now += 6_000;
+  });
+  const asked = { model: MODELS.openai, messages: [{ role: "user", content: "Hello" }] };
+  const reply = await send("/v1/chat/completions", asked, { authorization: `Bearer ${key}` });
+  expect([reply.status, reply.headers.get("retry-after")]).toEqual([429, "54"]);
 });
 
 test("a rule that blocks refuses the user's own words once, and never what a tool has read", async () => {
