@@ -797,6 +797,23 @@ test("a rule that leads away from a subject is told to the model in each form, b
   expect(vendors.questions[0]?.raw, "a file that a tool has read").not.toContain("ducks");
 });
 
+test("many rules that lead away from one subject hold up nobody: the model is told of some", async () => {
+  const { post, key } = await newUser();
+  const rules = Array.from(
+    { length: 100 },
+    (_, at) =>
+      `- {type: blocked_phrases, params: {phrases: [falcon]}, on_match: [{action: redirect, alternative: "Duck ${at}."}]}`,
+  );
+  const yaml = ["kind: policy", "id: ducks", "version: 1.0.0", "name: Ducks", "rules:", ...rules].join("\n");
+  expect((await post("/v1/dwp/import", { yaml })).status).toBe(200);
+  const prompt = "Where does the falcon live?";
+  const messages = [{ role: "user", content: prompt }];
+  const headers = { authorization: `Bearer ${key}` };
+  await send("/v1/chat/completions", { model: MODELS.openai, messages }, headers);
+  await send("/v1/orchestrate", { prompt, mode: "single" }, headers);
+  expect(vendors.questions.map(({ system }) => system.match(/Duck \d+/g)?.length)).toEqual([20, 20]);
+});
+
 test("an editor that sends the newer form to chat completions is answered by every vendor in that address's own", async () => {
   const parameters = { type: "object", properties: {} };
   const asked = {

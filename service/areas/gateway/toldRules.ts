@@ -1,6 +1,5 @@
 /** What the account's rules want a model to be told, added to the instructions that a program has written in its own form. */
 import { asRecord, asText } from "#common/normalise.ts";
-import { describeRedirect } from "../../services/assistant/rules/policies.ts";
 import { readField, setField } from "../../services/assistant/screening/jsonText.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import { records } from "./dialects/dialect.ts";
@@ -25,7 +24,7 @@ function addInstruction(json: string, form: Form, text: string): string {
 }
 
 /** A rule that leads away from a subject counts on the model to know of it: such an answer is not checked by it again. */
-export const tellRedirects = (json: string, form: Form, { policies, screen }: Screen): string =>
-  policies
-    .listRedirects()
-    .reduce((told, redirect) => addInstruction(told, form, screen(describeRedirect(redirect))), json);
+export function tellRedirects(json: string, form: Form, { policies, screen }: Screen): string {
+  const redirects = policies.writeRedirects();
+  return redirects ? addInstruction(json, form, screen(redirects)) : json;
+}

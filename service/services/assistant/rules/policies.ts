@@ -16,6 +16,8 @@ import { phrasesOf } from "./matchers.ts";
 import { findAction, type RuleFinder } from "./ruleFinder.ts";
 
 const DEFAULT_REDIRECT = "Suggest a safe alternative.";
+/** No model keeps to more of them at once. */
+const MOST_REDIRECTS = 20;
 
 export interface CheckedAnswer {
   /** Redacted; of a blocked answer, the rule's message. */
@@ -55,8 +57,8 @@ export function createPolicies({ use }: ServiceContext) {
     const audits = rules.filter(({ trigger }) => trigger.type === "response_audit");
     const has = (type: Trigger["type"]) => rules.some(({ trigger }) => trigger.type === type);
     const matched = new Set<ActiveRule>();
-    /** The rules whose redirect the model is told before it answers. */
-    const redirected = new Map<ActiveRule, string>();
+    /** What the model is told before it answers, and by which rules. */
+    const [told, redirected] = [new Set<string>(), new Set<ActiveRule>()];
 
     /** The rule that has blocked the answer. */
     let answerBlocker: ActiveRule | undefined;
@@ -79,8 +81,11 @@ export function createPolicies({ use }: ServiceContext) {
     function actBeforeAnswer(rule: ActiveRule): void {
       report(rule);
       if (findAction(rule, "block")) block(rule, explainBlock(rule));
-      const redirect = findAction(rule, "redirect");
-      if (redirect) redirected.set(rule, readRedirect(redirect));
+      const action = findAction(rule, "redirect");
+      const redirect = action && readRedirect(action);
+      if (!redirect || (told.size === MOST_REDIRECTS && !told.has(redirect))) return;
+      told.add(redirect);
+      redirected.add(rule);
     }
 
     return {
@@ -128,7 +133,8 @@ export function createPolicies({ use }: ServiceContext) {
       /** What a rule wants the user to know of a finished answer; empty for nothing. */
       findFaults: (answer: string): string => (has("json_check") ? describeBrokenJson(answer) : ""),
 
-      listRedirects: (): string[] => [...new Set(redirected.values())],
+      /** For the model's instructions, as one text: all rules search each that leaves. Empty for nothing. */
+      writeRedirects: (): string => [...told].map(describeRedirect).join("\n\n"),
 
       /** Whether the answer must pass `holdStream` or `checkAnswer` before the user sees any of it. */
       mayChangeAnswer: changingRules.length > 0,

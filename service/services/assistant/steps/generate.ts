@@ -16,7 +16,6 @@ import { createWayOut } from "../../wayOut.ts";
 import { roleOf, type TurnLedger } from "../ledger.ts";
 import { pinOf } from "../models.ts";
 import { explainVendorFailure } from "../refusals.ts";
-import { describeRedirect } from "../rules/policies.ts";
 import type { Trace } from "../trace.ts";
 import type { StepResult, Turn, TurnListener } from "../types.ts";
 import { createVendorLists } from "../vendorModels.ts";
@@ -80,13 +79,11 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
       trace.report({ stage: id, label, detail, status: STAGE_STATUSES[status] });
     }
 
-    const redirects = screened.policies
-      .listRedirects()
-      .map((text) => screened.screen(describeRedirect(text)));
+    const redirects = screened.screen(screened.policies.writeRedirects());
     return {
       ...route.settings,
       candidates: route.candidates,
-      system: [retrieved.system, route.instruction, ...redirects].filter(Boolean).join("\n\n"),
+      system: [retrieved.system, route.instruction, redirects].filter(Boolean).join("\n\n"),
       cachedPrefix: retrieved.cachedPrefix,
       messages: retrieved.messages,
       files: screened.mediaFiles,
