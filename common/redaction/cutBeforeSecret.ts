@@ -12,5 +12,7 @@ export function cutBeforeSecret(text: string, max: number): string {
   const split = detect(text.slice(from, max + LONGEST_SECRET), detectorsOf("strict")).find(
     ({ start, end }) => from + start < max && from + end > max,
   );
-  return text.slice(0, split ? from + split.start : max);
+  const end = split ? from + split.start : max;
+  // Vendors refuse half an emoji, and the whole request with it.
+  return text.slice(0, /[\ud800-\udbff]/.test(text.charAt(end - 1)) ? end - 1 : end);
 }

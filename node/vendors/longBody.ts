@@ -30,12 +30,14 @@ async function encode(pieces: Iterable<string>): Promise<Uint8Array[]> {
   return encoded;
 }
 
-/** As `JSON.stringify`. */
+/** As `JSON.stringify`, but for half an emoji, as cut texts have it: vendors refuse the whole request with it. */
 export async function writeJson(value: unknown): Promise<Body> {
   const [mark, long] = [randomUUID(), [] as string[]];
   const json = JSON.stringify(value, (_, part) => {
-    if (typeof part !== "string" || part.length <= PIECE) return part;
-    long.push(part);
+    if (typeof part !== "string") return part;
+    const text = part.toWellFormed();
+    if (text.length <= PIECE) return text;
+    long.push(text);
     return mark;
   });
   if (long.length === 0) return json;
