@@ -31,6 +31,16 @@ const SUB_PROCESSORS = [
     "The region that you choose",
   ],
   [
+    "The provider that delivers our mails",
+    "Sees your email address and what the mails say",
+    "By the provider’s own terms",
+  ],
+  [
+    "Telegram, if you connect it",
+    "Carries your notifications, and what you write to the service’s bot",
+    "By Telegram’s own terms",
+  ],
+  [
     "Analytics providers, if you consent",
     "Page views and use of the app, as the cookie policy lists them",
     "By the providers’ own terms",
@@ -90,9 +100,10 @@ export default function PrivacyPolicy() {
       </LegalSection>
       <LegalSection heading="3. What we keep, and for how long">
         <p>
-          Unless something else is said here, we keep data until you delete it or your account. A deleted
-          memory stays in its revision history until the account goes. We process it to fulfil our agreement
-          with you, and keep logs in our legitimate interest in a secure service.
+          Unless something else is said here, we keep data until you delete it or your account. Of a deleted
+          memory no words stay, but when and why it changed, and hashes by which no earlier conversation
+          brings it back. We process your data to fulfil our agreement with you, and keep logs in our
+          legitimate interest in a secure service.
         </p>
         <CaptionedList
           items={{
@@ -107,7 +118,8 @@ export default function PrivacyPolicy() {
               "a copy that your browser has encrypted. A key that comes with a request is held in memory for 30 minutes. A key that you let serve routines and other programs is also stored sealed, and the service can open it.",
             Usage:
               "the time, model, tokens and cost of each call. For a saved Smart chat also its trace and the beginning of the question, which go when you delete the conversation.",
-            "Attached files": "the text of a file, with its conversation; no originals.",
+            "Attached files":
+              "the text of a file, with its conversation. The file itself only if you choose so, for 30 days.",
             "Teams and rooms": "what you write there, which their other members can read.",
             "Bug reports": "what you wrote, with technical details of your browser and its latest errors.",
             "Audit log": "figures under a pseudonym, without content. It stays after an account is deleted.",

@@ -113,7 +113,9 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
           now(),
         );
       if (mustWait)
-        return { message: "Whoever runs this service decides on your request. You will get a mail." };
+        return {
+          message: "Whoever runs this service decides on your request. If you are let in, you get a mail.",
+        };
       if (!account) {
         if (isPublicOrigin(config.webOrigin)) {
           invitations.sendLink(email);
