@@ -7,7 +7,7 @@ const topic = { type: "banned_topics", topics: ["gambling"] } as const;
 const phrase = { type: "blocked_phrases", phrases: ["free money"] } as const;
 const personal = { type: "pii_block", categories: ["phone", "email"] } as const;
 const key = { type: "blocked_phrases", phrases: ["sk-"] } as const;
-const HASH = "0123456789abcdef".repeat(8);
+const HASH = "fedcba9876543210".repeat(8);
 const LONG = HASH.repeat(20);
 
 it.each([
@@ -15,6 +15,9 @@ it.each([
   [phrase, ["Take free", " range eggs"], ["Take ", "free range ", "eggs"]],
   [phrase, ["Take free ", "mon", "eybags now"], ["Take ", "free moneybags ", "now"]],
   [phrase, ["Take free ", "mon", "ey now"], ["Take ", "X ", "now"]],
+  // A phrase means whole words, also where the pieces end inside one.
+  [phrase, ["It's carefree ", "money", " talk"], ["It's ", "carefree money ", "talk"]],
+  [phrase, ["It's care\u200b", "free money talk"], ["It's ", "care\u200bfree money ", "talk"]],
   [phrase, [`${HASH}' `, "is it"], [`${HASH}' `, "is ", "it"]],
   [personal, ["Hi. Call +41 ", "44 668 18 00. ", "Bye"], ["Hi. ", "Call X. ", "Bye"]],
   // Of a very long word only the end is kept back, unless it belongs to a match.

@@ -15,7 +15,8 @@ export interface StreamRules {
   check(text: string): string | undefined;
 }
 
-const IN_WORD = new RegExp(`^[${LETTER}\\w\\p{M}\\-]$`, "v");
+/** With the invisible characters (Cf), which rules read over. */
+const IN_WORD = new RegExp(`^[${LETTER}\\w\\p{M}\\p{Cf}\\-]$`, "v");
 const LAST_SENTENCE = /^[\s\S]*(?:[.!?。！？]["')\]]*\s|[。！？\n])/;
 
 /** Of a longer one, as in a file's letters, only the end can still become a match. */
@@ -48,11 +49,12 @@ export function createHeldStream(
   let seenLength = 0;
   let isStopped = false;
 
-  /** Where the first phrase begins that the next words may complete. */
+  /** Where the word begins with the first phrase that the next words may complete: cut off, "spend my" reads "end my". */
   function findBegunPhrase(): number {
     for (let at = Math.max(0, held.length - longest); at < held.length; at++) {
       const end = simplify(held.slice(at));
-      if (end !== "" && simple.some((phrase) => phrase.startsWith(end))) return at;
+      if (end !== "" && simple.some((phrase) => phrase.startsWith(end)))
+        return findLastWord(held.slice(0, at));
     }
     return held.length;
   }
