@@ -126,7 +126,11 @@ export function createBlockSync(sendFrame: (change: BlockChange) => void) {
     else unconfirmed.push(change);
   }
 
-  /** A deletion knows its block, and a block that is put back what it was, for the case that others have changed it. */
+  /**
+   * A deletion knows its block, and a block that is put back what it was, for the case that others have changed it. One
+   * that is new here may stand on the board already, since its answer was lost or others have put it back: it is its own
+   * base then, and takes away nothing that was written in it since.
+   */
   function noteSeen(change: BlockChange): BlockChange {
     if (change.type === "object_delete") {
       const sent = unconfirmed.slice(0, sentCount).reduce(applyChange, confirmed);
@@ -135,7 +139,7 @@ export function createBlockSync(sendFrame: (change: BlockChange) => void) {
     }
     const last = unconfirmed.findLast(({ object_id }) => object_id === change.object_id);
     const seen = last?.type === "object_delete" && last.seen;
-    return seen && !change.base ? { ...change, base: seen } : change;
+    return change.base ? change : { ...change, base: seen || change.data };
   }
 
   function change(given: BlockChange): void {

@@ -15,11 +15,8 @@ import { createLiveBoard, refusedDraft } from "./liveBoard.ts";
 import { createWhiteboardSocket } from "./socket.ts";
 
 const block = (id: string, text = "") => ({ id, type: "sticky", text });
-const update = (id: string, text = ""): BlockChange => ({
-  type: "object_update",
-  object_id: id,
-  data: block(id, text),
-});
+const update = (id: string, text = "") =>
+  ({ type: "object_update", object_id: id, data: block(id, text) }) as const;
 
 test("blocks take the service's order, and only what it may have lost is sent again", () => {
   const sent: BlockChange[] = [];
@@ -30,11 +27,14 @@ test("blocks take the service's order, and only what it may have lost is sent ag
   sync.receive(update("theirs"));
   sync.receive(update("mine", "overtaken"));
   sync.receive({ type: "ack", object_id: "mine" });
-  expect(sync.listBlocks()).toEqual([block("theirs"), block("mine", "early")]);
+  expect(sync.listBlocks()).toEqual([block("theirs"), block("mine", "overtaken")]);
 
   sync.disconnect();
   sync.receive({ type: "snapshot", objects: [], epoch: "after a restart" });
-  expect(sent).toEqual([update("mine", "early"), update("mine", "early")]);
+  expect(sent).toEqual([
+    { ...update("mine", "early"), base: block("mine", "early") },
+    update("mine", "overtaken"),
+  ]);
   sync.receive({ type: "ack", object_id: "mine" });
   sync.disconnect();
   sync.receive({ type: "snapshot", objects: [block("mine", "newer")], epoch: "after a restart" });
@@ -53,6 +53,31 @@ test("edits that were on their way when the page was left are sent again one by 
   sync.change(edits[2] as BlockChange);
   sync.receive({ type: "snapshot", objects: [block("note", "Oil")], epoch: "1" });
   expect(sent).toEqual(edits);
+});
+
+test("a block that is added or put back a second time keeps what others have written in it since", () => {
+  let board = [] as readonly WhiteboardBlock[];
+  const sync = createBlockSync((change) => {
+    board = applyChange(board, change);
+  });
+  const reconnect = () => {
+    sync.disconnect();
+    board = [block("note", "Oil lamps")];
+    sync.receive({ type: "snapshot", objects: board, epoch: "1" });
+    return board;
+  };
+  sync.receive({ type: "snapshot", objects: [], epoch: "1" });
+  sync.change(update("note"));
+  expect(board).toEqual([block("note")]);
+  expect(reconnect()).toEqual([block("note", "Oil lamps")]);
+  sync.receive({ type: "ack", object_id: "note" });
+
+  sync.receive({ type: "object_delete", object_id: "note" });
+  sync.disconnect();
+  sync.change(update("note", "Oil"));
+  sync.change({ ...update("note", "Old Oil"), base: { text: "Oil" } });
+  expect(reconnect()).toMatchObject([block("note", "Old Oil lamps")]);
+  expect(sync.listBlocks()).toEqual(board);
 });
 
 test("a deletion that was made offline spares what others have written since, also where it was taken back", () => {
@@ -111,7 +136,15 @@ test("what was typed in a change that the service refuses stays as a draft", () 
   const { blocks, refusal } = board.store.getState();
   expect([blocks, refusal]).toEqual([[block("note", "Oil")], BLOCK_TOO_LARGE]);
   expect(readDraft(refusedDraft("board"))).toEqual({ note: { text: "x".repeat(MAX_BLOCK_LENGTH) } });
+
+  // Also after a reload, which leaves nothing of a block but its text.
+  const list = { id: "list", type: "bullet", items: ["Oak"] };
+  board.add(list);
   leave();
+  const next = createLiveBoard("board");
+  next.connect();
+  receive({ type: "removed" });
+  expect(readDraft(refusedDraft("board"))).toMatchObject({ list: { items: ["Oak"] } });
 });
 
 test("a line that has died without a word is given up, and what went into it is there the next day", () => {

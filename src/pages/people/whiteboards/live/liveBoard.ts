@@ -117,7 +117,8 @@ export function createLiveBoard(boardId: string) {
     const words = WRITTEN_FIELDS.flatMap((name) => {
       const [written, before] = [block[name], base[name]];
       if (!(name in base) || !written) return [];
-      const isKnown = (item: unknown) => base !== block && Array.isArray(before) && before.includes(item);
+      // Only a block that is added or put back brings its id: nobody else has it.
+      const isKnown = (item: unknown) => !("id" in base) && Array.isArray(before) && before.includes(item);
       return [[name, Array.isArray(written) ? written.filter((item) => !isKnown(item)) : written]];
     });
     if (words.length === 0) return;
