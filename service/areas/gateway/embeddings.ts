@@ -2,11 +2,9 @@
  * Texts as vectors, by which programs search. Another vendor's vectors would not fit those that a program has stored, so
  * the request goes to the vendor whose model it names, or to nobody.
  */
-import { asRecord } from "#common/normalise.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { estimateTokens, priceTokens } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
-import { at } from "#node/vendors/fields.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { addressOf } from "#node/vendors/request.ts";
 import { VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
@@ -89,13 +87,36 @@ export function writeEmbeddingRequest(
   };
 }
 
-/** Books what the vectors have cost, and passes them on as they came. */
-export async function passEmbeddings(relay: Relay, response: Response, sentLength: number) {
-  const text = await response.text();
-  const reply = asRecord(JSON.parse(text));
-  const counted = at(reply, "usage", "prompt_tokens") ?? at(reply, "usageMetadata", "promptTokenCount");
-  const inputTokens = typeof counted === "number" ? counted : estimateTokens(sentLength);
-  const price = priceTokens(modelOf(relay.candidate), inputTokens, 0);
-  relay.finish({ inputTokens, outputTokens: 0, ...price });
-  return new Response(text, { status: response.status, headers: passHeaders(response) });
+const TAIL_BYTES = 1_000;
+/** Behind the vectors. */
+const COUNTED = /"(?:prompt_tokens|promptTokenCount)"\s*:\s*(\d+)/;
+
+/** Passes the vectors on while they arrive, as they can be 200 MB of numbers, and books what they have cost. */
+export function passEmbeddings(relay: Relay, response: Response, sentLength: number): Response {
+  let tail = Buffer.alloc(0);
+  function book(errorCode: string | undefined): void {
+    const inputTokens = Number(COUNTED.exec(tail.toString())?.[1] ?? estimateTokens(sentLength));
+    const price = priceTokens(modelOf(relay.candidate), inputTokens, 0);
+    relay.finish({ inputTokens, outputTokens: 0, ...price, errorCode });
+  }
+  // A program may hang up before it has read anything.
+  relay.signal.addEventListener("abort", () => book("ABORTED"), { once: true });
+  async function* pass(): AsyncGenerator<Uint8Array> {
+    let errorCode: string | undefined = "PROVIDER_BROKE_OFF";
+    try {
+      for await (const piece of response.body ?? []) {
+        tail = Buffer.concat([tail, piece.subarray(-TAIL_BYTES)]).subarray(-TAIL_BYTES);
+        yield piece;
+      }
+      errorCode = undefined;
+    } catch (failure) {
+      if (!relay.signal.aborted) throw failure;
+    } finally {
+      book(errorCode);
+    }
+  }
+  return new Response(ReadableStream.from(pass()), {
+    status: response.status,
+    headers: passHeaders(response),
+  });
 }

@@ -83,6 +83,13 @@ const MOST_REFUSED = 8;
 /** Each piece of an answer is searched for all of them. */
 const LONGEST_STOP_WORDS = 10_000;
 
+/** Where a server of one's own should answer, something else may stand. */
+async function refuseWebPage({ connection }: KeyedCandidate, reply: Response): Promise<void> {
+  if (!reply.ok || !isWebPage(reply)) return;
+  const { message } = await readWebPage(connection.vendor, reply);
+  throw refuse(502, "provider_unavailable", message);
+}
+
 export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const { fetchNamed } = use(createWayOut);
   const lists = use(createVendorLists);
@@ -223,10 +230,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       const name = `${question.accountId} ${pinOf(modelOf(candidate))}`;
       response = await refusedSettings.ask(name, request.body, async (sent) => {
         const reply = await sendRequest({ ...request, body: sent }, options);
-        if (reply.ok && isWebPage(reply)) {
-          const { message } = await readWebPage(candidate.connection.vendor, reply);
-          throw refuse(502, "provider_unavailable", message);
-        }
+        await refuseWebPage(candidate, reply);
         await newerForm.listen(candidate, question, reply);
         return reply;
       });
@@ -305,7 +309,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       const origin = config.vendorOrigins[candidate.connection.vendor];
       const request = writeEmbeddingRequest(candidate, { json: hidden.json, action, origin });
       response = await sendRequest(request, { fetch: chooseWay(candidate), signal });
-      if (response.ok) return await passEmbeddings(relay, response, hidden.length);
+      await refuseWebPage(candidate, response);
+      if (response.ok) return passEmbeddings(relay, response, hidden.length);
     } catch (failure) {
       throw explainFailedRequest(relay, failure);
     }
