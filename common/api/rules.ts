@@ -98,7 +98,7 @@ export const rulesApi = {
     isHeavy: true,
     body: playbookFields.partial().extend({ base: saveBase }),
   },
-  /** The phrases that the account's rules block now. */
+  /** The phrases that the account's own rules block now. */
   "GET /v1/policies/blocked-phrases": { access: "account", reply: reply<{ phrases: string[] }>() },
   "GET /v1/policies/templates": { access: "account", reply: reply<{ templates: StepSource[] }>() },
   "GET /v1/policies/templates/:id": { access: "account", reply: reply<StepSource>() },

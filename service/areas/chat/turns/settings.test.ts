@@ -183,7 +183,17 @@ const ROWS: Record<string, Row> = {
     kept: ["Falcon"],
   },
   "the policies of a team's owner, while the team locks them on": {
-    set: inTeam({ locks: { apply_policy: true }, ofOwner: addRule("block") }),
+    async set(user) {
+      const listPhrases = async (reader: ChatUser) =>
+        (await reader.get("/v1/policies/blocked-phrases")).body.phrases;
+      async function ofOwner(owner: ChatUser) {
+        await addRule("block")(owner);
+        expect(await listPhrases(owner)).toEqual(["Falcon"]);
+      }
+      await inTeam({ locks: { apply_policy: true }, ofOwner })(user);
+      // Who is under a rule must not read in it what it guards.
+      expect(await listPhrases(user)).toEqual([]);
+    },
     turn: { ...ABOUT_FALCON, ...options({ apply_policy: false }) },
     // A link would lead a member to what only the owner can open.
     reply: { blocked_by: expect.not.objectContaining({ id: expect.anything() }) },

@@ -201,10 +201,16 @@ export function createPolicies({ use }: ServiceContext) {
   return {
     listRules,
     open,
-    /** For the web app, which replaces addresses before a rule could find them. */
+    /**
+     * For the web app, which replaces addresses before a rule could find them. A team's members must not read its owner's
+     * phrases, which are often the very secrets. What the page has replaced of them does not leave either.
+     */
     listBlockedPhrases: (accountId: string): string[] =>
       listActiveRules(accountId).flatMap((rule) =>
-        rule.trigger.type === "blocked_phrases" && rule.phases.includes("pre") && findAction(rule, "block")
+        rule.isOwn &&
+        rule.trigger.type === "blocked_phrases" &&
+        rule.phases.includes("pre") &&
+        findAction(rule, "block")
           ? rule.trigger.phrases
           : [],
       ),
