@@ -54,7 +54,7 @@ export interface Member {
   readonly joinedAt: string;
 }
 
-export const personOf = ({ joinedAt: _, ...person }: Member) => person;
+export type Person = Omit<Member, "joinedAt">;
 
 /** When a space loses its last manager or its owner, a member takes over. */
 const writeSuccession = (next: string) => `
@@ -146,6 +146,12 @@ export function createMembers(db: Database, now: () => number) {
     /** The one that was joined last comes first. */
     spacesOf: (accountId: string): Space[] => ofAccount.all(accountId),
     of: (spaceId: string): Member[] => ofSpace.all(spaceId),
+    /** As one of them sees them: the addresses are for whoever manages the space. */
+    listFor(accountId: string, spaceId: string): Person[] {
+      const { role = "guest" } = find(accountId, spaceId) ?? {};
+      const all = ofSpace.all(spaceId).map(({ joinedAt: _, ...person }) => person);
+      return may(role, "manage") ? all : all.map((person) => ({ ...person, email: "" }));
+    },
     onChange: (listener: (typeof listeners)[number]): void => void listeners.push(listener),
     /** For what a member has under way in a space, which ends when they leave it or may only read there. */
     onLossOfRight: (listener: (typeof farewells)[number]): void => void farewells.push(listener),

@@ -4,7 +4,7 @@ import { cutText, oneOf } from "#common/normalise.ts";
 import { SPACE_TYPES, SPACE_VISIBILITIES } from "#common/vocabulary.ts";
 import { type Args, isoDate, refuseCommand, requiredText } from "../commands.ts";
 import type { Database } from "../database.ts";
-import { type Members, personOf, type Space } from "./members.ts";
+import type { Members, Space } from "./members.ts";
 import { type Commands, LISTED } from "./types.ts";
 
 type SpaceFields = Pick<Space, "name" | "type" | "description" | "visibility" | "teamType">;
@@ -59,7 +59,7 @@ export function createSpaces(options: {
     LIST_SPACES: (_, { accountId }) => ({ spaces: members.spacesOf(accountId).slice(0, LISTED).map(shown) }),
     GET_SPACE(args: Args<"id">, { accountId }) {
       const space = members.admit(accountId, requiredText(args, "id", 64), "read");
-      return { space: { ...shown(space), members: members.of(space.id).map(personOf) } };
+      return { space: { ...shown(space), members: members.listFor(accountId, space.id) } };
     },
     CREATE_SPACE(args: Args<"name" | "spaceType" | "description" | "visibility">, { accountId }) {
       const space = add(accountId, {

@@ -8,7 +8,7 @@ import { type Args, refuseCommand, requiredText } from "../commands.ts";
 import type { Database } from "../database.ts";
 import type { Board, Boards } from "./boards.ts";
 import { createFollowers } from "./followers.ts";
-import { type Members, personOf, type Right } from "./members.ts";
+import type { Members, Person, Right } from "./members.ts";
 import { compact, isUpdate } from "./sharedDocument.ts";
 import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
 
@@ -49,7 +49,7 @@ export function createWhiteboards(options: {
 }) {
   const { db, members, compactApart } = options;
   const { find, admit, list, add, change } = options.boards.ofFormat("document");
-  const alone = db.prepare<[string], ReturnType<typeof personOf>>(
+  const alone = db.prepare<[string], Person>(
     "SELECT id, email, coalesce(name, '') AS displayName, 'admin' AS role FROM accounts WHERE id = ?",
   );
   const read = db.prepare<[string], Stored>(
@@ -115,7 +115,9 @@ export function createWhiteboards(options: {
     }),
     GET_WHITEBOARD(args: Args<"id">, caller) {
       const board = requireBoard(args, "id", caller, "read");
-      const people = board.spaceId ? members.of(board.spaceId).map(personOf) : alone.all(caller.accountId);
+      const people = board.spaceId
+        ? members.listFor(caller.accountId, board.spaceId)
+        : alone.all(caller.accountId);
       return { whiteboard: { ...shown(board), participants: people } };
     },
     CREATE_WHITEBOARD(args: Args<"title" | "spaceId">, { accountId }) {

@@ -218,3 +218,21 @@ test("nobody makes more groups, spaces and whiteboards than a list can show at o
     ]);
   }
 });
+
+test("in a space of the window, and on its whiteboards, only who manages it gets the members' addresses", async () => {
+  const [owner, guest] = [await scene.newUser(), await scene.newUser()];
+  const { space } = (await owner.post("/v1/people/CREATE_SPACE", { name: "Choir" })).body;
+  people().members.add(space.id, guest.id, "guest");
+  const board = { title: "Songs", spaceId: space.id };
+  const { whiteboard } = (await owner.post("/v1/people/CREATE_WHITEBOARD", board)).body;
+  for (const [user, emails] of [
+    [owner, [owner.email, guest.email]],
+    [guest, ["", ""]],
+  ] as const) {
+    const { members } = (await user.post("/v1/people/GET_SPACE", { id: space.id })).body.space;
+    const { participants } = (await user.post("/v1/people/GET_WHITEBOARD", { id: whiteboard.id })).body
+      .whiteboard;
+    for (const listed of [members, participants])
+      expect(listed.map(({ email }: { email: string }) => email)).toEqual(emails);
+  }
+});
