@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setImmediate } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createNamedFetch } from "../wayOut.ts";
 import { readPublicPage } from "./publicPage.ts";
@@ -84,10 +85,25 @@ test.each([
     "Café 1 < 2",
   ],
   ["1 < 2 <b>bold</b> <script>never closed", "1 < 2 bold"],
-])("what can be read of %s", (markup, text) => expect(readableText(markup, 100)).toBe(text));
+])("what can be read of %s", async (markup, text) => expect(await readableText(markup, 100)).toBe(text));
 
 // A reader whose time grew with the square of the length would take far longer than any test may.
-test("a page made to keep the reader busy does not", () => {
+test("a page made to keep the reader busy does not", async () => {
   for (const part of ["<script>", "<!--", "<a ", "&a", "\u00a0", "<![CDATA["])
-    expect(readableText(part.repeat(200_000), 10).length).toBeLessThanOrEqual(10);
+    expect((await readableText(part.repeat(200_000), 10)).length).toBeLessThanOrEqual(10);
+});
+
+test("others have their turn while a page of many tags is read, also another page", async () => {
+  const ended: string[] = [];
+  const others = setImmediate().then(() => ended.push("others"));
+  const pages = ["Geese", "Ducks"].map((word) => readableText(`${"<p>".repeat(300_000)}${word}`, 10));
+  expect(await Promise.all(pages)).toEqual(["Geese", "Ducks"]);
+  ended.push("read");
+  await others;
+  expect(ended).toEqual(["others", "read"]);
+});
+
+test("an entity is read wherever it stands in a long text", async () => {
+  for (let before = 49_990; before < 50_001; before++)
+    expect(await readableText(`${"a".repeat(before)}&eacute;a`, 60_000)).toBe(`${"a".repeat(before)}éa`);
 });

@@ -1,34 +1,45 @@
 /** What a person would read of a page or a feed. Each character is looked at once, whatever the page is like. */
 import { decodeHTML } from "entities";
+import { createPoliteYielder, mapYielding } from "../yielder.ts";
 
 const SILENT = ["script", "style", "noscript", "svg", "template"];
-const LINE_ENDS = ["p", "div", "li", "h1", "h2", "h3", "h4", "tr", "br", "item", "entry", "title"];
+const LINE_ENDS = new Set("p div li h1 h2 h3 h4 tr br item entry title".split(" "));
+
+/** Tags. To ask for the time after each takes longer than to read it. */
+const READ_AT_ONCE = 1_000;
 
 /** A comment, the beginning of a verbatim part, or a tag. */
 const MARKUP = /<(?:!--|!\[CDATA\[|([/!?]?)([a-z][\w:-]*))/gi;
 
-function endOf(markup: string, closing: RegExp, from: number): number {
+function endOf(markup: string, closing: string, from: number): number {
+  const at = markup.indexOf(closing, from);
+  return at < 0 ? markup.length : at + closing.length;
+}
+
+function endOfSilent(markup: string, name: string, from: number): number {
+  const closing = new RegExp(`</${name}\\s*>`, "gi");
   closing.lastIndex = from;
   return closing.test(markup) ? closing.lastIndex : markup.length;
 }
 
-function withoutMarkup(markup: string): string {
-  const parts: string[] = [];
-  let at = 0;
-  MARKUP.lastIndex = 0;
-  for (let found = MARKUP.exec(markup); found; found = MARKUP.exec(markup)) {
+async function withoutMarkup(markup: string): Promise<string> {
+  const yieldIfDue = createPoliteYielder();
+  const pattern = new RegExp(MARKUP);
+  let text = "";
+  let [at, count] = [0, 0];
+  for (let found = pattern.exec(markup); found; found = pattern.exec(markup)) {
+    if (++count % READ_AT_ONCE === 0) await yieldIfDue();
     const [whole, sign, tag = ""] = found;
     const name = tag.toLowerCase();
-    const after = MARKUP.lastIndex;
-    parts.push(markup.slice(at, found.index), LINE_ENDS.includes(name) ? "\n" : " ");
-    if (whole === "<!--") at = endOf(markup, /-->/g, after);
+    const after = pattern.lastIndex;
+    text += markup.slice(at, found.index) + (LINE_ENDS.has(name) ? "\n" : " ");
+    if (whole === "<!--") at = endOf(markup, "-->", after);
     else if (name === "") at = after;
-    else if (sign === "" && SILENT.includes(name))
-      at = endOf(markup, new RegExp(`</${name}\\s*>`, "gi"), after);
-    else at = endOf(markup, />/g, after);
-    MARKUP.lastIndex = at;
+    else if (sign === "" && SILENT.includes(name)) at = endOfSilent(markup, name, after);
+    else at = endOf(markup, ">", after);
+    pattern.lastIndex = at;
   }
-  return [...parts, markup.slice(at)].join("").replaceAll("]]>", " ");
+  return (text + markup.slice(at)).replaceAll("]]>", " ");
 }
 
 /** An RSS or Atom feed up to the end of its first entries. */
@@ -40,14 +51,20 @@ export function cutFeed(markup: string, maxEntries: number): string {
 }
 
 const FEED = /<(?:rss|feed|rdf:rdf)\b/i;
-const readOnce = (markup: string) => decodeHTML(withoutMarkup(markup));
+/** None ends within an entity such as "&amp;". */
+const PIECES = /.{1,50000}[^&]{0,40}/gs;
+const tidyBlanks = (text: string) =>
+  text.replace(/[^\S\n]{2,}|[^\S \n]/g, " ").replace(/ ?\n[ \n]+| \n/g, "\n");
+
+async function readOnce(markup: string): Promise<string> {
+  const pieces = (await withoutMarkup(markup)).match(PIECES) ?? [];
+  const read = await mapYielding(pieces, (piece) => tidyBlanks(decodeHTML(piece)));
+  return tidyBlanks(read.join("")).trim();
+}
 
 /** An entry of a feed is a page of its own, which most write with "&lt;" for "<". */
-export const readableText = (markup: string, max: number): string =>
-  (FEED.test(markup.slice(0, 1_000)) ? readOnce(readOnce(markup)) : readOnce(markup))
-    .split("\n")
-    .map((line) => line.trim().replace(/\s+/g, " "))
-    .filter(Boolean)
-    .join("\n")
-    .slice(0, max)
-    .toWellFormed();
+export async function readableText(markup: string, max: number): Promise<string> {
+  const text = await readOnce(markup);
+  const isFeed = FEED.test(markup.slice(0, 1_000));
+  return (isFeed ? await readOnce(text) : text).slice(0, max).toWellFormed();
+}
