@@ -87,15 +87,12 @@ test.each([
     );
     const refused = expect(ask("Tell me a story", { mode, saveHistory: true })).rejects.toThrow("stopped");
     await vi.waitFor(() => expect(written.join("")).toContain("Once"));
-    chat.stop({ turnId: "t1" });
+    await chat.stop({ turnId: "t1" });
     await refused;
-    const search = () => daemon.client.request("SEARCH_CONVERSATIONS", { query: "Once upon" });
-    const found = await vi.waitFor(async () => {
-      const { conversations } = await search();
-      expect(conversations).toHaveLength(1);
-      return conversations as { id: string }[];
-    });
-    const { conversation } = await daemon.client.request("GET_CONVERSATION", { id: String(found[0]?.id) });
+    const { conversations } = await daemon.client.request("SEARCH_CONVERSATIONS", { query: "Once upon" });
+    expect(conversations).toHaveLength(1);
+    const [{ id }] = conversations as [{ id: string }];
+    const { conversation } = await daemon.client.request("GET_CONVERSATION", { id });
     expect(JSON.stringify(conversation?.messages)).toMatch(kept);
   },
 );
@@ -144,11 +141,11 @@ test("a stopped answer ends at the vendor too, and what was written of it is pai
   const answer = ask("Tell me a story");
   const refused = expect(answer).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
   await vi.waitFor(() => expect(written.join("")).toContain("Once"));
-  expect(chat.stop({ turnId: "t1" })).toEqual({ stopped: true });
+  expect(await chat.stop({ turnId: "t1" })).toEqual({ stopped: true });
   await refused;
   expect(await daemon.questions.at(-1)?.outcome).toBe("aborted");
   await vi.waitFor(async () =>
     expect((await daemon.client.request("GET_USAGE_DASHBOARD")).vendorSpend ?? []).not.toEqual([]),
   );
-  expect(chat.stop({ turnId: "t1" })).toEqual({ stopped: false });
+  expect(await chat.stop({ turnId: "t1" })).toEqual({ stopped: false });
 });

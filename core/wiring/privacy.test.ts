@@ -37,7 +37,7 @@ test("what the window asks of the web stands in the list of what left this compu
   expect(heard).toContain("system.traceEntryAdded");
 });
 
-test("an answer ends with the page that would have shown it, and the application waits until it is kept", async () => {
+test("an answer ends with the page that would have shown it, and whoever ends it can wait until it is kept", async () => {
   const { shell, group } = start();
   const window = shell.openWindow();
   group.attachWindow?.(window);
@@ -55,4 +55,9 @@ test("an answer ends with the page that would have shown it, and the application
   for (const answer of answers) await expect(answer).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
   await finished;
   expect(kept.toSorted()).toEqual(["t1", "t2"]);
+
+  const stopped = expect(ask("t3")).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
+  expect(await group.liveAnswers.stop("t3")).toBe(true);
+  expect(kept).toContain("t3");
+  await stopped;
 });

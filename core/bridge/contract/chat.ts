@@ -73,7 +73,8 @@ export const chat = {
       }),
     },
     stop: {
-      summary: "Ends a turn that waits for its answer, and the vendor's work on it, in any mode.",
+      summary:
+        "Ends a turn that waits for its answer, and the vendor's work on it, in any mode. Answers once the history has what was written.",
       params: object({ turnId: text(1, 64) }),
       result: object({ stopped: boolean() }),
     },

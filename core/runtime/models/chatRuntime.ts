@@ -160,7 +160,7 @@ export function createChatRuntimeProvider(
   }
 
   return {
-    stop: ({ turnId }) => ({ stopped: liveAnswers.stop(turnId) }),
+    stop: async ({ turnId }) => ({ stopped: await liveAnswers.stop(turnId) }),
 
     send: (params) => liveAnswers.run(params.turnId, (live) => answer(params, live)),
   };

@@ -6,7 +6,7 @@ import type { EmitEvent } from "../../bridge/eventBus.ts";
 /** Pieces that follow each other faster than a screen shows them travel together. */
 const TOGETHER_MS = 25;
 const LONGEST_PIECE = 100_000;
-/** What takes longer to book and keep holds up the application's end no more. */
+/** What takes longer to book and keep holds up the application's end, or a removal, no more. */
 const FINISH_MS = 3_000;
 
 export interface LiveAnswer {
@@ -20,8 +20,10 @@ export type LiveAnswers = ReturnType<typeof createLiveAnswers>;
 
 export function createLiveAnswers(emit: EmitEvent = () => {}) {
   const running = new Map<string, AbortController>();
-  /** Also those that the window has stopped, until they are booked and in the history. */
-  const unfinished = new Set<Promise<unknown>>();
+  /** By their turns. Also those that the window has stopped, until they are booked and in the history. */
+  const unfinished = new Map<string, Promise<unknown>>();
+  const settled = (answers: Iterable<unknown>) =>
+    Promise.race([Promise.allSettled(answers), delay(FINISH_MS)]);
 
   function stopAll(): void {
     for (const turn of running.values()) turn.abort();
@@ -62,8 +64,8 @@ export function createLiveAnswers(emit: EmitEvent = () => {}) {
       try {
         const onText = (text: string) => void (stop.signal.aborted || pieces.add(text));
         const whole = answer({ signal: stop.signal, onText });
-        unfinished.add(whole);
-        const settle = () => void unfinished.delete(whole);
+        unfinished.set(turnId, whole);
+        const settle = () => void unfinished.delete(turnId);
         whole.then(settle, settle);
         return await Promise.race([whole, stopped]);
       } finally {
@@ -72,9 +74,11 @@ export function createLiveAnswers(emit: EmitEvent = () => {}) {
       }
     },
 
-    stop(turnId: string): boolean {
+    /** Done once what was written is in the history: whoever removes the conversation then removes that too. */
+    async stop(turnId: string): Promise<boolean> {
       const turn = running.get(turnId);
       turn?.abort();
+      if (turn) await settled([unfinished.get(turnId)]);
       return turn !== undefined;
     },
 
@@ -84,7 +88,7 @@ export function createLiveAnswers(emit: EmitEvent = () => {}) {
     /** For the application's end: what was written until now is paid for, and somebody may have read it. */
     async finish(): Promise<void> {
       stopAll();
-      await Promise.race([Promise.allSettled(unfinished), delay(FINISH_MS)]);
+      await settled(unfinished.values());
     },
   };
 }

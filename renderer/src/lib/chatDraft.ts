@@ -31,17 +31,21 @@ export function takeContinued(): Conversation | undefined {
   return conversation;
 }
 
-let hearRemoval: (historyId: string | undefined) => void = () => {};
+type Removal = <Result>(historyId: string | undefined, remove: () => Promise<Result>) => Promise<Result>;
 
-/** The user has removed a conversation from this computer's history, or all of them: no question takes it along any more. */
-export function removeFromChat(historyId?: string): void {
-  hearRemoval(historyId);
-}
+const removeAlone: Removal = (_, remove) => remove();
+let removeOpen = removeAlone;
+
+/**
+ * Removes a conversation from this computer's history, or all of them. No question takes it along any more, and no answer
+ * that is being written brings it back.
+ */
+export const removeFromChat: Removal = (historyId, remove) => removeOpen(historyId, remove);
 
 /** For the chat, which may be writing an answer behind another page. The returned function ends that. */
-export function onRemoval(listener: typeof hearRemoval): () => void {
-  hearRemoval = listener;
+export function onRemoval(removal: Removal): () => void {
+  removeOpen = removal;
   return () => {
-    hearRemoval = () => {};
+    removeOpen = removeAlone;
   };
 }

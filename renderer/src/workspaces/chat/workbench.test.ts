@@ -604,10 +604,10 @@ test("a private chat that was removed in Memory, alone or with all others, goes 
   for (const removed of [`private:${SESSION}`, undefined]) {
     continueInChat(stored(`private:${SESSION}`, "My debts?", "None."));
     const { enter, sendChatTurn, state } = await open({}, { mode: "private" });
-    removeFromChat(`private:${SESSION.replace("2", "3")}`);
+    await removeFromChat(`private:${SESSION.replace("2", "3")}`, async () => {});
     enter();
     expect(state().thread).toHaveLength(2);
-    removeFromChat(removed);
+    await removeFromChat(removed, async () => {});
     enter();
     await sendChatTurn("And now?");
     expect(fake.sent("primaryStage.dispatch").at(-1)).toMatchObject({ messages: [] });
@@ -616,11 +616,19 @@ test("a private chat that was removed in Memory, alone or with all others, goes 
 
 test("an answer ends with its chat that is removed in Memory, and brings it back in no history", async () => {
   continueInChat(stored(`account:${SESSION}`, "My debts?", "None."));
-  const { sendChatTurn, state } = await open({ "chat.send": () => new Promise(() => {}) });
+  const order: string[] = [];
+  const { sendChatTurn, state } = await open({
+    "chat.send": () => new Promise(() => {}),
+    "chat.stop": async () => {
+      await settled();
+      order.push("kept");
+      return { stopped: true };
+    },
+  });
   void sendChatTurn("And hers?");
   await settled();
-  removeFromChat(`account:${SESSION}`);
-  expect(fake.sent("chat.stop")).toHaveLength(1);
+  await removeFromChat(`account:${SESSION}`, async () => void order.push("removed"));
+  expect(order).toEqual(["kept", "removed"]);
   expect(state().thread.map(({ role }) => role)).toEqual(["divider"]);
 });
 

@@ -162,16 +162,16 @@ export function createWorkbench({
   }
 
   /** Ends the vendor's work too, so that nobody pays for an answer that nobody will read. */
-  function abandonTurn(): void {
+  async function abandonTurn(): Promise<void> {
     const { turn } = get();
     if (!turn) return;
     endTurn(store);
     set({ next: null });
-    chatBridge.stop(turn.id).catch(() => {});
+    await chatBridge.stop(turn.id).catch(() => {});
   }
 
   function clearConversation(): void {
-    abandonTurn();
+    void abandonTurn();
     set({ sessionId: newSessionId(), thread: [], error: "", preview: null });
     if (shown) onTrace(null);
   }
@@ -188,7 +188,7 @@ export function createWorkbench({
   function stopAnswer(): void {
     const { turn, written } = get();
     if (!turn) return;
-    abandonTurn();
+    void abandonTurn();
     const { question } = turn;
     if (written.trim())
       append("assistant", written, {
@@ -243,11 +243,17 @@ export function createWorkbench({
     append("divider", "This conversation was deleted");
   }
 
-  /** Removed in Memory, alone or with all others. The account keeps what it has when all is removed from this computer. */
-  function leaveRemoved(id: string | undefined): void {
-    const { sessionId, contextPlane, thread } = get();
-    const isOpen = id === undefined ? isPrivatePlane(contextPlane) : placeOf(id).sessionId === sessionId;
-    if (isOpen && thread.length > 0) leaveDeleted();
+  /**
+   * For a removal in Memory, of one conversation or of all. What was written of a stopped answer comes into the history,
+   * so the answer ends first. The account keeps what it has when all is removed from this computer.
+   */
+  async function removeOpen<Result>(id: string | undefined, remove: () => Promise<Result>): Promise<Result> {
+    const isOpen = () =>
+      id === undefined ? isPrivatePlane(get().contextPlane) : placeOf(id).sessionId === get().sessionId;
+    if (isOpen() && !get().turn?.question.isUnsaved) await abandonTurn();
+    const removed = await remove();
+    if (isOpen() && get().thread.length > 0) leaveDeleted();
+    return removed;
   }
 
   /** The history may have more of the open conversation than the chat. */
@@ -394,7 +400,7 @@ export function createWorkbench({
           if (get().turn?.id === turnId) set(({ written }) => ({ written: written + text }));
         }),
         historyBridge.onChanged(() => void followConversation()),
-        onRemoval(leaveRemoved),
+        onRemoval(removeOpen),
         estimates.cancel,
       ];
       return () => {

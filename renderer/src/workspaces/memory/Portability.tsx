@@ -129,8 +129,9 @@ export function Portability({
       (tool ? "" : " Before you give this computer away, see Settings, Vaults.");
     if (!(await confirmed(question + kept, "Remove"))) return;
     void run("remove-all", async () => {
-      const { retracted } = await historyBridge.retractAll(tool || undefined);
-      if (!tool || tool === RECORDING_TOOL) removeFromChat();
+      const remove = () => historyBridge.retractAll(tool || undefined);
+      const isOfChat = !tool || tool === RECORDING_TOOL;
+      const { retracted } = await (isOfChat ? removeFromChat(undefined, remove) : remove());
       onRemoved();
       onNotice(`Removed ${pluralize(retracted, "conversation")} from local history and context.`);
     });

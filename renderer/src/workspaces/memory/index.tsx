@@ -90,8 +90,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
       : otherDevices;
     if (!(await confirmed(`Remove “${title}” from local context?${reach}`, "Remove"))) return;
     try {
-      await historyBridge.retract(id);
-      removeFromChat(id);
+      await removeFromChat(id, () => historyBridge.retract(id));
       announce(`Removed: ${title}`);
       startOver();
     } catch (failure) {
