@@ -15,6 +15,9 @@ export type ReuseKind = (typeof REUSE_KINDS)[number];
 /** The most that a desktop may report: calls in one request, and the figures of one call. */
 export const MAX_REPORTED = { calls: 200, tokens: 20_000_000, costUsd: 1_000, latencyMs: 3_600_000 };
 
+/** Vendors count a picture by its dots and a PDF by its pages, so that their size in bytes says nothing. */
+export const PICTURE_TOKENS = 1_500;
+
 /** A fixed rate: the service asks nobody for the day's. */
 export const USD_TO_EUR_RATE = 0.92;
 export const LEADERBOARD_MIN_SAMPLES = 10;

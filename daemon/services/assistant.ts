@@ -3,6 +3,7 @@
  * what it cost. Every group that needs a model's answer goes through here.
  */
 
+import { sumBy } from "#common/figures.ts";
 import { hideTogether } from "#common/redaction/knownValues.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { VendorId } from "#common/vendors.ts";
@@ -12,7 +13,7 @@ import { isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { type AnsweredCall, isGone, modelOf } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
-import { estimateCost, estimateTokens } from "#node/models/estimate.ts";
+import { estimateCost } from "#node/models/estimate.ts";
 import { fitToCost } from "#node/models/fitToCost.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
@@ -21,6 +22,7 @@ import { findPurse } from "#node/purse.ts";
 import type { ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
+import { countTokens } from "#node/vendors/readableMessages.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import type { AccountModels } from "./accountModels.ts";
@@ -215,14 +217,13 @@ export function createAssistant(options: {
     const { mode: wantedMode = "auto" } = question;
     // One model answers unless the user asks for several.
     const mode = wantedMode === "auto" ? "single" : wantedMode;
-    const characters = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)]
-      .map((text) => text.length)
-      .reduce((sum, length) => sum + length);
-    const expected = estimateCost({ mode, candidates, characters });
+    const texts = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)];
+    const inputTokens = sumBy(texts, countTokens);
+    const expected = estimateCost({ mode, candidates, inputTokens });
     const purse = findPurse();
     const leftUsd = purse ? purse.limitUsd - purse.spentUsd : Number.POSITIVE_INFINITY;
     const [first] = candidates;
-    const expectations = { fallbacks, inputTokens: estimateTokens(characters) };
+    const expectations = { fallbacks, inputTokens };
     const fitting = purse && first && fitToCost(first, expectations, leftUsd);
     if (purse && (!fitting || expected > leftUsd))
       throw refuseCommand("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");

@@ -29,18 +29,17 @@ export const countCalls = (turn: PlannedTurn): number =>
 export function estimateCost(
   turn: PlannedTurn & {
     /** Of everything that is sent along with each question. */
-    readonly characters: number;
+    readonly inputTokens: number;
     readonly maxTokens?: number | undefined;
   },
 ): number {
-  const inputTokens = estimateTokens(turn.characters);
   const outputTokens = Math.min(turn.maxTokens ?? OUTPUT_TOKENS, OUTPUT_TOKENS);
   return roundsOf(turn).reduce((total, rounds, at) => {
     const candidate = turn.candidates[at];
     if (!candidate) return total;
     const model = modelOf(candidate);
     // The oldest messages stay out until the model can read the rest.
-    const readTokens = Math.min(inputTokens, contextWindowOf(model) ?? inputTokens);
+    const readTokens = Math.min(turn.inputTokens, contextWindowOf(model) ?? turn.inputTokens);
     return total + rounds * costOf(model, readTokens, outputTokens);
   }, 0);
 }

@@ -3,6 +3,7 @@
  * asks anew. Models that the server only passes on to a cloud are left out.
  */
 import { asRecord, capList, cutText, isRecord } from "#common/normalise.ts";
+import { PICTURE_TOKENS } from "#common/usage.ts";
 import { type Fetch, fetchKnown } from "../wayOut.ts";
 import { type ListedModel, VENDORS, type VendorConnection } from "./vendors.ts";
 
@@ -121,7 +122,6 @@ export function createLocalModels(server: Server = {}) {
 const CONTEXT_STEPS = [8_192, 16_384, 24_576, 32_768, 65_536, 131_072, 262_144];
 /** Code and many languages need more than one token for four characters. */
 const CHARACTERS_PER_TOKEN = 3;
-const PICTURE_TOKENS = 1_500;
 const ANSWER_TOKENS = 4_096;
 const THOUGHT_TOKENS = 12_288;
 

@@ -21,7 +21,8 @@ export const readableTokens = (contextWindow: number, maxTokens = OUTPUT_TOKENS)
 /** Where the signs of Chinese, Japanese and Korean begin, most of which are a token of their own. */
 const FIRST_WIDE = 0x2e80;
 
-function countTokens(text: string): number {
+/** Close enough for what a limit is held to. */
+export function countTokens(text: string): number {
   let wide = 0;
   for (let at = 0; at < text.length; at++) if (text.charCodeAt(at) >= FIRST_WIDE) wide++;
   return wide + estimateTokens(text.length - wide);

@@ -1128,7 +1128,7 @@ test.each(inEachForm)("%s refuses in its own form", async (path, header, body) =
   expect(vendors.questions).toEqual([]);
 });
 
-test("a limit counts each of the answers that a program wants at once", async () => {
+test("a limit counts each picture, and each of the answers that a program wants at once", async () => {
   const setLimit = (per_message_usd: number | null) =>
     user.put("/v1/account/spend-limits", { per_message_usd, on_limit: "block" });
   await setLimit(0.05);
@@ -1136,6 +1136,9 @@ test("a limit counts each of the answers that a program wants at once", async ()
   const ask = async (path: string, body: object) => (await send(path, body)).status;
   const messages = [{ role: "user", content: "Hello" }];
   const contents = [{ parts: [{ text: "Hello" }] }];
+  const picture = { type: "image_url", image_url: { url: "data:image/png;base64,QUJD" } };
+  const album = [{ role: "user", content: Array(20).fill(picture) }];
+  expect(await ask("/v1/chat/completions", { model: MODELS.openai, messages: album })).toBe(402);
   for (const [count, status] of [
     [1, 200],
     [50, 402],

@@ -1,5 +1,6 @@
 /** What a turn costs before it is asked. */
 import { countCalls } from "#common/chat/modeCalls.ts";
+import { PICTURE_TOKENS } from "#common/usage.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { isBinaryAttachment } from "./attachments.ts";
 
@@ -23,12 +24,9 @@ export function modeCostLabel(mode: string): string {
 /** Four characters stand for one token. */
 export const estimateTokens = (length: number): number => Math.ceil(length / 4);
 
-/** Vendors count a picture by its dots and a PDF by its pages, so that their size in bytes says nothing. */
-const TOKENS_OF_PICTURE = 1_500;
-
 export const estimateFileTokens = (files: readonly { type: string; size: number }[]): number =>
   files.reduce(
-    (sum, file) => sum + (isBinaryAttachment(file) ? TOKENS_OF_PICTURE : estimateTokens(file.size)),
+    (sum, file) => sum + (isBinaryAttachment(file) ? PICTURE_TOKENS : estimateTokens(file.size)),
     0,
   );
 

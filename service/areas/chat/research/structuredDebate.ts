@@ -2,6 +2,7 @@
 import type { DebateAnswer, DebateResult } from "#common/chat/research.ts";
 import { estimateCost } from "#node/models/estimate.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
+import { countTokens } from "#node/vendors/readableMessages.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
 import type { Panel } from "../../../services/assistant/assistant.ts";
@@ -29,7 +30,7 @@ function requireFeasible({ seats, candidates, prompt }: Panel, plan: DebatePlan)
     );
   const firstRoundUsd = candidates.reduce(
     (sum, candidate) =>
-      sum + estimateCost({ mode: "single", candidates: [candidate], characters: prompt.length }),
+      sum + estimateCost({ mode: "single", candidates: [candidate], inputTokens: countTokens(prompt) }),
     0,
   );
   if (plan.costCeilingUsd !== undefined && firstRoundUsd > plan.costCeilingUsd)

@@ -25,9 +25,10 @@ function priceRangeOf({ model, strategy, mode }: EstimateBody, characters: numbe
   const candidates = [{ connection: { vendor, credential: "" }, modelId }];
   // A model that is named answers "auto" by itself.
   const wanted = oneOf(strategy ?? mode, CHAT_MODES, "single" as const);
+  const inputTokens = estimateTokens(characters);
   return {
-    low: costOf({ vendor, modelId }, estimateTokens(characters), 0),
-    high: estimateCost({ mode: wanted === "auto" ? "single" : wanted, candidates, characters }),
+    low: costOf({ vendor, modelId }, inputTokens, 0),
+    high: estimateCost({ mode: wanted === "auto" ? "single" : wanted, candidates, inputTokens }),
   };
 }
 

@@ -2,6 +2,7 @@
 import { describe, expect, test, vi } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { sumBy } from "#common/figures.ts";
+import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { attachment, eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
@@ -258,6 +259,18 @@ test("a confirmation holds once, and only for the request that asked for it", as
   expect(scene.vendors.questions).toEqual([]);
   expect((await user.ask(confirmed)).body.answer).toContain("sample answer");
   expect((await user.ask(confirmed)).body.type).toBe("confirmation_required");
+});
+
+test("the limit for a message counts its files, and languages that take a token for each sign", async () => {
+  const user = await scene.newUser();
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.05, on_limit: "ask" });
+  const ask = async (body: object) =>
+    (await user.ask({ prompt_options: { model_pin: `openai:${GPT}` }, ...body })).body;
+  const contract = attachment("contract.pdf", "application/pdf", await makePdf("goose ".repeat(20_000)));
+  for (const body of [{ attachments: [contract] }, { prompt: "鵞".repeat(30_000) }])
+    expect((await ask(body)).type).toBe("confirmation_required");
+  expect(scene.vendors.questions).toEqual([]);
+  expect((await ask({ prompt: "a".repeat(30_000) })).answer).toContain("sample answer");
 });
 
 test("a model that came out after this version answers within a limit, at an estimated price", async () => {

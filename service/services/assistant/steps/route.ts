@@ -3,6 +3,8 @@
 import { USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
+import { sumBy } from "#common/figures.ts";
+import { PICTURE_TOKENS } from "#common/usage.ts";
 import type { VendorId } from "#common/vendors.ts";
 import {
   dedupeCandidates,
@@ -25,7 +27,7 @@ import {
   type ModelRef,
 } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
-import { readableTokens } from "#node/vendors/readableMessages.ts";
+import { countTokens, readableTokens } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
@@ -116,16 +118,16 @@ function countMessageTokens(
   return Math.max(Math.min(...rooms), 0);
 }
 
-/** What goes along with the question, once the oldest messages are left out. */
-const countCharacters = (
-  { messages }: Retrieved,
-  { fixed, messageTokens = Number.POSITIVE_INFINITY }: { fixed: number; messageTokens?: number },
-) =>
-  fixed +
-  Math.min(
-    messages.reduce((sum, { content }) => sum + content.length, 0),
-    4 * messageTokens,
-  );
+/** A scan, or a program's file, has no text that could be counted. */
+const countFileTokens = ({ mediaFiles = [] }: Turn): number =>
+  sumBy(mediaFiles, ({ text = "" }) => PICTURE_TOKENS + countTokens(text));
+
+/** Tells what is paid for beside the answer, once the oldest messages are left out. */
+function countInput(turn: Turn, { system, prompt, messages }: Retrieved) {
+  const fixed = countTokens(system) + countTokens(prompt) + countFileTokens(turn);
+  const earlier = sumBy(messages, ({ content }) => countTokens(content));
+  return (messageTokens = Number.POSITIVE_INFINITY) => fixed + Math.min(earlier, Math.floor(messageTokens));
+}
 
 function requirePrivate({ privacyMode }: Turn, model: ModelRef): void {
   if (privacyMode !== "smart" && isFree(model))
@@ -354,12 +356,12 @@ export function createRoute({ use }: ServiceContext) {
   function leaveOutSpentKeys<C extends KeyedCandidate>(
     turn: Turn,
     candidates: readonly C[],
-    characters: number,
+    inputTokens: number,
   ): C[] {
     const { accountId, projectId } = turn;
     return candidates.filter((candidate) => {
       const teamId = findPayingTeam(turn, candidate.connection);
-      const expectedUsd = costOf(modelOf(candidate), estimateTokens(characters), OUTPUT_TOKENS);
+      const expectedUsd = costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS);
       const { source: keySource } = candidate.connection;
       return (
         keySource === "own" || budgets.hasOthersRoom({ accountId, projectId, teamId, keySource, expectedUsd })
@@ -368,8 +370,8 @@ export function createRoute({ use }: ServiceContext) {
   }
 
   /** The best one stays where no key has room: its refusal says what is in the way. */
-  function listPayable<C extends KeyedCandidate>(turn: Turn, ranked: readonly C[], characters: number) {
-    const payable = leaveOutSpentKeys(turn, ranked, characters);
+  function listPayable<C extends KeyedCandidate>(turn: Turn, ranked: readonly C[], inputTokens: number) {
+    const payable = leaveOutSpentKeys(turn, ranked, inputTokens);
     return payable.length > 0 ? payable : ranked.slice(0, 1);
   }
 
@@ -379,8 +381,9 @@ export function createRoute({ use }: ServiceContext) {
       ? resolvePin({ ...turn, pin: turn.pin }, facts)
       : ({} as ReturnType<typeof resolvePin>);
     const fixed = countFixedCharacters(retrieved);
+    const countInputTokens = countInput(turn, retrieved);
     const ranked = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
-    const payable = listPayable(turn, ranked, countCharacters(retrieved, { fixed }));
+    const payable = listPayable(turn, ranked, countInputTokens());
     const [first, ...others] =
       pinned && !turn.isDefaultPin
         ? dedupeCandidates([pinned, ...payable])
@@ -393,10 +396,10 @@ export function createRoute({ use }: ServiceContext) {
     const mode = chooseMode(turn, facts, pinned !== undefined);
     const candidates = chooseCandidates(turn, mode, [first, ...others]);
     const messageTokens = countMessageTokens(turn, mode === "single" ? [first] : candidates, fixed);
-    const characters = countCharacters(retrieved, { fixed, messageTokens });
+    const inputTokens = countInputTokens(messageTokens);
     const budgeted = applyBudget(turn, facts);
     const isReviewed = turn.verifyLevel === "full";
-    const planned = { mode, candidates, characters, maxTokens: budgeted.settings.maxTokens, isReviewed };
+    const planned = { mode, candidates, inputTokens, maxTokens: budgeted.settings.maxTokens, isReviewed };
     const model = modelOf(first);
     const replaced =
       unknown ?? (pinned && !isSameCandidate(pinned, first) ? pinOf(modelOf(pinned)) : undefined);
@@ -408,7 +411,7 @@ export function createRoute({ use }: ServiceContext) {
       fallbacks: pinned && !turn.isDefaultPin ? [] : chooseFallbacks(turn, [first, ...others]),
       ...budgeted,
       expectedUsd: estimateCost(planned),
-      expectedTokens: countCalls(planned) * (estimateTokens(characters) + OUTPUT_TOKENS),
+      expectedTokens: countCalls(planned) * (inputTokens + OUTPUT_TOKENS),
       messageTokens,
       callCount: countCalls({ mode, candidates }),
       rounds: roundsOf(planned),
@@ -461,7 +464,8 @@ export function createRoute({ use }: ServiceContext) {
     const facts = gatherFacts(turn, classification);
     const named = plan.pins.map((pin) => (pin ? reach(parsePin(pin, facts.keys), facts.keys) : undefined));
     const fixed = countFixedCharacters(retrieved);
-    const ranked = listPayable(turn, ranking.list(turn, facts), countCharacters(retrieved, { fixed }));
+    const countInputTokens = countInput(turn, retrieved);
+    const ranked = listPayable(turn, ranking.list(turn, facts), countInputTokens());
     const unseated = ranked.filter(
       (candidate) => !named.some((other) => other && isSameCandidate(other, candidate)),
     );
@@ -480,10 +484,10 @@ export function createRoute({ use }: ServiceContext) {
     }
     const candidates = [first, ...others] as const;
     const messageTokens = countMessageTokens(turn, candidates, fixed);
-    const characters = countCharacters(retrieved, { fixed, messageTokens });
+    const inputTokens = countInputTokens(messageTokens);
     for (const candidate of candidates) requireFit(turn, candidate, fixed);
     const onceUsd = candidates.reduce(
-      (sum, candidate) => sum + costOf(modelOf(candidate), estimateTokens(characters), OUTPUT_TOKENS),
+      (sum, candidate) => sum + costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS),
       0,
     );
     const decision = candidates.map(describeCandidate).join(", ");
@@ -494,8 +498,7 @@ export function createRoute({ use }: ServiceContext) {
       fallbacks: [],
       ...applyBudget(turn, facts),
       expectedUsd: onceUsd * plan.callsPerCandidate,
-      expectedTokens:
-        candidates.length * plan.callsPerCandidate * (estimateTokens(characters) + OUTPUT_TOKENS),
+      expectedTokens: candidates.length * plan.callsPerCandidate * (inputTokens + OUTPUT_TOKENS),
       messageTokens,
       callCount: candidates.length * plan.callsPerCandidate,
       rounds: candidates.map(() => plan.callsPerCandidate),
@@ -536,7 +539,7 @@ export function createRoute({ use }: ServiceContext) {
       throw choice.vendor === "ollama" ? explainNoLocalModel(choice.modelId) : explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
-    const inputTokens = estimateTokens(characters);
+    const inputTokens = estimateTokens(characters) + countFileTokens(turn);
     const outputTokens = turn.wantsVectors ? 0 : OUTPUT_TOKENS * (turn.answerCount ?? 1);
     return {
       candidate,
