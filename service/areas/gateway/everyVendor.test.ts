@@ -279,7 +279,7 @@ test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
   },
 );
 
-test("a picture that a tool has read does not end a session with a model that sees none", async () => {
+test("a picture that a tool has read, or that was refused, does not end a session with a model that sees none", async () => {
   const picture = {
     type: "image",
     source: { type: "base64", media_type: "image/png", data: "iVBORw0KGgo=" },
@@ -296,6 +296,14 @@ test("a picture that a tool has read does not end a session with a model that se
   const seen = vendors.questions.map(({ raw }) => raw.includes("iVBORw0KGgo="));
   expect(seen).toEqual([false, false, true]);
   expect(vendors.questions[0]?.raw).toContain("is left out");
+
+  // A new one is refused, and the program then sends it again in front of the next question.
+  const shown = { role: "user", content: [picture] };
+  expect((await ask("deepseek", { messages: [shown] })).status).toBe(400);
+  expect((await ask("deepseek", { messages: [shown, { role: "user", content: "Never mind" }] })).status).toBe(
+    200,
+  );
+  expect(vendors.questions.at(-1)?.raw).toMatch(/is left out.*Never mind/);
 });
 
 test("another vendor's model reads all that a tool has answered, with its pictures", async () => {

@@ -246,7 +246,8 @@ export function translateRequest(
   { form, body }: { readonly form: Form; readonly body: Json },
 ): WrittenRequest {
   if (!takesTools({ connection }, question)) throw refuseField("tools");
-  const turns = fitFiles(joinTurns(question.turns), refer(connection, modelId));
+  // A program sends a message that was refused once more, in front of the next one.
+  const turns = joinTurns(fitFiles(question.turns, refer(connection, modelId)));
   // Some vendors refuse an answer that is begun in the model's place.
   if (turns.at(-1)?.role === "assistant")
     turns.push({ role: "user", parts: [{ kind: "text", text: "Go on." }] });
