@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { anthropic } from "./dialects/anthropic.ts";
 import { collect, type Piece } from "./dialects/dialect.ts";
 import { google } from "./dialects/google.ts";
+import { openai } from "./dialects/openai.ts";
 import { createEventRevealer, PLAIN_TEXT } from "./texts.ts";
 import { revealArguments } from "./toolCalls.ts";
 import { collectPieces, revealPieces } from "./translation.ts";
@@ -12,6 +13,22 @@ test("a call that comes whole is not cut, whatever its arguments are called", ()
   const event = { candidates: [{ content: { parts: [call] } }] };
   const data = JSON.stringify(event);
   expect(revealer.rewrite({ text: `data: ${data}\n\n`, data }, event)).toEqual([`data: ${data}\n\n`]);
+});
+
+test("a call that comes whole names its tool once, also where a hidden number may stand in it", () => {
+  const schemas = new Map([["look_up", { properties: { id: { type: "integer" } } }]]);
+  const reveal = (text: string) => text.replace("[NUMBER_1]", "12");
+  const revealer = createEventRevealer(openai, reveal, { expected: { isTyped: false, schemas } });
+  const call = { index: 0, id: "call_1", function: { name: "look_up", arguments: '{"id":"[NUMBER_1]"}' } };
+  const events = [
+    { choices: [{ index: 0, delta: { tool_calls: [call] } }] },
+    { choices: [{ index: 0, delta: {}, finish_reason: "tool_calls" }] },
+  ];
+  const sent = events.flatMap((event) => {
+    const data = JSON.stringify(event);
+    return revealer.rewrite({ text: `data: ${data}\n\n`, data }, event);
+  });
+  expect(sent.join("").match(/look_up|\{\\"id.*?\}/g)).toEqual(["look_up", String.raw`{\"id\":12}`]);
 });
 
 test("a placeholder that is cut anywhere comes back whole, and what only looks like one is not kept back", () => {

@@ -249,7 +249,11 @@ export function createEventRevealer(
             usualName: findTool(event, path),
           });
         const name = nameStreamedText(event, path);
-        const streamed = texts.get(name) ?? open(kind, findTool(event, path));
+        const tool = findTool(event, path);
+        // Some vendors send a call whole. Had its arguments to wait, a copy of the event would name the tool once more.
+        if (kind === "json" && !texts.has(name) && parseJson(text) !== undefined)
+          return revealArguments(text, reveal, schemas.get(tool ?? ""));
+        const streamed = texts.get(name) ?? open(kind, tool);
         texts.set(name, Object.assign(streamed, { event, received }));
         streamed.revealer.push(text);
         if (isLast) streamed.revealer.flush();
