@@ -17,3 +17,19 @@ test("what a model refuses is left out from then on for that account alone, and 
   const long = "x".repeat(1_000);
   expect([await ask("ada m", long), await ask("ada m", long)]).toEqual([2, 2]);
 });
+
+test("what a model refuses only while it thinks is sent where it shall not think", async () => {
+  const refusedSettings = createRefusedSettings();
+  const sent: string[][] = [];
+  const ask = (body: object) =>
+    refusedSettings.ask("ada m", JSON.stringify(body), async (json) => {
+      const names = Object.keys(JSON.parse(json));
+      sent.push(names);
+      if (!names.includes("thinking") || !names.includes("temperature")) return new Response("{}");
+      const message = "`temperature` may only be set to 1 when thinking is enabled.";
+      return Response.json({ error: { message } }, { status: 400 });
+    });
+  for (const more of [{ thinking: { type: "enabled" } }, { thinking: { type: "enabled" } }, {}])
+    await ask({ temperature: 0, ...more });
+  expect(sent).toEqual([["temperature", "thinking"], ["thinking"], ["thinking"], ["temperature"]]);
+});

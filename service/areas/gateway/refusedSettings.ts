@@ -46,7 +46,14 @@ const isRefused = ({ status }: Response) => status === 400 || status === 422;
 export function createRefusedSettings() {
   /** By account and model. Each setting stands with its value, as a model mostly takes another one. */
   const refused = new Map<string, Set<string>>();
-  const nameSetting = (name: string, value: unknown) => `${name} ${JSON.stringify(value)}`;
+  /** How a model shall think decides what else it takes, such as a temperature. `body` is the program's own request. */
+  function nameSetting(
+    name: string,
+    value: unknown,
+    { thinking, reasoning, reasoning_effort }: Json,
+  ): string {
+    return `${name} ${JSON.stringify([value, asRecord(thinking).type, reasoning, reasoning_effort])}`;
+  }
 
   function remember(model: string, settings: readonly string[]): void {
     if (refused.size === MOST_MODELS) refused.clear();
@@ -60,7 +67,7 @@ export function createRefusedSettings() {
     if (!known) return json;
     const body = asRecord(parseJson(json));
     return Object.entries(body)
-      .filter(([name, value]) => known.has(nameSetting(name, value)))
+      .filter(([name, value]) => known.has(nameSetting(name, value, body)))
       .reduce((left, [name]) => leaveOut(left, body, name), json);
   }
 
@@ -80,7 +87,7 @@ export function createRefusedSettings() {
         if (!name) break;
         asked = leaveOut(asked, body, name);
         response = await send(asked);
-        leftOut.push(nameSetting(name, body[name]));
+        leftOut.push(nameSetting(name, body[name], asRecord(parseJson(json))));
       }
       // Only what has helped: the request may have been refused for another reason.
       if (response.ok && leftOut.length > 0) remember(model, leftOut);
