@@ -14,6 +14,16 @@ import type { TextFile } from "./types.ts";
 const MAX_KEPT = 200_000;
 const DROP_JOB = "drop-unsaved-texts";
 
+/**
+ * Whether an earlier file gives way to one of these. A text is a new version of the one of its name. Scanners call every PDF
+ * "scan.pdf", so only the same one gives way.
+ */
+export const isReplaced = (
+  { name, text, isExtract }: TextFile,
+  newer: readonly { readonly name: string; readonly text?: string | undefined }[],
+): boolean =>
+  newer.some((file) => file.name === name && !(isExtract && file.text !== undefined && file.text !== text));
+
 export function createAttachedTexts({ db, now, use }: ServiceContext) {
   const [encryption, conversations, scheduler] = [
     use(createEncryption),
@@ -62,11 +72,9 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
   return {
     list,
 
-    /** A file replaces an earlier one of its name. Returns how many of the new files are kept. */
+    /** Returns how many of the new files are kept. */
     add(accountId: string, conversationId: string, files: readonly TextFile[]): number {
-      const earlier = list(accountId, conversationId).filter(
-        (old) => !files.some(({ name }) => name === old.name),
-      );
+      const earlier = list(accountId, conversationId).filter((old) => !isReplaced(old, files));
       const kept: TextFile[] = [];
       let room = MAX_KEPT;
       for (const file of [...files, ...earlier]) {

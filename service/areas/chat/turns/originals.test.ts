@@ -1,6 +1,7 @@
 /** The files that later questions of a conversation are given although nobody sends them again. */
 import { expect, test } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
+import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { attachment, setUpChatScene } from "../testing/chatScene.ts";
 
 const scene = setUpChatScene();
@@ -65,4 +66,23 @@ test("photographs that a phone has given one name all go along", async () => {
   expect(countSent()).toEqual([1, 1, 1]);
   await user.ask({ prompt: "Which is the largest?" });
   expect(countSent()).toEqual([1, 1, 1]);
+});
+
+test("the texts of PDFs that a scanner has given one name all go along, and of a text file its newest version", async () => {
+  const user = await scene.newUser();
+  const scan = async (text: string) => attachment("scan.pdf", "application/pdf", await makePdf(text));
+  const [contract, invoice] = [await scan("Three months notice"), await scan("Invoice for geese")];
+  const notes = (text: string) => attachment("notes.txt", "text/plain", text);
+  const countSent = () =>
+    ["Three months notice", "Invoice for geese", "First notes", "Second notes"].map(
+      (text) => scene.lastQuestion().raw.split(text).length - 1,
+    );
+  const remembering = { attachment_memory: true };
+  await user.ask({ ...remembering, attachments: [contract, notes("First notes")] });
+  await user.ask({ ...remembering, attachments: [invoice, notes("Second notes")] });
+  expect(countSent()).toEqual([1, 0, 0, 1]);
+  await user.ask({ ...remembering, attachments: [contract] });
+  expect(countSent()).toEqual([0, 1, 0, 1]);
+  await user.ask({ prompt: "What notice period does the contract have?" });
+  expect(countSent()).toEqual([1, 1, 0, 1]);
 });

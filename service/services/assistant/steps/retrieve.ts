@@ -11,7 +11,7 @@ import { LOCAL_VENDOR } from "../../conversations/localConversations.ts";
 import { createRetrieval } from "../../retrieval.ts";
 import { createPromotedConversations } from "../../teams/promotedConversations.ts";
 import { createTeamMemory } from "../../teams/teamMemory.ts";
-import { createAttachedTexts } from "../attachedTexts.ts";
+import { createAttachedTexts, isReplaced } from "../attachedTexts.ts";
 import { createKeys } from "../keys.ts";
 import { createRepeats, type Repeats } from "../repeats.ts";
 import type { Instruction, StepResult, Turn } from "../types.ts";
@@ -143,11 +143,11 @@ export function createRetrieve({ use }: ServiceContext) {
   /** The texts of earlier turns' files, but for those that came along again. */
   function findEarlierFiles(turn: Turn, repeats: Repeats): Knowledge[] {
     const { accountId, conversationId, retrieval, textFiles = [], mediaFiles = [] } = turn;
-    const present = [...textFiles, ...mediaFiles].map(({ name }) => name);
+    const present = [...textFiles, ...mediaFiles];
     return (conversationId ? attachedTexts.list(accountId, conversationId) : []).flatMap((file) => {
       const { name, text } = file;
       const id = `file:${name}`;
-      if (present.includes(name) || retrieval?.excludedSourceIds?.includes(id)) return [];
+      if (isReplaced(file, present) || retrieval?.excludedSourceIds?.includes(id)) return [];
       const figures = {
         score: 1,
         tokens: estimateTokens(text.length),
