@@ -166,7 +166,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   /** The answer as the rules have changed it; undefined where it can go out as it came. */
   async function findChanged(): Promise<{ pieces: Piece[]; client: ClientSide } | undefined> {
     if (!isChecked) return undefined;
-    const changed = checkAnswer(received, screen.policies);
+    const changed = await checkAnswer(received, screen.policies);
     if (changed && !client && mayReplace) throw refuse(403, "policy_blocked", WITHHELD);
     const pieces = await collectPieces(revealPieces(changed ?? received, screen.reveal, expected));
     record?.add(pieces);
@@ -179,7 +179,9 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       const changed = await findChanged();
       if (changed)
         return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
-      return hasHidden || check ? revealTexts(whole, screen.reveal, expected, check) : whole;
+      return hasHidden || check
+        ? screen.policies.runSearches(() => revealTexts(whole, screen.reveal, expected, check))
+        : whole;
     });
     return new Response(text, { status: response.status, headers });
   }

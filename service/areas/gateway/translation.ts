@@ -151,9 +151,12 @@ export async function* revealPieces(
 export const WITHHELD = "One of your rules keeps this answer back.";
 
 /** A whole answer with the account's rules applied; undefined where they change nothing. A blocked one is refused. */
-export function checkAnswer(pieces: readonly Piece[], policies: TurnPolicies): Piece[] | undefined {
+export async function checkAnswer(
+  pieces: readonly Piece[],
+  policies: TurnPolicies,
+): Promise<Piece[] | undefined> {
   const { text: written, calls, reason } = collect(pieces);
-  const { text, isBlocked, redirects } = policies.checkAnswer(written);
+  const { text, isBlocked, redirects } = await policies.runSearches(() => policies.checkAnswer(written));
   if (isBlocked) throw refuse(403, "policy_blocked", text);
   if (text === written && redirects.length === 0) return undefined;
   return [
@@ -175,7 +178,7 @@ export async function* checkPieces(
   if (!policies.mayChangeAnswer) return yield* pieces;
   if (!isStream || policies.mayReplaceAnswer) {
     const all = await collectPieces(pieces);
-    return yield* checkAnswer(all, policies) ?? all;
+    return yield* (await checkAnswer(all, policies)) ?? all;
   }
   const all: Piece[] = [];
   let released: Piece[] = [];
@@ -197,7 +200,7 @@ export async function* checkPieces(
   }
   held.flush();
   yield* released;
-  checkAnswer(all, policies);
+  await checkAnswer(all, policies);
 }
 
 export async function collectPieces(pieces: Pieces): Promise<Piece[]> {

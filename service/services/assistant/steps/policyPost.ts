@@ -22,6 +22,8 @@ export function createPolicyPost({ use }: ServiceContext) {
   /** Placeholders that the page has made itself, such as [PERSON_001], stay as they are. */
   const check = ({ screened }: RoutedTurn, text: string) =>
     screened.policies.checkAnswer(screened.reveal(text));
+  const checkWhole = (routed: RoutedTurn, text: string) =>
+    routed.screened.policies.runSearches(() => check(routed, text));
 
   /** What a rule finds wrong with a text stands under it, where every surface shows it. */
   function addFaults({ screened }: RoutedTurn, text: string): string {
@@ -54,9 +56,7 @@ export function createPolicyPost({ use }: ServiceContext) {
   }
 
   async function presentAnswer(routed: RoutedTurn, answer: TurnAnswer) {
-    const { text, isBlocked, redirects } = await routed.screened.policies.runSearches(() =>
-      check(routed, answer.content),
-    );
+    const { text, isBlocked, redirects } = await checkWhole(routed, answer.content);
     if (isBlocked) return { content: text, detail: "blocked by a rule", isReplaced: true };
     const guidelines = routed.retrieved.instructions.flatMap(({ text, rewrites }) => (rewrites ? text : []));
     const rules = [...guidelines, ...redirects.map(describeRedirect)];
@@ -79,7 +79,7 @@ export function createPolicyPost({ use }: ServiceContext) {
         isReplaced: redirects.length > 0,
       };
     return {
-      content: check(routed, rewritten).text,
+      content: (await checkWhole(routed, rewritten)).text,
       detail: "rewritten to follow your rules",
       isReplaced: true,
     };
@@ -93,13 +93,16 @@ export function createPolicyPost({ use }: ServiceContext) {
       const { content: checked, detail, isReplaced } = await presentAnswer(routed, answer);
       const content = addFaults(routed, checked);
       // A comparison is shown answer by answer, which must not bring back what a rule has replaced.
-      const contributions = isReplaced && answer.mode === "compare" ? [] : answer.contributions;
+      const voices = isReplaced && answer.mode === "compare" ? [] : answer.contributions;
+      const shown = await routed.screened.policies.runSearches(() => ({
+        contributions: voices.map((given) => ({ ...given, text: show(given.text) })),
+        ...(answer.verification && { verification: mapVerificationTexts(answer.verification, show) }),
+      }));
       return {
         answer: {
           ...answer,
           content,
-          contributions: contributions.map((given) => ({ ...given, text: show(given.text) })),
-          ...(answer.verification && { verification: mapVerificationTexts(answer.verification, show) }),
+          ...shown,
         },
         trace: detail ? { detail } : { status: "skipped", detail: "nothing to change" },
       };
