@@ -55,7 +55,10 @@ export function streamTexts(
         timer = setInterval(() => controller.enqueue(encoder.encode(keepAlive)), KEEP_ALIVE_MS).unref();
     },
     async pull(controller) {
-      const { done, value } = await texts.next();
+      const { done, value } = await texts.next().catch((failure) => {
+        clearInterval(timer);
+        throw failure;
+      });
       timer?.refresh();
       if (!done) return controller.enqueue(encoder.encode(value));
       clearInterval(timer);
