@@ -10,7 +10,10 @@ export const isIndexedByTrigrams = (text: string): boolean => [...text].length >
  * the whole text, SQLite follows every piece through every place of a row, which takes seconds for many full stops.
  */
 export function matchPieces(text: string): string {
-  const letters = Array.from(text.slice(0, 3 * ASKED_PIECES)).slice(0, ASKED_PIECES + 2);
-  const pieces = new Set(letters.slice(2).map((_, at) => letters.slice(at, at + 3).join("")));
+  const letters = Array.from(text);
+  // From all over the text: many titles begin alike.
+  const step = Math.ceil((letters.length - 2) / ASKED_PIECES);
+  const pieces = new Set<string>();
+  for (let at = 0; at + 3 <= letters.length; at += step) pieces.add(letters.slice(at, at + 3).join(""));
   return [...pieces].map((piece) => `"${piece.replaceAll('"', '""')}"`).join(" ");
 }
