@@ -22,6 +22,8 @@ import { type Limits, NO_LIMITS } from "./spendingLimits.ts";
 import { createUnsentCalls, type ReportedTurn } from "./unsentCalls.ts";
 
 const COPY = "account-usage";
+/** The service's figures, and when they came by this computer's clock. */
+type Copy = AccountUsage & { readAt?: number };
 /** After this long a question goes on with the last known figures. */
 const PATIENCE_MS = 500;
 
@@ -39,7 +41,7 @@ export function createUsage(options: {
   const { db, documents, session, privacy, accountService, accountSync, now } = options;
   const unsent = createUnsentCalls(db);
   const queue = createKeyedQueue();
-  const readCopy = () => documents.get<AccountUsage | null>(COPY, null);
+  const readCopy = () => documents.get<Copy | null>(COPY, null);
   const isSignedIn = async () => (await session.status()).authenticated;
   let accountsLeft = 0;
 
@@ -54,7 +56,7 @@ export function createUsage(options: {
         if (!Array.isArray(totals.caps)) throw refuseCommand("CLOUD_REFUSED", "The service sent no usage.");
         db.transaction(() => {
           unsent.removeReported(calls);
-          documents.set(COPY, totals);
+          documents.set(COPY, { ...totals, readAt: now() } satisfies Copy);
         })();
         isFull = calls.length === MAX_REPORTED.calls;
       }
@@ -78,13 +80,15 @@ export function createUsage(options: {
     },
   });
 
-  function addUnsent(cap: BlockingCap): BlockingCap {
-    // The copy may be from a period that has ended since.
-    const since = Math.max(cap.since, startOfBudgetPeriod(cap.period, now()));
+  function addUnsent(cap: BlockingCap, readAt = cap.since): BlockingCap {
+    // The copy may be from a period that has ended since. Where this clock is ahead, the service's is not over yet.
+    const start = startOfBudgetPeriod(cap.period, now());
+    const hasEnded = start > Math.max(cap.since, startOfBudgetPeriod(cap.period, readAt));
+    const since = hasEnded ? start : cap.since;
     const here = sumBy(unsent.sumByVendor(since), (row) =>
       cap.metric === "tokens" ? row.tokens_in + row.tokens_out : row.cost_usd,
     );
-    return { ...cap, since, used: here + (since === cap.since ? cap.used : 0) };
+    return { ...cap, since, used: here + (hasEnded ? 0 : cap.used) };
   }
 
   const mayReport = async () => !privacy.settings().localPrivateMode && (await isSignedIn());
@@ -130,8 +134,8 @@ export function createUsage(options: {
 
     /** As last read. Without an account nobody has set limits. */
     readLimits(): Limits {
-      const limits = readCopy() ?? NO_LIMITS;
-      return { ...limits, caps: limits.caps.map(addUnsent) };
+      const { readAt, ...limits }: Limits & Pick<Copy, "readAt"> = readCopy() ?? NO_LIMITS;
+      return { ...limits, caps: limits.caps.map((cap) => addUnsent(cap, readAt)) };
     },
 
     async readMonth() {

@@ -122,6 +122,9 @@ test("the account's limits and budgets hold, offline too; only the one for a mes
   expect(await isBlocked()).toBe(false);
 
   await line.mend();
+  // This computer's clock shows tomorrow, while it is still today for the service.
+  await daemon.restart({ now: () => cloud.clock.now + DAY_MS });
+  await expect(ask(ada)).rejects.toThrow("is used up");
   await daemon.restart();
   await setLimits({});
   const rule = { scope: "monthly", metric: "tokens", quota_tokens: 1, warn_pct: 80, hard_pct: 100 };
