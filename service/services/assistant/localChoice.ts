@@ -1,5 +1,5 @@
 /**
- * The model of work that no page asks for: agents, routines, messages from elsewhere. Whoever has chosen one on this computer
+ * The model where no page names one: of agents, routines, rooms, whiteboards, the help. Whoever has chosen one on this computer
  * as their answer model wants no vendor in its place, also while it is away. Undefined where any may answer.
  */
 import type { ServiceContext } from "../../context.ts";

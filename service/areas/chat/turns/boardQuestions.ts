@@ -51,7 +51,9 @@ export function createBoardQuestions({ use }: ServiceContext) {
         "This would go over your AI spend cap as a guest on this whiteboard.",
       );
     try {
-      return { content: withCutNote(await assistant.run({ ...routed, route })) };
+      const result = await assistant.run({ ...routed, route });
+      if (result.reply.blocked_by) throw refuse(403, "policy_blocked", result.text);
+      return { content: withCutNote(result) };
     } catch (failure) {
       return hideReason(failure);
     } finally {

@@ -174,6 +174,20 @@ test("no vendor answers an AI block in place of the asker's or the inviter's mod
   expect(scene.vendors.questions.map(({ vendor }) => vendor)).toEqual(["openai", "ollama", "ollama"]);
 });
 
+test("a rule of the inviter's that keeps an answer back tells a guest nothing of itself", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  const question = { prompt: "Which bird?", stream: false, whiteboard_id: id };
+  const rule = "{type: blocked_phrases, params: {phrases: [falcon]}, on_match: [{action: block}]}";
+  const yaml = `kind: policy\nid: falcon\nversion: 1.0.0\nname: Falcon\nenforce: post\nrules: [${rule}]`;
+  expect((await ada.post("/v1/dwp/import", { yaml })).status).toBe(200);
+  await ada.post("/v1/orchestrate", { ...question, endpoints: keysFor("openai") });
+  await ada.post(`${path}/invite`, { email: ben.email, spend_cap_usd: 1 });
+  await ben.post("/v1/whiteboards/join", { token: scene.cloud.lastLink().replace("/join/", "") });
+  scene.vendors.answerNext("It is Falcon.");
+  const { status, text } = await ben.post("/v1/orchestrate", question);
+  expect([status, text]).toEqual([403, expect.not.stringContaining("Falcon")]);
+});
+
 test("a cut answer in an AI block says so to everybody on the board", async () => {
   const { ada, id } = await shareBoard();
   scene.vendors.answerNext({ text: "Half", ending: "length" });
