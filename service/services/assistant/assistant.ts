@@ -86,7 +86,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     const { trace, ledger } = routed;
     const generated = await trace.step("generate", () => generate.run(routed, listener));
     const presented = await trace.step("policy_post", () => policyPost.run(routed, generated.answer));
-    const reply = buildReply(routed, presented.answer);
+    const reply = { ...buildReply(routed, presented.answer), ...presented.blocker };
     const { messageId, keptFiles } = await trace.step("save", () => save.run(routed, reply));
     const { content, cut, vendor, modelId, latencyMs } = presented.answer;
     return {

@@ -84,7 +84,6 @@ function describeRedactions({ screened }: RoutedTurn): OrchestrateResult {
       reason: `${count} hidden from the vendor`,
     })),
     policy_actions: screened.listActions(),
-    ...screened.policies.describeBlocker(),
   };
 }
 

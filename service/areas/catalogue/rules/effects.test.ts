@@ -250,6 +250,22 @@ it.each([
   expect(events.findLast(({ answer }) => answer)?.answer ?? streamed).toBe(expected);
 });
 
+it("an adviser whom a rule stops leaves the council's answer whole", async () => {
+  const user = await userWith(built(FALCON, BLOCK));
+  scene.vendors.answerNext("Project Falcon.", "A kite.", "A hawk.", "It is a bird.");
+  const { body } = await user.ask({ mode: "council" });
+  expect(body).toMatchObject({
+    answer: "It is a bird.",
+    council_responses: expect.arrayContaining([expect.objectContaining({ content: "Not here." })]),
+  });
+  expect(body).not.toHaveProperty("blocked_by");
+  scene.vendors.answerNext("A kite.", "A kite.", "A kite.", "Project Falcon.");
+  expect((await user.ask({ mode: "council" })).body).toMatchObject({
+    answer: "Not here.",
+    blocked_by: { name: "Test rule" },
+  });
+});
+
 it("names the capability that a slip was meant for, and asks no model", async () => {
   const user = await userWith();
   const count = scene.vendors.questions.length;

@@ -4,12 +4,14 @@ import { modelOf } from "#node/models/askModels.ts";
 import { type TurnAnswer, wrapInTag } from "#node/models/chatModes.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { describeRedirect } from "../rules/policies.ts";
+import { describeRedirect, type TurnPolicies } from "../rules/policies.ts";
 import type { StepResult } from "../types.ts";
 import { createGenerate, type RoutedTurn } from "./generate.ts";
 
 export interface Presented extends StepResult {
   readonly answer: TurnAnswer;
+  /** The rule that has stopped the answer itself. One that only stops a voice on the way leaves the answer whole. */
+  readonly blocker: ReturnType<TurnPolicies["describeBlocker"]>;
 }
 
 const WITHHELD = "One of your rules keeps this answer back.";
@@ -91,6 +93,7 @@ export function createPolicyPost({ use }: ServiceContext) {
     async run(routed: RoutedTurn, answer: TurnAnswer): Promise<Presented> {
       const show = (text: string) => present(routed, text);
       const { content: checked, detail, isReplaced } = await presentAnswer(routed, answer);
+      const blocker = routed.screened.policies.describeBlocker();
       const content = addFaults(routed, checked);
       // A comparison is shown answer by answer, which must not bring back what a rule has replaced.
       const voices = isReplaced && answer.mode === "compare" ? [] : answer.contributions;
@@ -104,6 +107,7 @@ export function createPolicyPost({ use }: ServiceContext) {
           content,
           ...shown,
         },
+        blocker,
         trace: detail ? { detail } : { status: "skipped", detail: "nothing to change" },
       };
     },
