@@ -893,7 +893,7 @@ test("developer tools are set up beside what their settings hold, and use the hi
   const session = "e9c291478a7c10a050aa8d96ca780d46";
   const kept = openDatabase(dataFolderOf(join(home, "ipc-token")));
   createHistory(kept).append(
-    { id: "agent:1", tool: "agent", title: "Geese", timestamp: 1, source: "local" },
+    { id: "agent:1", tool: "agent", title: "My oldest goose is called Ruth", timestamp: 1, source: "local" },
     [
       { role: "user", content: `Count the geese with the API key ${key}`, timestamp: "" },
       { role: "user", content: "Said in private", searchable: false },

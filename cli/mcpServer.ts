@@ -56,15 +56,8 @@ function read(history: History, recall: HistoryRecall, input: unknown, hide: Hid
   const found = history.getRecallable(id);
   // What a model on this computer has answered goes to no vendor.
   if (!found || history.findLocalModel(id)) throw new Error("There is no conversation with that id.");
-  const said = recall
-    .listInForce(found)
-    .flatMap(({ question, answer }) => [
-      question && `user:\n${question}`,
-      answer && `assistant:\n${answer.trimEnd()}`,
-    ])
-    .filter(Boolean)
-    .join("\n\n");
-  return hide(cutBeforeSecret(`${found.summary.title}\n\n${said}`, CONVERSATION_MAX));
+  const { title, text } = recall.readInForce(found, CONVERSATION_MAX);
+  return hide(`${title}\n\n${text}`);
 }
 
 /** Until the client closes standard input. */

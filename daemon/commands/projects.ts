@@ -61,7 +61,7 @@ export const projects = (({ projects, history, recall }) => ({
     async PREVIEW_PROJECT_CONTEXT(args) {
       const project = projects.get(idIn(args));
       const limit = clampNumber(args.candidateLimit ?? 20, 1, 100);
-      const pinned = readPinnedMemories(history, project);
+      const pinned = readPinnedMemories({ history, recall }, project);
       const related = await recall.search(
         `${project.title} ${project.systemPrompt}`,
         limit + pinned.length + 1,
@@ -90,7 +90,9 @@ export const projects = (({ projects, history, recall }) => ({
       const project = projects.get(idIn(args));
       return {
         brief: project.systemPrompt,
-        pinned: readPinnedMemories(history, project).map(({ id, title, text }) => ({ id, title, text })),
+        pinned: readPinnedMemories({ history, recall }, project).flatMap(({ id, title, text }) =>
+          text ? [{ id, title, text }] : [],
+        ),
       };
     },
   }),

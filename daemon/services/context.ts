@@ -1,7 +1,5 @@
 /** What a question is given besides its own words: the project's brief and pinned memories, and related history. */
 import { HOW_TO_FORGET } from "#common/memory.ts";
-import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
-import type { Conversation, History } from "#node/history/history.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import type { Message } from "#node/vendors/messages.ts";
@@ -22,16 +20,19 @@ export interface Context {
   readonly sources: readonly { id: string; title: string }[];
 }
 
-const transcriptOf = ({ messages }: Conversation) =>
-  messages.map(({ role, content }) => `${role}: ${content}`).join("\n");
-
-/** Every pinned conversation that still exists, with as much of its beginning as its share of the room holds. */
-export function readPinnedMemories(history: History, { memoryScopeIds }: Project) {
+/**
+ * Every pinned conversation that still exists, with as much of its beginning as its share of the room holds. Nothing may
+ * be left of one, when all that it says was corrected or deleted.
+ */
+export function readPinnedMemories(
+  { history, recall }: Pick<Services, "history" | "recall">,
+  { memoryScopeIds }: Project,
+) {
   const conversations = memoryScopeIds.flatMap((id) => history.getRecallable(id) ?? []);
   const room = Math.min(PINNED_EACH_MAX, Math.floor(PINNED_MAX / conversations.length));
   return conversations.map((conversation) => ({
     ...conversation.summary,
-    text: cutBeforeSecret(transcriptOf(conversation), room),
+    ...recall.readInForce(conversation, room),
   }));
 }
 
@@ -49,7 +50,7 @@ export async function contextFor(
 ): Promise<Context> {
   if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
   const { project } = turn;
-  const pinned = project ? readPinnedMemories(history, project) : [];
+  const pinned = project ? readPinnedMemories({ history, recall }, project).filter(({ text }) => text) : [];
   const recalled = await recall.choose({
     question: turn.prompt,
     projectId: project?.id,

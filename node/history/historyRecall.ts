@@ -2,6 +2,7 @@
  * Chooses what a computer's own history says about a question, for its chats and agents. The index follows the history's
  * tables by itself, also when the command-line tool writes them.
  */
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
@@ -155,6 +156,9 @@ export function createHistoryRecall({
     return ({ question, answer }: SaidTurn) => isRetired({ question, answer, ...origin });
   };
 
+  const isTitleRetired = ({ id, title }: ConversationSummary) =>
+    isRetired({ question: title, answer: "", conversationId: id });
+
   function quote(passages: readonly Passage[], characters: number, known: readonly string[] = []): Finding[] {
     const summaries = new Map<string, ConversationSummary>();
     const read = (id: string) => {
@@ -169,8 +173,7 @@ export function createHistoryRecall({
       if (!summary || isNever(`${summary.title}\n${text}`)) return [];
       const { title } = summary;
       const isHidden =
-        passages.some((passage) => passage.id === id && passage.hidesTitle) ||
-        isRetired({ question: title, answer: "", conversationId: id });
+        passages.some((passage) => passage.id === id && passage.hidesTitle) || isTitleRetired(summary);
       return { ...summary, title: isHidden ? UNTITLED : title, passage: text };
     });
   }
@@ -229,12 +232,22 @@ export function createHistoryRecall({
         .flatMap((passage) => quote([passage], LISTED_CHARACTERS));
       return staysHere ? findings : findings.map(hideNamed);
     },
-    /** The questions and answers of a conversation without what no longer holds. */
-    listInForce(found: Conversation): SaidTurn[] {
+    /** The beginning of a conversation that its user has picked, without what no longer holds. */
+    readInForce(found: Conversation, characters: number): { title: string; text: string } {
       const isGone = createRetiredTest(found);
-      return listTurns(found.messages).filter(
-        (turn) => !isGone(turn) && !isNever(`${turn.question}\n${turn.answer}`),
-      );
+      let text = "";
+      for (const turn of listTurns(found.messages)) {
+        const { question, answer } = turn;
+        if (text.length > characters) break;
+        if (isGone(turn) || isNever(`${question}\n${answer}`)) continue;
+        if (question) text += `user: ${question}\n`;
+        if (answer) text += `assistant: ${answer}`;
+      }
+      const { title } = found.summary;
+      return {
+        title: isTitleRetired(found.summary) || isNever(title) ? UNTITLED : title,
+        text: cutBeforeSecret(text.trimEnd(), characters),
+      };
     },
     /** After messages came in from elsewhere. */
     followHistory: indexing.start,

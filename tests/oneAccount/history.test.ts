@@ -6,10 +6,11 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { shapeQuestion } from "#core/primary-stage/shapePrompt.ts";
-import { recallChats } from "#core/privatemode/projectContext.ts";
+import { readProjectContext, recallChats } from "#core/privatemode/projectContext.ts";
 import { createVectorStore } from "#core/retrieval/vectorStore.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createSystemKeystore } from "#daemon/services/secrets.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory } from "#node/history/history.ts";
@@ -560,11 +561,17 @@ test("a correction that only a model on this computer was told goes to no vendor
   expect(await ask("Write to my dentist.", messages)).toContain(`- ${content}`);
 });
 
-test("a fact that was deleted in the account comes back through no earlier conversation in the window", async () => {
+test("a fact that was deleted in the account comes back through no earlier conversation in the window, pinned or not", async () => {
   const { daemon, browser, id, ask } = await startWithDentist();
-  expect(await ask("Who is my dentist?")).toContain("Osei");
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  const farm = await projects.create({ title: "Farm", memoryScopeIds: [`${ACCOUNT_COPY_PREFIX}told`] });
+  await projects.activate(farm);
+  for (const question of ["Who is my dentist?", "How many geese?"])
+    expect(await ask(question)).toContain("Osei");
   await browser.delete(`/v1/tesk/memory/${id}`, { rationale: "Private" });
-  expect(await ask("Who is my dentist?")).not.toContain("Osei");
+  for (const question of ["Who is my dentist?", "How many geese?"])
+    expect(await ask(question)).not.toContain("Osei");
+  expect((await readProjectContext(daemon.client, farm.id)).pinned).toEqual([]);
   expect((await daemon.client.request("LIST_RETIRED_FACTS", { from: 0, known: "" })).facts).toHaveLength(1);
 });
 
