@@ -25,7 +25,9 @@ function webUseOf({ kind, builtin, enabled }: Record<string, unknown>): AccountE
   if (builtin) return kind === "playbook" ? "on-request" : "stored";
   if (isDwpKind(kind) && !enabled) return "switched-off";
   if (kind === "policy" || kind === "guideline") return "applied";
-  return kind === TEXT_KIND || kind === "pack" ? "stored" : "on-request";
+  // The actions that it binds let chats search the web and read the memory.
+  if (kind === "pack") return enabled ? "applied" : "stored";
+  return kind === TEXT_KIND ? "stored" : "on-request";
 }
 
 /** Within the window's narrower limits. Undefined for a kind that the window doesn't have, such as a theme. */

@@ -23,11 +23,12 @@ const ACCOUNT_NOTES: Record<NonNullable<ArtifactDetail["webUse"]>, string> = {
     "In your account. Your chats in the web app and your Smart questions here use it when you start or choose it.",
   stored: `In your account, and in the web app too. ${ONLY_IN_CHAT}`,
 };
-const POLICY_NOTE = `In your account, and switched on for your chats in the web app. ${HERE}`;
+const WEB_APP_NOTE = `In your account, and switched on for your chats in the web app. ${HERE}`;
 
 function describeUse({ artifact: { kind }, webUse }: ArtifactDetail): string {
   if (!webUse) return `On this computer only. ${ONLY_IN_CHAT}`;
-  return kind === "policy" && webUse === "applied" ? POLICY_NOTE : ACCOUNT_NOTES[webUse];
+  const isForWebApp = kind === "policy" || kind === "pack";
+  return isForWebApp && webUse === "applied" ? WEB_APP_NOTE : ACCOUNT_NOTES[webUse];
 }
 
 export function ArtifactReader({ detail, library, onUse, onEdit }: ArtifactReaderInput) {
