@@ -137,6 +137,7 @@ export function createServices(options: ServiceOptions): Services {
     copy: accountChoices,
     session,
     privacy,
+    choices,
     accountService,
     accountSync,
   });

@@ -7,6 +7,7 @@ import { createKeyedQueue } from "#node/queue.ts";
 import type { AccountChoicesCopy, UnsentChoices } from "./accountChoices.ts";
 import type { AccountService } from "./accountService.ts";
 import type { AccountSync } from "./accountSync.ts";
+import type { Choices } from "./choices.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
 import { waitAtMost } from "./waitAtMost.ts";
@@ -33,10 +34,11 @@ export function createChoicesSync(options: {
   copy: AccountChoicesCopy;
   session: Pick<Session, "status" | "isSignedOut" | "isSigningOut">;
   privacy: Pick<Privacy, "keepStricterModes">;
+  choices: Pick<Choices, "selectOwn">;
   accountService: Pick<AccountService, "ask">;
   accountSync: Pick<AccountSync, "addStep">;
 }) {
-  const { copy, session, privacy, accountService, accountSync } = options;
+  const { copy, session, privacy, choices, accountService, accountSync } = options;
   const queue = createKeyedQueue();
   let accountsLeft = 0;
   let wasReached = false;
@@ -91,8 +93,12 @@ export function createChoicesSync(options: {
     forget() {
       accountsLeft++;
       wasReached = false;
-      // A session that ends by itself must not weaken the protection behind the user's back.
-      if (!session.isSigningOut()) privacy.keepStricterModes();
+      // A session that ends by itself must not weaken the protection behind the user's back, nor bring in a vendor.
+      if (!session.isSigningOut()) {
+        privacy.keepStricterModes();
+        const { default_model: model } = copy.inForce();
+        if (model?.vendor === "ollama") choices.selectOwn({ vendor: "ollama", modelId: model.model_id });
+      }
       copy.write({ unsent: {} });
     },
   });

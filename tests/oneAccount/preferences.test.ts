@@ -238,7 +238,12 @@ test.each([
   const ada = await startComputer(startService());
   await setPrivacy(ada, { redactionMode: here });
   await ada.signIn();
-  await saveOnWeb(ada, { default_privacy_mode: "private", pseudonymizer_mode: there });
+  await ada.daemon.connect("openai");
+  const local = { vendor: "ollama", modelId: "qwen3:8b" };
+  await saveOnWeb(ada, {
+    ...{ default_privacy_mode: "private", pseudonymizer_mode: there },
+    default_model: onWeb(local),
+  });
   await ada.daemon.syncAccount();
   await ada.browser.delete("/v1/auth/me", { confirm: "DELETE" });
   await ada.daemon.syncAccount();
@@ -247,4 +252,5 @@ test.each([
     cloudMode: "private",
     redactionMode: "strict",
   });
+  expect((await modelsOf(ada).list()).selected).toEqual(local);
 });
