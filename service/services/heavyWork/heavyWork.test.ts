@@ -1,5 +1,6 @@
 import { RE2JS } from "re2js";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register, startTestCloud } from "../../testing/testCloud.ts";
 import { compilePattern, createTimeLimit } from "../userPatterns.ts";
 import { createHeavyWork } from "./heavyWork.ts";
@@ -120,4 +121,25 @@ test("more text than any model can read is refused before it is searched; pictur
   expect(ask({ role: "user", content: text }, { role: "user", content: "And?" })).toThrow("more text than");
   expect(ask({ content: [{ source: { type: "base64", data: picture } }] })).not.toThrow();
   expect(ask({ content: [{ type: "tool_use", input: { data: picture } }] })).toThrow("more text than");
+});
+
+test("a question that hundreds of rules search goes to a thread, though it is short", async () => {
+  const vendors = await startTestVendors();
+  onTestFinished(() => vendors.stop());
+  const cloud = startTestCloud({
+    heavyThread: new URL("thread.ts", import.meta.url),
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY },
+  });
+  onTestFinished(() => cloud.close());
+  const user = await register(cloud, "ada@example.org");
+  const screen = vi.spyOn(cloud.use(createHeavyWork), "screen");
+  const ask = () => user.post("/v1/orchestrate", { prompt: "geese ".repeat(5_000), mode: "single" });
+  expect((await ask()).status).toBe(200);
+  expect(screen).not.toHaveBeenCalled();
+  const rules = Array(190).fill("- {type: blocked_phrases, params: {phrases: [duck]}}");
+  const yaml = ["kind: policy", "id: ducks", "version: 1.0.0", "name: Ducks", "rules:", ...rules].join("\n");
+  expect((await user.post("/v1/dwp/import", { yaml })).status).toBe(200);
+  expect((await ask()).status).toBe(200);
+  expect(screen).toHaveBeenCalled();
 });

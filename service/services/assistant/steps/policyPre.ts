@@ -79,6 +79,8 @@ const LONG = 50_000;
 const LONG_FOR_PATTERNS = 20_000;
 /** Each text takes its time, however short it is: a message is also searched together with what was said before it. */
 const [MESSAGE_WEIGHT, STRING_WEIGHT] = [200, 60];
+/** Each rule searches all of them, so this is the most for the texts' weight times the rules. */
+const MOST_SEARCHED = 5_000_000;
 
 const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
 
@@ -175,7 +177,8 @@ export function createPolicyPre({ use }: ServiceContext) {
 
     async function run(task: ScreenTask, length: number): Promise<ScreenResult> {
       const hasPatterns = plan.rules.some(({ trigger }) => trigger.type === "pattern");
-      if (length < (hasPatterns ? LONG_FOR_PATTERNS : LONG) || !heavyWork.hasThreads)
+      const long = Math.min(hasPatterns ? LONG_FOR_PATTERNS : LONG, MOST_SEARCHED / plan.rules.length);
+      if (length < long || !heavyWork.hasThreads)
         return heavyWork.runSearches(accountId, () => runScreenTask(screen, task));
       const { result, matched, state } = await heavyWork.screen(accountId, {
         plan: { ...plan, rules: plan.rules.map(({ trigger, actions }) => ({ trigger, actions })) },
