@@ -309,6 +309,18 @@ it("a capability can be an own strategy, which gets the request behind its name"
   expect(scene.vendors.questions[0]?.raw).toMatch(/^(?!.*capability).*Why are there tides/s);
 });
 
+it("a strategy shows its plan first where its user wants that, and asks its models once that is confirmed", async () => {
+  const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, name: "Deep look" }));
+  await user.post("/v1/account/preferences", { always_preview: true });
+  const turn = { prompt: "/capability deep-look Why are there tides?", stream: true };
+  const { body: plan } = await user.ask(turn);
+  expect(plan).toMatchObject({ type: "confirmation_required", routing_plan: expect.stringContaining("GPT") });
+  expect(scene.vendors.questions).toEqual([]);
+  scene.vendors.answerNext("The moon.");
+  const { body } = await user.ask({ ...turn, confirm_token: plan.confirm_token });
+  expect(body).toMatchObject({ mode: "strategy", answer: "The moon." });
+});
+
 it("a strategy that its user stops asks no vendor any longer", async () => {
   const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, name: "Long look" }));
   const asked = scene.vendors.nextQuestion();

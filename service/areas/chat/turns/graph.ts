@@ -76,38 +76,51 @@ function conductGraph(
   );
 }
 
+/** The graph as a panel: who is asked, and within which limits. */
+function seatGraph({ nodes, maxCostUsd, maxWallMs }: Strategy, request: TurnRequest) {
+  const seats = listSeats(nodes);
+  const seating = {
+    pins: seats.map((model) => (RANKED_MODELS.includes(model) ? null : model)),
+    minCandidates: 1,
+    repeatsModels: true,
+    callsPerCandidate: nodes.length / seats.length,
+  };
+  const limited = {
+    ...request,
+    purpose: "strategy",
+    maxCostUsd,
+    timeoutMs: maxWallMs && Math.min(Math.ceil(maxWallMs), 600_000),
+  };
+  return { seats, seating, limited };
+}
+
 export function createGraphRunner({ use }: ServiceContext) {
   const assistant = use(createAssistant);
 
   function runAsWritten(strategy: Strategy, request: TurnRequest) {
-    const { nodes, maxCostUsd, maxWallMs } = strategy;
-    const seats = listSeats(nodes);
-    const seating = {
-      pins: seats.map((model) => (RANKED_MODELS.includes(model) ? null : model)),
-      minCandidates: 1,
-      repeatsModels: true,
-      callsPerCandidate: nodes.length / seats.length,
-    };
-    const limited = {
-      ...request,
-      purpose: "strategy",
-      maxCostUsd,
-      timeoutMs: maxWallMs && Math.min(Math.ceil(maxWallMs), 600_000),
-    };
+    const { seats, seating, limited } = seatGraph(strategy, request);
     return assistant.askPanel(limited, seating, async (panel) => ({
       panel,
       answer: await conductGraph(panel, strategy, seats),
     }));
   }
 
-  /** A graph that is expected to cost too much is refused before any call, or handed to its fallback model. */
-  return async function runGraph(strategy: Strategy, request: TurnRequest) {
-    try {
-      return await runAsWritten(strategy, request);
-    } catch (failure) {
-      const { fallbackModel: model, nodes } = strategy;
-      if (!model || !isOverLimit(failure)) throw failure;
-      return runAsWritten({ ...strategy, nodes: nodes.map((node) => ({ ...node, model })) }, request);
-    }
+  return {
+    /** Asks no model. */
+    async plan(strategy: Strategy, request: TurnRequest) {
+      const { seating, limited } = seatGraph(strategy, request);
+      return (await assistant.planPanel(limited, seating)).route;
+    },
+
+    /** A graph that is expected to cost too much is refused before any call, or handed to its fallback model. */
+    async run(strategy: Strategy, request: TurnRequest) {
+      try {
+        return await runAsWritten(strategy, request);
+      } catch (failure) {
+        const { fallbackModel: model, nodes } = strategy;
+        if (!model || !isOverLimit(failure)) throw failure;
+        return runAsWritten({ ...strategy, nodes: nodes.map((node) => ({ ...node, model })) }, request);
+      }
+    },
   };
 }

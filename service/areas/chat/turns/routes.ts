@@ -12,6 +12,7 @@ import { createKeptOriginals, isMedia } from "../../../services/assistant/keptOr
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
+import type { Route } from "../../../services/assistant/steps/route.ts";
 import type { TextFile, Turn, TurnRequest } from "../../../services/assistant/types.ts";
 import { createApiKeys } from "../../../services/auth/apiKeys.ts";
 import { isApplicationKey } from "../../../services/auth/sessions.ts";
@@ -40,8 +41,10 @@ const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${
  * A chat's plan holds no risky step: no file is written, no command run and nothing paid. Its vendor's web search is
  * switched on by the user, and runs where the question goes anyway.
  */
-const wantsPreview = ({ prompt_options: options }: TurnBody, { preferences }: Turn) =>
-  preferences.always_preview || options.show_preview;
+const wantsPreview = (
+  { prompt_options: options, stream }: TurnBody,
+  { preferences, purpose, isCostConfirmed }: Pick<Turn, "preferences" | "purpose" | "isCostConfirmed">,
+) => (preferences.always_preview || options.show_preview) && stream && purpose === "chat" && !isCostConfirmed;
 
 export default defineRoutes(chatApi, ({ use, log }) => {
   const [assistant, calls, events] = [use(createAssistant), use(createCalls), use(createEvents)];
@@ -91,6 +94,11 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     };
   }
 
+  const showPlan = (accountId: string, body: TurnBody, route: Pick<Route, "expectedUsd" | "decision">) => ({
+    ...confirmations.issue(accountId, body, { expectedUsd: route.expectedUsd }),
+    routing_plan: route.decision,
+  });
+
   async function answerTurn(sent: TurnBody, caller: Caller, c: Context) {
     const { accountId } = caller;
     const { prompt_defaults } = preferences.get(accountId);
@@ -109,12 +117,9 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     try {
       const routed = await assistant.plan(request, (stage) => events.publish(topic, stage, "stage"));
       const { turn, route } = routed;
-      if (wantsPreview(body, turn) && body.stream && turn.purpose === "chat" && !turn.isCostConfirmed) {
+      if (wantsPreview(body, turn)) {
         closeTrace();
-        return {
-          ...confirmations.issue(accountId, body, { expectedUsd: route.expectedUsd }),
-          routing_plan: route.decision,
-        };
+        return showPlan(accountId, body, route);
       }
       markRetry(body, routed.turn);
       const ignored = [...routed.route.ignored, ...listUnsupported(body)];
@@ -156,6 +161,24 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       { heartbeat: {} },
     );
 
+  /** Undefined when the account has no such strategy. The prompt is what stands behind the strategy's name. */
+  function answerOwnStrategy(strategyId: string, prompt: string, sent: TurnBody, caller: Caller) {
+    const { accountId } = caller;
+    const stored = preferences.get(accountId);
+    const body = { ...sent, prompt_options: withPromptDefaults(sent.prompt_options, stored.prompt_defaults) };
+    const stop = new AbortController();
+    const signal = AbortSignal.any([stop.signal, ...(caller.signal ? [caller.signal] : [])]);
+    const request = {
+      ...readTurnRequest({ ...sent, prompt }, { ...caller, signal }),
+      isCostConfirmed: confirmations.redeem(accountId, body),
+    };
+    const planned =
+      wantsPreview(body, { ...request, preferences: stored }) && strategies.planOwn(strategyId, request);
+    if (planned) return planned.then((route) => showPlan(accountId, body, route));
+    const running = strategies.runOwn(strategyId, request);
+    return running && body.stream && body.confirm_token === undefined ? answerWhole(running, stop) : running;
+  }
+
   return {
     "POST /v1/orchestrate": ({ account, session, body: given, signal, c }) => {
       const body = apiKeys.isSimple(session) ? withoutAdvancedParameters(given) : given;
@@ -171,11 +194,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const commanded = found && readTurnRequest(body, caller).purpose === "chat" ? found : undefined;
       const strategyId = body.strategy_id ?? commanded?.strategyId;
       const prompt = commanded?.request || body.prompt;
-      const stop = new AbortController();
-      const stoppable = { ...caller, signal: AbortSignal.any([signal, stop.signal]) };
-      const own =
-        strategyId && strategies.runOwn(strategyId, readTurnRequest({ ...body, prompt }, stoppable));
-      if (own) return body.stream ? answerWhole(own, stop) : own;
+      const own = strategyId && answerOwnStrategy(strategyId, prompt, body, caller);
+      if (own) return own;
       if (body.mode === "strategy" || body.strategy_id !== undefined)
         return strategies.run(body.strategy_id, {
           ...{ ...caller, ...readConversation(body) },

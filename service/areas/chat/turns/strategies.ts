@@ -34,12 +34,15 @@ const usageOf = ({ sum }: Panel) => ({
 });
 
 export function createStrategies({ use }: ServiceContext) {
-  const [assistant, artifacts, runGraph] = [
-    use(createAssistant),
-    use(createArtifacts),
-    use(createGraphRunner),
-  ];
+  const [assistant, artifacts, graphs] = [use(createAssistant), use(createArtifacts), use(createGraphRunner)];
   const playbooks = use(createStartedPlaybooks);
+
+  /** By the id of its record or its document. */
+  function findOwn(accountId: string, strategyId: string) {
+    const found = artifacts.findOwn(accountId, strategyId, "strategy");
+    return found && readStrategy(found.body, createReport());
+  }
+
   return {
     /** The own strategy that a prompt begins with, unless a playbook has that name, and the request behind it. */
     findCommanded(accountId: string, prompt: string): { strategyId: string; request: string } | undefined {
@@ -49,12 +52,18 @@ export function createStrategies({ use }: ServiceContext) {
       return found && { strategyId: found.id, request };
     },
 
-    /** By the id of its record or its document. Undefined when the account has no such strategy. */
+    /** Whom an own strategy would ask, and for how much. Undefined when the account has no such strategy. */
+    planOwn(strategyId: string, request: TurnRequest) {
+      const strategy = findOwn(request.accountId, strategyId);
+      return strategy && graphs.plan(strategy, request);
+    },
+
+    /** Undefined when the account has no such strategy. */
     runOwn(strategyId: string, request: TurnRequest): Promise<OrchestrateResult> | undefined {
-      const strategy = artifacts.findOwn(request.accountId, strategyId, "strategy");
+      const strategy = findOwn(request.accountId, strategyId);
       return (
         strategy &&
-        runGraph(readStrategy(strategy.body, createReport()), request).then(({ panel, answer }) => {
+        graphs.run(strategy, request).then(({ panel, answer }) => {
           const text = panel.present(withCutNote(answer));
           return {
             answer: text,
