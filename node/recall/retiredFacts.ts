@@ -43,7 +43,7 @@ export const readRetiredFacts = (list: unknown): RetiredFact[] =>
       ...(typeof key === "string" && {
         erased: { key, terms: textList(terms, MAX_TERMS, 64), names: textList(names, MAX_TERMS, 64) },
       }),
-      ...(typeof topic === "string" && { topic: cutText(topic, 64) }),
+      ...(typeof topic === "string" && { topic: cutText(topic, MAX_LENGTH) }),
     };
   });
 

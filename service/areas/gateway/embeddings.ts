@@ -2,6 +2,7 @@
  * Texts as vectors, by which programs search. Another vendor's vectors would not fit those that a program has stored, so
  * the request goes to the vendor whose model it names, or to nobody.
  */
+import { sumBy } from "#common/figures.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { estimateTokens, priceTokens } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
@@ -13,6 +14,7 @@ import { refuse } from "../../errors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import type { Relay } from "../../services/assistant/relay.ts";
 import { setField } from "../../services/assistant/screening/jsonText.ts";
+import { MAX_CHARACTERS, tooLong } from "../../services/heavyWork/tasks.ts";
 import { passHeaders } from "./answers.ts";
 import type { Json } from "./dialects/dialect.ts";
 
@@ -47,8 +49,12 @@ export async function writeTokensAsTexts<Question extends TokenQuestion>(
   const known = await encoding;
   const yieldIfDue = createYielder();
   const written: unknown[] = [];
+  // One number can stand for a hundred blanks.
+  let room = MAX_CHARACTERS;
   for (const part of texts) {
     const bytes = isTokens(part) && part.map((token) => Buffer.from(known[token] ?? "", "base64"));
+    if (bytes) room -= sumBy(bytes, ({ length }) => length);
+    if (room < 0) throw tooLong();
     written.push(bytes ? Buffer.concat(bytes).toString() : part);
     await yieldIfDue();
   }
