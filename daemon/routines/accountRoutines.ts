@@ -63,11 +63,15 @@ export function createAccountRoutines({
   const stored = () => documents.get<readonly AccountRoutine[]>(COPY, []);
   const list = () => (session.isSignedOut() ? [] : stored());
 
-  function keep(routines: readonly AccountRoutine[]): void {
-    if (isDeepStrictEqual(routines, stored())) return;
-    runs.keepOnly(routines.map(({ id }) => id));
-    documents.set(COPY, routines);
+  function write(routines: readonly AccountRoutine[]): void {
+    if (!isDeepStrictEqual(routines, stored())) documents.set(COPY, routines);
   }
+  function keep(routines: readonly AccountRoutine[]): void {
+    runs.keepOnly(routines.map(({ id }) => id));
+    write(routines);
+  }
+  /** A sign-out has not removed the runs yet. */
+  let mustRemoveRuns = false;
 
   const briefly = () => ({ signal: AbortSignal.timeout(READ_TIMEOUT_MS) });
 
@@ -96,7 +100,11 @@ export function createAccountRoutines({
     find: (id: string) => list().find((routine) => routine.id === id),
     forget(): void {
       answers.dropEarlier();
-      keep([]);
+      mustRemoveRuns ||= session.isSigningOut();
+      if (mustRemoveRuns) runs.keepOnly([]);
+      mustRemoveRuns = false;
+      // Some results lie nowhere else, so they outlast a session that ends by itself: another account's list removes them.
+      write([]);
     },
 
     /** This computer becomes the routine's runner. */

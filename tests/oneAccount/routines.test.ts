@@ -225,16 +225,30 @@ test("a run that could not be posted is posted after a restart, and counts once 
   expect([(await listNotices()).length, desk.countRuns()]).toEqual([1, 1]);
 });
 
-test("with Private memory the account gets a run's figures and not its text", async () => {
-  const { desk, id, listRuns } = await startScene();
+test("with Private memory the text of a run stays on the computer, also when the session ends by itself", async () => {
+  const { cloud, desk, id, listRuns } = await startScene();
   await desk.daemon.client.request("SET_PRIVACY_SETTINGS", { cloudMode: "private" });
   await desk.routines.runNow({ id });
   expect(await listRuns()).toMatchObject([
     { output_preview: expect.stringContaining("stays on the computer") },
   ]);
-  expect((await desk.routines.history({ id, limit: 10 })).runs).toMatchObject([
-    { outputPreview: "Heard: Brief me" },
-  ]);
+  const readHere = async () => (await desk.routines.history({ id, limit: 10 })).runs;
+  expect(await readHere()).toMatchObject([{ outputPreview: "Heard: Brief me" }]);
+
+  cloud.db.prepare("DELETE FROM sessions WHERE platform = 'desktop'").run();
+  await desk.daemon.syncAccount();
+  expect((await desk.routines.list()).routines).toEqual([]);
+  await desk.signIn();
+  await desk.daemon.syncAccount();
+  expect(await readHere()).toMatchObject([{ outputPreview: "Heard: Brief me" }]);
+
+  cloud.db.prepare("DELETE FROM sessions WHERE platform = 'desktop'").run();
+  await desk.daemon.syncAccount();
+  await desk.signIn(await register(cloud, "ben@example.org"));
+  await desk.daemon.syncAccount();
+  const db = openDatabase(dataFolderOf(desk.daemon.tokenPath));
+  expect(db.prepare("SELECT * FROM account_routine_runs").all()).toEqual([]);
+  db.close();
 });
 
 test.each([
