@@ -33,3 +33,23 @@ test("what a model refuses only while it thinks is sent where it shall not think
     await ask({ temperature: 0, ...more });
   expect(sent).toEqual([["temperature", "thinking"], ["thinking"], ["thinking"], ["temperature"]]);
 });
+
+test("a conversation that began without thinking goes on so, and the next one thinks again", async () => {
+  const refusedSettings = createRefusedSettings();
+  const sent: string[] = [];
+  const ask = (messages: string) =>
+    refusedSettings.ask(
+      "ada m",
+      JSON.stringify({ messages, thinking: { type: "enabled" } }),
+      async (json) => {
+        sent.push(Object.keys(JSON.parse(json)).join());
+        if (!json.includes("begun") || !json.includes("thinking")) return new Response("{}");
+        const message =
+          "messages.1.content.0.type: Expected `thinking`, but found `tool_use`. When `thinking` is enabled, a final `assistant` message must start with a thinking block.";
+        return Response.json({ error: { message } }, { status: 400 });
+      },
+    );
+  await ask("begun");
+  await ask("new");
+  expect(sent).toEqual(["messages,thinking", "messages", "messages,thinking"]);
+});

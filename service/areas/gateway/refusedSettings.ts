@@ -21,6 +21,9 @@ const OTHER_NAMES: Record<string, string> = {
 /** Each of the request's settings, which may be many, is looked for in it. */
 const LONGEST_REASON = 2_000;
 
+/** What only this conversation has no place for, such as thinking in the midst of one that began without, fits the next. */
+const OF_MESSAGES = /\bmessages\.\d/;
+
 /** Each time one more setting is left out. */
 const MOST_REPEATS = 8;
 /** Of all accounts together, of one model, and in letters: nobody fills the memory with made-up settings. */
@@ -83,11 +86,13 @@ export function createRefusedSettings() {
       const leftOut: string[] = [];
       for (let repeats = 0; isRefused(response) && repeats < MOST_REPEATS; repeats++) {
         const body = asRecord(parseJson(asked));
-        const name = findRefused(body, await response.clone().text());
+        const refusal = await response.clone().text();
+        const name = findRefused(body, refusal);
         if (!name) break;
         asked = leaveOut(asked, body, name);
         response = await send(asked);
-        leftOut.push(nameSetting(name, body[name], asRecord(parseJson(json))));
+        if (!OF_MESSAGES.test(refusal))
+          leftOut.push(nameSetting(name, body[name], asRecord(parseJson(json))));
       }
       // Only what has helped: the request may have been refused for another reason.
       if (response.ok && leftOut.length > 0) remember(model, leftOut);
