@@ -218,12 +218,6 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     2,
     withKey,
   ),
-  "49,000 calls of tools in OpenAI's newer form to the gateway": repeat(
-    "/v1/chat/completions",
-    JSON.stringify({ model: GPT_MINI, input: Array(49_000).fill({ type: "function_call" }) }),
-    2,
-    withKey,
-  ),
   "a conversation of 60 MB": repeat(
     "/api/v1/sync/upload",
     upload([{ role: "user", content: textOf(50 * MB) }]),
