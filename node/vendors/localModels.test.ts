@@ -59,6 +59,23 @@ test.each([
   expect((await server.refresh()).map(({ modelId }) => modelId)).toEqual(left);
 });
 
+test("a model that the server can't describe hides no other, and comes back once it can", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  let isBroken = true;
+  const server = createLocalModels({
+    origin: vendors.origins.ollama,
+    fetch: async (url, init) =>
+      isBroken && String(init?.body).includes("qwen3")
+        ? Response.json({ error: "model not found" }, { status: 404 })
+        : fetch(url, init),
+  });
+  expect((await server.refresh()).map(({ modelId }) => modelId)).toEqual(["llava:latest"]);
+  isBroken = false;
+  vi.advanceTimersByTime(6_000);
+  expect((await server.refresh()).map(({ modelId }) => modelId)).toEqual(["qwen3:8b", "llava:latest"]);
+});
+
 test("a model is asked in Ollama's own form, with a context that holds the chat", async () => {
   const files = [{ name: "geese.png", mediaType: "image/png", base64: "cGlj" }];
   const answer = await ask({

@@ -81,8 +81,10 @@ export function createLocalModels(server: Server = {}) {
     }).filter(isRecord) as { modelId: string; key: string }[];
     await Promise.all(
       local.map(async ({ modelId, key }) => {
-        // One that can't be described now is asked about again at the next refresh.
-        if (!described.has(key)) described.set(key, await describe(server, modelId));
+        if (described.has(key)) return;
+        // One that can't be described now, such as with a file missing, hides no other. The next refresh asks again.
+        const model = await describe(server, modelId).catch(() => "failed" as const);
+        if (model !== "failed") described.set(key, model);
       }),
     );
     return local.flatMap(({ key }) => described.get(key) ?? []);
