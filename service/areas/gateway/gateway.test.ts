@@ -907,23 +907,33 @@ test("where the choice is left to the service, it asks a vendor that can serve t
   expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["anthropic", "openai", "openai", "openai"]);
 });
 
-test("a coding tool reads the words by which it shortens its conversation, and how long to wait", async () => {
+test.each([
+  "This model's maximum context length is 400000 tokens.",
+  "Please reduce the length of the messages or completion.",
+  "This model's maximum prompt length is 131072 but the request contains 157612 tokens.",
+  "too many tokens: total number of tokens in the prompt cannot exceed 128000",
+])("a coding tool reads the words by which it shortens its conversation: %s", async (tooLong) => {
+  vendors.answerNext({ status: 400, body: { error: { message: tooLong } } });
   const asked = { model: MODELS.openai, max_tokens: 9, messages: [{ role: "user", content: "Hi" }] };
-  const tooLong = "This model's maximum context length is 400000 tokens.";
-  vendors.answerNext(
-    { status: 400, body: { error: { message: tooLong, code: "context_length_exceeded" } } },
-    { status: 429, body: { error: { message: "Slow down" } }, headers: { "retry-after": "7" } },
-  );
-  const first = await send("/v1/messages", asked);
-  expect([first.status, await first.json()]).toEqual([
+  const reply = await send("/v1/messages", asked);
+  expect([reply.status, await reply.json()]).toEqual([
     400,
     { type: "error", error: { type: "invalid_request_error", message: `prompt is too long: ${tooLong}` } },
   ]);
-  const second = await send("/v1/messages", asked);
-  expect([second.status, second.headers.get("retry-after")]).toEqual([429, "7"]);
+});
+
+test("a coding tool reads how long to wait", async () => {
+  const asked = { model: MODELS.openai, max_tokens: 9, messages: [{ role: "user", content: "Hi" }] };
+  vendors.answerNext({
+    status: 429,
+    body: { error: { message: "Slow down" } },
+    headers: { "retry-after": "7" },
+  });
+  const first = await send("/v1/messages", asked);
+  expect([first.status, first.headers.get("retry-after")]).toEqual([429, "7"]);
   vendors.answerNext({ status: 400, body: { error: {} }, headers: { "x-should-retry": "true" } });
-  const third = await send("/v1/messages", { ...asked, model: MODELS.anthropic });
-  expect(third.headers.get("x-should-retry")).toBe("true");
+  const second = await send("/v1/messages", { ...asked, model: MODELS.anthropic });
+  expect(second.headers.get("x-should-retry")).toBe("true");
 });
 
 test("a program that has kept the service busy reads how long to wait", async () => {

@@ -16,8 +16,14 @@ import { revealTexts } from "./texts.ts";
 import type { Form } from "./vendorRequest.ts";
 
 /** A "string too long" is a single field, such as a name. */
-const IS_TOO_LONG =
-  /context[_ ](?:length|window)|maximum context|request too large|(?<!string )too long|exceeds? the (?:maximum|model's) .{0,200}token/i;
+const IS_TOO_LONG = new RegExp(
+  [
+    "context[_ ](?:length|window)|maximum (?:context|prompt)|request too large|(?<!string )too long",
+    "exceeds? the (?:maximum|model's) .{0,200}token|tokens in the prompt cannot exceed",
+    "reduce the length of (?:the|your) (?:input|messages|prompt)",
+  ].join("|"),
+  "i",
+);
 
 /** These words start the program's own way out, such as making its conversation shorter. */
 const TOO_LONG_WORDS = "prompt is too long";
