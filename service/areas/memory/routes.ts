@@ -185,7 +185,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         });
       return { memories: orphans.length };
     },
-    "GET /v1/tesk/memory/learning": ({ account }) => {
+    "GET /v1/tesk/memory/learning": async ({ account }) => {
       const spent = reports.group(
         { accountId: account.id, since: startOfMonth(now()) },
         ["purpose"],
@@ -196,7 +196,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         enabled: restedChats.isOn(account.id),
         cost_this_month_usd: spent.find(({ purpose }) => purpose === MEMORY_PURPOSE)?.cost_usd ?? 0,
         // Weighing them takes a moment, and the page that follows a reading every two seconds offers none.
-        imports: reading?.state === "running" ? [] : imports.listUnread(account.id),
+        imports: reading?.state === "running" ? [] : await imports.listUnread(account.id),
         reading,
       };
     },

@@ -35,6 +35,7 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "sealConversation",
   "openPassages",
   "readTurns",
+  "readSaid",
   "hideNamedElsewhere",
   "hideNamedInConversation",
   "writeReply",

@@ -10,6 +10,7 @@ import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
 import { findDetails, nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
 import { decrypt, encrypt } from "../atRest.ts";
 import { type PlainHead, readPlainConversation, readPlainHead } from "../conversations/readable.ts";
+import { type ReadableTurn, readSaid, type Said } from "../memories/learning/said.ts";
 import { type QuotedTurns, readTurns, type WantedTurns } from "../recall/quotedTurns.ts";
 import {
   checkPatternsIn,
@@ -128,6 +129,10 @@ export const heavyTasks = {
   /** What is quoted of an encrypted conversation. */
   readTurns: (sealed: ArrayBuffer, key: Uint8Array, wanted: WantedTurns): QuotedTurns =>
     readTurns(decrypt(key, new Uint8Array(sealed)).toString(), wanted),
+
+  /** What the user says in an encrypted conversation. */
+  readSaid: (sealed: ArrayBuffer, key: Uint8Array, turns?: readonly ReadableTurn[]): Said[] =>
+    readSaid(decrypt(key, new Uint8Array(sealed)).toString(), turns),
 
   /** A reply as JSON, in which encrypted conversations take the places of the words that stand for them. */
   writeReply(

@@ -4,6 +4,7 @@ import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createFactEngine } from "../../../services/memories/learning/factEngine.ts";
+import { readOwnWords } from "../../../services/memories/learning/ownWords.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { createMemoryTools } from "../../mcp/tools.ts";
@@ -44,10 +45,14 @@ async function beginHere(headers: Record<string, string> = {}): Promise<ChatUser
   return user;
 }
 
+const sayIn = (conversationId: string, text: string) => ({
+  ...{ conversationId, tool: "dw-web", projectId: null, at: scene.cloud.clock.now },
+  ...{ text, words: readOwnWords(text) },
+});
 const learn = (user: ChatUser, vendor: "ollama" | "openai", conversationId: string, quote: string) => {
   const fact = { text: quote, quote, kind: "fact", confidence: 0.95, sensitive: false };
   scene.vendors.learn(() => JSON.stringify(fact));
-  const said = { conversationId, tool: "dw-web", projectId: null, text: quote, at: scene.cloud.clock.now };
+  const said = sayIn(conversationId, quote);
   return scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor, messages: [said] });
 };
 
@@ -250,7 +255,7 @@ test("what memory has learned from it stays here, also once its user has mended 
   const text = `My sisters boat is called ${NAME}`;
   const fact = { text, quote: text, kind: "fact", confidence: 1, sensitive: false, relation: "new" };
   scene.vendors.learn(() => JSON.stringify(fact));
-  const said = { conversationId: "s1", tool: "dw-web", projectId: null, text, at: scene.cloud.clock.now };
+  const said = sayIn("s1", text);
   await scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor: "ollama", messages: [said] });
   const [memory] = (await user.get("/v1/tesk/memory?status=active")).body.memories;
   const correction = { intent: "correction", target_memory_id: memory.id };
@@ -272,7 +277,7 @@ test.each([
   const text = `My sister's boat is called ${NAME}`;
   const fact = { text, quote: text, kind: "fact", confidence: 1, sensitive: false };
   scene.vendors.learn(() => JSON.stringify({ ...fact, known: 1, relation: "contradicts" }));
-  const said = { conversationId: "s1", tool: "dw-web", projectId: null, text, at: scene.cloud.clock.now };
+  const said = sayIn("s1", text);
   await scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor: "ollama", messages: [said] });
   const [review] = (await user.get("/v1/tesk/memory/reviews")).body.reviews;
   expect(review.candidate.targetMemoryId).toBe(memoryId);

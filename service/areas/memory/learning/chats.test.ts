@@ -1,5 +1,5 @@
 /** What memory takes from chats by itself, and what it never takes: looked at in the vendor's requests and in memory. */
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { MemoryReview } from "#common/memory.ts";
 import { startOfMonth } from "#common/periods.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
@@ -69,6 +69,21 @@ test("a chat on the user's own key is read on no other's", async () => {
   const prepare = () => scene.cloud.use(createKeys).forget(user.id);
   const { readings } = await chat(user, "We moved to Porto last spring. What grows there?", [], { prepare });
   expect(readings).toHaveLength(0);
+});
+
+test("a large chat is read in a thread, so that nobody waits for it", async () => {
+  const user = await scene.newUser();
+  const question = "We moved to Porto last spring. What grows there?";
+  const opened = vi.spyOn(scene.cloud.use(createConversations), "blobOf");
+  onTestFinished(() => opened.mockRestore());
+  const record = { filler: "-".repeat(300_000) };
+  const prepare = async () => {
+    await uploadConversation(user, { id: `chat-${chats - 1}`, question, record });
+    opened.mockClear();
+  };
+  const { readings } = await chat(user, question, [], { prepare });
+  expect(readings[0]?.raw).toContain("moved to Porto");
+  expect(opened).not.toHaveBeenCalled();
 });
 
 test("a chat in one team's project is read on no other team's key", async () => {

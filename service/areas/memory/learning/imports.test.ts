@@ -1,6 +1,8 @@
 /** Imported conversations are read for facts on request, by the vendor that the user has chosen. */
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createKeys } from "../../../services/assistant/keys.ts";
+import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { createRecords } from "../../../services/records.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -49,6 +51,25 @@ test("an import is offered with its price, read in few questions, newest first, 
   expect(scene.vendors.learning[0]?.raw).toContain("Town0.");
   expect(scene.vendors.learning.some(({ raw }) => raw.includes("Town999"))).toBe(false);
   expect((await state(user)).imports).toEqual([]);
+});
+
+test("others don't wait for what is read: small ones once for the prices of all vendors, large ones in a thread", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 3);
+  const large = { id: "large", tool: "chatgpt", question: "Friend9 lives in Town9." };
+  await uploadConversation(user, { ...large, record: { filler: "-".repeat(300_000) } });
+  await user.post("/v1/byok/lend", { endpoints: keysFor("openai", "anthropic", "google") });
+  const opened = vi.spyOn(scene.cloud.use(createConversations), "blobOf");
+  const inThread = vi.spyOn(scene.cloud.use(createHeavyWork), "run");
+  onTestFinished(() => void vi.restoreAllMocks());
+  expect((await state(user)).imports).toMatchObject([{ conversations: 4, estimates: [{}, {}, {}] }]);
+  expect(opened).toHaveBeenCalledTimes(3);
+  expect(inThread.mock.calls.filter(([, name]) => name === "readSaid")).toHaveLength(1);
+
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 4, stored: 4 });
+  expect(opened).toHaveBeenCalledTimes(6);
 });
 
 test("conversations that state nothing don't hold up the reading of those that do", async () => {

@@ -26,7 +26,7 @@ import { createMemoryStore } from "../store.ts";
 import { FACT_INSTRUCTIONS, FACT_QUESTION, parseFacts, type StatedFact, toMaterial } from "./factQuestion.ts";
 import { createFactRounds } from "./factRounds.ts";
 import { createKnownMemories, type KnownMemory } from "./knownMemories.ts";
-import { type Certainty, type OwnWords, readOwnWords, saysNoMore, standsIn } from "./ownWords.ts";
+import { type Certainty, type OwnWords, saysNoMore, standsIn } from "./ownWords.ts";
 import { compareStatements } from "./statements.ts";
 
 export interface SaidMessage {
@@ -34,6 +34,8 @@ export interface SaidMessage {
   readonly tool: string;
   readonly projectId: string | null;
   readonly text: string;
+  /** What the user says in the text. */
+  readonly words: OwnWords;
   /** When it was said, or the conversation last changed. */
   readonly at: number;
 }
@@ -52,14 +54,10 @@ export interface Learned {
   readonly costUsd: number;
 }
 
-interface Heard extends SaidMessage {
-  readonly words: OwnWords;
-}
-
 /** A statement with the message in which the user made it. */
 interface FoundFact {
   readonly fact: StatedFact;
-  readonly message: Heard;
+  readonly message: SaidMessage;
   readonly certainty: Certainty;
   /** Its words as they are remembered. */
   readonly text: string;
@@ -90,7 +88,7 @@ const MIN_LENGTH = 8;
 const MAX_ANSWER_TOKENS = 4_000;
 const EMPTY_ANSWER = "provider_empty_response";
 
-const heardText = ({ words }: Heard) => [words.certain, words.doubtful].filter(Boolean).join("\n");
+const heardText = ({ words }: SaidMessage) => [words.certain, words.doubtful].filter(Boolean).join("\n");
 const evidenceOf = ({ conversationId }: SaidMessage, quote: string) => ({
   ...{ source_type: "conversation", source_id: conversationId, authority: "user_statement" },
   ...{ relation: "repetition", evidence_json: quote },
@@ -113,7 +111,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   const [reviews, notifications] = [use(createMemoryReviews), use(createNotifications)];
 
   /** Where the words stand, and whether the user surely means them. */
-  function locate(heard: readonly Heard[], fact: StatedFact): FoundFact | undefined {
+  function locate(heard: readonly SaidMessage[], fact: StatedFact): FoundFact | undefined {
     for (const certainty of ["certain", "doubtful"] as const) {
       const message = heard.find(({ words }) => standsIn(words[certainty], fact.quote));
       // Whatever the model has made of it, only words of the user are remembered.
@@ -135,7 +133,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       : { type: "individual", id: accountId };
   }
 
-  function addEvidence(accountId: string, { row }: KnownMemory, message: Heard, quote: string): void {
+  function addEvidence(accountId: string, { row }: KnownMemory, message: SaidMessage, quote: string): void {
     const { conversationId, at } = message;
     const { words, authority, saidAt } = store.stateOf(row);
     const { sources } = words;
@@ -330,9 +328,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   /** Fails with the assistant's refusal when no model could be asked. */
   async function learn(lesson: Lesson): Promise<Learned> {
     const { accountId, messages } = lesson;
-    const heard = messages
-      .map((message): Heard => ({ ...message, words: readOwnWords(message.text) }))
-      .filter((message) => heardText(message).length >= MIN_LENGTH);
+    const heard = messages.filter((message) => heardText(message).length >= MIN_LENGTH);
     if (heard.length === 0) return { stored: 0, waiting: 0, costUsd: 0 };
     const said = heard.map((message) => ({ at: message.at, text: heardText(message) }));
     const { facts, costUsd } = await ask(lesson, { known: [], messages: said });

@@ -9,12 +9,11 @@ import type { ServiceContext } from "../../../context.ts";
 import { badRequest, Refusal, refuse } from "../../../errors.ts";
 import { createKeys } from "../../assistant/keys.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
-import { type ConversationRow, createConversations } from "../../conversations/conversations.ts";
-import { readPlainConversation } from "../../conversations/readable.ts";
+import type { ConversationRow } from "../../conversations/conversations.ts";
 import { createRecords } from "../../records.ts";
 import { createScheduler } from "../../scheduler.ts";
 import { createFactEngine, type SaidMessage } from "./factEngine.ts";
-import { readOwnWords } from "./ownWords.ts";
+import { createSaidReader } from "./openSaid.ts";
 import { createReadingLog } from "./readingLog.ts";
 
 /** The assistants whose exports can be imported, with the vendor whose models answered there. */
@@ -50,7 +49,7 @@ const cheapestOf = (vendor: KeyVendorId) =>
 
 export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
-  const [conversations, records] = [use(createConversations), use(createRecords)];
+  const [openSaid, records] = [use(createSaidReader), use(createRecords)];
   const [keys, budgets] = [use(createKeys), use(createBudgets)];
   // What went on with a model on this computer is for no vendor.
   const UNREAD = `account_id = $accountId AND encrypted = 0 AND tool = coalesce($tool, tool) AND id NOT IN (
@@ -78,30 +77,15 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     return reading;
   }
 
-  function listMessages(accountId: string, row: ConversationRow): SaidMessage[] {
-    const { messages } = readPlainConversation(conversations.blobOf(accountId, row));
-    return messages.flatMap(({ role, content, at = row.updated_at }) =>
-      role === "user"
-        ? {
-            ...{ conversationId: row.id, tool: row.tool, projectId: row.project_id, at },
-            text: content,
-          }
-        : [],
-    );
-  }
-
   const lengthOf = (messages: readonly SaidMessage[]) =>
-    messages.reduce((sum, { text }) => {
-      const { certain, doubtful } = readOwnWords(text);
-      return sum + certain.length + doubtful.length;
-    }, 0);
+    messages.reduce((sum, { words }) => sum + words.certain.length + words.doubtful.length, 0);
 
-  function nextBatch(accountId: string, tool: string, most: number) {
+  async function nextBatch(accountId: string, tool: string, most: number) {
     const rows: ConversationRow[] = [];
     const messages: SaidMessage[] = [];
     let length = 0;
     for (const row of newestUnread.all({ accountId, tool, limit: most })) {
-      const said = listMessages(accountId, row);
+      const said = (await openSaid(accountId, row.id)) ?? [];
       length += lengthOf(said);
       if (rows.length > 0 && length > BATCH_LENGTH) break;
       rows.push(row);
@@ -117,7 +101,8 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     signal: AbortSignal,
     most: number,
   ): Promise<number> {
-    const { rows, messages } = nextBatch(accountId, reading.tool, most);
+    const { rows, messages } = await nextBatch(accountId, reading.tool, most);
+    signal.throwIfAborted();
     if (rows.length === 0) return 0;
     if (budgets.readState(accountId).mode === "critical")
       throw refuse(402, "budget_exceeded", "Your budget for this month is nearly spent.");
@@ -163,8 +148,8 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
         if (!isDeclined || declined === MOST_DECLINED) throw failure;
         if (most === 1) {
           declined++;
-          const [{ id } = { id: "" }] = nextBatch(accountId, reading.tool, 1).rows;
-          log.markConversation(accountId, id);
+          const declinedOne = newestUnread.get({ accountId, tool: reading.tool, limit: 1 });
+          log.markConversation(accountId, declinedOne?.id ?? "");
           change(accountId, { read: reading.read + 1 });
         }
         most = Math.ceil(most / SHRINKING);
@@ -180,7 +165,7 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     try {
       await readAll(accountId, stop.signal);
     } catch (failure) {
-      if (find(accountId)?.state === "running" && !stop.signal.aborted)
+      if (!stop.signal.aborted && find(accountId)?.state === "running")
         change(accountId, {
           state: "paused",
           reason: failure instanceof Refusal ? failure.message : "Something went wrong. Try to go on.",
@@ -194,13 +179,17 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   }
   scheduler.handle(KIND, ({ key }) => run(key));
 
-  /** From a sample of the newest ones. */
-  function estimate(accountId: string, tool: string, count: number, vendor: KeyVendorId): number {
+  /** How much the user says in a conversation, from a sample of the newest ones. */
+  async function weigh(accountId: string, tool: string): Promise<number> {
+    const sample = newestUnread.all({ accountId, tool, limit: SAMPLE });
+    let length = 0;
+    for (const { id } of sample) length += lengthOf((await openSaid(accountId, id)) ?? []);
+    return length / Math.max(sample.length, 1);
+  }
+
+  function estimate(count: number, length: number, vendor: KeyVendorId): number {
     const model = cheapestOf(vendor);
     if (!model) return 0;
-    const sample = newestUnread.all({ accountId, tool, limit: SAMPLE });
-    const length =
-      lengthOf(sample.flatMap((row) => listMessages(accountId, row))) / Math.max(sample.length, 1);
     const batches = Math.ceil(Math.max(count / BATCH_CONVERSATIONS, (count * length) / BATCH_LENGTH));
     const questions = batches * (1 + COMPARISONS);
     const input = estimateTokens(count * length + questions * FRAME_CHARACTERS);
@@ -210,21 +199,22 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   return {
     find,
 
-    listUnread(accountId: string): UnreadImport[] {
+    async listUnread(accountId: string): Promise<UnreadImport[]> {
       const keyed = keys
         .resolve({ accountId })
         .map(({ vendor }) => vendor)
         .filter(isKeyVendorId);
-      return countUnread.all({ accountId, tool: null }).flatMap(({ tool, count }) => {
+      const imports: UnreadImport[] = [];
+      for (const { tool, count } of countUnread.all({ accountId, tool: null })) {
         const answering = VENDOR_OF_TOOL.get(tool);
-        if (!answering) return [];
+        if (!answering) continue;
         const vendors = [...new Set([answering, ...keyed])].filter((vendor) => cheapestOf(vendor));
-        const estimates = vendors.map((vendor) => ({
-          vendor,
-          cost_usd: estimate(accountId, tool, count, vendor),
-        }));
-        return { tool, conversations: count, estimates };
-      });
+        // Read once for all vendors.
+        const length = await weigh(accountId, tool);
+        const estimates = vendors.map((vendor) => ({ vendor, cost_usd: estimate(count, length, vendor) }));
+        imports.push({ tool, conversations: count, estimates });
+      }
+      return imports;
     },
 
     start(accountId: string, { tool, vendor }: Pick<ImportReading, "tool" | "vendor">): ImportReading {

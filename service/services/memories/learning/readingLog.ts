@@ -4,15 +4,7 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createConversations } from "../../conversations/conversations.ts";
 import { createBlindIndex } from "../../search/blindIndex.ts";
-
-/** A question that may be read, by its place in the conversation. */
-export interface ReadableTurn {
-  readonly turnIndex: number;
-  /** Who answered it. */
-  readonly vendor: string;
-  /** When it was asked. */
-  readonly at?: number;
-}
+import type { ReadableTurn } from "./said.ts";
 
 interface Said {
   readonly conversationId: string;

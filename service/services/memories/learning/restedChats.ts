@@ -1,53 +1,26 @@
 /** Reads a Smart chat for facts once it has rested for a minute: the questions that may be read, and each of them once. */
-import { asRecord, parseJson } from "#common/normalise.ts";
 import { MINUTE_MS } from "#common/periods.ts";
 import { isVendorId } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal } from "../../../errors.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
-import { type ConversationRow, createConversations } from "../../conversations/conversations.ts";
+import { createConversations } from "../../conversations/conversations.ts";
 import { createCalls } from "../../ledger/calls.ts";
 import { createPreferences } from "../../preferences.ts";
 import { createScheduler, type Job } from "../../scheduler.ts";
-import { createFactEngine, type SaidMessage } from "./factEngine.ts";
-import { createReadingLog, type ReadableTurn } from "./readingLog.ts";
+import { createFactEngine } from "./factEngine.ts";
+import { createSaidReader } from "./openSaid.ts";
+import { createReadingLog } from "./readingLog.ts";
 
 const KIND = "rested-chat";
 export const REST_MS = MINUTE_MS;
-
-/** The questions at the given places, as the user typed them. */
-export function listQuestions(
-  blob: string,
-  { id, tool, project_id, updated_at }: ConversationRow,
-  turns: readonly ReadableTurn[],
-): (SaidMessage & { vendor: string })[] {
-  const { messages } = asRecord(parseJson(blob));
-  const all = (Array.isArray(messages) ? messages : []).map(asRecord);
-  return turns.flatMap(({ turnIndex, vendor, at = updated_at }) => {
-    const [question, answer] = [asRecord(all[turnIndex]), asRecord(all[turnIndex + 1])];
-    const isReadable =
-      question.role === "user" &&
-      typeof question.content === "string" &&
-      question._privacy !== "private" &&
-      answer._privacy !== "private" &&
-      // Another device may have put other turns before this one.
-      answer.vendor === vendor;
-    return isReadable
-      ? [
-          {
-            ...{ conversationId: id, tool, projectId: project_id, at, vendor },
-            text: question.content as string,
-          },
-        ]
-      : [];
-  });
-}
 
 export function createRestedChats({ now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
   const [conversations, accounts] = [use(createConversations), use(createAccounts)];
   const [preferences, budgets, calls] = [use(createPreferences), use(createBudgets), use(createCalls)];
+  const openSaid = use(createSaidReader);
   const reading = new Set<string>();
   const closing = new AbortController();
   onClose(() => closing.abort());
@@ -69,7 +42,9 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
     if (!mayRead) return log.dropTurns(accountId, conversationId, turns);
     if (budgets.readState(accountId).mode === "critical") return;
 
-    const questions = listQuestions(conversations.blobOf(accountId, row), row, turns);
+    const questions = await openSaid(accountId, conversationId, turns);
+    // Saved anew meanwhile: that upload calls again.
+    if (!questions) return;
     for (const vendor of new Set(questions.map((question) => question.vendor))) {
       if (!isVendorId(vendor)) continue;
       const messages = log.claim(
