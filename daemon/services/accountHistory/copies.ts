@@ -2,7 +2,7 @@
  * The account's conversations in this computer's history. A copy always reads: the messages that the service
  * has, then the turns that wait in the outbox.
  */
-import { withoutAskedAside } from "#common/chat/askedAside.ts";
+import { findLastAsked } from "#common/chat/lastAsked.ts";
 import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { readExport } from "#common/imports/readExport.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
@@ -31,8 +31,8 @@ function listImportedIds(changed: Record<string, unknown>, { id, tool }: { id: s
 
 export function createCopies(history: History, outbox: Outbox, isOwnProject: (id: string) => boolean) {
   function noteAnswer(localId: string, messages: readonly StoredMessage[]): void {
-    const last = withoutAskedAside(messages).findLast(({ vendor }) => vendor);
-    if (last) history.noteAnswer(localId, cutText(last.vendor, 64), cutText(last.model, 256));
+    const last = findLastAsked(messages);
+    if (last) history.noteAnswer(localId, last.vendor, cutText(last.model, 256));
   }
 
   /** The account knows no project that lies on this computer alone. */

@@ -1,4 +1,5 @@
 /** Reads a backup folder back into the local history. Reading it twice changes nothing, nor does an older one. */
+import { isFromHere } from "#common/chat/lastAsked.ts";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 import { type BackupConversation, readBackup } from "../backupFolder.ts";
@@ -48,7 +49,7 @@ export async function readBackupFolder(
     if (history.get(ACCOUNT_COPY_PREFIX + id)?.messages.length) continue;
     const messages = readMessages(conversation);
     history.replace(head, toLocal(messages));
-    const local = messages.findLast(({ vendor }) => vendor === "ollama");
+    const local = messages.findLast(isFromHere);
     if (local) history.keepHere(head.id, cutText(local.model, 256));
     written++;
   }

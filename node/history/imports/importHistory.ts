@@ -1,6 +1,7 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { createHash } from "node:crypto";
 import { basename } from "node:path";
+import { isFromHere } from "#common/chat/lastAsked.ts";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import {
   type ExportSource,
@@ -125,9 +126,7 @@ export async function importHistory({
         title: (named || "Untitled conversation").slice(0, 200),
         timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
         source: "local",
-        localModel:
-          conversation.localModel ??
-          conversation.messages.findLast(({ vendor }) => vendor === "ollama")?.model,
+        localModel: conversation.localModel ?? conversation.messages.findLast(isFromHere)?.model,
       },
       messages,
     );

@@ -30,6 +30,9 @@ export function createLocalConversations({ db, use }: ServiceContext) {
     ) STRICT, WITHOUT ROWID;
     INSERT INTO local_conversations
       SELECT account_id, id, coalesce(model, vendor) FROM conversations WHERE vendor = '${LOCAL_VENDOR}'`,
+    // Earlier versions kept no vendor of an answer that was stopped or broke off.
+    `INSERT OR IGNORE INTO local_conversations
+      SELECT account_id, id, model FROM conversations WHERE vendor IS NULL AND model LIKE '${LOCAL_VENDOR}:%'`,
   ]);
   const put = db.prepare("INSERT OR REPLACE INTO local_conversations VALUES (?, ?, ?)");
   const drop = db.prepare("DELETE FROM local_conversations WHERE account_id = ? AND conversation_id = ?");

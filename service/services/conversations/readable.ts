@@ -1,5 +1,5 @@
 /** What the service reads out of a conversation that its owner did not encrypt end to end. */
-import { withoutAskedAside } from "#common/chat/askedAside.ts";
+import { findLastAsked } from "#common/chat/lastAsked.ts";
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 
 export interface PlainMessage {
@@ -22,7 +22,7 @@ function listMemoryIds(message: Record<string, unknown>): string[] {
 export function readPlainConversation(blob: string) {
   const record = asRecord(parseJson(blob));
   const messages = (Array.isArray(record.messages) ? record.messages : []).map(asRecord);
-  const lastAnswer = withoutAskedAside(messages).findLast(({ role }) => role === "assistant");
+  const lastAsked = findLastAsked(messages);
   const firstQuestion = messages.find(({ role }) => role === "user");
   return {
     /** Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. */
@@ -42,8 +42,8 @@ export function readPlainConversation(blob: string) {
     title: cutText(record.title, 500) || null,
     /** A chat is named after its first question, which then goes to no model with later ones. */
     isNamedInPrivate: firstQuestion?._privacy === "private",
-    vendor: cutText(lastAnswer?.vendor, 64) || null,
-    model: cutText(lastAnswer?.model, 200) || null,
+    vendor: cutText(lastAsked?.vendor, 64) || null,
+    model: cutText(lastAsked?.model, 200) || null,
     /** An imported conversation says when it was last changed; the chat's says nothing. */
     updatedAt: Date.parse(cutText(record.updated_at, 64)) || undefined,
     /** Of a chat that was only now begun, the moment of its first save. */

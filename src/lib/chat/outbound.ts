@@ -1,9 +1,9 @@
 /** What of a conversation may leave the device. Every request that carries a message's text asks here. */
-import { withoutAskedAside } from "#common/chat/askedAside.ts";
+
 import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
+import { findLastAsked } from "#common/chat/lastAsked.ts";
 import type { PrivacyMode } from "../api/privacyMode.ts";
 import type { ChatMessage } from "./messages.ts";
-import { lastServedModel, vendorOfPin } from "./models.ts";
 
 /** False for what was never sent and for error bubbles: they are neither context nor history. */
 export const isPartOfConversation = (message: ChatMessage): boolean =>
@@ -76,10 +76,7 @@ export interface DraftName extends ConversationName {
  * it. Of some chats only this page knows that a model on this computer has answered last.
  */
 export function nameConversation(id: string, messages: readonly ChatMessage[]): ConversationName {
-  const answers = withoutAskedAside(messages);
-  const last = answers.findLast(({ role, model }) => role === "assistant" && model);
-  // The window names the vendor beside the model only.
-  const isLocal = [last?.vendor, vendorOfPin(lastServedModel(answers))].includes("ollama");
+  const isLocal = findLastAsked(messages.filter(({ _unsent }) => !_unsent))?.vendor === "ollama";
   return { session_id: id, ...(isLocal && { answered_here: true }) };
 }
 

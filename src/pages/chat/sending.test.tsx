@@ -3,11 +3,13 @@ import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createServersModels } from "#service/services/assistant/vendorModels.ts";
+import { createLocalConversations } from "#service/services/conversations/localConversations.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
 import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
 import { hasUnsavedInput } from "../../lib/drafts/unsaved.ts";
+import { listOutbox, openOutboxEntry, putInOutbox, type UnsavedTurns } from "../../lib/history/outbox.ts";
 import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
@@ -501,6 +503,33 @@ describe("sending", () => {
     await screen.findByText("Ahoy.");
     await chat.ask("Which paint suits it?");
     expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
+  });
+
+  test("what a model on this computer was told stays there, too, where its answer is stopped or never begins", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.cloud.use(createServersModels).forget();
+    continueModelInNewChats("ollama:qwen3:8b");
+    chat.vendors.answerNext({ text: "Half of it", ending: "stall" }, { text: "", ending: "stall" });
+    const findModel = (id: string) => chat.cloud.use(createLocalConversations).findModel(chat.account.id, id);
+    chat.open();
+    await chat.type("My boat is called Zorblax.");
+    await chat.user.keyboard("{Enter}");
+    await screen.findByText("Half of it");
+    await press("Stop generating");
+    const stopped = await chat.thread();
+    await waitFor(() => expect(findModel(stopped)).toBe("ollama:qwen3:8b"));
+
+    act(() => void window.dispatchEvent(new CustomEvent("dw:new-chat")));
+    await chat.type("And my sister's is called Plimsoll.");
+    await chat.user.keyboard("{Enter}");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
+    const [kept] = await Promise.all((await listOutbox()).map(openOutboxEntry));
+    cleanup();
+    // As the next visit finds it, once the tab is gone.
+    await putInOutbox("left", "left", kept as UnsavedTurns);
+    chat.open("?thread=left");
+    await screen.findByText("Not answered.");
+    expect(findModel("left")).toBe("ollama:qwen3:8b");
   });
 
   test("a question for the default model on this computer stays there when that one fails", async () => {

@@ -333,6 +333,26 @@ test.each([
   expect(listReaders()).toEqual(["qwen3:8b"]);
 });
 
+const LOCAL = { model: "ollama:qwen3:8b" };
+
+test.each<[string, object[]]>([
+  ["was stopped", [CONTEXT[0] as object, { role: "assistant", content: "Blue", canceled: true, ...LOCAL }]],
+  [
+    "never began",
+    [
+      { role: "user", content: "Do boats need paint?" },
+      { role: "assistant", content: "Yes.", vendor: "openai", model: `openai:${GPT}` },
+      { ...CONTEXT[0], ...LOCAL },
+    ],
+  ],
+])("a chat whose local answer %s goes along with no vendor's question", async (_, messages) => {
+  const user = await scene.newUser();
+  await uploadConversation(user, { id: "s1", record: { messages } });
+  await user.ask({ session_id: "s2", prompt: "Which paint suits my sister's boat?", endpoints: EVERY_KEY });
+  expect(scene.vendors.questions).toHaveLength(1);
+  expect(listReaders()).toEqual([]);
+});
+
 test("what was withdrawn of it is named to no vendor that goes on with another chat", async () => {
   const user = await beginHere();
   await upload(user, "ollama");

@@ -1,6 +1,6 @@
 /** Which conversation the page shows: a new one, or one that history holds. */
 
-import { withoutAskedAside } from "#common/chat/askedAside.ts";
+import { findLastAsked } from "#common/chat/lastAsked.ts";
 import { localStore } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
@@ -8,7 +8,6 @@ import { failureStatus, isConnectionFailure } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { lastServedModel } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
@@ -104,9 +103,8 @@ export async function loadStoredMessages(
     }));
     if (!conversation.continues) conversation.storedIds = new Set(messages.map(({ id }) => id));
     const { usualModel } = conversation.getState().settings;
-    // On another device only the answers tell which model the conversation has.
-    if (!usualModel)
-      changeSettings(conversation, { usualModel: lastServedModel(withoutAskedAside(messages)) });
+    // On another device only the messages tell which model the conversation has.
+    if (!usualModel) changeSettings(conversation, { usualModel: findLastAsked(messages)?.model || null });
     // What was set for all devices is no pick for a chat that a model on this computer has answered.
     const staysHere = nameConversation(conversation.id, messages).answered_here;
     if (staysHere && readConversationSettings(conversation.id).model === undefined)

@@ -3,6 +3,7 @@ import type { Usage } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
+import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import {
   isPartOfConversation,
   nameConversation,
@@ -32,6 +33,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     (["private", "incognito"] as const).find((mode) => modes.includes(mode)) ?? "smart";
   const ephemeral = plan.ephemeral || modes.includes("incognito");
   const pickedModel = settings.model ?? "auto";
+  const askedModel = chosenModel(plan.turnModelOverride, plan.modelPin);
   const marks = { _privacy: privacy, _ephemeral: ephemeral || !plan.saveHistory };
   /** Each run has an answer of its own, so that two devices may answer the same question again. */
   const answerId = randomId();
@@ -83,6 +85,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         _sentAt: new Date().toISOString(),
         _unsent: !hasHalf(),
         repeats: plan.repeats,
+        // Who may read it later hangs on this where no answer begins.
+        ...(vendorOfPin(askedModel) === "ollama" && { model: askedModel }),
         ...marks,
       });
     },
