@@ -526,6 +526,22 @@ test("a run's limit that is more than a model can write goes down until the mode
   expect(vendors.questions.at(-1)?.raw).toContain('"max_tokens":8000');
 });
 
+test("with little credit left at a router, the answer is as long as that covers", async () => {
+  const refuse = (covered: number) => ({
+    status: 402,
+    body: {
+      error: {
+        message: `This request requires more credits, or fewer max_tokens. You requested up to 64000 tokens, but can only afford ${covered}.`,
+      },
+    },
+  });
+  vendors.answerNext(refuse(12_000), "Twelve.");
+  expect((await ask("openrouter", "How many?")).text).toBe("Twelve.");
+  expect(vendors.questions.at(-1)?.raw).toContain('"max_tokens":12000');
+  vendors.answerNext(refuse(40));
+  await expect(ask("openrouter", "How many?")).rejects.toMatchObject({ code: "PROVIDER_QUOTA" });
+});
+
 test("xAI's reasoning, which it counts beside the completion, is paid for", async () => {
   const usage = {
     prompt_tokens: 10,

@@ -21,6 +21,20 @@ const REFUSES_STREAM = /must be verified to stream/i;
 const REFUSES_SYSTEM =
   /\bsystem\W{1,3}(?:role|prompt|message|instruction)|developer instruction|only user and assistant roles/i;
 
+/** A router wants the longest possible answer paid in advance, and says how long a one the credit covers. */
+const COVERED_TOKENS = /can only afford (\d+)/i;
+/** With less than that, a model that thinks first may use it all up without a word. */
+const LEAST_COVERED = 4_000;
+
+/** The question with an answer as long as the credit covers; undefined where that would not help. */
+function fitToCredit(question: Question, status: number, refusal: string): Question | undefined {
+  const covered = status === 402 ? Number(COVERED_TOKENS.exec(refusal)?.[1] ?? 0) : 0;
+  const { maxBilledTokens = Number.POSITIVE_INFINITY } = question;
+  return covered >= LEAST_COVERED && covered < maxBilledTokens
+    ? { ...question, maxBilledTokens: covered }
+    : undefined;
+}
+
 /** Whoever asks then says himself what else would stand above the conversation. */
 function withoutSystem({ system = "", cachedPrefix: _, turns, ...question }: Question): Question {
   const [first, ...others] = turns;
@@ -111,6 +125,8 @@ export async function sendQuestion(
       return sendQuestion({ ...asked, protocol: "responses" }, options);
     if (asked.question.system && response.status < 429 && REFUSES_SYSTEM.test(refusal))
       return sendQuestion({ ...asked, question: withoutSystem(asked.question) }, options);
+    const shorter = fitToCredit(asked.question, response.status, refusal);
+    if (shorter) return sendQuestion({ ...asked, question: shorter }, options);
     const pause = findPause(response, refusal, repeats);
     if (pause === undefined || pause >= options.timeLeft())
       return { response: new Response(refusal, response), protocol, isStream };
