@@ -54,6 +54,13 @@ it.each([
     { l: ["b", "a"] },
     { l: ["b", "c", "a"] },
   ],
+  [
+    "items added by both in the midst and at the end",
+    { l: ["a", "b", "c"] },
+    { l: ["1", "a", "2", "3", "b", "c", "4"] },
+    { l: ["a", "5", "c", "6"] },
+    { l: ["a", "2", "3", "5", "c", "4", "6", "1"] },
+  ],
 ])("joins %s", (_, base, next, current, merged) => {
   expect(mergeChanges(base, next, current)).toEqual({ merged, conflicts: [] });
 });
@@ -67,3 +74,21 @@ it.each([
   expect(merged).toEqual(next);
   expect(conflicts.map((conflict) => conflict.path)).toEqual([path]);
 });
+
+const listOf = (from: number) => Array.from({ length: 75_000 }, (_, at) => from + at);
+const recordOf = (value: number) => Object.fromEntries(listOf(0).map((key) => [key, value]));
+const nest = (value: unknown) => Array.from({ length: 500 }).reduce((inner) => ({ a: inner }), value);
+const LONG_NAME = "a".repeat(200_000);
+
+it.each([
+  ["long lists", [0], listOf(0), listOf(100_000)],
+  ["records deep inside", nest({}), nest(recordOf(1)), nest(recordOf(2))],
+  ["records with a long name", {}, { [LONG_NAME]: recordOf(1) }, { [LONG_NAME]: recordOf(2) }],
+])(
+  "compares %s without holding up others",
+  (_, base, next, current) => {
+    const { conflicts } = mergeChanges({ t: base }, { t: next }, { t: current });
+    expect(JSON.stringify(conflicts).length).toBeLessThan(4_000_000);
+  },
+  10_000,
+);

@@ -134,6 +134,17 @@ const mergeForever =
   };
 const itemsOf = (letter: string) => Array<string>(250).fill(letter.repeat(200));
 
+/** A list in the account's look that was changed here and elsewhere, and has nothing in common with either. */
+const mergeLongSettings: Attack = async (attacker, signal) => {
+  const look = (from: number, length: number) => ({
+    appearance: { a: Array.from({ length }, (_, at) => from + at) },
+  });
+  const path = "/api/v1/account/preferences";
+  await post(attacker, path, JSON.stringify(look(0, 1)));
+  const body = JSON.stringify({ ...look(100_000, 70_000), base: look(200_000, 70_000) });
+  await repeat(path, body)(attacker, signal);
+};
+
 /** Fills a project with the longest tasks, and looks at it again and again. */
 const readLongTasks: Attack = async ({ origin, cookie }, signal) => {
   const ask = async (method: string, path: string, body?: object) => {
@@ -283,5 +294,6 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     itemsOf("b"),
     itemsOf("c"),
   ),
+  "three versions of a long list in the settings": mergeLongSettings,
   "157,000 documents in a change of a whiteboard": nestDocuments,
 };
