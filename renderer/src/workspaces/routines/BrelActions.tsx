@@ -13,6 +13,7 @@ interface BrelActionsInput {
 /** The actions that can only fail without a text, and the field of their input that takes it. */
 const REQUIRED_INPUTS: Record<string, { field: string; label: string }> = {
   search_web: { field: "query", label: "What to look for" },
+  read_context_memory: { field: "query", label: "Subject" },
   write_workspace_note: { field: "content", label: "Text of the note" },
 };
 

@@ -107,11 +107,14 @@ test("a file takes the place of another routine only after the user agreed", asy
   expect(asked.mock.calls).toEqual([[expect.stringMatching(/^Replace Timber prices\?/)]]);
 });
 
-test("output is set like an answer, and an action that needs a text waits for it", async () => {
+test.each([
+  ["search_web", "What to look for"],
+  ["read_context_memory", "Subject"],
+])("output is set like an answer, and %s waits for the text that it needs", async (name, label) => {
   const answers = sampleAnswers();
   const { actions: [action] = [] } = (await answers["tesk.listActions"]?.({})) ?? {};
   const { user, sent } = open({
-    "tesk.listActions": () => ({ actions: action ? [{ ...action, name: "search_web" }] : [] }),
+    "tesk.listActions": () => ({ actions: action ? [{ ...action, id: name, name }] : [] }),
     "routines.history": async (payload) => {
       const { runs = [] } = (await answers["routines.history"]?.(payload)) ?? {};
       return { id: payload.id, runs: runs.slice(0, 1).map((run) => ({ ...run, outputPreview: "## Today" })) };
@@ -119,7 +122,7 @@ test("output is set like an answer, and an action that needs a text waits for it
   });
   expect(await screen.findByRole("heading", { name: "Today" })).toBeTruthy();
   expect(await screen.findByRole("button", { name: "Run action" })).toHaveProperty("disabled", true);
-  await user.type(screen.getByLabelText("What to look for"), "geese{Enter}");
+  await user.type(screen.getByLabelText(label), "geese{Enter}");
   expect(sent("tesk.executeAction")).toMatchObject([{ inputJson: '{"query":"geese"}' }]);
 });
 
