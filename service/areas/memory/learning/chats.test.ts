@@ -494,6 +494,21 @@ test("what two chats say in the same minute is remembered once", async () => {
   expect(await listMemories(user)).toMatchObject([{ sources: [{}, {}] }, { id: flat }]);
 });
 
+test("what holds no more is no repetition of what held, and what was withdrawn stays away in other words", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "I have a dog called Rex");
+  const [known] = await listMemories(user);
+  const said = "I had a dog called Rex";
+  await chat(user, said, [fact(said, { relation: "contradicts", known: 1 })]);
+  expect(await listMemories(user)).toMatchObject([{ id, said_at: known?.said_at, sources: known?.sources }]);
+  expect(await listReviews(user)).toMatchObject([{ candidate: { targetMemoryId: id } }]);
+
+  const moved = await remember(user, "We have moved to Porto");
+  await user.post(`/v1/tesk/memory/${moved}/withdraw`);
+  await chat(user, "I moved to Porto", [fact("I moved to Porto")]);
+  expect(await listMemories(user)).toHaveLength(1);
+});
+
 test("a second liking does not contradict the first", async () => {
   const user = await scene.newUser();
   await remember(user, "I like cheese");

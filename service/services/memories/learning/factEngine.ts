@@ -151,7 +151,10 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     reviews.findWaitingFor(accountId, known.findWaiting(known.listScopes(accountId, projectId), text)) ??
     (["pending", "rejected"] as const)
       .flatMap((state) => reviews.list(accountId, state))
-      .find(({ candidate }) => compareStatements(String(candidate?.content), text) === "same");
+      .find(
+        ({ candidate, state }) =>
+          compareStatements(String(candidate?.content), text, state === "rejected") === "same",
+      );
 
   /** Fails with the assistant's refusal when no model could be asked. */
   async function ask(lesson: Lesson, { known: memories, messages }: Reading) {

@@ -78,13 +78,12 @@ export function createKnownMemories({ use }: ServiceContext) {
         .filter(({ status }) => status !== "pending_review")
         .map(describe)
         .flatMap((memory) => {
-          const relation = compareStatements(text, memory.text);
+          const relation = compareStatements(text, memory.text, memory.row.status !== "active");
           return relation ? [{ memory, relation }] : [];
         });
-      return (
-        compared.find(({ relation }) => relation === "same") ??
-        compared.find(({ memory }) => memory.row.status === "active")
-      );
+      const inForce = compared.filter(({ memory }) => memory.row.status === "active");
+      const isSame = ({ relation }: (typeof compared)[number]) => relation === "same";
+      return inForce.find(isSame) ?? compared.find(isSame) ?? inForce[0];
     },
 
     /** The ids of what waits for a decision and says the same, however much has come to wait since. */

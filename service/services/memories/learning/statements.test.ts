@@ -15,6 +15,11 @@ test.each([
   ["Eu como carne às sextas", "Eu não como carne às sextas", undefined],
   ["Τρώω κρέας την Παρασκευή", "Δεν τρώω κρέας την Παρασκευή", undefined],
   ["I live in Graz", "My daughter plays the cello", undefined],
+  ["I started taking sertraline", "I stopped taking sertraline", "rival"],
+  ["I have a dog called Rex", "I had a dog called Rex", "rival"],
+  ["My mother is allergic to nuts", "My father is allergic to nuts", "rival"],
+  ["I live in Graz", "I used to live in Graz", undefined],
+  ["We moved from Oslo to Bergen", "We moved from Bergen to Oslo", undefined],
 ])("%s | %s: %s", (one, other, relation) => {
   expect(compareStatements(one, other)).toBe(relation);
   expect(compareStatements(other, one)).toBe(relation);

@@ -2,7 +2,7 @@
 import { listMatches } from "#common/listMatches.ts";
 import { splitWords } from "#node/recall/splitWords.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
-import { isNegation } from "./ownWords.ts";
+import { isNegation, saysNoMore } from "./ownWords.ts";
 
 /** So much a name or a rare word tells, at least. */
 const NAME = 0.7;
@@ -40,14 +40,22 @@ function listDecisive(text: string, other: string): string[] {
   );
 }
 
-/** "same", or "rival" where one word stands in the other's place: "I live in Bergen" and "I live in Oslo". */
-export function compareStatements(first: string, second: string): "same" | "rival" | undefined {
+/**
+ * "same", or "rival" where one word stands in the other's place: "I live in Bergen" and "I live in Oslo". The same only
+ * leaves words out, as "I had a dog" is not "I have a dog". What is unwanted is the same in other words too.
+ */
+export function compareStatements(
+  first: string,
+  second: string,
+  isUnwanted = false,
+): "same" | "rival" | undefined {
   const [one, other] = [writeOut(first), writeOut(second)];
   const [own, given] = [new Set(splitWords(one)), new Set(splitWords(other))];
   const common = [...own].filter((word) => given.has(word)).length;
   // A quick test, as a statement is compared with hundreds.
   if (2 * common < Math.max(own.size, given.size)) return undefined;
-  if (listDecisive(one, other).length === 0 && listDecisive(other, one).length === 0) {
+  const mayBeSame = isUnwanted || saysNoMore(one, other) || saysNoMore(other, one);
+  if (mayBeSame && listDecisive(one, other).length === 0 && listDecisive(other, one).length === 0) {
     const [terms, others] = [tellingTermsOf(one), tellingTermsOf(other)];
     const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);
     const shared = sum([...terms].map(([term, telling]) => (others.has(term) ? telling : 0)));
