@@ -20,7 +20,7 @@ export interface ThreadEntry {
   copiedFrom?: string;
   /** Where the turn took place that it belongs to. */
   plane?: DataPlane;
-  /** The model on this computer with which its conversation of the history goes on. */
+  /** The model on this computer with which its conversation of the history goes on, or that was asked here. */
   localModel?: string;
   /** Says why the answer is not whole. */
   brokenOff?: string;

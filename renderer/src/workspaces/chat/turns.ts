@@ -4,6 +4,7 @@
  */
 import type { StoreApi } from "zustand/vanilla";
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
+import { answersHere } from "#common/residency.ts";
 import { errorText } from "#ui/index.ts";
 import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -74,11 +75,14 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
    * conversation was left, whatever still comes is ignored.
    */
   async function ask(text: string, answer: Answer, onFailure: (error: unknown) => void) {
-    const { contextPlane: plane, saveHistory } = get();
+    const { contextPlane: plane, saveHistory, activeModel } = get();
     const mayBeSaved = saveHistory && plane !== "session-only";
     const place = { plane, isUnsaved: !mayBeSaved && parseAiSlashCommand(text) === null };
     const id = newSessionId();
-    const question = append("user", text, { ...place, id });
+    // An answer that is stopped or breaks off comes without its model.
+    const isAskedHere = !isPrivatePlane(plane) && activeModel && answersHere(activeModel.vendor);
+    const asked = isAskedHere ? { localModel: activeModel.modelId } : {};
+    const question = append("user", text, { ...place, ...asked, id });
     const answered = { ...place, id: answerIdOf(id) };
     const isOver = () => get().turn?.id !== id;
     draft.takeOut(text);
@@ -96,7 +100,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       const { written } = get();
       if (written.trim()) {
         const brokenOff = `This answer broke off. ${errorText(error)}`;
-        append("assistant", written, { ...answered, brokenOff, unkeptQuestion: text });
+        append("assistant", written, { ...answered, ...asked, brokenOff, unkeptQuestion: text });
       } else {
         takeBack(store, draft, question);
         onFailure(error);

@@ -778,6 +778,28 @@ test.each(["held here", "opened from the history"])(
   },
 );
 
+test.each(["stopped", "broken off"])(
+  "what a model on this computer was told goes to no vendor of Private mode, once its answer was %s",
+  async (how) => {
+    let fail = (_: Error) => {};
+    const { sendChatTurn, changeMode, stopAnswer, store } = await open({
+      "chat.send": () => new Promise((_, reject) => (fail = reject)),
+      "chat.stop": () => ({ stopped: true }),
+    });
+    store.setState({ activeModel: { vendor: "ollama", modelId: "qwen3:8b" } as never });
+    const turn = sendChatTurn("What does Mara earn?");
+    await settled();
+    fake.emit("chat.answerWritten", { turnId: store.getState().turn?.id ?? "", text: "Mu" });
+    if (how === "stopped") stopAnswer();
+    fail(new Error("The local service is not running."));
+    await turn;
+    changeMode("private");
+    store.setState({ activeModel: { vendor: "mistral", modelId: "m" } as never });
+    await sendChatTurn("And Kim?");
+    expect(fake.sent("primaryStage.dispatch")).toMatchObject([{ question: "And Kim?", messages: [] }]);
+  },
+);
+
 test("a shared strategy takes the picked one's place when it changes, and when it is asked for", async () => {
   vi.useFakeTimers();
   const opening = open();

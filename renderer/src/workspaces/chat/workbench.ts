@@ -196,6 +196,7 @@ export function createWorkbench({
         brokenOff: "You stopped this answer.",
         isUnsaved: question.isUnsaved === true,
         ...(question.plane && { plane: question.plane }),
+        ...(question.localModel && { localModel: question.localModel }),
       });
     else takeBack(store, draft, question);
     focusComposer();
