@@ -63,6 +63,8 @@ export interface RecallRequest extends Borders {
   readonly question: string;
   /** The turn's project. Texts of other projects stay out. */
   readonly projectId?: string | null | undefined;
+  /** In place of `projectId`: the borders of projects don't count. */
+  readonly fromAllProjects?: boolean;
   /** The conversation under way, where only its first messages are to be searched because the others go along whole. */
   readonly underWay?: { readonly id: string; readonly messages: number } | undefined;
   /** The question goes to nobody but a model on this computer, so what has stayed here may go along. */
@@ -271,8 +273,10 @@ export function createRecall({ db, now, use }: ServiceContext) {
     /** The memories first, then conversations and sources. */
     async choose(request: RecallRequest): Promise<Recalled[]> {
       const { accountId, projectId = null, except = [] } = request;
-      const { memories: most = USUAL_MEMORIES, characters = USUAL_CHARACTERS } = request;
-      const readable = scopes.listForTurn(accountId, projectId);
+      const { memories: most = USUAL_MEMORIES, characters = USUAL_CHARACTERS, fromAllProjects } = request;
+      const readable = fromAllProjects
+        ? scopes.listReadable(accountId)
+        : scopes.listForTurn(accountId, projectId);
       const isSensitiveChat = sensitiveChats.createTest(accountId);
       const heldBack = request.staysHere
         ? []
@@ -291,7 +295,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
         except: new Set([
           ...except,
           ...heldBack,
-          ...elsewhere.flatMap((ids) => ids.all(accountId, projectId)),
+          ...(fromAllProjects ? [] : elsewhere.flatMap((ids) => ids.all(accountId, projectId))),
         ]),
       });
       const [remembered, others] = [new Map<string, Passage[]>(), [] as Passage[]];

@@ -15,16 +15,20 @@ test("a promoted conversation informs the team's projects until it is private ag
   const { members } = scene.cloud.use(createAccountPeople);
   members.add(team.id, ben.id, "member");
   const project = scene.cloud.use(createProjects).add({ teamId: team.id }, { title: "Quay" });
+  // Every chat of the web app lies in a project.
+  const { id: projectId } = (await ben.post("/v1/projects", { title: "My Project" })).body.project;
   for (const [id, depth] of [
     ["shared", "Dredging reached 9 metres"],
     ["own", "Dredging costs 40,000 crowns"],
-  ] as const)
-    await uploadConversation(ben, { id, title: "Dredging the harbour", answer: `${depth} at the old quay.` });
+  ] as const) {
+    const answer = `${depth} at the old quay.`;
+    await uploadConversation(ben, { id, title: "Dredging the harbour", answer, projectId });
+  }
   const promote = (scope: string) => ben.post("/v1/context/promote", { conversation_id: "shared", scope });
   const told = async (project_id = project.id) => {
     const prompt = "What about dredging the harbour at the old quay?";
     await ada.ask({ prompt, prompt_options: { project_id } });
-    return ["9 metres", "40,000"].filter((words) => scene.lastQuestion().raw.includes(words));
+    return ["9 metres", "40,000", "in July"].filter((words) => scene.lastQuestion().raw.includes(words));
   };
 
   expect(await told()).toEqual([]);
@@ -39,6 +43,12 @@ test("a promoted conversation informs the team's projects until it is private ag
   members.add(stranger.id, ben.id, "member");
   const lure = scene.cloud.use(createProjects).add({ teamId: stranger.id }, { title: "Lure" });
   expect(await told(lure.id)).toEqual([]);
+  expect(await told()).toEqual(["9 metres"]);
+  // What was asked in another team's project stays with that team.
+  const july = { id: "july", title: "Dredging the harbour", answer: "It ends at the old quay in July." };
+  await uploadConversation(ben, { ...july, projectId: lure.id });
+  await ben.post("/v1/context/promote", { conversation_id: july.id, scope: "team" });
+  expect(await told(lure.id)).toEqual(["in July"]);
   expect(await told()).toEqual(["9 metres"]);
   members.remove(ada.id, team.id, ben.id);
   expect(await told()).toEqual([]);

@@ -2,6 +2,7 @@
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createAccountPeople } from "../people.ts";
+import { createProjects } from "../projects.ts";
 import { createNamedElsewhere } from "../recall/namedElsewhere.ts";
 import { createRecall, type Recalled } from "../recall/recall.ts";
 
@@ -9,7 +10,6 @@ interface TeamQuestion {
   readonly accountId: string;
   readonly teamId: string;
   readonly question: string;
-  readonly projectId?: string | null | undefined;
   /** Whether the asker's own promoted conversations count, too. Where memory is read, they are found anyway. */
   readonly withOwn: boolean;
   readonly excludedIds?: readonly string[] | undefined;
@@ -23,7 +23,10 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
   const [recall, hideNamed] = [use(createRecall), use(createNamedElsewhere)];
   use(createConversations);
   use(createAccountPeople);
-  const PROMOTED = "encrypted = 0 AND scope <> 'private' AND promoted_at >= joined_at";
+  use(createProjects);
+  /** Out of a project of one's own too, where every chat of the web app begins, but not out of another team's. */
+  const PROMOTED = `encrypted = 0 AND scope <> 'private' AND promoted_at >= joined_at AND NOT EXISTS (
+    SELECT 1 FROM projects WHERE projects.id = conversations.project_id AND projects.team_id <> member.space_id)`;
   const selectAuthors = db
     .prepare<[object], string>(
       `SELECT account_id FROM space_members AS member WHERE space_id = $teamId AND ($withOwn OR account_id <> $accountId)
@@ -41,12 +44,13 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
   const [selectPromoted, selectKept] = [selectOfMember(PROMOTED), selectOfMember(`NOT (${PROMOTED})`)];
 
   return {
-    async find({ accountId, teamId, question, projectId, withOwn, excludedIds = [] }: TeamQuestion) {
+    async find({ accountId, teamId, question, withOwn, excludedIds = [] }: TeamQuestion) {
       const found: Recalled[] = [];
       for (const author of selectAuthors.all({ accountId, teamId, withOwn: Number(withOwn) })) {
         const chosen = await recall.choose({
-          ...{ accountId: author, question, projectId, characters: CHARACTERS },
+          ...{ accountId: author, question, characters: CHARACTERS },
           kinds: ["conversation"],
+          fromAllProjects: true,
           except: [...selectKept.all(teamId, author), ...excludedIds],
         });
         const readable = await hideNamed(author, chosen);

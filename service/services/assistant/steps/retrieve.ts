@@ -160,7 +160,7 @@ export function createRetrieve({ use }: ServiceContext) {
 
   /** What members of the team have promoted to it, for a turn in one of its projects or rooms. */
   async function findPromoted(turn: Turn): Promise<Knowledge> {
-    const { accountId, teamId, projectId, prompt, privacyMode, purpose, retrieval } = turn;
+    const { accountId, teamId, prompt, privacyMode, purpose, retrieval } = turn;
     const isRoom = purpose === "room";
     if (
       !teamId ||
@@ -169,7 +169,7 @@ export function createRetrieve({ use }: ServiceContext) {
     )
       return { text: "", sources: [] };
     const found = await promotedConversations.find({
-      ...{ accountId, teamId, projectId, question: prompt, withOwn: isRoom },
+      ...{ accountId, teamId, question: prompt, withOwn: isRoom },
       excludedIds: retrieval?.excludedSourceIds,
     });
     const blocks = found.map(({ title, text }) =>
