@@ -143,8 +143,10 @@ export function showFailure(turn: Turn, failure: unknown): void {
   const text = cleanFailureText(failure);
   turn.log("error", `✗ ${text}`);
   const cause = failureCode(failure) === "policy_blocked" ? "Stopped by a rule" : "Error";
-  const rule = failure instanceof ApiError ? asRecord(failure.body.blocked_by).name : undefined;
-  const named = typeof rule === "string" && !text.includes(rule) ? ` (your rule “${rule}”)` : "";
+  const rule = failure instanceof ApiError ? asRecord(failure.body.blocked_by) : {};
+  const owner = rule.id ? "your" : "your team's";
+  const named =
+    typeof rule.name === "string" && !text.includes(rule.name) ? ` (${owner} rule “${rule.name}”)` : "";
   const content = `${cause}: ${text}${named}`;
   const hasAnswer = conversation.getState().messages.some(({ id }) => id === turn.answerId);
   const isBack = !retryable && !hasAnswer && putBack(page, conversation, plan);
