@@ -114,7 +114,7 @@ const REFUSED: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Ref
   perplexity: [[/^/, ["json", "schema"]]],
   cohere: [[/^/, ["jsonWithTools"]]],
   cerebras: [[/^/, ["jsonWithTools"]]],
-  xai: [[/^/, ["gif", "webp"]]],
+  xai: [[/^/, ["gif", "webp", "stop"]]],
 };
 
 /** The router's models are named "maker/model", OpenAI's trained ones "ft:model:…". They behave as that model does. */

@@ -496,6 +496,13 @@ test("GPT-6 is offered a program's tools in the form in which it takes them, and
   expect(at(ended, "choices", 0, "message", "content")).toBe("Twelve ");
 });
 
+test("Grok, which refuses stop words, ends at them all the same", async () => {
+  vendors.answerNext("Twelve grey geese");
+  const ended = await askInChatForm("xai:grok-4.3", { stop: ["grey"] });
+  expect(at(ended, "choices", 0, "message", "content")).toBe("Twelve ");
+  expect(vendors.questions[0]?.body).not.toHaveProperty("stop");
+});
+
 test("another vendor's model is offered only those tools that a program allows", async () => {
   const names = ["read", "list", "erase"];
   const allowed = names.slice(0, 2);

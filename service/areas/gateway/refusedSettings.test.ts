@@ -18,6 +18,18 @@ test("what a model refuses is left out from then on for that account alone, and 
   expect([await ask("ada m", long), await ask("ada m", long)]).toEqual([2, 2]);
 });
 
+test("a refused setting is found also where its vendor writes the name in another way", async () => {
+  const sent: string[] = [];
+  const body = JSON.stringify({ model: "m", presence_penalty: 0 });
+  await createRefusedSettings().ask("ada m", body, async (json) => {
+    sent.push(json);
+    if (!json.includes("presence_penalty")) return new Response("{}");
+    const error = "Argument not supported on this model: presencePenalty";
+    return Response.json({ code: "Client specified an invalid argument", error }, { status: 400 });
+  });
+  expect(sent).toEqual([body, '{"model":"m"}']);
+});
+
 test("what a model refuses only while it thinks is sent where it shall not think", async () => {
   const refusedSettings = createRefusedSettings();
   const sent: string[][] = [];

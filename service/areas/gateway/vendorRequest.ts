@@ -32,7 +32,7 @@ const PROTOCOLS: Record<Form, readonly VendorProtocol[]> = {
 
 /**
  * Whether the model takes this request as it came. Some refuse what is usual in their form: an answer that the program
- * has begun, a tool that must be called, and OpenAI's newest ones tools and stop words in its older form.
+ * has begun, a tool that must be called, stop words, and OpenAI's newest ones tools in its older form.
  */
 export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boolean {
   const model = modelOf(candidate);
@@ -42,6 +42,7 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   const isForced = /^(?:any|tool)$/.test(String(asRecord(body.tool_choice).type));
   if (form === "messages" && isForced && refuses(model, "forcedTool")) return false;
   if (form !== "chat") return true;
+  if (body.stop && refuses(model, "stop")) return false;
   const { type } = asRecord(body.response_format);
   if (type === "json_schema" && refuses(model, "schema")) return false;
   if (/^json/.test(asText(type)) && records(body.tools).length > 0 && refuses(model, "jsonWithTools"))
@@ -50,8 +51,7 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   if (model.vendor === "mistral" && !takesMessages(model, records(body.messages))) return false;
   if (model.vendor !== "openai") return true;
   const tools = body.reasoning_effort === "none" ? [] : records(body.tools);
-  const takesTools = tools.length === 0 || !refuses(model, "toolsInChat");
-  return takesTools && !(body.stop && refuses(model, "stop"));
+  return tools.length === 0 || !refuses(model, "toolsInChat");
 }
 
 /** Goes on to the vendor together with the fields that it belongs to. */
