@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { authStore } from "../stores/auth.ts";
 import { createApiClient } from "./client.ts";
 import { clientDiagnostics } from "./diagnostics.ts";
@@ -185,6 +185,22 @@ describe("a failed call", () => {
       code: "canceled",
     });
     await expect(client.get("/a", { timeoutMs: 1 })).rejects.toMatchObject({ code: "request_timeout" });
+  });
+
+  it("has the time to send large files over a slow line", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const send = (_url: unknown, init?: RequestInit) =>
+      new Promise<Response>((resolve, reject) => {
+        setTimeout(() => resolve(json(200)), 130_000);
+        init?.signal?.addEventListener("abort", () => reject(new Error("aborted")));
+      });
+    const client = createApiClient({ base: "", send });
+    const slow = expect(client.post("/a", { file: "" })).rejects.toMatchObject({ code: "request_timeout" });
+    const large = client.post("/a", { file: "x".repeat(5_000_000) });
+    await vi.advanceTimersByTimeAsync(130_000);
+    await slow;
+    expect(await large).toEqual({});
   });
 });
 

@@ -1,9 +1,13 @@
-/** Sends one request under a time limit for its headers and the caller's own cancellation. */
+/** Sends one request under a time limit for the reply's headers and the caller's own cancellation. */
 import { ApiError } from "./errors.ts";
 import { countRequest } from "./pageRests.ts";
 import type { ApiRequestOptions } from "./types.ts";
 
 const DEFAULT_TIMEOUT_MS = 120_000;
+/** What a slow line carries in a millisecond (200 kbit/s). Over one, large files would else never arrive. */
+const SLOW_LINE_BYTES = 25;
+/** The service waits no longer for the end of a request. */
+const LONGEST_SENDING_MS = 300_000;
 
 export interface PendingReply {
   response: Response;
@@ -27,7 +31,8 @@ export async function fetchWithTimeout(
 ): Promise<PendingReply> {
   const controller = new AbortController();
   const abort = () => controller.abort();
-  const timer = setTimeout(abort, timeoutMs);
+  const length = typeof init.body === "string" ? init.body.length : 0;
+  const timer = setTimeout(abort, timeoutMs + Math.min(length / SLOW_LINE_BYTES, LONGEST_SENDING_MS));
   if (signal?.aborted) abort();
   else signal?.addEventListener("abort", abort, { once: true });
   const release = () => signal?.removeEventListener("abort", abort);

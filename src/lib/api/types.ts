@@ -27,7 +27,7 @@ export interface ApiRequestOptions {
   retry401?: boolean | undefined;
   /** Whether a GET that got no answer is sent again. On unless said otherwise. */
   repeats?: boolean | undefined;
-  /** Time until the reply's headers have arrived. */
+  /** Time until the reply's headers have arrived, without that for sending a large body. */
   timeoutMs?: number | undefined;
   signal?: AbortSignal | undefined;
   /** Nobody waits for the answer. Send it `whenPageRests`. */
