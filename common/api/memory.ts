@@ -36,12 +36,18 @@ export interface LearnedFact {
   quote?: string;
 }
 
+/** The team on whose key a vendor is asked. Whoever has entered the key can read there what is sent. */
+interface KeyTeam {
+  id: string;
+  name: string;
+}
+
 /** Conversations that were imported and not read for facts yet. */
 export interface UnreadImport {
   tool: string;
   conversations: number;
   /** What it costs to have them read, by vendor. The one that answered them stands first. */
-  estimates: { vendor: string; cost_usd: number }[];
+  estimates: { vendor: string; cost_usd: number; team?: KeyTeam | undefined }[];
 }
 
 export interface ImportReading {
@@ -50,6 +56,7 @@ export interface ImportReading {
   state: "running" | "paused" | "done" | "stopped";
   /** Whose key reads: the user's own, a team's or the operator's. */
   paid_by?: "own" | "team" | "shared";
+  team?: KeyTeam | undefined;
   /** Why it paused by itself. */
   reason?: string;
   total: number;
@@ -232,10 +239,10 @@ export const memoryApi = {
       reading: ImportReading | null;
     }>(),
   },
-  /** Starts, or goes on after a pause. */
+  /** Starts, or goes on after a pause. A team's key reads only for whoever names the team. */
   "POST /v1/tesk/memory/learning/imports": {
     access: "account",
-    body: z.object({ tool: z.string().max(64), vendor: z.string().max(32) }),
+    body: z.object({ tool: z.string().max(64), vendor: z.string().max(32), team_id: id.optional() }),
     reply: reply<{ reading: ImportReading }>(),
   },
   "PATCH /v1/tesk/memory/learning/imports": {

@@ -334,6 +334,20 @@ it("learning is on, and is switched off; an import is offered with its reader an
   expect((await read("/v1/tesk/memory/learning")).enabled).toBe(false);
 });
 
+it("who can read an import on a team's key is said before it is read", async () => {
+  const { team } = await service.account.post("/v1/teams", { name: "Farm" }).then(({ body }) => body);
+  await service.account.post(`/v1/teams/${team.id}/keys/openai`, { key: "sk-test-of-the-farm" });
+  await uploadConversation(service.account, { id: "old", tool: "chatgpt", question: "I keep geese." });
+  renderPage(<MemorySettings />);
+  await screen.findByText(
+    /asked on the key of Farm\. Whoever has entered it can read there what you wrote\.$/,
+  );
+  await press(/^Find facts in 1 conversation with OpenAI/);
+  await waitFor(async () =>
+    expect((await read("/v1/tesk/memory/learning")).reading).toMatchObject({ team: { name: "Farm" } }),
+  );
+});
+
 it("a repository's decisions are remembered under their titles, and then count as known", async () => {
   renderPage(<MemorySettings />);
   await userEvent.click(await screen.findByText("For coding projects"));

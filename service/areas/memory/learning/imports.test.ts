@@ -200,6 +200,36 @@ test("a reading that began on the user's own key pauses without it, and never go
   expect(user.listCalls().map(({ key_source }) => key_source)).not.toContain("team");
 });
 
+test("a team's key reads only where the offer has named the team, and no other team's takes its place", async () => {
+  const user = await scene.newUser();
+  const teams: { id: string; name: string }[] = [];
+  for (const name of ["Farm", "Mill"]) {
+    const { id } = (await user.post("/v1/teams", { name })).body.team;
+    await user.post(`/v1/teams/${id}/keys/openai`, { key: keysFor("openai").openai?.api_key });
+    teams.push({ id, name });
+  }
+  const [farm, mill] = teams;
+  await importChats(user, 2);
+  expect((await state(user)).imports[0].estimates).toMatchObject([{ vendor: "openai", team: farm }]);
+
+  // Somebody whose own key is locked, or an older page.
+  await start(user, { withKey: false });
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({
+    state: "paused",
+    reason: expect.stringMatching(/key/),
+  });
+  expect(scene.vendors.learning).toHaveLength(0);
+
+  const startWith = (teamId?: string) =>
+    user.post(`${LEARNING}/imports`, { tool: "chatgpt", vendor: "openai", team_id: teamId });
+  expect((await startWith("another")).status).toBe(400);
+  await startWith(mill?.id);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 2, team: mill });
+  expect(new Set(user.listCalls().map(({ team_id }) => team_id))).toEqual(new Set([mill?.id]));
+});
+
 test("a reading of any length is watched, so that it goes on after a restart", async () => {
   const user = await scene.newUser();
   await importChats(user, 1);

@@ -7,9 +7,10 @@ import { isKeyVendorId, type KeyVendorId } from "#common/vendors.ts";
 import { costOf, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, Refusal, refuse } from "../../../errors.ts";
-import { createKeys } from "../../assistant/keys.ts";
+import { createKeys, type VendorKey } from "../../assistant/keys.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import type { ConversationRow } from "../../conversations/conversations.ts";
+import { createAccountPeople } from "../../people.ts";
 import { createRecords } from "../../records.ts";
 import { createScheduler } from "../../scheduler.ts";
 import { createFactEngine, type SaidMessage } from "./factEngine.ts";
@@ -47,10 +48,12 @@ const cheapestOf = (vendor: KeyVendorId) =>
     .filter((model) => model.vendor === vendor && !model.deprecated && !model.free && model.pricing)
     .sort((a, b) => costOf(a, 1_000, 1_000) - costOf(b, 1_000, 1_000))[0];
 
+type Start = Pick<ImportReading, "tool" | "vendor"> & { readonly team_id?: string | undefined };
+
 export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
   const [openSaid, records] = [use(createSaidReader), use(createRecords)];
-  const [keys, budgets] = [use(createKeys), use(createBudgets)];
+  const [keys, budgets, { teams }] = [use(createKeys), use(createBudgets), use(createAccountPeople)];
   // What went on with a model on this computer is for no vendor.
   const UNREAD = `account_id = $accountId AND encrypted = 0 AND tool = coalesce($tool, tool) AND id NOT IN (
     SELECT conversation_id FROM local_conversations WHERE account_id = $accountId) AND NOT EXISTS (
@@ -113,6 +116,7 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
         accountId,
         vendor,
         paidBy: reading.paid_by,
+        teamId: reading.team?.id,
         messages: unread,
         signal,
       });
@@ -196,14 +200,17 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     return costOf(model, input, 2 * count * FACT_TOKENS);
   }
 
+  const findTeam = (accountId: string, key: VendorKey | undefined) => {
+    const team = key?.teamId && teams.list(accountId).find(({ id }) => id === key.teamId);
+    return team ? { id: team.id, name: team.name } : undefined;
+  };
+
   return {
     find,
 
     async listUnread(accountId: string): Promise<UnreadImport[]> {
-      const keyed = keys
-        .resolve({ accountId })
-        .map(({ vendor }) => vendor)
-        .filter(isKeyVendorId);
+      const found = keys.resolve({ accountId });
+      const keyed = found.map(({ vendor }) => vendor).filter(isKeyVendorId);
       const imports: UnreadImport[] = [];
       for (const { tool, count } of countUnread.all({ accountId, tool: null })) {
         const answering = VENDOR_OF_TOOL.get(tool);
@@ -211,24 +218,38 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
         const vendors = [...new Set([answering, ...keyed])].filter((vendor) => cheapestOf(vendor));
         // Read once for all vendors.
         const length = await weigh(accountId, tool);
-        const estimates = vendors.map((vendor) => ({ vendor, cost_usd: estimate(count, length, vendor) }));
+        const estimates = vendors.map((vendor) => ({
+          vendor,
+          cost_usd: estimate(count, length, vendor),
+          team: findTeam(
+            accountId,
+            found.find((key) => key.vendor === vendor),
+          ),
+        }));
         imports.push({ tool, conversations: count, estimates });
       }
       return imports;
     },
 
-    start(accountId: string, { tool, vendor }: Pick<ImportReading, "tool" | "vendor">): ImportReading {
+    start(accountId: string, { tool, vendor, team_id: teamId }: Start): ImportReading {
       if (!isKeyVendorId(vendor) || !VENDOR_OF_TOOL.has(tool)) throw badRequest("Choose who reads them.");
       const paused = find(accountId);
       if (paused?.state === "running") return paused;
+      const key = keys
+        .resolve({ accountId, teamId, paidBy: teamId ? "team" : undefined })
+        .find((one) => one.vendor === vendor);
+      const team = findTeam(accountId, key);
+      if (teamId && !team)
+        throw badRequest("That team's key is no longer there. Choose anew who reads them.");
       const [unread] = countUnread.all({ accountId, tool });
       const isSame = paused?.state === "paused" && paused.tool === tool && paused.vendor === vendor;
       const none = { read: 0, stored: 0, waiting: 0, cost_usd: 0 };
       const reading: ImportReading = {
         ...(isSame ? paused : none),
         ...{ tool, vendor, state: "running" },
-        // While the page is closed its keys go, and no other's takes their place.
-        paid_by: keys.resolve({ accountId }).find((key) => key.vendor === vendor)?.source ?? "own",
+        // While the page is closed its keys go, and no other's takes their place. A team's must have been named.
+        paid_by: key && (teamId || key.source !== "team") ? key.source : "own",
+        team: teamId ? team : undefined,
         total: (isSame ? paused.read : 0) + (unread?.count ?? 0),
       };
       delete reading.reason;

@@ -37,6 +37,8 @@ function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
           {reader === answering
             ? `${vendorLabel(reader.vendor)} gets to read what you wrote in them, not the answers.`
             : `${vendorLabel(reader.vendor)} has not seen them yet. It gets to read what you wrote, not the answers.`}
+          {reader.team &&
+            ` It is asked on the key of ${reader.team.name}. Whoever has entered it can read there what you wrote.`}
         </p>
       </div>
       <div className="row">
@@ -48,7 +50,7 @@ function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
             onPick={setPicked}
           />
         )}
-        <Button disabled={busy} onClick={() => run(() => startReading({ tool, vendor: reader.vendor }))}>
+        <Button disabled={busy} onClick={() => run(() => startReading({ tool, ...reader }))}>
           Find facts in {count} with {vendorLabel(reader.vendor)}, {priceOf(reader.cost_usd)}
         </Button>
       </div>
@@ -62,14 +64,14 @@ function describeFound({ stored, waiting, cost_usd }: ImportReading) {
 }
 
 function RunningReading({ reading, busy, run }: { reading: ImportReading } & Actions) {
-  const { tool, vendor, read, total, state, reason } = reading;
+  const { tool, vendor, team, read, total, state, reason } = reading;
   return (
     <div className="flow">
       <Meter
         label="Conversations read"
         value={read}
         max={total}
-        start={`${read.toLocaleString()} of ${total.toLocaleString()} ${toolLabel(tool)} conversations read with ${vendorLabel(vendor)}`}
+        start={`${read.toLocaleString()} of ${total.toLocaleString()} ${toolLabel(tool)} conversations read with ${vendorLabel(vendor)}${team ? ` on the key of ${team.name}` : ""}`}
         end={describeFound(reading)}
       />
       {reason && <Notice kind="warning">{reason}</Notice>}
@@ -79,7 +81,7 @@ function RunningReading({ reading, busy, run }: { reading: ImportReading } & Act
             Pause
           </Button>
         ) : (
-          <Button variant="primary" disabled={busy} onClick={() => run(() => startReading({ tool, vendor }))}>
+          <Button variant="primary" disabled={busy} onClick={() => run(() => startReading(reading))}>
             Continue
           </Button>
         )}

@@ -13,7 +13,7 @@ export const loadLearningWithKeys = () => callWithKeys("GET /v1/tesk/memory/lear
 export const setLearning = (enabled: boolean) =>
   call("PATCH /v1/prefs", { body: { remember_from_chats: enabled } });
 
-export const startReading = (body: Pick<ImportReading, "tool" | "vendor">) =>
-  callWithKeys("POST /v1/tesk/memory/learning/imports", { body });
+export const startReading = ({ tool, vendor, team }: Pick<ImportReading, "tool" | "vendor" | "team">) =>
+  callWithKeys("POST /v1/tesk/memory/learning/imports", { body: { tool, vendor, team_id: team?.id } });
 export const endReading = (state: "paused" | "stopped") =>
   call("PATCH /v1/tesk/memory/learning/imports", { body: { state } });
