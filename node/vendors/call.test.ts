@@ -723,6 +723,20 @@ test.each(["openai", "anthropic", "google"] as const)(
   },
 );
 
+test.each([false, true])(
+  "OpenAI reads from its name that a file is a PDF (webSearch: %s)",
+  async (webSearch) => {
+    const files = ["document", "Geese.PDF"].map((name) => ({
+      name,
+      mediaType: "application/pdf",
+      base64: "cGRm",
+    }));
+    await ask("openai", "", { webSearch, messages: [{ role: "user", content: "What is this?", files }] });
+    const names = vendors.questions.at(-1)?.raw.match(/(?<="filename":")[^"]+/g);
+    expect(names).toEqual(["document.pdf", "Geese.PDF"]);
+  },
+);
+
 test.each<[VendorId, string, object, string[]]>([
   ["mistral", "mistral-medium-latest", { temperature: 0.2, top_p: 0.9 }, ["reasoning_effort"]],
   ["openai", "gpt-5.4", { reasoning_effort: "high" }, ["temperature", "top_p"]],

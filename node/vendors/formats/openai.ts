@@ -27,9 +27,12 @@ import {
 } from "./format.ts";
 import { NO_SIGNATURE } from "./google.ts";
 
+/** OpenAI tells a file's kind by the ending of its name, and many programs send a PDF without a name. */
+export const pdfNameOf = ({ name }: MediaFile): string => (/\.pdf$/i.test(name) ? name : `${name}.pdf`);
+
 const writeFile = (file: MediaFile): Json =>
   isPdf(file)
-    ? { type: "file", file: { filename: file.name, file_data: dataUrlOf(file) } }
+    ? { type: "file", file: { filename: pdfNameOf(file), file_data: dataUrlOf(file) } }
     : { type: "image_url", image_url: { url: dataUrlOf(file) } };
 
 const writeCall = ({ id, name, input }: ToolCall) => ({

@@ -21,11 +21,11 @@ import {
   type Turn,
   textIn,
 } from "./format.ts";
-import { openai, writeToolSchema } from "./openai.ts";
+import { openai, pdfNameOf, writeToolSchema } from "./openai.ts";
 
 const writeFile = (file: MediaFile): Json =>
   isPdf(file)
-    ? { type: "input_file", filename: file.name, file_data: dataUrlOf(file) }
+    ? { type: "input_file", filename: pdfNameOf(file), file_data: dataUrlOf(file) }
     : { type: "input_image", image_url: dataUrlOf(file) };
 
 function writeTurn({ role, parts }: Turn): Json[] {
