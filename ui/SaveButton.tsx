@@ -3,8 +3,8 @@ import { Button, type ButtonProps } from "./Button.tsx";
 import type { Save } from "./hooks/useSave.ts";
 
 export interface SaveButtonProps extends Omit<ButtonProps, "busy"> {
-  /** What `useSave` returned. */
-  save: Pick<Save, "busy" | "saved">;
+  /** What `useSave` returned. A form that keeps its changes as a draft tells in `isUnsaved` that there are some. */
+  save: Pick<Save, "busy" | "saved"> & { isUnsaved?: boolean };
   busyLabel?: string;
   savedLabel?: string;
 }
@@ -17,8 +17,11 @@ export function SaveButton({
   ...button
 }: SaveButtonProps) {
   return (
-    <Button variant="primary" aria-live="polite" {...button} busy={save.busy && busyLabel}>
-      {save.saved ? savedLabel : children}
-    </Button>
+    <div className="row">
+      <Button variant="primary" aria-live="polite" {...button} busy={save.busy && busyLabel}>
+        {save.saved ? savedLabel : children}
+      </Button>
+      {save.isUnsaved && !save.busy && <span className="note">Not saved yet.</span>}
+    </div>
   );
 }

@@ -32,8 +32,8 @@ export interface RecordForm<T> {
   change(fields: Partial<T>): void;
   hasChanges: boolean;
   discard(): void;
-  /** For `SaveButton`. */
-  save: Save;
+  /** For `SaveButton`, which says when something is not saved. */
+  save: Save & { isUnsaved: boolean };
   submit(fallback?: string): Promise<boolean>;
   /** For `SaveConflictNotice`. */
   conflict: SaveConflict | undefined;
@@ -81,6 +81,10 @@ export function useRecordForm<T extends object>(
   const [saved, setSaved] = useState<{ over: T; fields: Fields }>({ over: stored, fields: {} });
   const save = useSave(savedMs, (failure) => (readRefusal(failure) ? "" : (failure as Error).message));
   const latest: Fields = { ...stored, ...(saved.over === stored && saved.fields) };
+  /** A change that was taken back by hand is still a draft, but leaves nothing to save. */
+  const isUnsaved =
+    changes !== undefined &&
+    JSON.stringify(changes.next) !== JSON.stringify(pickFields(latest, changes.next));
 
   const sendChanges = async ({ next, base }: Changes) => {
     const sent = readChanges();
@@ -112,7 +116,7 @@ export function useRecordForm<T extends object>(
       setRefusal(undefined);
       keepDraft(name, undefined);
     },
-    save,
+    save: { ...save, isUnsaved },
     submit,
     conflict: refusal &&
       changes && {

@@ -72,6 +72,7 @@ function DlpForm({ profile, findsNames, onSaved }: DlpFormProps) {
         <span className="report-tone--good" role="status">
           {save.saved && "Saved."}
         </span>
+        {save.isUnsaved && !save.busy && <span className="note">Not saved yet.</span>}
       </div>
     </>
   );

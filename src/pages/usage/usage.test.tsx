@@ -137,6 +137,24 @@ test("the spending limits on the page are those that are stored, also after a ch
   expect(screen.getByLabelText("Per month, in US dollars")).toHaveProperty("value", "20");
 });
 
+test("a limit that was typed and not saved says so, also at the next visit", async () => {
+  const { unmount } = renderPage(<BudgetSettings />);
+  const findDay = () => screen.findByLabelText("Per day, in US dollars");
+  await userEvent.type(await findDay(), "5");
+  unmount();
+  renderPage(<BudgetSettings />);
+  const day = await findDay();
+  expect(day).toHaveProperty("value", "5");
+  screen.getByText("Not saved yet.");
+  await userEvent.clear(day);
+  expect(screen.queryByText("Not saved yet.")).toBeNull();
+  await userEvent.type(day, "7");
+  screen.getByText("Not saved yet.");
+  await press("Save limits");
+  await waitFor(() => expect(screen.queryByText("Not saved yet.")).toBeNull());
+  expect((await service.account.get("/v1/account/spend-limits")).body.per_day_usd).toBe(7);
+});
+
 test("the budget page says how tight the month is", async () => {
   await service.account.put("/v1/account/spend-limits", { per_month_usd: 10 });
   book({ costUsd: 8.5 });
