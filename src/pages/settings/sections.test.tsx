@@ -115,6 +115,14 @@ test("a tier's first click copies its default channels, and one that the service
   expect(tiers).toEqual({ direct: { channels: ["email"] } });
 });
 
+test("channels that could not be loaded are not said to be missing", async () => {
+  const { fail } = await startTestService();
+  fail("GET /v1/account/notification-channels");
+  renderPage(<NotificationsSection />);
+  await screen.findByText(/^Your channels could not be loaded/);
+  expect(screen.queryByText(/has no bot/)).toBeNull();
+});
+
 test("a name that was not saved keeps its button, and one that was is the user's from then on", async () => {
   const { account, fail } = await startTestService();
   await account.post("/v1/account/preferences", { profile_timezone: "UTC" });

@@ -92,7 +92,11 @@ function NotificationsForm({ stored, kinds, mutes, links }: Awaited<ReturnType<t
       {links?.capabilities.telegram ? (
         <TelegramCard channel={links.channels.telegram} />
       ) : (
-        <p className="note">Telegram can't be connected: this service has no bot.</p>
+        <p className="note">
+          {links
+            ? "Telegram can't be connected: this service has no bot."
+            : "Your channels could not be loaded. Open this page again to see Telegram."}
+        </p>
       )}
       <SettingsCard
         title="Notification Tiers"
