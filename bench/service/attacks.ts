@@ -141,7 +141,7 @@ const mergeLongSettings: Attack = async (attacker, signal) => {
   });
   const path = "/api/v1/account/preferences";
   await post(attacker, path, JSON.stringify(look(0, 1)));
-  const body = JSON.stringify({ ...look(100_000, 70_000), base: look(200_000, 70_000) });
+  const body = JSON.stringify({ ...look(100_000, 45_000), base: look(200_000, 45_000) });
   await repeat(path, body)(attacker, signal);
 };
 
