@@ -3,9 +3,10 @@
  * Most send the whole conversation with each question and no id, so its first words tell which one goes on.
  */
 import { createHmac, randomUUID } from "node:crypto";
-import { cutText } from "#common/normalise.ts";
+import { cutText, isRecord } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../context.ts";
+import { readJson } from "../../requests.ts";
 import { createAccounts } from "../accounts.ts";
 import { createEncryption } from "../encryption.ts";
 import { createConversations } from "./conversations.ts";
@@ -27,6 +28,16 @@ const TITLE_LENGTH = 80;
 
 /** Programs send an answer back with other line breaks than it had. */
 const wordsOf = ({ role, content }: PlainMessage) => `${role} ${content.replace(/\s+/g, "")}`;
+
+/** Undefined for an upload that is no conversation, or has so many values that everybody would wait while it is read. */
+function readRecord(blob: string): Record<string, unknown> | undefined {
+  try {
+    const record = readJson(blob);
+    return isRecord(record) && Array.isArray(record.messages ?? []) ? record : undefined;
+  } catch {
+    return undefined;
+  }
+}
 
 export function createProgramTurns({ now, use }: ServiceContext) {
   const [conversations, encryption] = [use(createConversations), use(createEncryption)];
@@ -50,11 +61,12 @@ export function createProgramTurns({ now, use }: ServiceContext) {
     const sent = [...turn.messages.filter(({ content }) => content.trim()), told];
     const id = turn.conversationId ?? findId(accountId, sent);
 
-    const row = conversations.find(accountId, id);
+    const earlier = conversations.find(accountId, id);
     // Its owner alone can open it.
-    if (row?.encrypted) return;
-    const record = row ? JSON.parse(conversations.blobOf(accountId, row)) : undefined;
-    const stored: readonly PlainMessage[] = record?.messages ?? [];
+    if (earlier?.encrypted) return;
+    const record = earlier && readRecord(conversations.blobOf(accountId, earlier));
+    const row = record && earlier;
+    const stored = (record?.messages ?? []) as readonly PlainMessage[];
     const goesOn = stored.every((message, index) => sent[index] && wordsOf(message) === wordsOf(sent[index]));
     // What is stored stays, whatever the program sends as the conversation's beginning.
     const added = sent.slice(goesOn ? stored.length : sent.findLastIndex(({ role }) => role === "user"));
@@ -62,7 +74,8 @@ export function createProgramTurns({ now, use }: ServiceContext) {
     const title = cutText(sent.find(({ role }) => role === "user")?.content, TITLE_LENGTH);
     const tool = row?.tool ?? cutText(program, 64);
     conversations.save(accountId, {
-      id,
+      // What can't be gone on with stays as it is.
+      id: earlier && !row ? randomUUID() : id,
       tool,
       title: row ? row.title : title,
       encrypted: false,
