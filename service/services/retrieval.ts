@@ -185,7 +185,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
           { ...found, text, heading: HEADINGS[kind], origin: { source: kind, project_id: found.projectId } },
         ];
       const [row] = memorySearch.findByIds(readable, [found.id]);
-      if (!row) return [];
+      if (!row || isNever(found.text, memoryStore.stateOf(row).words.topics)) return [];
       const told = `${found.text}${reviews.describeDispute(accountId, row.id, heldBack)}`;
       // A colleague may have written it, which is no word of the user's.
       const heading = scopes.isShared(memoryStore.stateOf(row).scope) ? "Team memory" : "Memory";

@@ -142,10 +142,13 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           search
             .findStanding(own, STANDING_MEMORIES)
             .filter(({ id }) => !heldBack.has(id))
-            .map((row) => textOfMemory(store.stateOf(row))),
-          (text) => text.length,
+            .map((row) => store.stateOf(row))
+            .map((state) => ({ topics: state.words.topics, text: textOfMemory(state) })),
+          ({ text }) => text.length,
           MOST_CHARACTERS,
-        ).filter((text) => !isNever(text));
+        )
+          .filter(({ text, topics }) => !isNever(text, topics))
+          .map(({ text }) => text);
         const newest = search
           .listInForce(readable, KNOWN_MEMORIES)
           .filter(({ id }) => !heldBack.has(id))
@@ -156,7 +159,10 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           .filter(({ text }) => !standing.includes(text));
         const known = takeWithinLength(newest, ({ text }) => text.length, MOST_CHARACTERS)
           // Earlier versions marked as sensitive what was said in English only.
-          .filter(({ text }) => !isNever(text) && !subjectsOf(text).some(isSensitiveTopic))
+          .filter(
+            ({ state, text }) =>
+              !isNever(text, state.words.topics) && !subjectsOf(text).some(isSensitiveTopic),
+          )
           .map(({ id, state, text }) => {
             const source = scopes.isShared(state.scope) ? "a team's, said" : "said";
             const dispute = reviews.describeDispute(accountId, id, heldBack);

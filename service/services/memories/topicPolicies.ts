@@ -31,8 +31,16 @@ export function createTopicPolicies({ use }: ServiceContext) {
     list,
     listNever,
 
-    /** A topic that was set so later on also holds for what was stored before. */
-    createNeverTest: (accountId: string) => createNeverTest(listNever(accountId)),
+    /**
+     * A topic that was set so later on also holds for what was stored before. A memory's own topics tell more than its words:
+     * "I play the cello" names no hobby.
+     */
+    createNeverTest(accountId: string) {
+      const never = listNever(accountId);
+      const isNamedIn = createNeverTest(never);
+      return (text: string, topics: readonly string[] = []): boolean =>
+        never.some(({ topic }) => topics.includes(topic)) || isNamedIn(text);
+    },
 
     set(accountId: string, given: TopicPreference): TopicPreference {
       const preference = { ...given, topic: given.topic.toLowerCase() };

@@ -13,6 +13,7 @@ import { createSensitiveChats } from "../../../services/recall/sensitiveChats.ts
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
+import { createMemoryTools } from "../../mcp/tools.ts";
 import { createCarefulReader } from "../testing/carefulReader.ts";
 import { assertMemory, remember } from "../testing/memories.ts";
 
@@ -406,6 +407,33 @@ test("a topic that is never remembered stays out in every language; one that ask
   ]);
   expect(await listTexts(user)).toEqual([]);
   expect(await listReviews(user)).toMatchObject([{ reason: "topic_asks_first" }]);
+});
+
+test("what was learned of a topic that is set to never later on goes to no vendor and no program any more", async () => {
+  const user = await scene.newUser();
+  const [cello, bees] = ["I play the cello in a quartet", "I keep bees in Graz"];
+  await chat(user, `${cello}. ${bees}.`, [fact(cello, { topic: "hobby" }), fact(bees)]);
+  const tools = scene.cloud.use(createMemoryTools);
+  const caller = { accountId: user.id, program: "editor" };
+  const listTold = async () => {
+    const question = { query: "Do I play the cello in a quartet, and keep bees in Graz?" };
+    // Memories alone: the conversation says it too.
+    await user.ask({ prompt: question.query, prompt_options: { context_strategy: "minimal" } });
+    const told = [
+      scene.lastQuestion().system ?? "",
+      await tools.call("read_context", caller, {}),
+      ...(await tools.call("search_history", caller, question))
+        .split("---")
+        .filter((found) => found.includes("[memory")),
+    ];
+    return [cello, bees].map((said) => told.filter((text) => text.includes(said)).length);
+  };
+  expect(await listTold()).toEqual([3, 3]);
+  await user.put("/v1/tesk/memory/preferences/hobby", { policy: "never" });
+  expect(await listTold()).toEqual([0, 3]);
+  const drums = cello.replace("cello", "drums");
+  const { readings } = await chat(user, drums, [fact(drums, { topic: "hobby" })]);
+  expect(readings.filter(({ raw }) => raw.includes("cello"))).toEqual([]);
 });
 
 test("what was learned from a deleted conversation alone can be deleted with it", async () => {

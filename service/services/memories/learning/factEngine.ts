@@ -23,6 +23,7 @@ import { createAssertions } from "../assertions.ts";
 import { createRetiredWordings } from "../retiredWordings.ts";
 import { CONTRADICTION, createMemoryReviews } from "../reviews.ts";
 import { createMemoryStore } from "../store.ts";
+import { createTopicPolicies } from "../topicPolicies.ts";
 import { FACT_INSTRUCTIONS, FACT_QUESTION, parseFacts, type StatedFact, toMaterial } from "./factQuestion.ts";
 import { createFactRounds } from "./factRounds.ts";
 import { createKnownMemories, type KnownMemory } from "./knownMemories.ts";
@@ -109,6 +110,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   const [conversations, localConversations] = [use(createConversations), use(createLocalConversations)];
   const [sensitiveChats, splitIntoRounds] = [use(createSensitiveChats), use(createFactRounds)];
   const [reviews, notifications] = [use(createMemoryReviews), use(createNotifications)];
+  const policies = use(createTopicPolicies);
 
   /** Where the words stand, and whether the user surely means them. */
   function locate(heard: readonly SaidMessage[], fact: StatedFact): FoundFact | undefined {
@@ -196,6 +198,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const { accountId } = lesson;
     const comparisons = new Map<FoundFact, Comparison>();
     const heldBack = lesson.vendor === LOCAL_VENDOR ? new Set() : localConversations.listTexts(accountId);
+    const isNever = policies.createNeverTest(accountId);
     const related = new Map<FoundFact, KnownMemory[]>();
     for (const { found, newer } of round) {
       const within = known.listScopes(accountId, found.message.projectId);
@@ -211,7 +214,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
         ...(equal ? [equal.memory] : []),
         ...known.describe(newer),
         ...(await known.findRelated(accountId, within, found.text, found.fact.topic)),
-      ].filter(({ row }) => !heldBack.has(row.id));
+      ].filter(({ row, text }) => !heldBack.has(row.id) && !isNever(text, store.stateOf(row).words.topics));
       if (memories.length > 0) related.set(found, memories);
     }
     if (related.size === 0) return { comparisons, costUsd: 0 };
