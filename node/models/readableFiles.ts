@@ -1,6 +1,7 @@
 /** The files of a question as one model can take them. */
+import { sumBy } from "#common/figures.ts";
 import { takesFile } from "../vendors/capabilities.ts";
-import type { ReachedModel } from "../vendors/catalogue.ts";
+import { contextWindowOf, estimateTokens, type ReachedModel } from "../vendors/catalogue.ts";
 import { isPdf, type MediaFile } from "../vendors/messages.ts";
 
 /** As the user is told of it, such as "GIF pictures". */
@@ -15,9 +16,23 @@ export const showFile = ({ name, text }: { name: string; text: string }): string
 export const canRead = (model: ReachedModel, file: MediaFile): boolean =>
   takesFile(model, file) || file.text !== undefined;
 
-/** A PDF's text stands before the question where the model reads no PDFs. What it can't read at all stays out. */
+/** Each page of a PDF goes as a picture too, which takes several times the room of its text. */
+const ROOM_OF_PAGES = 4;
+
+/** Whether the model has room for the texts of these PDFs, but not for their pages. */
+function readsTextsAlone(model: ReachedModel, files: readonly MediaFile[]): boolean {
+  const contextWindow = contextWindowOf(model) ?? Number.POSITIVE_INFINITY;
+  const tokens = estimateTokens(sumBy(files, ({ text = "" }) => text.length));
+  return tokens * ROOM_OF_PAGES > contextWindow && tokens < contextWindow / 2;
+}
+
+/**
+ * A PDF's text stands before the question where the model reads no PDFs, or has no room for one. What it can't read at all
+ * stays out.
+ */
 export function fitFiles(model: ReachedModel, content: string, files: readonly MediaFile[]) {
-  const taken = files.filter((file) => takesFile(model, file));
+  const isText = readsTextsAlone(model, files) ? ({ text }: MediaFile) => Boolean(text) : () => false;
+  const taken = files.filter((file) => takesFile(model, file) && !isText(file));
   const texts = files
     .filter((file) => !taken.includes(file))
     .flatMap(({ name, text }) => (text === undefined ? [] : showFile({ name, text })));

@@ -11,6 +11,7 @@ import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { ANSWER_TIMEOUT_MS, createPatience, type Patience } from "./patience.ts";
+import { isTooLong } from "./refusals.ts";
 import { createReplyReader, isWebPage, readRefusal } from "./replies.ts";
 import { findUsualPause, sendQuestion } from "./send.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
@@ -67,11 +68,16 @@ const LEAST_LIMIT = 1_000;
 /** As in "Could not process image" and "The PDF specified was not valid". */
 const NAMES_A_FILE = /\b(?:image|picture|pdf|document|file|media|mime)/i;
 
-/** The call without the files of earlier questions: one that a vendor can't open would end the conversation for good. */
+/**
+ * The call without the files of earlier questions: one that a vendor can't open, or for which the model has no room, would
+ * end the conversation for good.
+ */
 function withoutEarlierFiles({ messages, ...call }: VendorCall, failure: unknown) {
   const refused = messages.flatMap(({ files = [] }) => files.filter(({ isEarlier }) => isEarlier));
   const isAboutFile =
-    isCodedError(failure) && failure.code === "PROVIDER_REFUSED" && NAMES_A_FILE.test(failure.message);
+    isCodedError(failure) &&
+    failure.code === "PROVIDER_REFUSED" &&
+    (NAMES_A_FILE.test(failure.message) || isTooLong(failure.message));
   if (!isAboutFile || refused.length === 0) return undefined;
   const others = messages.map(({ files, ...message }) => ({
     ...message,

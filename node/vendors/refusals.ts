@@ -21,6 +21,19 @@ export const needsBilling = (reason: string): boolean => NEEDS_BILLING.test(reas
 /** Longer than what the account may ask within a minute. Some vendors call that a busy moment, and waiting never helps. */
 const ABOVE_LIMIT = /request too large/i;
 
+/** A "string too long" is a single field, such as a name. */
+const TOO_LONG = new RegExp(
+  [
+    "context[_ ](?:length|window)|maximum (?:context|prompt)|request too large|(?<!string )too long",
+    "exceeds? the (?:maximum|model's) .{0,200}token|tokens in the prompt cannot exceed",
+    "reduce the length of (?:the|your) (?:input|messages|prompt)",
+  ].join("|"),
+  "i",
+);
+
+/** Whether the question has more than the model can read. */
+export const isTooLong = (reason: string): boolean => TOO_LONG.test(reason);
+
 /** Not only with 404: a model that is retired or not open to this account is a plain wrong request to some. */
 const GONE_MODEL = [
   /"(?:model_not_found|model_decommissioned|model_not_available|invalid_model)"/,

@@ -3,7 +3,7 @@
 import { parseJson } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
-import { hideCredential, parseRefusal, readErrorReason } from "#node/vendors/refusals.ts";
+import { hideCredential, isTooLong, parseRefusal, readErrorReason } from "#node/vendors/refusals.ts";
 import { readRefusal } from "#node/vendors/replies.ts";
 import { spentOn } from "#node/vendors/spent.ts";
 import { describeFailure } from "../../dialectErrors.ts";
@@ -14,16 +14,6 @@ import { passHeaders } from "./answers.ts";
 import { FORMS } from "./forms.ts";
 import { revealTexts } from "./texts.ts";
 import type { Form } from "./vendorRequest.ts";
-
-/** A "string too long" is a single field, such as a name. */
-const IS_TOO_LONG = new RegExp(
-  [
-    "context[_ ](?:length|window)|maximum (?:context|prompt)|request too large|(?<!string )too long",
-    "exceeds? the (?:maximum|model's) .{0,200}token|tokens in the prompt cannot exceed",
-    "reduce the length of (?:the|your) (?:input|messages|prompt)",
-  ].join("|"),
-  "i",
-);
 
 /** These words start the program's own way out, such as making its conversation shorter. */
 const TOO_LONG_WORDS = "prompt is too long";
@@ -72,7 +62,7 @@ export async function explainRefusal(
   let refusal =
     explained instanceof Refusal ? explained : refuse(502, "provider_unavailable", failure.message);
   const reason = readErrorReason(parseRefusal(text), credential) ?? "";
-  if (IS_TOO_LONG.test(reason))
+  if (isTooLong(reason))
     refusal = refuse(
       400,
       "context_length_exceeded",

@@ -92,16 +92,19 @@ test.each([
   expect(user.listCalls()).toMatchObject([{ status: "error" in last ? "error" : "ok" }]);
 });
 
-test("a picture that the vendor can't open ends its own question, and no later one", async () => {
-  const user = await scene.newUser();
-  const broken = { status: 400, body: { error: { message: "Could not process image" } } };
-  const picture = attachment("geese.png", "image/png", "geese");
-  scene.vendors.answerNext(broken, broken);
-  expect((await user.ask({ attachments: [picture] })).status).toBe(422);
-  const { body } = await user.ask({ attachments: [{ ...picture, earlier: true }] });
-  expect(body.unread_files).toEqual(["geese.png"]);
-  expect(scene.lastQuestion().files).toEqual([]);
-});
+test.each(["Could not process image", "prompt is too long: 210000 tokens > 200000 maximum"])(
+  "a file that the vendor refuses ends its own question, and no later one: %s",
+  async (message) => {
+    const user = await scene.newUser();
+    const broken = { status: 400, body: { error: { message } } };
+    const picture = attachment("geese.png", "image/png", "geese");
+    scene.vendors.answerNext(broken, broken);
+    expect((await user.ask({ attachments: [picture] })).status).toBe(422);
+    const { body } = await user.ask({ attachments: [{ ...picture, earlier: true }] });
+    expect(body.unread_files).toEqual(["geese.png"]);
+    expect(scene.lastQuestion().files).toEqual([]);
+  },
+);
 
 test("another vendor steps in where nobody has picked the model, and never where somebody has", async () => {
   const user = await scene.newUser();

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { fitFiles } from "./readableFiles.ts";
+
+test("a model without room for a long PDF's pages reads its text", () => {
+  const read = (modelId: string, letters: number) => {
+    const file = { name: "report.pdf", mediaType: "application/pdf", base64: "", text: "x".repeat(letters) };
+    const { content, files } = fitFiles({ vendor: "anthropic", modelId }, "Sum it up", [file]);
+    return [content.includes("report.pdf"), files.length];
+  };
+  // It reads 200,000 tokens, and the other one a million.
+  const small = "claude-haiku-4-5";
+  expect([read(small, 40_000), read(small, 300_000), read("claude-sonnet-5-5", 300_000)]).toEqual([
+    [false, 1],
+    [true, 0],
+    [false, 1],
+  ]);
+});
