@@ -108,6 +108,20 @@ test("a conversation that the vendor's filter declines is left out; where it dec
   });
 });
 
+test("a conversation with more words than a model can read is left out, and keeps no other from being read", async () => {
+  const user = await scene.newUser();
+  const say = (_: unknown, at: number) => ({
+    role: "user",
+    content: `${at} ${"What a day it was. ".repeat(300)}`,
+  });
+  const messages = Array.from({ length: 1_100 }, say);
+  await importChats(user, 2);
+  await uploadConversation(user, { id: "endless", tool: "chatgpt", record: { messages } });
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 3, stored: 2 });
+});
+
 test("a reading is paused, goes on where it stood, and is stopped; without a key it pauses and says why", async () => {
   const user = await scene.newUser();
   await importChats(user, 40, 500);

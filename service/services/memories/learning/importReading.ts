@@ -34,6 +34,8 @@ const KIND = "memory-import-reading";
 const BATCH_LENGTH = 16_000;
 const BATCH_CONVERSATIONS = 40;
 const SHRINKING = 7;
+/** Of a question that goes through without one of its conversations. */
+const DECLINED = ["provider_refused", "too_long"];
 const MOST_DECLINED = 3;
 const SAMPLE = 40;
 /** What stands around the words of a question, and what a conversation's facts take in the answer. */
@@ -136,8 +138,8 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   }
 
   /**
-   * A vendor's filter can decline a question for one conversation in it. It is found by ever smaller questions, and left
-   * out. Where several in a row are declined alone, the reason is another one.
+   * A vendor's filter can decline a question for one conversation in it, and one can be longer than any model reads. It is
+   * found by ever smaller questions, and left out. Where several in a row are declined alone, the reason is another one.
    */
   async function readAll(accountId: string, signal: AbortSignal): Promise<void> {
     let most = BATCH_CONVERSATIONS;
@@ -148,7 +150,7 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
         most = Math.min(most * SHRINKING, BATCH_CONVERSATIONS);
         declined = 0;
       } catch (failure) {
-        const isDeclined = failure instanceof Refusal && failure.code === "provider_refused";
+        const isDeclined = failure instanceof Refusal && DECLINED.includes(failure.code);
         if (!isDeclined || declined === MOST_DECLINED) throw failure;
         if (most === 1) {
           declined++;
