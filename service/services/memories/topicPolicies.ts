@@ -68,8 +68,9 @@ export function createTopicPolicies({ use }: ServiceContext) {
         applying.some((one) => one.topic === topic && one.sensitiveConsent);
       // "My husband hits me" belongs to no topic to which its user could have consented.
       const isOfNoTopic = known === undefined && sensitiveTopics.length === 0 && isSensitiveText(text);
-      const lacksConsent =
-        !consent && (declaredSensitive || isOfNoTopic || !sensitiveTopics.every(isAllowed));
+      // Its user may have agreed to what a model calls sensitive, by the topic that the model names.
+      const isUnexpected = declaredSensitive && !known?.some(isAllowed);
+      const lacksConsent = !consent && (isUnexpected || isOfNoTopic || !sensitiveTopics.every(isAllowed));
       const asks = applying.some(({ policy }) => policy === "ask");
       return {
         topics,

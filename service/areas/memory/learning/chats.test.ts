@@ -409,6 +409,24 @@ test("a topic that is never remembered stays out in every language; one that ask
   expect(await listReviews(user)).toMatchObject([{ reason: "topic_asks_first" }]);
 });
 
+test("sensitive details of a topic are learned without a question once its user has agreed to them, and no others", async () => {
+  const user = await scene.newUser();
+  const agreed = { policy: "remember", sensitive_consent: true };
+  await user.put("/v1/tesk/memory/preferences/health", agreed);
+  const [asthma, salary, brother] = [
+    "I have asthma",
+    "My salary is 4,100 euros",
+    "My brother Leo meets another woman",
+  ];
+  await chat(user, `${asthma}. ${salary}. ${brother}.`, [
+    fact(asthma, { topic: "health", sensitive: true }),
+    fact(salary, { topic: "health", sensitive: true }),
+    fact(brother, { topic: "family", sensitive: true }),
+  ]);
+  expect(await listMemories(user)).toMatchObject([{ body: asthma, sensitivity: "sensitive" }]);
+  expect(await listReviews(user)).toHaveLength(2);
+});
+
 test("what was learned of a topic that is set to never later on goes to no vendor and no program any more", async () => {
   const user = await scene.newUser();
   const [cello, bees] = ["I play the cello in a quartet", "I keep bees in Graz"];
