@@ -60,16 +60,22 @@ export function createWorkTools({ now, use }: ServiceContext) {
     },
   });
 
+  /** An agent is asked in the active project, as a chat is. The results of a routine may go to others. */
+  const findPlace = ({ accountId, purpose, projectId }: RunBudget) =>
+    purpose === "agent" ? projects.findActive(accountId)?.id : projectId;
+
   function listActions(run: RunBudget): Action[] {
-    const { accountId, projectId } = run;
+    const { accountId } = run;
     return [
       searchWebAction(async (prompt, signal) =>
         withCutNote(await model.ask(run, { prompt, pin: pinOf(SEARCH_MODEL), signal })),
       ),
       readMemoryAction(
         "Look up what your memory and earlier conversations say about a subject.",
-        async (question) =>
-          (await retrieval.retrieve({ accountId, projectId, question, strategy: "aggressive" })).text,
+        async (question) => {
+          const asked = { accountId, projectId: findPlace(run), question, strategy: "aggressive" };
+          return (await retrieval.retrieve(asked)).text;
+        },
       ),
       readSpendingAction(accountId),
       writeNoteAction(

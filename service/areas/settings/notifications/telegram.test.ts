@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
+import { uploadConversation } from "../../history/testing/conversations.ts";
 
 const TOKEN = "123456:a-token-of-the-operator";
 
@@ -118,8 +119,17 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
 
   expect(await telegram.say("/remember@my_notes_bot The key is under the mat")).toMatch(/^Saved/);
   expect((await ada.get("/v1/auth/export")).text).toContain("The key is under the mat");
+  const { id: projectId } = (await ada.post("/v1/projects", { title: "House" })).body.project;
+  await ada.post(`/v1/projects/${projectId}/activate`);
+  await uploadConversation(ada, {
+    id: "key",
+    title: "Where is the key?",
+    answer: "Behind a brick.",
+    projectId,
+  });
   vendors.answerNext("Under the mat.");
   expect(await telegram.say("/ask Where is the key?")).toBe("Under the mat.");
+  expect(vendors.questions.at(-1)?.raw, "from a chat of the active project").toContain("brick");
   // Everybody's messages come in one line.
   let finish = () => {};
   const holdUntil = new Promise<void>((resolve) => {

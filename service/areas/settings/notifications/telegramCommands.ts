@@ -7,6 +7,7 @@ import { CONTEXT_LAYERS } from "../../../services/assistant/types.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
 import { createPreferences } from "../../../services/preferences.ts";
+import { createProjects } from "../../../services/projects.ts";
 
 export function startTelegramBot({ use }: ServiceContext): void {
   const [telegram, assistant, assertions] = [
@@ -14,7 +15,8 @@ export function startTelegramBot({ use }: ServiceContext): void {
     use(createAssistant),
     use(createAssertions),
   ];
-  const [preferences, findLocalPin] = [use(createPreferences), use(createLocalChoice)];
+  const [preferences, projects] = [use(createPreferences), use(createProjects)];
+  const findLocalPin = use(createLocalChoice);
   telegram.handle("remember", {
     scope: "capture",
     description: "Save a note to your memory",
@@ -34,6 +36,7 @@ export function startTelegramBot({ use }: ServiceContext): void {
       return withCutNote(
         await assistant.ask({
           ...{ accountId, purpose: "telegram", prompt, layers: CONTEXT_LAYERS },
+          projectId: projects.findActive(accountId)?.id,
           pin: findLocalPin(accountId),
           conversationId: undefined,
         }),

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
+import { uploadConversation } from "../../history/testing/conversations.ts";
 import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
 import { createRunStore, type StoredRun } from "./runStore.ts";
 
@@ -28,6 +29,24 @@ test("a run uses its tools, is booked and audited, and lies encrypted", async ()
     { action: "read_spending" },
   ]);
   expect(cloud.db.serialize().includes(run.goal)).toBe(false);
+});
+
+test("an agent looks up what was said in the active project, where every chat of the web app lies, and in no other", async () => {
+  const { ada, vendors, projectId } = await startWorkScene();
+  const { id: other } = (await ada.post("/v1/projects", { title: "Mill" })).body.project;
+  const title = "Where do the geese sleep?";
+  await uploadConversation(ada, { id: "farm", title, answer: "They sleep in the barn.", projectId });
+  await uploadConversation(ada, { id: "mill", title, answer: "They sleep on the weir.", projectId: other });
+  for (const [id, found] of [
+    [projectId, ["barn"]],
+    [other, ["weir"]],
+  ] as const) {
+    await ada.post(`/v1/projects/${id}/activate`);
+    vendors.answerNext(toolCall("read_context_memory", { query: title }), '{"answer": "There."}');
+    await ada.post("/v1/agents/run", run);
+    const told = vendors.questions.at(-1)?.raw ?? "";
+    expect(["barn", "weir"].filter((word) => told.includes(word))).toEqual(found);
+  }
 });
 
 test("of a reply with several calls the first is made, and one with a slip in it is neither a result nor passed over", async () => {
