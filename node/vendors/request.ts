@@ -53,19 +53,20 @@ export function addressOf(...asked: Parameters<typeof questionAddress>): string 
   return address;
 }
 
-/** Most vendors refuse a longer name of a tool, and with it the request. Servers of tools give some. */
+/** Most vendors refuse a longer name of a tool, or one with a dot, and with it the request. Servers of tools give some. */
 const LONGEST_NAME = 64;
+const USUAL_NAME = /^[\w-]*$/;
 
 /** The tool's name as every vendor takes it: always the same one. */
 export const fitToolName = (name: string): string => {
-  if (name.length <= LONGEST_NAME) return name;
+  if (name.length <= LONGEST_NAME && USUAL_NAME.test(name)) return name;
   const mark = sha256Hex(name).slice(0, 9);
-  return `${name.slice(0, LONGEST_NAME - mark.length - 1)}_${mark}`;
+  return `${name.slice(0, LONGEST_NAME - mark.length - 1).replace(/[^\w-]/g, "_")}_${mark}`;
 };
 
-function fitToolNames(question: Question, { vendor }: ModelRef): Question {
+function fitToolNames(question: Question): Question {
   const { tools, turns, toolChoice } = question;
-  if (vendor === "anthropic" || !tools.some(({ name }) => name.length > LONGEST_NAME)) return question;
+  if (tools.every(({ name }) => fitToolName(name) === name)) return question;
   const shorten = <Named extends { readonly name: string }>(named: Named): Named => ({
     ...named,
     name: fitToolName(named.name),
@@ -134,7 +135,7 @@ export function writeRequest({
     headers: { "content-type": "application/json", ...headers(connection.credential) },
     body: writeQuestion({
       question: {
-        ...fitAnswerForm(fitToolChoice(fitToolNames(question, model), model), model),
+        ...fitAnswerForm(fitToolChoice(fitToolNames(question), model), model),
         webSearch: searchesWeb(model, question),
       },
       model,

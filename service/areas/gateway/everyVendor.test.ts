@@ -279,6 +279,28 @@ test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
   },
 );
 
+test.each(["openai:gpt-5.4", "anthropic:claude-sonnet-5-5"])(
+  "%s calls a tool with a dot in its name, which Google's models alone take",
+  async (model) => {
+    const askForTool = async () => {
+      const reply = await cloud.request(`http://127.0.0.1:4000/v1beta/models/${model}:generateContent`, {
+        method: "POST",
+        headers: { authorization: `Bearer ${key}` },
+        body: JSON.stringify({
+          contents: [{ role: "user", parts: [{ text: "How many?" }] }],
+          tools: [{ functionDeclarations: [{ name: "files.read" }] }],
+        }),
+      });
+      return at(await reply.json(), "candidates", 0, "content", "parts", 0);
+    };
+    await askForTool();
+    const known = /"name":"(files[^"]*)"/.exec(String(vendors.questions[0]?.raw))?.[1] ?? "";
+    expect(known).toMatch(/^[\w-]+$/);
+    vendors.answerNext({ text: "", call: { id: "call_1", name: known, input: ["{}"] } });
+    expect(await askForTool()).toMatchObject({ functionCall: { name: "files.read" } });
+  },
+);
+
 test("a picture that a tool has read, or that was refused, does not end a session with a model that sees none", async () => {
   const picture = {
     type: "image",
