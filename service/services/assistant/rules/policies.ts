@@ -29,8 +29,10 @@ export interface CheckedAnswer {
 
 export type TurnPolicies = ReturnType<ReturnType<typeof createPolicies>["open"]>;
 
-const explainBlock = (rule: ActiveRule) =>
-  findAction(rule, "block")?.value || `Your rule "${rule.policy.name}" blocks this.`;
+/** A block's own message, or what it does. */
+const explainBlock = (rule: ActiveRule, effect = "blocks this.") =>
+  findAction(rule, "block")?.value ||
+  `${rule.isOwn ? "Your" : "Your team's"} rule "${rule.policy.name}" ${effect}`;
 
 const nameRule = ({ policy: { id, name }, isOwn }: ActiveRule) => ({ name, ...(isOwn && { id }) });
 
@@ -108,11 +110,7 @@ export function createPolicies({ use }: ServiceContext) {
             reachable.length > 0 && reachable.every(({ vendor }) => blockedVendors.includes(vendor));
           if (!leavesNone && (!picked || vendors.includes(picked))) continue;
           report(rule);
-          block(
-            rule,
-            findAction(rule, "block")?.value ||
-              `Your rule "${rule.policy.name}" lets only these vendors answer: ${vendors.join(", ")}.`,
-          );
+          block(rule, explainBlock(rule, `lets only these vendors answer: ${vendors.join(", ")}.`));
         }
         return blockedVendors.length > 0 ? { ...turn, routing: { ...turn.routing, blockedVendors } } : turn;
       },

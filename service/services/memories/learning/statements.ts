@@ -54,8 +54,8 @@ export function compareStatements(
   const common = [...own].filter((word) => given.has(word)).length;
   // A quick test, as a statement is compared with hundreds.
   if (2 * common < Math.max(own.size, given.size)) return undefined;
-  const mayBeSame = isUnwanted || saysNoMore(one, other) || saysNoMore(other, one);
-  if (mayBeSame && listDecisive(one, other).length === 0 && listDecisive(other, one).length === 0) {
+  const isRepetition = isUnwanted || saysNoMore(one, other) || saysNoMore(other, one);
+  if (isRepetition && listDecisive(one, other).length === 0 && listDecisive(other, one).length === 0) {
     const [terms, others] = [tellingTermsOf(one), tellingTermsOf(other)];
     const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);
     const shared = sum([...terms].map(([term, telling]) => (others.has(term) ? telling : 0)));
