@@ -60,9 +60,8 @@ export function createWorkTools({ now, use }: ServiceContext) {
     },
   });
 
-  /** An agent is asked in the active project, as a chat is. The results of a routine may go to others. */
-  const findPlace = ({ accountId, purpose, projectId }: RunBudget) =>
-    purpose === "agent" ? projects.findActive(accountId)?.id : projectId;
+  /** Agents and routines ask in the active project, as a chat does. What comes of it reaches others once its user agrees. */
+  const findPlace = ({ accountId, projectId }: RunBudget) => projectId ?? projects.findActive(accountId)?.id;
 
   function listActions(run: RunBudget): Action[] {
     const { accountId } = run;
