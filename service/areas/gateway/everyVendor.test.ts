@@ -172,7 +172,8 @@ test.each(KEYED)(
       { role: "assistant", content: "There are" },
     ];
     const model = `${vendor}:${modelOf(vendor)}`;
-    for (const more of [old, { ...old, messages: begun }]) {
+    const greeted = [{ role: "assistant", content: "Hello, how can I help?" }, ...begun.slice(0, 1)];
+    for (const more of [old, { ...old, messages: begun }, { messages: greeted }]) {
       vendors.answerNext("Twelve");
       expect(at(await askInChatForm(model, more), "choices", 0, "message", "content")).toBe("Twelve");
     }

@@ -248,6 +248,9 @@ export function translateRequest(
   if (!takesTools({ connection }, question)) throw refuseField("tools");
   // A program sends a message that was refused once more, in front of the next one.
   const turns = joinTurns(fitFiles(question.turns, refer(connection, modelId)));
+  // Some vendors refuse a conversation that the assistant opens, as with a greeting.
+  if (turns[0]?.role === "assistant")
+    turns.unshift({ role: "user", parts: [{ kind: "text", text: "Hello." }] });
   // Some vendors refuse an answer that is begun in the model's place.
   if (turns.at(-1)?.role === "assistant")
     turns.push({ role: "user", parts: [{ kind: "text", text: "Go on." }] });
