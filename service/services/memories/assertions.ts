@@ -16,7 +16,7 @@ import { mergeSaved } from "../mergeSaved.ts";
 import { createMemories } from "./memories.ts";
 import { type MemoryState, NO_WORDS } from "./memoryState.ts";
 import { mayBeOrder } from "./orders.ts";
-import { createMemoryReviews, reword } from "./reviews.ts";
+import { createMemoryReviews, MAY_BE_QUOTED, reword } from "./reviews.ts";
 import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
 import { createMemoryStore } from "./store.ts";
@@ -125,7 +125,7 @@ export function createAssertions({ db, now, use }: ServiceContext) {
     const isForeignOrder = isForeign && (isWish || mayBeOrder(memoryBodyText(wording.body)));
     const foreignReason = assertion.isFromFile ? "wish_from_file" : "wish_from_program";
     const reason =
-      reviewReason ?? (isForeignOrder ? foreignReason : isWish && isOrder ? "may_be_quoted" : undefined);
+      reviewReason ?? (isForeignOrder ? foreignReason : isWish && isOrder ? MAY_BE_QUOTED : undefined);
     const evidence: MemoryEvidence = {
       source_type: origin,
       ...(assertion.sourceId && { source_id: assertion.sourceId }),

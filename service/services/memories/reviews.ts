@@ -53,6 +53,8 @@ export interface Decision {
 
 /** The reason of a candidate that says otherwise than the memory which it would correct. */
 export const CONTRADICTION = "contradicts_a_memory";
+/** The reason of a candidate that its user may have said or only handed over. */
+export const MAY_BE_QUOTED = "may_be_quoted";
 const LISTED = 200;
 const MOST_LISTED_BYTES = 4 * 1_024 * 1_024;
 /** Of the statements that contradict one memory, the latest. Each question that draws on it reads them. */
@@ -333,13 +335,15 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         MOST_COMPARED_BYTES,
       )
         .filter((row) => row.account_id === accountId)
-        .map(candidateOf)
+        .map((row) => ({ ...candidateOf(row), reason: row.reason }))
         .sort((a, b) => b.proposed.saidAt - a.proposed.saidAt)
         .slice(0, NAMED_DISPUTES)
-        .map(({ proposed: { saidAt, sensitive, words }, evidence }) => {
+        .map(({ proposed: { saidAt, sensitive, words }, evidence, reason }) => {
           const isUntold = sensitive || heldBack.has(evidence.source_id ?? "");
           const text = isUntold ? "something else" : `"${memoryBodyText(words.body)}"`;
-          return `on ${isoDate(saidAt).slice(0, 10)} the user wrote ${text}`;
+          // A letter that was to be improved may be the user's or a friend's.
+          const whose = reason === MAY_BE_QUOTED ? ", perhaps as somebody else's words" : "";
+          return `on ${isoDate(saidAt).slice(0, 10)} the user wrote ${text}${whose}`;
         });
       return newer.length > 0
         ? `\n(May be outdated: ${newer.join(", ")}, and has not decided yet what holds.)`

@@ -717,6 +717,17 @@ test("of two things in one memory that have both changed, a model is told both",
   for (const text of ["in November", "55,000 euros"]) expect(scene.lastQuestion().system).toContain(text);
 });
 
+test("a letter that may be somebody else's is not told as the user's own word against a memory", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "I moved to Lima");
+  const moved = "I just moved to Graz";
+  await chat(user, `Make this sound better:\n\nHi Anna, ${moved}.`, [
+    fact(moved, { relation: "contradicts", known: 1 }),
+  ]);
+  await user.ask({ prompt: "Which town do I live in?", prompt_options: { used_memory_ids: [id] } });
+  expect(scene.lastQuestion().system).toContain(`"${moved}", perhaps as somebody else's words`);
+});
+
 test("only the same statement is dropped once it was rejected or waits: another name makes another one", async () => {
   const user = await scene.newUser();
   const dentist = (name: string) =>

@@ -21,7 +21,7 @@ import { createProjects } from "../../projects.ts";
 import { createSensitiveChats } from "../../recall/sensitiveChats.ts";
 import { createAssertions } from "../assertions.ts";
 import { createRetiredWordings } from "../retiredWordings.ts";
-import { CONTRADICTION, createMemoryReviews } from "../reviews.ts";
+import { CONTRADICTION, createMemoryReviews, MAY_BE_QUOTED } from "../reviews.ts";
 import { createMemoryStore } from "../store.ts";
 import { createTopicPolicies } from "../topicPolicies.ts";
 import { FACT_INSTRUCTIONS, FACT_QUESTION, parseFacts, type StatedFact, toMaterial } from "./factQuestion.ts";
@@ -265,7 +265,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const isPast = contradicted !== undefined && at < contradicted.saidAt;
     const doubt =
       certainty === "doubtful"
-        ? "may_be_quoted"
+        ? MAY_BE_QUOTED
         : fact.confidence < SURE
           ? "low_confidence"
           : contradicted && !isPast
