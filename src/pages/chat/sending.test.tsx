@@ -326,7 +326,7 @@ describe("sending", () => {
     await waitFor(() => expect(chat.vendors.questions).toHaveLength(4));
     expect(chat.turns().at(-1)).toMatchObject({ mode: "compare", context: [] });
 
-    const [choice] = await screen.findAllByRole("button", { name: "Continue with this model" });
+    const choice = (await screen.findAllByRole("button", { name: "Continue with this model" })).at(-1);
     await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
     await chat.user.click(choice as HTMLElement);
     const id = await chat.thread();
@@ -337,6 +337,8 @@ describe("sending", () => {
     cleanup();
     chat.open(`?thread=${id}`);
     await screen.findByText("The chat goes on with this answer.");
+    await chat.ask("And spruce?");
+    expect(screen.queryByText(/^← /), "the same model goes on").toBeNull();
   });
 
   test("before it is sent, a question says that several models will answer it", async () => {

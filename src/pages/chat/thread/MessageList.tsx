@@ -140,7 +140,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
     const canRetry = isLast && isIdle && (message.interrupted || (message.error && message.retryable));
     const aside = asideText(messages, index, isIdle);
     const canAskAgain = isLast && isIdle && message.role === "user";
-    if (isAnswer) lastModel = model;
+    if (isAnswer) lastModel = message.continued_with ?? model;
     else if (message.role === "user") lastPrompt = message;
     // The new answer is on its way into the place of the half.
     const isGivingWay = message.interrupted && messages[index + 1]?._streaming;
