@@ -105,7 +105,7 @@ const KINDS: { readonly [Kind in RoutineInputKind]: KindOfInput<Kind> } = {
       if (!spending)
         throw refuseCommand(
           "INPUT_MISSING",
-          "Only the account's service knows what was spent, so this routine runs there.",
+          "Only your account knows what was spent. “Run at the service”, on the web app's page Routines, lets this routine run there.",
         );
       return `Spending:\n${JSON.stringify(await spending.run({ days }, signal))}`;
     },
