@@ -6,6 +6,7 @@ import type { Payload } from "#core/bridge/contract.ts";
 import { createArtifactLibraryProvider } from "#core/runtime/artifactLibrary.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createVendorConnectionsProvider } from "#core/runtime/models/vendorConnections.ts";
+import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createRoutineProvider } from "#core/runtime/routines.ts";
 import { createTeskBrelProvider } from "#core/runtime/teskBrel.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -251,6 +252,16 @@ test("actions: what changes something needs the user's word, and then does it", 
     inputJson: '{"query": "loud birds"}',
   });
   expect(found.outputJson).toContain("They are loud.");
+  // What the window's chats say lies in the project that was active.
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await projects.activate(await projects.create({ title: "Farm" }));
+  const said = { payload: "The ducks are quiet birds.", payload_kind: "prompt", client: "corvane" } as const;
+  await daemon.client.request("CAPTURE", { ...said, vendor_session_id: "ducks" });
+  const inProject = await tesk.executeAction({
+    actionName: "read_context_memory",
+    inputJson: '{"query": "quiet birds"}',
+  });
+  expect(inProject.outputJson).toContain("The ducks are quiet");
   await expect(
     tesk.executeAction({ actionName: "read_context_memory", inputJson: '{"question": "loud birds"}' }),
   ).rejects.toThrow('Say in "query"');

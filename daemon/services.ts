@@ -179,7 +179,10 @@ export function createServices(options: ServiceOptions): Services {
   });
   createAccountBackup({ documents, accountSync });
   createCaptureReport({ documents, history, privacy, accountSync, now });
-  const actions = createActions({ assistant, history, recall, notesFolder: join(folder, "notes"), now });
+  const actions = createActions({
+    ...{ assistant, history, recall, projects, now },
+    notesFolder: join(folder, "notes"),
+  });
   const repositories = createRepositories();
   const toolHost = createToolHost();
   const tools = createAgentTools({ actions, repositories, toolHost, privacy });

@@ -19,6 +19,7 @@ import type { History } from "#node/history/history.ts";
 import type { HistoryRecall } from "#node/history/historyRecall.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import type { Assistant } from "./assistant.ts";
+import type { Projects } from "./projects.ts";
 
 const EXCERPT_MAX = 2_000;
 
@@ -31,14 +32,19 @@ export function createActions(options: {
   assistant: Assistant;
   history: History;
   recall: Pick<HistoryRecall, "choose">;
+  projects: Pick<Projects, "active">;
   /** Where notes are written as files. */
   notesFolder: string;
   now: () => number;
 }) {
-  const { assistant, history, recall, notesFolder, now } = options;
+  const { assistant, history, recall, projects, notesFolder, now } = options;
 
   async function findMemories(query: string) {
-    const found = await recall.choose({ question: query, staysHere: await assistant.staysHere({}) });
+    const found = await recall.choose({
+      question: query,
+      projectId: projects.active()?.id,
+      staysHere: await assistant.staysHere({}),
+    });
     return found.map(({ id, title, timestamp, passage }) => ({
       id,
       title,
