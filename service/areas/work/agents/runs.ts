@@ -56,7 +56,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
     for (const call of calls.listOfTurn(run.accountId, run.id).slice(run.modelsUsed.length)) {
       const { vendor, modelId, keySource, ...figures } = call;
       run.modelsUsed.push({ turn, used: `${vendor}:${modelId}`, ...figures });
-      run.isOnOwnKey ||= keySource !== "shared";
+      run.isOnOwnKey ||= keySource === "own";
     }
   }
 
