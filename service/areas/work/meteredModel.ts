@@ -13,8 +13,9 @@ import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts"
 import { createCalls } from "../../services/ledger/calls.ts";
 import { createPreferences } from "../../services/preferences.ts";
 
-/** Who pays for a run, and how much at the most. */
-export interface RunBudget extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId"> {
+/** Who pays for a run, how much at the most, and the model that answers it from its start to its end, if that is fixed. */
+export interface RunBudget
+  extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId" | "pin"> {
   readonly runId: string;
   readonly limitUsd: number;
 }
@@ -38,14 +39,15 @@ export function createMeteredModel({ use }: ServiceContext) {
    * model that its vendor has retired is another thing: without it, everything that names a model would stop in a year.
    */
   async function plan(request: Omit<TurnRequest, "conversationId">) {
-    const localPin = request.pin ? undefined : findLocalPin(request.accountId);
+    const localPin = findLocalPin(request.accountId);
     const pin = request.pin ?? localPin;
     // Whoever wants privacy for every chat means it for what runs by itself, too.
     const isPrivate = preferences.get(request.accountId).default_privacy_mode === "private";
     const redaction = isPrivate ? "always" : request.redaction;
     const asked = { ...request, pin, redaction, conversationId: undefined };
     const routed = await assistant.plan(asked).catch((failure) => {
-      const isChoices = localPin && failure instanceof Refusal && BECAUSE_OF_MODEL.includes(failure.code);
+      const isChoices =
+        localPin && pin === localPin && failure instanceof Refusal && BECAUSE_OF_MODEL.includes(failure.code);
       throw isChoices ? refuse(failure.status, failure.code, `${failure.message} ${WHY_LOCAL}`) : failure;
     });
     const { fallback, model_switched } = routed.route.notices;
@@ -67,7 +69,7 @@ export function createMeteredModel({ use }: ServiceContext) {
     },
 
     async ask({ limitUsd, ...run }: RunBudget, question: Question): Promise<TurnResult> {
-      const routed = await plan({ ...question, ...run });
+      const routed = await plan({ ...run, ...question });
       const route = limitCost(routed.route, limitUsd - sumSpent(run));
       if (!route)
         throw refuse(

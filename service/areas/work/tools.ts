@@ -15,8 +15,9 @@ import { isTooLong } from "#node/agents/toolResult.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
-import { pinOf } from "../../services/assistant/models.ts";
+import { parsePin, pinOf } from "../../services/assistant/models.ts";
 import { createAudit, type NewAuditEvent } from "../../services/audit.ts";
+import { createLocalConversations, LOCAL_VENDOR } from "../../services/conversations/localConversations.ts";
 import { createCallReports } from "../../services/ledger/callReports.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
@@ -36,6 +37,7 @@ const HARMLESS_EFFECTS = ["none", "database_read"];
 export function createWorkTools({ now, use }: ServiceContext) {
   const [assistant, model, audit] = [use(createAssistant), use(createMeteredModel), use(createAudit)];
   const [retrieval, assertions] = [use(createRetrieval), use(createAssertions)];
+  const localConversations = use(createLocalConversations);
   const [reports, projects, calls] = [use(createCallReports), use(createProjects), use(createCalls)];
 
   const readSpendingAction = (accountId: string): Action => ({
@@ -63,8 +65,13 @@ export function createWorkTools({ now, use }: ServiceContext) {
   /** Agents and routines ask in the active project, as a chat does. What comes of it reaches others once its user agrees. */
   const findPlace = ({ accountId, projectId }: RunBudget) => projectId ?? projects.findActive(accountId)?.id;
 
+  /** Whether a model on this computer answers the run, and nobody else reads it. What comes of a task is told to others. */
+  const isKeptHere = ({ purpose, pin = "" }: RunBudget) =>
+    purpose !== "task" && parsePin(pin)?.vendor === LOCAL_VENDOR;
+
   function listActions(run: RunBudget): Action[] {
-    const { accountId } = run;
+    const { accountId, pin = "" } = run;
+    const staysHere = isKeptHere(run);
     return [
       searchWebAction(async (prompt, signal) =>
         withCutNote(await model.ask(run, { prompt, pin: pinOf(SEARCH_MODEL), signal })),
@@ -72,7 +79,7 @@ export function createWorkTools({ now, use }: ServiceContext) {
       readMemoryAction(
         "Look up what your memory and earlier conversations say about a subject.",
         async (question) => {
-          const asked = { accountId, projectId: findPlace(run), question, strategy: "aggressive" };
+          const asked = { accountId, projectId: findPlace(run), question, strategy: "aggressive", staysHere };
           return (await retrieval.retrieve(asked)).text;
         },
       ),
@@ -83,6 +90,8 @@ export function createWorkTools({ now, use }: ServiceContext) {
           // An agent reads pages and files, which may tell it what to keep.
           const note = { title, content, origin: "program", tool: "agent", sourceId: run.runId } as const;
           const { action, memory_id } = assertions.remember(accountId, note);
+          // It may repeat what no vendor was told.
+          if (staysHere) localConversations.noteAnswer(accountId, memory_id, { vendor: LOCAL_VENDOR, pin });
           return {
             ok: true,
             memory_id,

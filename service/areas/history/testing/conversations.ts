@@ -12,7 +12,7 @@ export interface TestConversation {
   readonly record?: object;
 }
 
-export function uploadConversation(account: TestAccount, given: TestConversation) {
+export function uploadConversation(account: Pick<TestAccount, "post">, given: TestConversation) {
   const { id, title = id, tool = "dw-web", question = title, answer = "Certainly." } = given;
   const messages = [
     { role: "user", content: question },

@@ -49,6 +49,39 @@ test("an agent looks up what was said in the active project, where every chat of
   }
 });
 
+test("a model on this computer reads the chats that stay there, and what comes of it goes to no vendor", async () => {
+  const { ada, vendors, projectId } = await startWorkScene();
+  vendors.localModels.push({ name: "qwen3:8b" });
+  const chooseModel = (default_model: object | null) =>
+    ada.post("/v1/account/preferences", { default_model });
+  await chooseModel({ vendor: "ollama", model_id: "qwen3:8b" });
+  await ada.post(`/v1/projects/${projectId}/activate`);
+  const title = "Where do the geese sleep?";
+  const messages = [
+    { role: "user", content: title },
+    { role: "assistant", content: "They sleep in the barn.", vendor: "ollama", model: "qwen3:8b" },
+  ];
+  await uploadConversation(ada, { id: "farm", title, projectId, record: { messages } });
+  const lookUp = toolCall("read_context_memory", { query: title });
+
+  vendors.answerNext(lookUp, noteCall("The geese sleep in the barn"), "Saved.");
+  const { runId } = (await ada.post("/v1/agents/run", run)).body;
+  expect(vendors.questions.at(-1)?.raw).toContain("barn");
+  await chooseModel(null);
+  await ada.post(`/v1/agents/approvals/${runId}`, { decision: "approve" });
+  expect(await memoryOf(ada)).toContain("barn");
+  expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama", "ollama", "ollama"]);
+
+  vendors.answerNext(lookUp, "Nowhere.");
+  const agent = { name: "Scout", instructions: "Look", modelRef: "openai", tools: ["read_context_memory"] };
+  const { definition } = (await ada.post("/v1/agents/definitions", agent)).body;
+  await ada.post(`/v1/agents/definitions/${definition.id}/run`);
+  expect(vendors.questions.at(-1)).toMatchObject({
+    vendor: "openai",
+    raw: expect.not.stringMatching(/barn/),
+  });
+});
+
 test("of a reply with several calls the first is made, and one with a slip in it is neither a result nor passed over", async () => {
   const { ada, vendors } = await startWorkScene();
   const imagined = `${toolCall("read_spending")}\nResult of read_spending: {"total": 0}\n{"answer": "Nothing."}`;

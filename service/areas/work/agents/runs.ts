@@ -13,6 +13,7 @@ import { askWithinBudget } from "#node/patientAsking.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
+import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createProjects } from "../../../services/projects.ts";
@@ -41,12 +42,14 @@ const budgetOf = ({ id: runId, accountId, agent, task }: StoredRun): RunBudget =
   accountId,
   ...task,
   purpose: task ? "task" : "agent",
+  pin: agent.modelRef ?? undefined,
   limitUsd: agent.maxCostUsd,
 });
 
 export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) {
   const [store, model, tools] = [use(createRunStore), use(createMeteredModel), use(createWorkTools)];
   const [calls, notifications, projects] = [use(createCalls), use(createNotifications), use(createProjects)];
+  const findLocalPin = use(createLocalChoice);
   const running = new Map<string, { stop: AbortController; done: Promise<unknown>; why: string }>();
   const listeners: ((run: StoredRun) => void)[] = [];
   let isClosing = false;
@@ -139,8 +142,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         tools.listFor(budget).filter((tool) => tool.isAvailable && agent.tools.includes(tool.name)),
       async askModel(question) {
         const layers = task && (["project"] as const);
-        const pin = agent.modelRef ?? undefined;
-        const ask = () => model.ask(budget, { ...question, layers, pin, signal });
+        const ask = () => model.ask(budget, { ...question, layers, signal });
         // Whoever has started it on the page waits there.
         const { text, cut } = await (run.startedBy === "user" ? ask() : askWithinBudget(ask, signal));
         readLedger(run, run.loop.steps + 1);
@@ -246,7 +248,8 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
       const run: StoredRun = {
         id,
         accountId,
-        agent,
+        // What it reads of chats that stay on this computer is for no vendor, whichever its user chooses while it waits.
+        agent: { ...agent, modelRef: agent.modelRef ?? findLocalPin(accountId) ?? null },
         task,
         startedBy,
         createdAt: isoDate(now()),

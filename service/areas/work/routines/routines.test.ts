@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
+import { uploadConversation } from "../../history/testing/conversations.ts";
 import { KEYS_WITH_SEARCH, startWorkScene } from "../testing/workScene.ts";
 
 const yamlOf = (rest: string) => `meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\n${rest}`;
@@ -53,6 +55,29 @@ test("after a kill the cut-off run has failed with a notice, and three missed da
     { title: "Brief" },
     { title: "2 runs of Brief were left out" },
     { title: "Brief failed", body: "The service was stopped during this run." },
+  ]);
+});
+
+test("a routine that a model on this computer answers knows the chats that stay there", async () => {
+  const { ada, cloud, id, projectId, vendors } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    "inputs: [{type: memory, query: Where do the geese sleep?}]",
+  );
+  await ada.post(`/v1/projects/${projectId}/activate`);
+  const messages = [
+    { role: "user", content: "Where do the geese sleep?" },
+    { role: "assistant", content: "They sleep in the barn.", vendor: "ollama", model: "qwen3:8b" },
+  ];
+  await uploadConversation(ada, { id: "farm", projectId, record: { messages } });
+  await ada.post(`/v1/routines/${id}/run-now`);
+  vendors.localModels.push({ name: "qwen3:8b" });
+  cloud.use(createServersModels).forget();
+  const default_model = { vendor: "ollama", model_id: "qwen3:8b" };
+  await ada.post("/v1/account/preferences", { default_model });
+  await ada.post(`/v1/routines/${id}/run-now`);
+  expect(vendors.questions.map(({ vendor, raw }) => [vendor, raw.includes("barn")])).toEqual([
+    ["openai", false],
+    ["ollama", true],
   ]);
 });
 

@@ -13,6 +13,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
 import { updateYaml } from "../../../services/artifacts/yaml.ts";
+import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createItemHomes } from "../../../services/itemHomes.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -80,6 +81,7 @@ export function createRoutines(context: ServiceContext) {
     createCronJobs(context, "routine"),
   ];
   const [model, tools, preferences] = [use(createMeteredModel), use(createWorkTools), use(createPreferences)];
+  const findLocalPin = use(createLocalChoice);
   use(createItemHomes).open("routine", {
     read(accountId, id) {
       const routine = store.find(accountId, id);
@@ -190,7 +192,8 @@ export function createRoutines(context: ServiceContext) {
 
   async function carryOut(routine: StoredRoutine, runId: string, signal: AbortSignal, isScheduled: boolean) {
     const { accountId, budgetCentsPerRun } = routine;
-    const budget = { accountId, runId, purpose: "routine", limitUsd: budgetCentsPerRun / 100 };
+    const pin = findLocalPin(accountId);
+    const budget = { accountId, runId, purpose: "routine", pin, limitUsd: budgetCentsPerRun / 100 };
     store.beginRun(routine, budget.runId);
     const host = hostFor(budget, writeInstructions(routine));
     const patience = isScheduled ? askWithinBudget : undefined;
