@@ -3,7 +3,7 @@ import { CodedError } from "./errors.ts";
 import { askPatiently } from "./patientAsking.ts";
 
 /** Fails with these codes, one after the other, before it answers. */
-async function askAfter(codes: string[], paysOnce = false) {
+async function askAfter(codes: string[], patience: { paysOnce?: boolean; isScheduled?: boolean } = {}) {
   const pauses: number[] = [];
   const ask = async () => {
     const code = codes.shift();
@@ -12,7 +12,7 @@ async function askAfter(codes: string[], paysOnce = false) {
   };
   const wait = async (ms: number) => pauses.push(ms);
   const { signal } = new AbortController();
-  const outcome = await askPatiently(ask, signal, { wait, paysOnce }).catch((failure) => failure.code);
+  const outcome = await askPatiently(ask, signal, { ...patience, wait }).catch((failure) => failure.code);
   return { outcome, pauses: pauses.length };
 }
 
@@ -28,8 +28,16 @@ test("an agent outlasts a network that is away, and not a key that is refused", 
   });
 
   // A routine has a budget, and a broken answer was paid for.
-  expect(await askAfter(["PROVIDER_UNAVAILABLE", "PROVIDER_BROKE_OFF"], true)).toEqual({
+  expect(await askAfter(["PROVIDER_UNAVAILABLE", "PROVIDER_BROKE_OFF"], { paysOnce: true })).toEqual({
     outcome: "PROVIDER_BROKE_OFF",
     pauses: 1,
   });
 });
+
+test.each(["local_model_unavailable", "PROVIDER_UNREACHABLE", "NO_MODEL"])(
+  "a schedule outlasts a model on this computer that has not started yet (%s), and whoever has begun the work by hand is told at once",
+  async (code) => {
+    expect(await askAfter([code, code], { isScheduled: true })).toEqual({ outcome: "Twelve.", pauses: 2 });
+    expect(await askAfter([code])).toEqual({ outcome: code, pauses: 0 });
+  },
+);

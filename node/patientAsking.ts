@@ -9,21 +9,24 @@ import { isCodedError } from "./errors.ts";
 const AWAY: readonly string[] = ["PROVIDER_UNAVAILABLE", "PROVIDER_RATE_LIMITED", "PAGE_UNAVAILABLE"];
 /** The vendor may want money for these too. */
 const BROKEN: readonly string[] = ["PROVIDER_BROKE_OFF", "PROVIDER_TIMEOUT"];
+/** The models on this computer often start later than the application. Whoever has begun the work by hand is told at once. */
+const NOT_STARTED: readonly string[] = ["LOCAL_MODEL_UNAVAILABLE", "PROVIDER_UNREACHABLE", "NO_MODEL"];
 /** Some ten minutes in all, such as for a laptop that its user carries home. */
 const PAUSES_MS = [2_000, 10_000, 30_000, 60_000, 180_000, 300_000];
 
 interface Patience {
   /** For work with a budget of its own, which a second answer could pass. */
   readonly paysOnce?: boolean;
+  readonly isScheduled?: boolean;
   readonly wait?: (ms: number) => Promise<unknown>;
 }
 
 export async function askPatiently<T>(
   ask: () => Promise<T>,
   signal: AbortSignal,
-  { paysOnce = false, wait = (ms) => delay(ms, undefined, { signal }) }: Patience = {},
+  { paysOnce = false, isScheduled = false, wait = (ms) => delay(ms, undefined, { signal }) }: Patience = {},
 ): Promise<T> {
-  const passing = paysOnce ? AWAY : [...AWAY, ...BROKEN];
+  const passing = [...AWAY, ...(paysOnce ? [] : BROKEN), ...(isScheduled ? NOT_STARTED : [])];
   for (const pause of PAUSES_MS) {
     try {
       return await ask();
@@ -38,5 +41,8 @@ export async function askPatiently<T>(
 }
 
 /** For a run whose budget a second paid answer could pass. */
-export const askWithinBudget = <T>(ask: () => Promise<T>, signal: AbortSignal): Promise<T> =>
-  askPatiently(ask, signal, { paysOnce: true });
+export const askWithinBudget = <T>(
+  ask: () => Promise<T>,
+  signal: AbortSignal,
+  isScheduled = true,
+): Promise<T> => askPatiently(ask, signal, { paysOnce: true, isScheduled });

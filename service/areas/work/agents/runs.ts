@@ -144,7 +144,9 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         const layers = task && (["project"] as const);
         const ask = () => model.ask(budget, { ...question, layers, signal });
         // Whoever has started it on the page waits there.
-        const { text, cut } = await (run.startedBy === "user" ? ask() : askWithinBudget(ask, signal));
+        const { text, cut } = await (run.startedBy === "user"
+          ? ask()
+          : askWithinBudget(ask, signal, run.startedBy === "schedule"));
         readLedger(run, run.loop.steps + 1);
         return { content: text, cut };
       },
