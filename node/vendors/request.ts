@@ -66,7 +66,6 @@ export const fitToolName = (name: string): string => {
 
 function fitToolNames(question: Question): Question {
   const { tools, turns, toolChoice } = question;
-  if (tools.every(({ name }) => fitToolName(name) === name)) return question;
   const shorten = <Named extends { readonly name: string }>(named: Named): Named => ({
     ...named,
     name: fitToolName(named.name),

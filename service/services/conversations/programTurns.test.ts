@@ -4,7 +4,9 @@ import { createProgramTurns } from "./programTurns.ts";
 
 test.each([
   ["would hold up everybody", { messages: [], many: Array(100_001).fill(0) }],
+  ["is as long", { messages: [{ role: "user", content: "a ".repeat(2_500_000) }] }],
   ["is no conversation", "Geese"],
+  ["holds more than texts", { messages: [{ role: "user", content: [{ text: "Geese" }] }] }],
 ])("a program's turn is saved beside an upload that %s", async (_, upload) => {
   const cloud = startTestCloud();
   onTestFinished(() => cloud.close());

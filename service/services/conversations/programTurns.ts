@@ -3,12 +3,13 @@
  * Most send the whole conversation with each question and no id, so its first words tell which one goes on.
  */
 import { createHmac, randomUUID } from "node:crypto";
-import { cutText, isRecord } from "#common/normalise.ts";
+import { asRecord, cutText, isRecord } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../context.ts";
 import { readJson } from "../../requests.ts";
 import { createAccounts } from "../accounts.ts";
 import { createEncryption } from "../encryption.ts";
+import { MAX_CHARACTERS } from "../heavyWork/tasks.ts";
 import { createConversations } from "./conversations.ts";
 import type { PlainMessage } from "./readable.ts";
 
@@ -33,7 +34,9 @@ const wordsOf = ({ role, content }: PlainMessage) => `${role} ${content.replace(
 function readRecord(blob: string): Record<string, unknown> | undefined {
   try {
     const record = readJson(blob);
-    return isRecord(record) && Array.isArray(record.messages ?? []) ? record : undefined;
+    const { messages = [] } = asRecord(record);
+    const isText = (message: unknown) => typeof asRecord(message).content === "string";
+    return isRecord(record) && Array.isArray(messages) && messages.every(isText) ? record : undefined;
   } catch {
     return undefined;
   }
@@ -64,17 +67,20 @@ export function createProgramTurns({ now, use }: ServiceContext) {
     const earlier = conversations.find(accountId, id);
     // Its owner alone can open it.
     if (earlier?.encrypted) return;
-    const record = earlier && readRecord(conversations.blobOf(accountId, earlier));
+    const isShort = earlier !== undefined && conversations.sizeOf(earlier) <= MAX_CHARACTERS;
+    const record = isShort ? readRecord(conversations.blobOf(accountId, earlier)) : undefined;
     const row = record && earlier;
     const stored = (record?.messages ?? []) as readonly PlainMessage[];
-    const goesOn = stored.every((message, index) => sent[index] && wordsOf(message) === wordsOf(sent[index]));
+    const goesOn =
+      earlier === row &&
+      stored.every((message, index) => sent[index] && wordsOf(message) === wordsOf(sent[index]));
     // What is stored stays, whatever the program sends as the conversation's beginning.
     const added = sent.slice(goesOn ? stored.length : sent.findLastIndex(({ role }) => role === "user"));
     if (added.length === 0) return;
     const title = cutText(sent.find(({ role }) => role === "user")?.content, TITLE_LENGTH);
     const tool = row?.tool ?? cutText(program, 64);
     conversations.save(accountId, {
-      // What can't be gone on with stays as it is.
+      // What can't be gone on with stays as it is, and gets its newest question beside it.
       id: earlier && !row ? randomUUID() : id,
       tool,
       title: row ? row.title : title,
