@@ -18,7 +18,7 @@ export interface StoredVendorKey {
 export interface KeptVendorKeys {
   /** The vendors whose key the service keeps at the user's wish. */
   readonly kept: readonly string[];
-  /** The vendors that answer while the user is away: on a kept key, a team's or the operator's. */
+  /** The vendors that answer while the user is away: on a kept key, a team's or the operator's, or without one on this computer. */
   readonly unattended: readonly string[];
 }
 

@@ -32,10 +32,10 @@ export default defineRoutes(vendorKeysApi, ({ config, use }) => {
       return {};
     },
 
-    "GET /v1/byok/kept": ({ account }) => ({
-      kept: keptKeys.list(account.id),
-      unattended: keys.listUnattended(account.id),
-    }),
+    "GET /v1/byok/kept": async ({ account }) => {
+      await keys.findLocalModels();
+      return { kept: keptKeys.list(account.id), unattended: keys.listUnattended(account.id) };
+    },
     "PUT /v1/byok/:vendor/kept": ({ account, params, body }) => {
       const [key] = readKeys({ [params.vendor]: body }) ?? [];
       if (!key) throw badRequest("There is no key for a known vendor in this request.");

@@ -115,13 +115,16 @@ export function createKeys({ steadyNow: now, config, use, onClose }: ServiceCont
     return account.email_verified_at !== null || accounts.isOperator(account);
   }
 
+  const listOperators = (accountId: string): VendorKey[] =>
+    mayUseOperators(accountId) ? [...localServer(), ...shared] : [];
+
   /** One key for each vendor, with the models that it reaches: the first in the order of precedence. */
   function resolve(request: KeyRequest): VendorKey[] {
     const all = [
       ...takeOwnKeys(request),
       ...listKeptKeys(request.accountId),
       ...listTeamKeys(request),
-      ...(mayUseOperators(request.accountId) ? [...localServer(), ...shared] : []),
+      ...listOperators(request.accountId),
     ].filter(({ source }) => !request.paidBy || source === request.paidBy);
     const first = all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
     void lists.refresh(first);
@@ -137,14 +140,12 @@ export function createKeys({ steadyNow: now, config, use, onClose }: ServiceCont
 
     lend,
 
-    /** The vendors that answer while the account's owner is away. */
+    /** The vendors that answer while the account's owner is away, with the local models of the last `findLocalModels`. */
     listUnattended: (accountId: string): string[] => [
       ...new Set(
-        [
-          ...keptKeys.list(accountId),
-          ...listTeamKeys({ accountId }),
-          ...(mayUseOperators(accountId) ? shared : []),
-        ].map((key) => (typeof key === "string" ? key : key.vendor)),
+        [...keptKeys.list(accountId), ...listTeamKeys({ accountId }), ...listOperators(accountId)].map(
+          (key) => (typeof key === "string" ? key : key.vendor),
+        ),
       ),
     ],
 

@@ -15,6 +15,7 @@ test("a user without any key is offered the models on this computer, and asks th
   const user = await scene.newUser();
   const { body } = await user.get("/v1/models");
   expect(body).toMatchObject({ keyless_default_model: "ollama:qwen3:8b", has_shared_key: false });
+  expect((await user.get("/v1/byok/kept")).body.unattended, "without the user too").toEqual(["ollama"]);
   expect(body.models.at(-1)).toMatchObject({
     display_name: "qwen3:8b",
     available: true,
