@@ -5,11 +5,13 @@ import { describeModel } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
+import { createKeys } from "../../services/assistant/keys.ts";
 import { limitCost } from "../../services/assistant/limitCost.ts";
 import { createLocalChoice } from "../../services/assistant/localChoice.ts";
 import { parsePin, pinOf } from "../../services/assistant/models.ts";
 import { noKey, vendorBlocked } from "../../services/assistant/refusals.ts";
 import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
+import { LOCAL_VENDOR } from "../../services/conversations/localConversations.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
 import { createPreferences } from "../../services/preferences.ts";
 
@@ -29,7 +31,7 @@ const BECAUSE_OF_MODEL = ["local_model_unavailable", "too_long"];
 
 export function createMeteredModel({ use }: ServiceContext) {
   const [assistant, calls, findLocalPin] = [use(createAssistant), use(createCalls), use(createLocalChoice)];
-  const preferences = use(createPreferences);
+  const [preferences, keys] = [use(createPreferences), use(createKeys)];
 
   const sumSpent = ({ accountId, runId }: Pick<RunBudget, "accountId" | "runId">) =>
     roundUsd(sumBy(calls.listOfTurn(accountId, runId), ({ costUsd }) => costUsd));
@@ -60,6 +62,20 @@ export function createMeteredModel({ use }: ServiceContext) {
 
   return {
     sumSpent,
+
+    /**
+     * The model on this computer that is to answer a whole run: the one of the user's settings, or the first choice where there
+     * are no others. What it reads of chats that stay here is then for no vendor, whichever key comes while the run waits.
+     */
+    async findLocal(accountId: string): Promise<string | undefined> {
+      const chosen = findLocalPin(accountId);
+      if (chosen) return chosen;
+      await keys.findLocalModels();
+      if (assistant.listVendors({ accountId }).some((vendor) => vendor !== LOCAL_VENDOR)) return undefined;
+      // Where there is none at all, the run's first question says so.
+      const routed = await plan({ accountId, purpose: "agent", prompt: "Begin." }).catch(() => undefined);
+      return routed && pinOf(modelOf(routed.route.candidates[0]));
+    },
 
     /** The model that would answer, and what one answer is expected to cost. */
     async estimate(request: Omit<TurnRequest, "conversationId">) {

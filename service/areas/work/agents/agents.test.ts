@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
+import { keysFor } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
 import { createRunStore, type StoredRun } from "./runStore.ts";
@@ -49,38 +50,41 @@ test("an agent looks up what was said in the active project, where every chat of
   }
 });
 
-test("a model on this computer reads the chats that stay there, and what comes of it goes to no vendor", async () => {
-  const { ada, vendors, projectId } = await startWorkScene();
-  vendors.localModels.push({ name: "qwen3:8b" });
-  const chooseModel = (default_model: object | null) =>
-    ada.post("/v1/account/preferences", { default_model });
-  await chooseModel({ vendor: "ollama", model_id: "qwen3:8b" });
-  await ada.post(`/v1/projects/${projectId}/activate`);
-  const title = "Where do the geese sleep?";
-  const messages = [
-    { role: "user", content: title },
-    { role: "assistant", content: "They sleep in the barn.", vendor: "ollama", model: "qwen3:8b" },
-  ];
-  await uploadConversation(ada, { id: "farm", title, projectId, record: { messages } });
-  const lookUp = toolCall("read_context_memory", { query: title });
+test.each([
+  ["the answer model", { vendor: "ollama", model_id: "qwen3:8b" }],
+  ["the only one there", null],
+])(
+  "a model on this computer that is %s reads the chats that stay there, and what comes of it goes to no vendor",
+  async (_, default_model) => {
+    const { ada, vendors, projectId } = await startWorkScene({ env: {} });
+    vendors.localModels.push({ name: "qwen3:8b" });
+    await ada.post("/v1/account/preferences", { default_model });
+    await ada.post(`/v1/projects/${projectId}/activate`);
+    const title = "Where do the geese sleep?";
+    const messages = [
+      { role: "user", content: title },
+      { role: "assistant", content: "They sleep in the barn.", vendor: "ollama", model: "qwen3:8b" },
+    ];
+    await uploadConversation(ada, { id: "farm", title, projectId, record: { messages } });
+    const lookUp = toolCall("read_context_memory", { query: title });
 
-  vendors.answerNext(lookUp, noteCall("The geese sleep in the barn"), "Saved.");
-  const { runId } = (await ada.post("/v1/agents/run", run)).body;
-  expect(vendors.questions.at(-1)?.raw).toContain("barn");
-  await chooseModel(null);
-  await ada.post(`/v1/agents/approvals/${runId}`, { decision: "approve" });
-  expect(await memoryOf(ada)).toContain("barn");
-  expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama", "ollama", "ollama"]);
+    vendors.answerNext(lookUp, noteCall("The geese sleep in the barn"), "Saved.");
+    const { runId } = (await ada.post("/v1/agents/run", run)).body;
+    expect(vendors.questions.at(-1)?.raw).toContain("barn");
+    await ada.post("/v1/account/preferences", { default_model: null });
+    await ada.post("/v1/byok/lend", { endpoints: keysFor("openai") });
+    await ada.post(`/v1/agents/approvals/${runId}`, { decision: "approve" });
+    expect(await memoryOf(ada)).toContain("barn");
+    expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama", "ollama", "ollama"]);
 
-  vendors.answerNext(lookUp, "Nowhere.");
-  const agent = { name: "Scout", instructions: "Look", modelRef: "openai", tools: ["read_context_memory"] };
-  const { definition } = (await ada.post("/v1/agents/definitions", agent)).body;
-  await ada.post(`/v1/agents/definitions/${definition.id}/run`);
-  expect(vendors.questions.at(-1)).toMatchObject({
-    vendor: "openai",
-    raw: expect.not.stringMatching(/barn/),
-  });
-});
+    vendors.answerNext(lookUp, "Nowhere.");
+    await ada.post("/v1/agents/run", run);
+    expect(vendors.questions.at(-1)).toMatchObject({
+      vendor: "openai",
+      raw: expect.not.stringMatching(/barn/),
+    });
+  },
+);
 
 test("of a reply with several calls the first is made, and one with a slip in it is neither a result nor passed over", async () => {
   const { ada, vendors } = await startWorkScene();

@@ -25,7 +25,7 @@ export interface StoredRun {
   readonly id: string;
   readonly accountId: string;
   /** As they were at the start: editing the agent changes no run. */
-  readonly agent: AgentSettings;
+  agent: AgentSettings;
   readonly startedBy: "user" | "schedule" | "task";
   readonly task?: { readonly projectId: string; readonly workItemId: string } | undefined;
   readonly createdAt: string;

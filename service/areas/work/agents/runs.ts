@@ -13,7 +13,6 @@ import { askWithinBudget } from "#node/patientAsking.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
-import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createProjects } from "../../../services/projects.ts";
@@ -49,7 +48,6 @@ const budgetOf = ({ id: runId, accountId, agent, task }: StoredRun): RunBudget =
 export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) {
   const [store, model, tools] = [use(createRunStore), use(createMeteredModel), use(createWorkTools)];
   const [calls, notifications, projects] = [use(createCalls), use(createNotifications), use(createProjects)];
-  const findLocalPin = use(createLocalChoice);
   const running = new Map<string, { stop: AbortController; done: Promise<unknown>; why: string }>();
   const listeners: ((run: StoredRun) => void)[] = [];
   let isClosing = false;
@@ -133,16 +131,15 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
 
   function hostFor(run: StoredRun, signal: AbortSignal): Host {
     const { agent, task } = run;
-    const budget = budgetOf(run);
     return {
       place: PLACE,
       maxSteps: agent.maxSteps,
       signal,
       listTools: () =>
-        tools.listFor(budget).filter((tool) => tool.isAvailable && agent.tools.includes(tool.name)),
+        tools.listFor(budgetOf(run)).filter((tool) => tool.isAvailable && agent.tools.includes(tool.name)),
       async askModel(question) {
         const layers = task && (["project"] as const);
-        const ask = () => model.ask(budget, { ...question, layers, signal });
+        const ask = () => model.ask(budgetOf(run), { ...question, layers, signal });
         // Whoever has started it on the page waits there.
         const { text, cut } = await (run.startedBy === "user"
           ? ask()
@@ -250,8 +247,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
       const run: StoredRun = {
         id,
         accountId,
-        // What it reads of chats that stay on this computer is for no vendor, whichever its user chooses while it waits.
-        agent: { ...agent, modelRef: agent.modelRef ?? findLocalPin(accountId) ?? null },
+        agent,
         task,
         startedBy,
         createdAt: isoDate(now()),
@@ -266,7 +262,10 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         wasCutOff: false,
       };
       store.add(run);
-      return drive(run);
+      return drive(run, async () => {
+        if (!task && !agent.modelRef)
+          run.agent = { ...agent, modelRef: (await model.findLocal(accountId)) ?? null };
+      });
     },
 
     async decide(

@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
-import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
+import { keysFor } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { KEYS_WITH_SEARCH, startWorkScene } from "../testing/workScene.ts";
 
 const yamlOf = (rest: string) => `meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\n${rest}`;
 
-async function startWithRoutine(at: string, rest: string) {
+async function startWithRoutine(at: string, rest: string, env?: NodeJS.ProcessEnv) {
   const logged: string[] = [];
-  const scene = await startWorkScene({ log: (line) => void logged.push(line) });
+  const scene = await startWorkScene({ log: (line) => void logged.push(line), ...(env && { env }) });
   const ada = await scene.runDueAt(at);
   const { id } = (await ada.post("/v1/routines/import", { yaml: yamlOf(rest) })).body.routine;
   await ada.patch(`/v1/routines/${id}/enable`);
@@ -59,23 +59,27 @@ test("after a kill the cut-off run has failed with a notice, and three missed da
 });
 
 test("a routine that a model on this computer answers knows the chats that stay there", async () => {
-  const { ada, cloud, id, projectId, vendors } = await startWithRoutine(
+  const { ada, id, projectId, vendors } = await startWithRoutine(
     "2031-05-05T10:00Z",
     "inputs: [{type: memory, query: Where do the geese sleep?}]",
+    {},
   );
+  vendors.localModels.push({ name: "qwen3:8b" });
   await ada.post(`/v1/projects/${projectId}/activate`);
   const messages = [
     { role: "user", content: "Where do the geese sleep?" },
     { role: "assistant", content: "They sleep in the barn.", vendor: "ollama", model: "qwen3:8b" },
   ];
   await uploadConversation(ada, { id: "farm", projectId, record: { messages } });
-  await ada.post(`/v1/routines/${id}/run-now`);
-  vendors.localModels.push({ name: "qwen3:8b" });
-  cloud.use(createServersModels).forget();
+  const runNow = () => ada.post(`/v1/routines/${id}/run-now`);
+  await runNow();
+  await ada.post("/v1/byok/lend", { endpoints: keysFor("openai") });
+  await runNow();
   const default_model = { vendor: "ollama", model_id: "qwen3:8b" };
   await ada.post("/v1/account/preferences", { default_model });
-  await ada.post(`/v1/routines/${id}/run-now`);
+  await runNow();
   expect(vendors.questions.map(({ vendor, raw }) => [vendor, raw.includes("barn")])).toEqual([
+    ["ollama", true],
     ["openai", false],
     ["ollama", true],
   ]);

@@ -13,7 +13,6 @@ import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createAccountRemoval } from "../../../services/accountRemoval.ts";
 import { updateYaml } from "../../../services/artifacts/yaml.ts";
-import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createItemHomes } from "../../../services/itemHomes.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -81,7 +80,6 @@ export function createRoutines(context: ServiceContext) {
     createCronJobs(context, "routine"),
   ];
   const [model, tools, preferences] = [use(createMeteredModel), use(createWorkTools), use(createPreferences)];
-  const findLocalPin = use(createLocalChoice);
   use(createItemHomes).open("routine", {
     read(accountId, id) {
       const routine = store.find(accountId, id);
@@ -192,9 +190,9 @@ export function createRoutines(context: ServiceContext) {
 
   async function carryOut(routine: StoredRoutine, runId: string, signal: AbortSignal, isScheduled: boolean) {
     const { accountId, budgetCentsPerRun } = routine;
-    const pin = findLocalPin(accountId);
+    store.beginRun(routine, runId);
+    const pin = await model.findLocal(accountId);
     const budget = { accountId, runId, purpose: "routine", pin, limitUsd: budgetCentsPerRun / 100 };
-    store.beginRun(routine, budget.runId);
     const host = hostFor(budget, writeInstructions(routine));
     const patience = isScheduled ? askWithinBudget : undefined;
     const outcome = await executeRoutine(routine, host, signal, patience).catch((failure) => {
