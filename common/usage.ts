@@ -18,6 +18,12 @@ export const MAX_REPORTED = { calls: 200, tokens: 20_000_000, costUsd: 1_000, la
 /** Vendors count a picture by its dots and a PDF by its pages, so that their size in bytes says nothing. */
 export const PICTURE_TOKENS = 1_500;
 
+/**
+ * What a vendor's web search adds to a question: the pages that the vendor reads for it, and a fee. It is known only
+ * afterwards, and some searches cost several times as much.
+ */
+export const WEB_SEARCH_TOKENS = 10_000;
+
 /** A fixed rate: the service asks nobody for the day's. */
 export const USD_TO_EUR_RATE = 0.92;
 export const LEADERBOARD_MIN_SAMPLES = 10;

@@ -234,6 +234,13 @@ describe("the advanced composer", () => {
     await screen.findByText(/\b85\d tokens/);
   });
 
+  test("the estimate counts what a web search reads", async () => {
+    localStorage.setItem("dw_prompt_prefs", '{"webSearch":true}');
+    showAllControls();
+    chat.open("?q=How%20many");
+    await screen.findByText(/Expected: ~10\.\dk tokens/);
+  });
+
   test("three answers have one expected price, and an empty message box has none", async () => {
     localStorage.setItem("dw_chat_mode", "compare");
     showAllControls();

@@ -276,6 +276,16 @@ test("the limit for a message counts its files, and languages that take a token 
   expect((await ask({ prompt: "a".repeat(30_000) })).answer).toContain("sample answer");
 });
 
+test("the limit for a message counts what its web search is expected to cost", async () => {
+  const user = await scene.newUser();
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.025, on_limit: "ask" });
+  const ask = async (web_search: boolean) =>
+    (await user.ask({ prompt_options: { model_pin: `openai:${GPT}`, web_search } })).body;
+  expect((await ask(true)).type).toBe("confirmation_required");
+  expect(scene.vendors.questions).toEqual([]);
+  expect((await ask(false)).answer).toContain("sample answer");
+});
+
 test("a model that came out after this version answers within a limit, at an estimated price", async () => {
   const user = await scene.newUser();
   const modelId = "gpt-8-sol";

@@ -4,7 +4,7 @@ import { USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { sumBy } from "#common/figures.ts";
-import { PICTURE_TOKENS } from "#common/usage.ts";
+import { PICTURE_TOKENS, WEB_SEARCH_TOKENS } from "#common/usage.ts";
 import type { VendorId } from "#common/vendors.ts";
 import {
   dedupeCandidates,
@@ -128,6 +128,13 @@ function countInput(turn: Turn, { system, prompt, messages }: Retrieved) {
   const earlier = sumBy(messages, ({ content }) => countTokens(content));
   return (messageTokens = Number.POSITIVE_INFINITY) => fixed + Math.min(earlier, Math.floor(messageTokens));
 }
+
+/** Perplexity's price for a request has its search in it. */
+const countSearchTokens = (asked: readonly KeyedCandidate[], { webSearch }: AnswerSettings): number =>
+  webSearch &&
+  asked.map(modelOf).some((model) => model.vendor !== "perplexity" && supports(model, "webSearch"))
+    ? WEB_SEARCH_TOKENS
+    : 0;
 
 function requirePrivate({ privacyMode }: Turn, model: ModelRef): void {
   if (privacyMode !== "smart" && isFree(model))
@@ -395,9 +402,10 @@ export function createRoute({ use }: ServiceContext) {
 
     const mode = chooseMode(turn, facts, pinned !== undefined);
     const candidates = chooseCandidates(turn, mode, [first, ...others]);
-    const messageTokens = countMessageTokens(turn, mode === "single" ? [first] : candidates, fixed);
-    const inputTokens = countInputTokens(messageTokens);
+    const asked = mode === "single" ? [first] : candidates;
+    const messageTokens = countMessageTokens(turn, asked, fixed);
     const budgeted = applyBudget(turn, facts);
+    const inputTokens = countInputTokens(messageTokens) + countSearchTokens(asked, budgeted.settings);
     const isReviewed = turn.verifyLevel === "full";
     const planned = { mode, candidates, inputTokens, maxTokens: budgeted.settings.maxTokens, isReviewed };
     const model = modelOf(first);
@@ -484,7 +492,8 @@ export function createRoute({ use }: ServiceContext) {
     }
     const candidates = [first, ...others] as const;
     const messageTokens = countMessageTokens(turn, candidates, fixed);
-    const inputTokens = countInputTokens(messageTokens);
+    const budgeted = applyBudget(turn, facts);
+    const inputTokens = countInputTokens(messageTokens) + countSearchTokens(candidates, budgeted.settings);
     for (const candidate of candidates) requireFit(turn, candidate, fixed);
     const onceUsd = candidates.reduce(
       (sum, candidate) => sum + costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS),
@@ -496,7 +505,7 @@ export function createRoute({ use }: ServiceContext) {
       seats,
       candidates,
       fallbacks: [],
-      ...applyBudget(turn, facts),
+      ...budgeted,
       expectedUsd: onceUsd * plan.callsPerCandidate,
       expectedTokens: candidates.length * plan.callsPerCandidate * (inputTokens + OUTPUT_TOKENS),
       messageTokens,

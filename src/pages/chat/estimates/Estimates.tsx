@@ -1,5 +1,6 @@
 /** The advanced composer's two lines: the settings that the next turn will use, and what it is expected to cost. */
 
+import { WEB_SEARCH_TOKENS } from "#common/usage.ts";
 import {
   costMultiplier,
   estimateFileTokens,
@@ -17,7 +18,7 @@ import {
   useModelNames,
   usePageState,
 } from "../state/context.ts";
-import { hasCompanions, priceOf, settleModelPin } from "../state/modelPin.ts";
+import { canSearch, hasCompanions, priceOf, settleModelPin } from "../state/modelPin.ts";
 import { injectionOptions } from "../turn/request.ts";
 import { ContextSourcesLine } from "./ContextSourcesLine.tsx";
 import { TokenPriceMeter } from "./TokenPriceMeter.tsx";
@@ -41,6 +42,9 @@ export default function Estimates() {
   const price = priceOf({ catalog: usePageState(({ catalog }) => catalog) }, pin);
   const hasFurtherModels = usePageState((state) => hasCompanions(state, pin));
   const fileTokens = usePageState(({ attachments }) => estimateFileTokens(attachments));
+  const searchesWeb = usePageState(
+    (state) => (state.lockedPrefs.webSearch ?? state.prefs.webSearch) && canSearch(state, pin),
+  );
 
   const lastQuestion = messages.findLast(
     ({ role, _unsent, _ephemeral }) => role === "user" && !_unsent && !_ephemeral,
@@ -61,7 +65,7 @@ export default function Estimates() {
 
   const contextTokens = messages.reduce(
     (sum, { content }) => sum + estimateTokens(content.length),
-    fileTokens + (injected?.total_tokens ?? 0),
+    fileTokens + (searchesWeb ? WEB_SEARCH_TOKENS : 0) + (injected?.total_tokens ?? 0),
   );
   const estimate = (mode: string) => estimateTurnCost(input, mode, prefs.maxTokens, contextTokens, price);
   // Other models answer again to check an answer, as on the page "Compare".

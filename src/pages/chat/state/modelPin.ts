@@ -22,10 +22,12 @@ export type PinFacts = Pick<
 const outranksDefault = ({ account }: PinFacts): boolean =>
   parseAIPreference(account?.ai_preference).mode !== "multi-auto";
 
+export const canSearch = ({ catalog }: Pick<PinFacts, "catalog">, pin: ModelPin): boolean =>
+  catalog?.models?.find((model) => pinOf(model) === pin)?.options?.web_search?.supported !== false;
+
 /** Whether "Web search" needs another model than this default one. */
-const lacksSearch = ({ catalog, prefs }: PinFacts, pin: ModelPin): boolean =>
-  prefs.webSearch &&
-  catalog?.models?.find((model) => pinOf(model) === pin)?.options?.web_search?.supported === false;
+const lacksSearch = (facts: PinFacts, pin: ModelPin): boolean =>
+  facts.prefs.webSearch && !canSearch(facts, pin);
 
 /** Favourites, ratings and budgets steer only a choice that is left to the service. */
 const steersRouting = ({ account, budgetMode, prefs, hasLockedModel }: PinFacts): boolean =>
