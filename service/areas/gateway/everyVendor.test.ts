@@ -131,6 +131,13 @@ test.each(OTHERS.filter((vendor) => vendor !== "perplexity"))(
   },
 );
 
+test("Claude searches the web for a program that forces it to, which its newer models refuse", async () => {
+  const tools = [{ type: "web_search_20250305", name: "web_search", max_uses: 8 }];
+  const reply = await ask("anthropic", { tools, tool_choice: { type: "tool", name: "web_search" } });
+  expect(reply.status).toBe(200);
+  expect(vendors.questions.at(-1)?.body).toMatchObject({ tools });
+});
+
 test.each(["chat/completions", "messages"])(
   "a deployment that takes tools in one form alone gets %s in it",
   async (path) => {

@@ -40,7 +40,9 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   if (!PROTOCOLS[form].includes(VENDORS[model.vendor].protocol)) return false;
   if (refuses(model, "begunAnswer") && records(body.messages).at(-1)?.role === "assistant") return false;
   const isForced = /^(?:any|tool)$/.test(String(asRecord(body.tool_choice).type));
-  if (form === "messages" && isForced && refuses(model, "forcedTool")) return false;
+  // The vendor's own tools can't be written anew: what it refuses beside them is left out when it says so.
+  const hasVendorsTool = records(body.tools).some(({ type = "custom" }) => type !== "custom");
+  if (form === "messages" && isForced && !hasVendorsTool && refuses(model, "forcedTool")) return false;
   if (form !== "chat") return true;
   if (body.stop && refuses(model, "stop")) return false;
   const { type } = asRecord(body.response_format);
