@@ -185,6 +185,7 @@ test("before a computer is lost or given away, each export says what it has not"
   bridge({ "account.getStatus": getStatus });
   render(<VaultKeys />);
   expect(await screen.findByText(/account's chats.* are in no export on this page/)).toBeTruthy();
+  expect(await screen.findByText(/without an account: no export has them/)).toBeTruthy();
   const [save] = await screen.findAllByRole("button", { name: "Export encrypted" });
   await user.click(save as HTMLElement);
   expect((await screen.findByText(/^Saved to/)).textContent).toContain("write down this computer's");
