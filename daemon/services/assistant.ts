@@ -13,7 +13,7 @@ import { isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { type AnsweredCall, isGone, modelOf } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
-import { estimateCost } from "#node/models/estimate.ts";
+import { estimateCost, keepWithinLimit } from "#node/models/estimate.ts";
 import { fitToCost } from "#node/models/fitToCost.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
@@ -228,7 +228,9 @@ export function createAssistant(options: {
     if (purse && (!fitting || expected > leftUsd))
       throw refuseCommand("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
     const turn = await usage.startTurn(question);
-    requireWithinLimits(usage.readLimits(), expected, question.overLimitConfirmed === true);
+    const limits = usage.readLimits();
+    requireWithinLimits(limits, expected, question.overLimitConfirmed === true);
+    const payable = { limitUsd: limits.per_message_usd, expectedUsd: expected };
 
     const { system, earlier, asked, reveal } = hideQuestion(question);
     const unfinished = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };
@@ -249,7 +251,7 @@ export function createAssistant(options: {
       messages: earlier,
       mode,
       candidates,
-      fallbacks: fitting?.fallbacks ?? fallbacks,
+      fallbacks: keepWithinLimit(fitting?.fallbacks ?? fallbacks, { inputTokens }, payable),
       maxBilledTokens: fitting?.maxBilledTokens,
       verifyLevel,
       origins,

@@ -43,3 +43,20 @@ export function estimateCost(
     return total + rounds * costOf(model, readTokens, outputTokens);
   }, 0);
 }
+
+/**
+ * Whoever may answer in a failed model's place: nobody is asked again before it does, so it costs no more than the limit
+ * for a message, or than what its user has agreed to above that.
+ */
+export const keepWithinLimit = <Standby extends Candidate>(
+  fallbacks: readonly Standby[],
+  planned: { readonly inputTokens: number; readonly maxTokens?: number | undefined },
+  { limitUsd, expectedUsd }: { readonly limitUsd: number | null; readonly expectedUsd: number },
+): readonly Standby[] =>
+  limitUsd === null
+    ? fallbacks
+    : fallbacks.filter(
+        (one) =>
+          estimateCost({ ...planned, mode: "single", candidates: [one], isReviewed: false }) <=
+          Math.max(limitUsd, expectedUsd),
+      );

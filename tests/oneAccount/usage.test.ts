@@ -5,6 +5,7 @@ import { DAY_MS } from "#common/periods.ts";
 import { createAccountSessionProvider } from "#core/runtime/account/accountSession.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
+import { GEMINI, GPT } from "#node/vendors/testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register, type TestCloud } from "#service/testing/testCloud.ts";
 import { type Computer, startComputer, startService, startSignedIn } from "./testing/computers.ts";
@@ -90,6 +91,24 @@ test("a call made offline counts once, before and after it arrives, and never go
   await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
   await daemon.syncAccount();
   expect(readLedger(cloud)).toHaveLength(2);
+});
+
+test("a model of the fallback chain that costs more than a message may cost does not step in", async () => {
+  const ada = await startConnected();
+  const { browser, daemon } = ada;
+  await daemon.connect("google");
+  await daemon.client.request("SELECT_MODEL", { vendor: "google", modelId: GEMINI });
+  await daemon.client.request("SET_MODEL_FALLBACKS", { models: [{ vendor: "openai", modelId: GPT }] });
+  const askWhileDown = () => {
+    daemon.answerNext({ status: 503 });
+    return ask(ada);
+  };
+  expect(await askWhileDown()).toMatchObject({ vendor: "openai" });
+  await browser.put("/v1/account/spend-limits", { per_message_usd: 0.01 });
+  await daemon.syncAccount();
+  const asked = daemon.questions.length;
+  await expect(askWhileDown()).rejects.toThrow("Google cannot answer");
+  expect(daemon.questions).toHaveLength(asked + 1);
 });
 
 test("the account's limits and budgets hold, offline too; only the one for a message gives way", async () => {

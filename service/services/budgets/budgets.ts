@@ -232,6 +232,7 @@ export function createBudgets({ now, use }: ServiceContext) {
       spent_today_usd: spentSince(accountId, startOfDay(now())),
       spent_month_usd: spentSince(accountId, startOfMonth(now())),
     }),
+    findMessageLimit: (accountId: string) => findLimits(accountId).per_message_usd,
     setLimits: (accountId: string, limits: SpendLimits) => records.put(accountId, "spend-limits", limits),
     readState,
     sumEnvelope: (envelope: Envelope) => sumUsed(capOfEnvelope(envelope)),

@@ -140,6 +140,24 @@ test("the account's fallback chain says who steps in first", async () => {
   });
 });
 
+test("who steps in costs no more than a message may cost", async () => {
+  const user = await scene.newUser();
+  const fallback_models = [{ vendor: "openai", model_id: GPT }];
+  await user.patch("/v1/account/choices", { fallback_models });
+  const ask = () => {
+    scene.vendors.answerNext({ status: 503 }, "Geese.");
+    return user.ask({
+      endpoints: keysFor("google", "openai"),
+      prompt_options: { model_pin: `google:${GEMINI}`, default_pin: true },
+    });
+  };
+  expect((await ask()).body.model).toBe(`openai:${GPT}`);
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.01, on_limit: "block" });
+  scene.vendors.reset();
+  expect((await ask()).body.error).toBe("provider_unavailable");
+  expect(scene.vendors.questions.map(({ model }) => model)).toEqual([GEMINI]);
+});
+
 test.each([
   ["has no key", "byok_key_missing", {}],
   ["is blocked", "vendor_blocked", { prefs_override: { blocked_vendors: ["google"] } }],

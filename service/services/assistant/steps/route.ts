@@ -14,7 +14,7 @@ import {
   PANEL_SIZE,
 } from "#node/models/askModels.ts";
 import type { RunMode } from "#node/models/chatModes.ts";
-import { countCalls, estimateCost, OUTPUT_TOKENS, roundsOf } from "#node/models/estimate.ts";
+import { countCalls, estimateCost, keepWithinLimit, OUTPUT_TOKENS, roundsOf } from "#node/models/estimate.ts";
 import { describeKind, fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import {
@@ -408,6 +408,9 @@ export function createRoute({ use }: ServiceContext) {
     const inputTokens = countInputTokens(messageTokens) + countSearchTokens(asked, budgeted.settings);
     const isReviewed = turn.verifyLevel === "full";
     const planned = { mode, candidates, inputTokens, maxTokens: budgeted.settings.maxTokens, isReviewed };
+    const expectedUsd = estimateCost(planned);
+    const limitUsd = budgets.findMessageLimit(turn.accountId);
+    const fallbacks = pinned && !turn.isDefaultPin ? [] : chooseFallbacks(turn, [first, ...others]);
     const model = modelOf(first);
     const replaced =
       unknown ?? (pinned && !isSameCandidate(pinned, first) ? pinOf(modelOf(pinned)) : undefined);
@@ -416,9 +419,9 @@ export function createRoute({ use }: ServiceContext) {
     return {
       mode,
       candidates,
-      fallbacks: pinned && !turn.isDefaultPin ? [] : chooseFallbacks(turn, [first, ...others]),
+      fallbacks: keepWithinLimit(fallbacks, planned, { limitUsd, expectedUsd }),
       ...budgeted,
-      expectedUsd: estimateCost(planned),
+      expectedUsd,
       expectedTokens: countCalls(planned) * (inputTokens + OUTPUT_TOKENS),
       messageTokens,
       callCount: countCalls({ mode, candidates }),
