@@ -84,8 +84,21 @@ const describeIssue: z.core.$ZodErrorMap = (issue) => {
   }
 };
 
+/** A fault is looked for in every entry of a record, which takes seconds where tens of thousands have one. */
+const MAX_KEYS = 2_000;
+
+function hasTooManyKeys(value: unknown): boolean {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
+  const children = Object.values(value);
+  return children.length > MAX_KEYS || children.some(hasTooManyKeys);
+}
+
+/** Ends the check of a list at its first fault, which is the only one that is told. `zod` has no public name for it. */
+const AT_FIRST_FAULT: object = { abortEarly: true };
+
 export function parseInput<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
-  const result = schema.safeParse(value, { error: describeIssue });
+  if (hasTooManyKeys(value)) throw refuse(413, "too_large", "That is too large to send.");
+  const result = schema.safeParse(value, { error: describeIssue, ...AT_FIRST_FAULT });
   if (!result.success) throw badRequest(result.error.issues[0]?.message ?? "The request is not valid.");
   return result.data;
 }
