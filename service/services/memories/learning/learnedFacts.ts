@@ -89,6 +89,9 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
       "SELECT DISTINCT memory_id FROM learned_facts WHERE account_id = ? AND conversation_id = ?",
     )
     .pluck();
+  const selectTellers = db
+    .prepare<[string], string>("SELECT DISTINCT conversation_id FROM learned_facts WHERE account_id = ?")
+    .pluck();
   const selectAll = db.prepare<[string], object>(
     "SELECT memory_id, conversation_id, at FROM learned_facts WHERE account_id = ? ORDER BY key",
   );
@@ -133,8 +136,10 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     listOrphans(accountId: string, conversationIds: readonly string[]): string[] {
       const changeable = scopes.listReadable(accountId).filter(({ writable }) => writable);
       const given = new Set(conversationIds);
+      // A request may name 100,000, and the database takes long to read them.
+      const tellers = selectTellers.all(accountId).filter((id) => given.has(id));
       return selectOfDeleted
-        .all({ accountId, ids: JSON.stringify(conversationIds) })
+        .all({ accountId, ids: JSON.stringify(tellers) })
         .filter((memory) => tellersOf(listSources(memory)).every(({ source_id }) => given.has(source_id)))
         .map(({ memory_id }) => memory_id)
         .filter((memoryId) => changeable.some(({ id }) => id === store.find(memoryId)?.scope_id));
