@@ -120,11 +120,11 @@ export function ProjectRow({
             aria-label="Delete"
             title="Delete"
             aria-description={project.title}
-            question={
+            question={`${
               project.team_id
                 ? "It goes for everybody in its team, with its memory and tasks. Sources stay with whoever added them."
                 : "It goes from all your computers, with its memory, sources and tasks."
-            }
+            } Its chats stay in History, but other chats no longer draw on them.`}
             confirmLabel="Delete"
             busyLabel="…"
             onConfirm={() => deletion.run(() => remove(project.id), "Delete failed")}
