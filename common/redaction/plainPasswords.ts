@@ -17,6 +17,8 @@ interface Language {
   readonly remarks: string;
   /** How they end. */
   readonly endings?: string;
+  /** Nouns have a capital, and remarks have none: "Froschkönig" ends like "ungültig". */
+  readonly hasCapitalNouns?: boolean;
   readonly word?: string;
   /** What may close the sentence behind the word. */
   readonly end?: string;
@@ -31,6 +33,9 @@ const SPANISH_REMARKS = `correct|incorrect|débil|fuerte|segur|insegur|larga|cor
 
 const SHORT_REMARKS =
   "same|good|weak|long|easy|hard|safe|lost|gone|here|there|where|dead|fine|okay|true|false|null|none|blank|empty|fixed|saved|cool|free|text|plain|open|very|much|more|also|only|just|like|what|your|mine|ours|theirs|often|still|used|over|done|sent|both|right|short|clear|known|ready|nice|case|best|better|worse|worst|sure|late|below|above|next|then|that|this|them|they|with|from|fair|huge|tiny|dumb|silly|awful|great|first|last|live|back|real|fake|half|full|able|less|part|kept|made|meant|left|held|hash|salt|older|newer|older|about|after|again|ahead|alive|along|alone|aside|away|down|even|ever|far|few|inside|near|once|out|quite|soon|such|thus|too|under|until|upon|when|while|who|why|yet|zero|found|abc|hello";
+
+/** "Das Passwort ist jetzt Schmetterling" */
+const NOW = String.raw`(?:(?:now|jetzt|nun|maintenant|désormais|ahora|agora|adesso|nu|teraz|teď|nyt|acum)[ \t])?`;
 
 const LANGUAGES: readonly Language[] = [
   {
@@ -48,6 +53,7 @@ const LANGUAGES: readonly Language[] = [
     remarks: `falsch|richtig|korrekt|sicher|unsicher|schwach|stark|gleich|geheim|privat|pflicht|einfach|schwer|schwierig|kompliziert|komplex|egal|bekannt|unbekannt|anders|verschieden|identisch
       optional|immer|nicht|jetzt|schon|wieder|dasselbe|folgend|länger|kürzer|besser|unklar|kaputt|öffentlich|woanders|obligator|leider|etwas|nirgend|zufäll|schlecht|unsinn`,
     endings: String.raw`lich|ig|isch|bar|los|sam|(?<=^(?:ge|ver|ab|be|er|ent|zer|auf|aus|ein|zu|neu|an|nach|über|zurück)\p{Ll}{2,20})(?:t|en)`,
+    hasCapitalNouns: true,
   },
   {
     name: "mots? de passe",
@@ -212,19 +218,22 @@ const LANGUAGES: readonly Language[] = [
 const END = String.raw`${MARKS}(?=[.!,;)。！，]|[ \t]*(?:\r?\n|$)|[ \t](?:and|but|und|aber|et|mais|y|e|ma|en|maar|i|ale|a|och|men|og|ja|și|ve|и|και)[ \t])`;
 const NAME = new RegExp(LANGUAGES.map(({ name }) => `(?:${name})`).join("|"), "giu");
 const STATEMENTS = LANGUAGES.map(
-  ({ owner = "", name, says, remarks, endings, word = LETTERS, end = "" }) => ({
-    pattern: new RegExp(`${owner}(?:${name})${says}${MARKS}(?<word>${word})${end}${END}`, "diuy"),
-    remark: new RegExp(`^(?:${anyOf(remarks)})${endings ? `|(?:${endings})$` : ""}`, "iu"),
+  ({ owner = "", name, says, remarks, endings, hasCapitalNouns = false, word = LETTERS, end = "" }) => ({
+    pattern: new RegExp(`${owner}(?:${name})${says}${NOW}${MARKS}(?<word>${word})${end}${END}`, "diuy"),
+    remark: new RegExp(`^(?:${anyOf(remarks)})`, "iu"),
+    ending: endings ? new RegExp(`(?:${endings})$`, "iu") : undefined,
+    hasCapitalNouns,
   }),
 );
 
 function* findStatedWords(text: string) {
   for (const { index } of listMatches(text, NAME))
-    for (const { pattern, remark } of STATEMENTS) {
+    for (const { pattern, remark, ending, hasCapitalNouns } of STATEMENTS) {
       pattern.lastIndex = index;
-      const { groups = {}, indices } = pattern.exec(text) ?? {};
+      const { groups: { word = "" } = {}, indices } = pattern.exec(text) ?? {};
       const span = indices?.groups?.word;
-      if (span && !remark.test(groups.word ?? "")) yield span;
+      const isNoun = hasCapitalNouns && /^\p{Lu}\p{Ll}/u.test(word);
+      if (span && !remark.test(word) && (isNoun || !ending?.test(word))) yield span;
     }
 }
 
