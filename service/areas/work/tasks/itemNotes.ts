@@ -51,7 +51,8 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
       insertComment.run(randomUUID(), item.id, body, attemptId, authorId, isoDate(now()));
       items.announce(item);
     },
-    listAttachments: (item: Item) => selectAttachments.all(item.id),
+    listAttachments: (item: Item) =>
+      takeWithinLength(selectAttachments.iterate(item.id), ({ name, url }) => name.length + url.length),
     addAttachment(item: Item, { name, url }: Omit<WorkAttachment, "id">): WorkAttachment {
       const id = randomUUID();
       insertAttachment.run(id, item.id, name, url);
