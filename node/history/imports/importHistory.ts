@@ -92,7 +92,8 @@ export async function importHistory({
   function take(conversation: ImportedConversation): void {
     const { tool, title, created, updated } = conversation;
     if (conversation.messages.length === 0) return;
-    vendor ??= tool;
+    // One's own export holds the conversations of several.
+    vendor = vendor === undefined || vendor === tool ? tool : "AI";
     conversations++;
     const id = importedIdOf(conversation);
     const { historyId } = conversation;
