@@ -34,7 +34,7 @@ const OPENED = new RegExp(
     `digicode|keybox|key safe|wifi|wi-fi|wlan|door|gate|alarm|locker|garage|entry|entrance|intercom|keypad|key box|lockbox|padlock|front desk|barn|bike|suitcase|credit card|bank card|debit card|voicemail
      alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
      portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab
-     ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|خزن|إنذار|بطاق|در ورودی
+     ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
      दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|เข้าบ้าน|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
     String.raw`tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|tor|haus|büro|karte|handy|hof)(?!\p{L})`,

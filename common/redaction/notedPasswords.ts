@@ -10,7 +10,7 @@ import { anyOf, IS_WORDS, OTHER_LETTER, PREPOSITIONS } from "./noteWords.ts";
 const NAMES = anyOf(
   `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
   mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
-  String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[ \t]?:| de)`,
+  String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:kablosuz|wi-?fi|modem)(?: ağ)? anahtarı|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[ \t]?:| de)`,
 );
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =

@@ -72,6 +72,7 @@ const NOTED_PASSWORDS: readonly Sample[] = [
   ["BitLocker: 123456-234567-345678-456789-567890-678901-789012-890123", "345678-456789"],
   ["App-Passwort für Gmail: xkqz wvbn plmt rrgh", "wvbn"],
   ["WLAN-Netzwerkschlüssel (WPA2): 48291038475610293847", "48291038475610293847"],
+  ["Kablosuz ağ anahtarı: 48211093847561029384", "48211093847561029384"],
   ["Clé de sécurité : 7F3A9C2E1B4D5F6A", "7F3A9C2E1B4D5F6A"],
   ["| Site | User | Password |\n|---|---|---|\n| Bank | ada | k9(Fq2]mZ!x7 |", "Fq2", "mZ!x7"],
 ];
@@ -208,6 +209,7 @@ const NOTED_NUMBERS: readonly Sample[] = [
 /** What opens a card, a door, a safe or an account, with what it is for in between. */
 const NOTED_CODES: readonly Sample[] = [
   ["The PIN of my card is 4471", "4471"],
+  ["رمز الدخول للبناية هو 4471", "4471"],
   ["The PIN that I use at the ATM is 4471", "4471"],
   ["4471 is the PIN of my card", "4471"],
   ["SIM PIN 4471, PUK 19283746", "4471", "19283746"],
