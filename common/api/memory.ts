@@ -18,8 +18,8 @@ import {
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import { pageLimit, saveBase } from "./schemas.ts";
 
-/** `abort` ends the check of a long list at the first empty one. */
-const id = z.string().trim().min(1, { abort: true }).max(256);
+/** `abort` ends the check of a long list at its first fault. */
+const id = z.string().trim().min(1, { abort: true }).max(256, { abort: true });
 const word = z.string().trim().max(500).optional();
 const rationale = z.string().max(1_000).default("");
 const scope = { scope_type: z.enum(MEMORY_SCOPE_TYPES), scope_id: id };

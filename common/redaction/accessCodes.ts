@@ -43,7 +43,7 @@ const OPENED = new RegExp(
 );
 /** "error code", "code promo", "kod błędu" */
 const OTHER_CODE =
-  /(?:error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|त्रुटि|エラー|错误|오류)/iu;
+  /(?:error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류)/iu;
 
 const VALUE = String.raw`(?<value>[#*]?\d(?:(?:[ -]|[AB](?=\d))?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£]|(?:lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
 const SIGNS = String.raw`[ \t"'“”„*_#]{0,4}`;

@@ -102,21 +102,26 @@ export function createLocalModels(server: Server = {}) {
     refresh(): Promise<readonly ListedModel[]> {
       if (performance.now() - knownAt < (known.length > 0 ? FRESH_MS : FRESH_WITHOUT_MS))
         return Promise.resolve(known);
-      refreshing ??= readModels()
+      if (refreshing) return refreshing;
+      const asked = readModels()
         .catch((failure: Error) => (failure.name === "TimeoutError" ? known : []))
         .then((models) => {
+          // What was asked before `forget` is out of date.
+          if (refreshing !== asked) return models;
           known = models;
           knownAt = performance.now();
           refreshing = undefined;
           return models;
         });
-      return refreshing;
+      refreshing = asked;
+      return asked;
     },
 
     /** Makes the next refresh ask anew, also right after the last one. */
     forget(): void {
       known = [];
       knownAt = Number.NEGATIVE_INFINITY;
+      refreshing = undefined;
     },
   };
 }

@@ -64,7 +64,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
     const loss = project.synced
       ? " Its own memory, sources and tasks go with it, also for everybody who shares it."
       : "";
-    const question = `Permanently delete “${project.title}”? Conversations will remain in Memory, but other chats no longer draw on them.${loss}`;
+    const question = `Permanently delete “${project.title}”? Conversations will remain in Memory. Other chats no longer draw on them.${loss}`;
     if (await confirmed(question, "Delete"))
       void onChange(() =>
         projectsBridge.remove(project.id).then(() => announce(`Deleted: ${project.title}`)),
