@@ -50,6 +50,8 @@ test("a promoted conversation informs the team's projects until it is private ag
   await ben.post("/v1/context/promote", { conversation_id: july.id, scope: "team" });
   expect(await told(lure.id)).toEqual(["in July"]);
   expect(await told()).toEqual(["9 metres"]);
+  await scene.cloud.use(createProjects).remove(lure);
+  expect(await told()).toEqual(["9 metres"]);
   members.remove(ada.id, team.id, ben.id);
   expect(await told()).toEqual([]);
 });

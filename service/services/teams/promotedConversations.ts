@@ -24,9 +24,13 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
   use(createConversations);
   use(createAccountPeople);
   use(createProjects);
-  /** Out of a project of one's own too, where every chat of the web app begins, but not out of another team's. */
-  const PROMOTED = `encrypted = 0 AND scope <> 'private' AND promoted_at >= joined_at AND NOT EXISTS (
-    SELECT 1 FROM projects WHERE projects.id = conversations.project_id AND projects.team_id <> member.space_id)`;
+  /**
+   * Out of a project of one's own too, where every chat of the web app begins. Not out of another team's, nor out of one
+   * that is gone: it may have been a team's.
+   */
+  const PROMOTED = `encrypted = 0 AND scope <> 'private' AND promoted_at >= joined_at AND (conversations.project_id IS NULL OR EXISTS (
+    SELECT 1 FROM projects WHERE projects.id = conversations.project_id
+      AND (projects.team_id IS NULL OR projects.team_id = member.space_id)))`;
   const selectAuthors = db
     .prepare<[object], string>(
       `SELECT account_id FROM space_members AS member WHERE space_id = $teamId AND ($withOwn OR account_id <> $accountId)
