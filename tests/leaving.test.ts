@@ -165,23 +165,33 @@ test("what a team remembers together passes to somebody who stays, when two leav
   expect(countOf.get(cleo, teamId)).toBe(shared);
 });
 
-test("what is in a team and a whiteboard without anybody else goes before them, a few rows at a time", async () => {
+test("what is in a team, a group and a whiteboard without anybody else goes before them, a few rows at a time", async () => {
   const { cloud, stop } = await startSamples();
   onTestFinished(async () => void (await stop()));
   const { db } = cloud;
   const eve = await register(cloud, "eve@example.org");
-  const { team } = (await eve.post("/v1/teams", { name: "Farm" })).body;
+  const [farm, mill, yard] = await Promise.all(
+    ["Farm", "Mill", "Yard"].map(async (name) => (await eve.post("/v1/teams", { name })).body.team.id),
+  );
+  const { group } = (await eve.post("/v1/social/groups", { name: "Choir" })).body;
+  await eve.post(`/v1/social/groups/${group.id}/threads`, { title: "Songs", content: "Which ones?" });
   const board = (await eve.post("/v1/whiteboards", { title: "Plans" })).body;
   db.prepare("INSERT INTO whiteboard_blocks VALUES (?, 'block', 0, '{}')").run(board.id);
+  const ids = [farm, mill, yard, group.id, board.id].map((id) => `'${id}'`).join();
   const left: unknown[] = [];
   db.function("note_left", (rows) => left.push(rows));
   for (const [holder, below, column] of [
     ["spaces", "rooms", "space_id"],
+    ["social_groups", "social_threads", "group_id"],
     ["whiteboards", "whiteboard_blocks", "board_id"],
   ])
-    db.exec(`CREATE TEMP TRIGGER ${holder}_go BEFORE DELETE ON ${holder} WHEN old.id IN ('${team.id}', '${board.id}') BEGIN
+    db.exec(`CREATE TEMP TRIGGER ${holder}_go BEFORE DELETE ON ${holder} WHEN old.id IN (${ids}) BEGIN
       SELECT note_left((SELECT count(*) FROM ${below} WHERE ${column} = old.id)); END`);
-  expect(db.prepare("SELECT 1 FROM rooms WHERE space_id = ?").get(team.id)).toBeDefined();
+  expect(db.prepare("SELECT 1 FROM rooms WHERE space_id = ?").get(farm)).toBeDefined();
+  await eve.delete(`/v1/teams/${mill}/members/${eve.id}`);
+  await eve.post("/v1/people/REMOVE_TEAM_MEMBER", { id: yard, memberId: eve.id });
+  await eve.delete(`/v1/social/groups/${group.id}`);
+  expect(left).toEqual([0, 0, 0]);
   await eve.delete("/v1/auth/me", { confirm: "DELETE" });
-  expect(left).toEqual([0, 0]);
+  expect(left).toEqual([0, 0, 0, 0, 0]);
 });

@@ -8,7 +8,7 @@ import { type Account, createAccounts } from "./accounts.ts";
 import { createOneTimeTokens } from "./auth/tokens.ts";
 import { createDiskReserve } from "./diskReserve.ts";
 import { createErasure } from "./erasure.ts";
-import { createGradualDeletion, listDeletions } from "./gradualDeletion.ts";
+import { createDeepDeletion, createGradualDeletion, listDeletions } from "./gradualDeletion.ts";
 import { createOpenConnections } from "./openConnections.ts";
 import { createScheduler } from "./scheduler.ts";
 import { FIRST_TIES, GRADUAL_TIES } from "./ties.ts";
@@ -45,7 +45,8 @@ type ReleaseSome = (accountId: string, rows: number) => number;
 
 export function createAccountRemoval({ db, now, use }: ServiceContext) {
   const [accounts, scheduler, tokens] = [use(createAccounts), use(createScheduler), use(createOneTimeTokens)];
-  const [connections, repeat] = [use(createOpenConnections), use(createGradualDeletion)];
+  const [repeat, deleteBy] = [use(createGradualDeletion), use(createDeepDeletion)];
+  const connections = use(createOpenConnections);
   const [reserve, erasure] = [use(createDiskReserve), use(createErasure)];
   const farewells: ((accountId: string) => unknown)[] = [];
   const releases: ReleaseSome[] = [];
@@ -89,10 +90,7 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
       ...LEFT_ALONE,
     ];
     for (const [table, condition] of endings)
-      for (const deletion of listDeletions(db, table, condition)) {
-        const deleteSome = db.prepare<object>(deletion);
-        await repeat((rows) => deleteSome.run({ accountId, rows }).changes, mayGoOn);
-      }
+      await deleteBy(listDeletions(db, table, condition), { accountId }, mayGoOn);
     // As long as anything is left, whoever repeats the removal must find the account.
     if (mayGoOn()) await erasure.sweepAll();
     if (!mayGoOn()) return;

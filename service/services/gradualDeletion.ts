@@ -25,7 +25,7 @@ interface Reference {
 
 /**
  * The statements that delete the rows of a table for which the condition holds, with what hangs on them first. Each takes
- * the condition's own parameters and `$rows`.
+ * the condition's own parameters and `$rows`. `createDeepDeletion` runs them.
  */
 export function listDeletions(db: Database, table: string, condition: string): string[] {
   const keyOf = (name: string) =>
@@ -82,6 +82,22 @@ export function createGradualDeletion({ config, use }: ServiceContext) {
       const change = Math.min(STRETCH_MS / (performance.now() - started), 2);
       rows = Math.round(Math.min(Math.max(rows * change, 1), MOST_ROWS));
       await yieldIfDue();
+    }
+  };
+}
+
+/** Runs the statements of `listDeletions`, with the parameters of their condition. */
+export function createDeepDeletion({ db, use }: ServiceContext) {
+  const repeat = use(createGradualDeletion);
+
+  return async function deleteBy(
+    deletions: readonly string[],
+    parameters: object,
+    mayGoOn = () => db.open,
+  ): Promise<void> {
+    for (const deletion of deletions) {
+      const deleteSome = db.prepare<object>(deletion);
+      await repeat((rows) => deleteSome.run({ ...parameters, rows }).changes, mayGoOn);
     }
   };
 }

@@ -22,7 +22,7 @@ const routeFor = (name: string, handle: (request: CommandRequest) => unknown): R
 });
 
 const routes: CreateRoutes = (context) => {
-  const { commands, subscriptions, prepareWhiteboard } = context.use(createAccountPeople);
+  const { commands, subscriptions, teams, prepareWhiteboard } = context.use(createAccountPeople);
   const [events, sessions] = [context.use(createEvents), context.use(createSessions)];
   const clearForLast = context.use(createLastFarewell);
   const callerOf = ({ account, session }: CommandRequest) => ({
@@ -41,7 +41,8 @@ const routes: CreateRoutes = (context) => {
     ...Object.entries<Commands[string]>(commands).map(([name, run]) =>
       routeFor(name, async (request) => {
         const { id, memberId } = request.body;
-        if (name === "REMOVE_TEAM_MEMBER")
+        // The command refuses a space that is no team, which then has to keep what is in it.
+        if (name === "REMOVE_TEAM_MEMBER" && teams.list(request.account.id).some((team) => team.id === id))
           await clearForLast(request.account.id, String(id), String(memberId));
         return run(request.body, callerOf(request));
       }),

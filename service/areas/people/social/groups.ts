@@ -7,6 +7,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport, createRowReader } from "../../../services/accountExport.ts";
 import { createDirectory, HANDLE, NAME } from "../../../services/directory.ts";
+import { createDeepDeletion, listDeletions } from "../../../services/gradualDeletion.ts";
 
 export type Group = Omit<SocialGroupDetail, "members">;
 
@@ -15,7 +16,7 @@ const LISTED_THREADS = 500;
 const MAX_GROUPS = 500;
 
 export function createGroups({ db, now, use }: ServiceContext) {
-  const directory = use(createDirectory);
+  const [directory, deleteBy] = [use(createDirectory), use(createDeepDeletion)];
   migrate(db, "social-groups", [
     `CREATE TABLE social_groups (id TEXT PRIMARY KEY, name TEXT NOT NULL, description TEXT NOT NULL) STRICT;
     CREATE TABLE social_group_members (
@@ -72,7 +73,6 @@ export function createGroups({ db, now, use }: ServiceContext) {
     `INSERT INTO social_threads (id, group_id, account_id, title, content, created_at)
      VALUES ($id, $groupId, $accountId, $title, $content, $createdAt)`,
   );
-  const deleteGroup = db.prepare("DELETE FROM social_groups WHERE id = ?");
   const deleteMember = db.prepare("DELETE FROM social_group_members WHERE group_id = ? AND account_id = ?");
 
   use(createAccountExport).add((accountId) => ({
@@ -104,7 +104,9 @@ export function createGroups({ db, now, use }: ServiceContext) {
       })();
       return admit(accountId, id, "owner");
     },
-    remove: (group: Group): void => void deleteGroup.run(group.id),
+    /** With its threads, whose number has no limit. */
+    remove: ({ id }: Group): Promise<void> =>
+      deleteBy(listDeletions(db, "social_groups", "id = $id"), { id }),
 
     listMembers: (group: Group): SocialGroupMember[] => selectMembers.all(group.id),
     addMember(group: Group, accountId: string): void {

@@ -59,8 +59,8 @@ export default defineRoutes(socialApi, ({ use }) => {
       const group = groups.admit(account.id, params.groupId, "member");
       return { group: { ...group, members: groups.listMembers(group) } };
     },
-    "DELETE /v1/social/groups/:groupId": ({ account, params }) => {
-      groups.remove(groups.admit(account.id, params.groupId, "owner"));
+    "DELETE /v1/social/groups/:groupId": async ({ account, params }) => {
+      await groups.remove(groups.admit(account.id, params.groupId, "owner"));
       announceMembers(params.groupId);
       return {};
     },

@@ -43,6 +43,17 @@ test.each(["web app", "window"])(
   },
 );
 
+test("a space that is no team keeps its rooms when its only member asks to leave it as a team", async () => {
+  const { ada } = await startTeam();
+  const { space } = (await ada.post("/v1/rooms/spaces", { name: "Garden" })).body;
+  const listRooms = async () => (await ada.get(`/v1/rooms/spaces/${space.id}/rooms`)).body.rooms;
+  const before = await listRooms();
+  expect(before).not.toHaveLength(0);
+  const { status } = await ada.post("/v1/people/REMOVE_TEAM_MEMBER", { id: space.id, memberId: ada.id });
+  expect(status).toBe(404);
+  expect(await listRooms()).toEqual(before);
+});
+
 test("an export holds the facts that the account wrote, and a fact outlasts its author", async () => {
   const { ada, ben, id, path } = await startTeam();
   await ada.post(`${path}/memory`, { content: "Ada's fact" });
