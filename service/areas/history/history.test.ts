@@ -258,17 +258,33 @@ describe("sources", () => {
       expect(await addAndRead({ type: "web", url: site + path })).toMatchObject({ status: "error" });
   });
 
-  test("whoever deletes a team's project deletes no source that a teammate alone could read", async () => {
+  /** Ben's source in a project of Ada's team. */
+  async function addInTeam() {
     const ben = await register(cloud, "ben@example.org");
     const { team } = (await ada.post("/v1/teams", { name: "Farm" })).body;
     cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
     const project = cloud.use(createProjects).add({ teamId: team.id }, { title: "Wheel" });
     await ben.post(`/v1/projects/${project.id}/activate`);
     await ben.post("/v1/sources", { type: "text", content: "My notes.", scope: "project" });
-    expect((await ada.delete(`/v1/projects/${project.id}`)).status).toBe(200);
-    expect((await ben.get("/v1/sources")).body.sources).toMatchObject([
-      { title: "My notes.", scope: "user" },
-    ]);
+    const expectBenToHaveIt = async () =>
+      expect((await ben.get("/v1/sources")).body.sources).toMatchObject([
+        { title: "My notes.", scope: "user" },
+      ]);
+    return { ben, teamId: team.id, projectId: project.id, expectBenToHaveIt };
+  }
+
+  test("whoever deletes a team's project deletes no source that a teammate alone could read", async () => {
+    const { projectId, expectBenToHaveIt } = await addInTeam();
+    expect((await ada.delete(`/v1/projects/${projectId}`)).status).toBe(200);
+    await expectBenToHaveIt();
+  });
+
+  test("whoever leaves a team takes their sources along, and keeps them when the team ends", async () => {
+    const { ben, teamId, expectBenToHaveIt } = await addInTeam();
+    expect((await ben.delete(`/v1/teams/${teamId}/members/${ben.id}`)).status).toBe(200);
+    await expectBenToHaveIt();
+    expect((await ada.delete("/v1/auth/me", { confirm: "DELETE" })).status).toBe(200);
+    await expectBenToHaveIt();
   });
 
   test("a text that could not be stored ends in an error, and can be read again", async () => {

@@ -11,6 +11,7 @@ import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
+import { createAccountPeople } from "../people.ts";
 import { createProjects } from "../projects.ts";
 import { createScheduler } from "../scheduler.ts";
 import { INDEXED_LENGTH } from "../search/blindIndex.ts";
@@ -29,6 +30,10 @@ const STEPS = [
     DELETE FROM source_words WHERE rowid = old.key;
   END`,
   "DROP TRIGGER sources_deleted; DROP TABLE source_words",
+  // For those who had left a team before `leaveTeam` was there.
+  `UPDATE sources SET project_id = NULL WHERE project_id IN (
+    SELECT id FROM projects WHERE team_id NOT NULL AND NOT EXISTS (
+      SELECT 1 FROM space_members WHERE space_id = projects.team_id AND account_id = sources.account_id))`,
 ];
 
 export interface SourceRow {
@@ -98,6 +103,13 @@ export function createSources({ db, now, use }: ServiceContext) {
      WHERE project_id = $id AND (SELECT team_id FROM projects WHERE id = $id) IS NOT NULL`,
   );
   projects.onRemoval((id) => leaveTeamsProject.run({ id }));
+  // Whoever has left a team can open its projects no more, and the team's end would delete what is still in them.
+  const leaveTeam = db.prepare(
+    `UPDATE sources SET project_id = NULL
+     WHERE project_id IN (SELECT id FROM projects WHERE team_id = $teamId)
+       AND account_id NOT IN (SELECT account_id FROM space_members WHERE space_id = $teamId)`,
+  );
+  use(createAccountPeople).members.onChange((teamId) => void leaveTeam.run({ teamId }));
 
   /** The source may have been removed while its page was read. */
   const storeText = db.transaction((id: string, text: string) => {
