@@ -63,6 +63,19 @@ test("the page opens the user's own team or the chosen one, makes another, and l
   await screen.findByRole("heading", { name: "Harbour" });
 });
 
+test("whoever is the last one by now doesn't leave the team unawares", async () => {
+  const { account, cloud } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, account.id, "member");
+  renderPage(<Team />);
+  fireEvent.click(await screen.findByRole("button", { name: "Leave team" }));
+  await ben.delete("/v1/auth/me", { confirm: "DELETE" });
+  fireEvent.click(screen.getAllByRole("button", { name: "Leave team" })[0] as HTMLElement);
+  await screen.findByText(/^You are still a member/);
+  expect((await account.get("/v1/teams")).body.teams).toMatchObject([{ id: team.id }]);
+});
+
 test("locks that two administrators save at the same time both hold", async () => {
   const { account } = await startTestService();
   const { team } = (await account.post("/v1/teams", { name: "Library" })).body;

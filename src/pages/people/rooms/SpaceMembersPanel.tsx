@@ -10,6 +10,7 @@ import { ActionError } from "../../../components/ActionError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
+import { requireOthers } from "../parts/requireOthers.ts";
 import { changeRole, listSpaceMembers, removeSpaceMember, type SpaceRole } from "./api.ts";
 
 const isManager = (role: string) => SPACE_MANAGER_ROLES.some((one) => one === role);
@@ -110,8 +111,14 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
   }
   async function remove(userId: string) {
     await removeSpaceMember(spaceId, userId);
-    if (userId === ownId) return navigate("/app/rooms");
     members.setData((all) => all.filter((member) => member.user_id !== userId));
+  }
+  async function leave(userId: string) {
+    const present = await listSpaceMembers(spaceId);
+    members.setData(present);
+    requireOthers(present, "space");
+    await removeSpaceMember(spaceId, userId);
+    return navigate("/app/rooms");
   }
 
   return (
@@ -127,7 +134,7 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
           isConfirming={confirmingId === member.user_id}
           onConfirming={(isOpen) => setConfirmingId(isOpen ? member.user_id : undefined)}
           onRole={(role) => setRole(member.user_id, role)}
-          onRemove={() => remove(member.user_id)}
+          onRemove={() => (member.user_id === ownId ? leave : remove)(member.user_id)}
         />
       )}
     </LoadedList>

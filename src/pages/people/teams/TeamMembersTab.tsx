@@ -10,6 +10,7 @@ import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
+import { requireOthers } from "../parts/requireOthers.ts";
 import { Section } from "../parts/Section.tsx";
 import { type DirectRole, inviteMember, listMembers, removeMember } from "./api.ts";
 import { LineForm } from "./LineForm.tsx";
@@ -75,6 +76,9 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
     onChange({ ...team, memberCount: team.memberCount - 1 });
   }
   async function leave({ user_id }: TeamMember) {
+    const present = await listMembers(team.id);
+    members.setData(present);
+    requireOthers(present, "team");
     await removeMember(team.id, user_id);
     onLeft();
   }
