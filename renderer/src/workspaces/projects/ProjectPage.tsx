@@ -62,7 +62,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
 
   const remove = async () => {
     const loss = project.synced
-      ? " Its own memory, sources and tasks go with it, also for everybody who shares it."
+      ? " Its own memory and tasks go with it, also for everybody who shares it. So do its sources, but those in a team's project stay with whoever added them."
       : "";
     const question = `Permanently delete “${project.title}”? Conversations will remain in Memory. Other chats no longer draw on them.${loss}`;
     if (await confirmed(question, "Delete"))

@@ -172,5 +172,5 @@ test("whoever deletes a project of the account reads first what goes with it", a
   });
   await user.click(await screen.findByRole("button", { name: "Delete" }));
   stop();
-  expect(questions).toEqual([expect.stringMatching(/memory, sources and tasks go with it/)]);
+  expect(questions).toEqual([expect.stringMatching(/tasks go with it.* in a team's project stay/)]);
 });
