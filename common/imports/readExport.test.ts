@@ -31,6 +31,7 @@ const EXPORTS: [string, ExportVendor, unknown, string[][]][] = [
     },
     [["user: Hi"]],
   ],
+  ["an account's own without a conversation", "corvane", { account: {}, conversations: [] }, []],
   [
     "an answer timed before its question",
     "chatgpt",

@@ -109,6 +109,7 @@ function detectByFirstConversation(document: unknown): ExportVendor | undefined 
   if (firstText(sample.model).startsWith("deepseek") || sample.source === "deepseek") return "deepseek";
   if (sample.grok_version || sample.grok_model || sample.source === "grok") return "grok";
   if (Array.isArray(sample.conversations)) {
+    if (isRecord(sample.account)) return "corvane";
     const { conversation, turns } = asRecord(sample.conversations[0]);
     if (Array.isArray(conversation)) return "grok";
     return Array.isArray(turns) && "message" in asRecord(turns[0]) ? "copilot" : "gemini";
