@@ -43,12 +43,17 @@ it("knows what a model on this computer has answered again: no vendor gets it wi
   });
   const document = (await account.get("/v1/auth/export")).body;
   await account.delete("/v1/threads/shed");
-  await runImport(EXPORT_READERS.corvane(document).map(toRecord), {
-    label: "Corvane",
-    notes: [],
-    isOwn: true,
-  });
+  await runImport(EXPORT_READERS.corvane(document).map(toRecord), { label: "Corvane", notes: [] });
   expect(cloud.use(createLocalConversations).listTexts(account.id).size).toBe(1);
+});
+
+it("doubles no chat of the account whose export comes in behind another assistant's", async () => {
+  const { account } = await startTestService();
+  await uploadConversation(account, { id: "shed" });
+  const own = EXPORT_READERS.corvane((await account.get("/v1/auth/export")).body).map(toRecord);
+  await runImport([...read("Tea", "Which?"), ...own], { label: "Copilot", notes: [] });
+  expect(importStore.getState().result).toMatchObject({ imported: 1, present: 1 });
+  expect((await account.get("/v1/sync/search")).body.hits).toHaveLength(2);
 });
 
 it("waits with the other assistant's notes, too, while there is no connection", async () => {

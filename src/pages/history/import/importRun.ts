@@ -86,13 +86,11 @@ export async function runImport(
     notes,
     memories = [],
     projects: exportedProjects,
-    isOwn,
   }: {
     label: string;
     notes: readonly string[];
     memories?: ExportedMemories["memories"];
     projects?: ExportedProjects;
-    isOwn?: boolean;
   },
 ): Promise<void> {
   const userId = authStore.getState().user?.id;
@@ -107,8 +105,8 @@ export async function runImport(
     },
   };
   const search = (query: HistoryQuery) => persist(() => searchHistory(query), patience);
-  /** An account's own export brings back only what the account no longer has. */
-  const own = isOwn
+  /** An account's own export brings back only what the account no longer has, also beside another assistant's. */
+  const own = records.some(({ exportedId }) => exportedId)
     ? loadServiceList({}, isSignedIn, search).then(({ hits }) => new Set(hits.map(({ id }) => id)))
     : undefined;
 

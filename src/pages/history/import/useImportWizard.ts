@@ -167,7 +167,6 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
       notes: preview.notes,
       projects: preview.projects,
       memories: keepsMemories() ? preview.memories.memories : [],
-      isOwn: vendor === OWN_EXPORT,
     });
   }
 
