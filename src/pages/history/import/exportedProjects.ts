@@ -58,6 +58,15 @@ export async function bringProjects(
       known ?? (await attempt(() => call("POST /v1/projects", { body })).catch(() => undefined))?.project;
     if (!project) continue;
     if (!known) created.push(one);
+    // Every account begins with a project of one title, which has no instructions yet.
+    else if (known.id !== id && !known.system_prompt && system_prompt)
+      await attempt(() =>
+        call("PATCH /v1/projects/:id", {
+          params: { id: known.id },
+          // Another one of that title, or another page, may have given it some since.
+          body: { system_prompt, base: { system_prompt: "" } },
+        }),
+      ).catch(() => {});
     brought.set(id, project).set(memory_scope_id, project);
   }
   // A project can read the memory of others, which are all there only now.

@@ -5,6 +5,7 @@ import { createLocalConversations } from "#service/services/conversations/localC
 import { startTestService } from "#tests/testService.tsx";
 import { deriveConversationId } from "../../../lib/history/record.ts";
 import { uploadConversation as upload } from "../../../lib/history/upload.ts";
+import { bringProjects } from "./exportedProjects.ts";
 import { importStore, runImport } from "./importRun.ts";
 import { toRecord } from "./records.ts";
 
@@ -69,4 +70,18 @@ it("waits with the other assistant's notes, too, while there is no connection", 
   records.push(...records.map((record) => ({ ...record, tool: "chatgpt" })));
   await runImport(records, { label: "ChatGPT", notes: ["Likes tea."] });
   expect((await account.get("/v1/vendor-memory")).body.entries).toHaveLength(1);
+});
+
+it("gives a project of the same title the instructions that it lacks, and leaves it its own", async () => {
+  const { account } = await startTestService();
+  await account.post("/v1/projects", { title: "My Project" });
+  await account.post("/v1/projects", { title: "Barn", system_prompt: "Elm." });
+  const exportOf = (title: string, system_prompt: string) => ({
+    ...{ id: system_prompt, title, system_prompt },
+    ...{ memory_scope_id: system_prompt, memory_scope_ids: [], preferred_vendors: [] },
+  });
+  const exported = [exportOf("My Project", "Oak."), exportOf("My Project", "Ash."), exportOf("Barn", "Fir.")];
+  await bringProjects(exported, (send) => send());
+  const { projects } = (await account.get("/v1/projects")).body;
+  expect(projects).toMatchObject([{ system_prompt: "Oak." }, { system_prompt: "Elm." }]);
 });
