@@ -748,6 +748,17 @@ test("the tool itself: a folder in, all three formats out, errors as the caller 
   expect(JSON.parse(wrong.stderr).error).toContain("missing");
 });
 
+test("an export says of how many of the account's chats it has the title alone", () => {
+  const home = join(folder, "titles");
+  const kept = createHistory(openDatabase(dataFolderOf(join(home, "ipc-token"))));
+  const head = { tool: "dw-web", title: "Geese", timestamp: 1, source: "cloud" } as const;
+  kept.append({ ...head, id: "account:1" }, []);
+  kept.append({ ...head, id: "account:2" }, [{ role: "user", content: "Which geese?" }]);
+  const args = ["history", "export", "--format", "json", "--output", join(folder, "titles.json")];
+  expect(dw(args, { home }).stdout).toContain("what was said in 1 end-to-end encrypted conversation:");
+  expect(JSON.parse(dw([...args, "--json"], { home }).stdout)).toEqual({ encrypted: 1 });
+});
+
 test("what a model on one computer has answered stays marked as such on the next one", () => {
   const homes = ["old", "imported", "restored"].map((name) => join(folder, name));
   const [old = "", imported = "", restored = ""] = homes;

@@ -1,4 +1,5 @@
 /** How the desktop's chats are told apart, in the account's history and in a computer's own. */
+import { pluralize } from "./text.ts";
 
 /** The `tool` of a conversation that was held in the desktop's window. */
 export const RECORDING_TOOL = "corvane-desktop";
@@ -7,6 +8,12 @@ export const RECORDING_TOOL = "corvane-desktop";
 export const ACCOUNT_COPY_PREFIX = "account:";
 
 export const isAccountCopy = (id: string): boolean => id.startsWith(ACCOUNT_COPY_PREFIX);
+
+/** What a computer's readable export lacks: of what the account encrypts end to end, the computer has only the titles. */
+export const describeUnreadable = (count: number): string =>
+  count > 0
+    ? ` It lacks what was said in ${pluralize(count, "end-to-end encrypted conversation")}: “Download my data” in the web app saves that.`
+    : "";
 
 /** The code with which the history refuses a conversation of the account that the user has deleted, here or elsewhere. */
 export const CONVERSATION_DELETED = "CONVERSATION_DELETED";

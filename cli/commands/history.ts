@@ -9,6 +9,7 @@ import { dirname, resolve } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { writeCsvRow } from "#common/csv.ts";
+import { ACCOUNT_COPY_PREFIX, describeUnreadable } from "#common/desktopChats.ts";
 import { readLargeJson } from "#common/imports/largeJson.ts";
 import type { Conversation, ConversationSummary, ExportedHead } from "#node/history/history.ts";
 import { readLines, writeLines } from "#node/history/historyLines.ts";
@@ -77,21 +78,24 @@ async function exportAll({ options, print }: Invocation): Promise<void> {
   if (!(await look(dirname(target)))?.isDirectory())
     throw new Error(`There is no folder ${dirname(target)}.`);
   const temporary = `${target}.${process.pid}.part`;
+  let encrypted = 0;
   try {
-    await withHistory((history) =>
-      pipeline(
+    await withHistory(async (history) => {
+      await pipeline(
         Readable.from(format(chain(history.everything(), given))),
         createWriteStream(temporary, { mode: 0o600, flush: true }),
-      ),
-    );
+      );
+      encrypted = history.listIds(ACCOUNT_COPY_PREFIX).length - history.countReadable([ACCOUNT_COPY_PREFIX]);
+    });
     await rename(temporary, target);
   } catch (failure) {
     await rm(temporary, { force: true });
     throw failure;
   }
+  if (options.json) return print(JSON.stringify({ encrypted }));
   const others =
     " Chats in Private mode are encrypted and not in it. To have them too, export under Memory in Corvane's window.";
-  print(`Wrote ${target}.${options.stdin ? "" : others}`);
+  print(`Wrote ${target}.${describeUnreadable(encrypted)}${options.stdin ? "" : others}`);
 }
 
 /** To the standard output. The standard input may name conversations to leave out, as a JSON list of their ids. */
@@ -111,7 +115,7 @@ const ACTIONS: Record<string, Command["run"]> = {
 };
 
 export const historyCommand: Command = {
-  usage: `history export --all --format ${Object.keys(FORMATS).join("|")} --output <file> [--stdin]
+  usage: `history export --all --format ${Object.keys(FORMATS).join("|")} --output <file> [--stdin] [--json]
   dw history dump [--stdin] | dw history restore`,
   mostWords: 1,
   async run(invocation) {

@@ -90,6 +90,8 @@ export const history = {
         exported: number(),
         format: exportFormat,
         filename: optional(text(0, 180)),
+        /** Of how many the file lacks what was said. */
+        encrypted: optional(number()),
       }),
     },
     retractAll: {

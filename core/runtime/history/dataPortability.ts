@@ -151,16 +151,20 @@ export function createDataPortabilityProvider({
       const path = await chooseExport(format);
       if (!path) return { canceled: true, exported: 0, format };
       const { stats } = await client.request("LIST_CONVERSATIONS", { limit: 1 });
-      const args = ["history", "export", "--all", "--format", format, "--output", path];
+      const args = ["history", "export", "--all", "--format", format, "--output", path, "--json"];
       // The tool cannot open the vault. Private conversations reach it through a pipe, and so touch no other file.
       const own = (await sharedHistory?.privateConversations()) ?? [];
-      if (own.length > 0) await run(cliPath, [...args, "--stdin"], TOOL_TIMEOUT_MS, writeEach(own));
-      else await run(cliPath, args, TOOL_TIMEOUT_MS);
+      const output =
+        own.length > 0
+          ? await run(cliPath, [...args, "--stdin"], TOOL_TIMEOUT_MS, writeEach(own))
+          : await run(cliPath, args, TOOL_TIMEOUT_MS);
+      const encrypted = countOf(asRecord(parseJson(output)).encrypted);
       return {
         canceled: false,
         exported: countOf(stats?.total) + own.length,
         format,
         filename: basename(path).slice(0, FILE_NAME_MAX),
+        ...(encrypted > 0 && { encrypted }),
       };
     },
 

@@ -1,7 +1,7 @@
 /** Brings conversations in, takes them out, and removes them from this computer. */
 
 import { useState } from "react";
-import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { describeUnreadable, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, errorText, Select } from "#ui/index.ts";
@@ -113,8 +113,10 @@ export function Portability({
 
   const exportAll = () =>
     run("export", async () => {
-      const { canceled, exported, filename } = await historyBridge.exportHistory(format);
-      if (!canceled) onNotice(`Exported ${pluralize(exported, "conversation")} to ${filename}.`);
+      const { canceled, exported, filename, encrypted = 0 } = await historyBridge.exportHistory(format);
+      if (canceled) return;
+      const lack = describeUnreadable(encrypted);
+      onNotice(`Exported ${pluralize(exported, "conversation")} to ${filename}.${lack}`);
     });
 
   const removeAll = async () => {

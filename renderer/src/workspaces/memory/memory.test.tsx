@@ -125,6 +125,10 @@ test("removes only after a yes, and says what was imported and removed", async (
   fake.answer({ "history.importHistory": () => nothing });
   await user.click(screen.getByRole("button", { name: "Import file" }));
   expect(await screen.findByText(/^Nothing new: /)).toBeTruthy();
+  const exported = { canceled: false, exported: 3, encrypted: 2, filename: "history.json" };
+  fake.answer({ "history.exportHistory": ({ format }) => ({ ...exported, format }) });
+  await user.click(screen.getByRole("button", { name: "Export" }));
+  expect(await screen.findByText(/^Exported 3 .* in 2 end-to-end encrypted conversations/)).toBeTruthy();
   await user.click(screen.getByRole("button", { name: "cli" }));
   await user.click(await screen.findByRole("button", { name: "Remove cli" }));
   expect(await screen.findByText("Removed 1 conversation from local history and context.")).toBeTruthy();
