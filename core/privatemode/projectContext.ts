@@ -31,13 +31,16 @@ export async function readProjectContext(
   return { brief: cutText(brief, 32_000), pinned: parsePassages(pinned) };
 }
 
+/** For a second and a half, the daemon waits for a model that has to start first. Then it goes by the words alone. */
+const RECALL_TIMEOUT_MS = 5_000;
+
 /** Private mode answers without the daemon too, and then without these. */
 export const recallChats = (
   client: Pick<IpcClient, "request">,
   question: string,
   staysHere = false,
 ): Promise<Passage[]> =>
-  client.request("RECALL_CHATS", { question, stays_here: staysHere }).then(
+  client.request("RECALL_CHATS", { question, stays_here: staysHere }, RECALL_TIMEOUT_MS).then(
     ({ excerpts }) => parsePassages(excerpts),
     () => [],
   );

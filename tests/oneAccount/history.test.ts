@@ -454,6 +454,16 @@ test("Private mode recalls the account's Smart chats and imported ones, redacted
   });
 });
 
+test("Private mode recalls earlier chats also while the model that finds them by meaning is still starting", async () => {
+  const { daemon, ask, sync } = await start();
+  await ask("The safe in my winter house stands behind the piano.");
+  await sync();
+  await daemon.restart({ sentenceModel: { embed: () => new Promise(() => {}), close() {} } });
+  const usualClient = daemon.createClient(1_500);
+  const found = await recallChats(usualClient, "Where does the safe in my winter house stand?");
+  expect(JSON.stringify(found)).toContain("piano");
+});
+
 test("what the account remembers goes along with a question that the account gets, and with no other", async () => {
   const { daemon, browser, sync, setPrivacy } = await start();
   const fact = await remember(browser, "My dentist is Kim Osei.");
