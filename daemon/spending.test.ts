@@ -7,6 +7,8 @@ import { followDaemonRequests } from "#core/privatemode/daemonRequests.ts";
 import { createTraceLedger } from "#core/privatemode/traceLedger.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
+import { createNaturalCommandProvider } from "#core/runtime/models/naturalCommand.ts";
+import { createTeskBrelProvider } from "#core/runtime/teskBrel.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -57,6 +59,15 @@ test("the call to a vendor ends when nobody waits for the answer any more", asyn
   });
   expect(asked).toBeGreaterThan(1);
   await vi.waitFor(() => expect(ended).toBe(asked));
+});
+
+test("a question in a command and a search by an action wait for their model, however long other calls may take", async () => {
+  await daemon.connect("perplexity");
+  const hasty = daemon.createClient(1);
+  const { resolve } = createNaturalCommandProvider(hasty);
+  expect(await resolve({ prompt: "How many geese?" })).toMatchObject({ status: "text" });
+  const search = { actionName: "search_web", inputJson: '{"query": "geese"}' };
+  expect((await createTeskBrelProvider(hasty).executeAction(search)).outputJson).toContain("geese");
 });
 
 test("what goes to a vendor or to the account's service stands in the application's list, also after the daemon was started anew", async () => {

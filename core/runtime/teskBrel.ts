@@ -8,7 +8,12 @@ import { CodedError } from "#node/errors.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
+import {
+  createDriftwellIpcClient,
+  DaemonCommandError,
+  type IpcClient,
+  MODEL_TIMEOUT_MS,
+} from "./driftwellIpcClient.ts";
 import { readTrimmedReply } from "./readReply.ts";
 
 export type BrelActionDescriptor = Result<"tesk.listActions">["actions"][number];
@@ -173,12 +178,11 @@ export function createTeskBrelProvider(
 
       const sentTo = trimText(vendor || action.vendor, 64);
       const reply = await client
-        .request("EXECUTE_BREL_ACTION", {
-          actionName: name,
-          vendor: sentTo,
-          input,
-          confirmed: confirmed === true,
-        })
+        .request(
+          "EXECUTE_BREL_ACTION",
+          { actionName: name, vendor: sentTo, input, confirmed: confirmed === true },
+          MODEL_TIMEOUT_MS,
+        )
         .catch((failure) => {
           if (failure instanceof DaemonCommandError && failure.daemonCode === CONFIRMATION_REQUIRED)
             throw new CodedError(CONFIRMATION_REQUIRED, failure.message);

@@ -5,7 +5,7 @@ import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { ReplyOf, Unread } from "../daemonCommands.ts";
-import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { createDriftwellIpcClient, type IpcClient, MODEL_TIMEOUT_MS } from "../driftwellIpcClient.ts";
 import { readReply } from "../readReply.ts";
 
 type Resolution = Result<"commands.resolve">;
@@ -62,7 +62,8 @@ export function createNaturalCommandProvider(
 ): Provider<"commands", "resolve"> {
   return {
     async resolve({ prompt, model, withoutModel }) {
-      const { result } = await client.request("RESOLVE_COMMAND", { prompt, model, withoutModel });
+      const asked = { prompt, model, withoutModel };
+      const { result } = await client.request("RESOLVE_COMMAND", asked, MODEL_TIMEOUT_MS);
       return normalizeNaturalCommandResult(result);
     },
   };
