@@ -216,6 +216,14 @@ test("removing one conversation deletes it in the account, also from offline; re
   expect(await status()).toMatchObject({ pendingCount: 0 });
 });
 
+test("a removal waits until the account has said whether a team requires the conversation", async () => {
+  const { browser, daemon, sync } = await start();
+  await uploadConversation(browser, { id: "Geese" });
+  await sync();
+  const { retract } = createConversationHistoryProvider(daemon.createClient(1));
+  expect(await retract({ id: "account:Geese" })).toEqual({ retracted: true });
+});
+
 test("what a team requires to be saved stays in the window too, also when it was removed offline", async () => {
   const { cloud, browser, daemon, history, sync, readAll, setPrivacy, status } = await start();
   const owner = await register(cloud, "owner@example.org");

@@ -17,6 +17,8 @@ const MAX_MESSAGES = 500;
 const MAX_CONTENT = 100_000;
 const PAGE = 100;
 const UPLOAD_TIMEOUT_MS = 120_000;
+/** The account is asked first whether a team requires the conversation. */
+const RETRACT_TIMEOUT_MS = 10_000;
 
 const SUMMARY = {
   tool: "unknown",
@@ -112,7 +114,7 @@ export function createConversationHistoryProvider(
     },
     async retract(payload) {
       await sharedHistory?.checkRemovable(payload);
-      const { retracted } = await client.request("RETRACT_CONVERSATION", payload);
+      const { retracted } = await client.request("RETRACT_CONVERSATION", payload, RETRACT_TIMEOUT_MS);
       const more = (await sharedHistory?.remove(payload)) ?? 0;
       return { retracted: retracted === true || more > 0 };
     },
