@@ -44,6 +44,8 @@ export interface MemberChange {
 export interface SharesStoreOptions {
   readonly filePath: string;
   readonly engine?: FileShareEngine;
+  /** Drops what this device and the user's other ones had agreed on for a share. */
+  readonly forgetAgreements?: (shareId: string) => Promise<void>;
   readonly now?: () => number;
   readonly isIndexed?: (path: string) => boolean | Promise<boolean>;
   readonly files?: ShareFiles;
@@ -54,6 +56,7 @@ export type SharesStore = ReturnType<typeof createSharesStore>;
 export function createSharesStore({
   filePath,
   engine = createOfflineEngine(),
+  forgetAgreements = async () => undefined,
   now = Date.now,
   isIndexed = () => false,
   files = shareFiles,
@@ -190,6 +193,8 @@ export function createSharesStore({
         return [known ? replace(shares, next) : [...shares, next], { share: next, isNew: !isMember }];
       });
 
+      // The devices may have had access before. What they did with their copies since then is no change of these files.
+      if (isNew && folderSync) await attempt(() => forgetAgreements(share.id));
       // The engine goes on refusing whom it was once told to, also when it is told of them anew.
       if (isNew) await attempt(() => engine.remove(share.id));
       if (!(await attempt(() => engine.publish(share))))

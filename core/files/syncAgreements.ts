@@ -91,7 +91,7 @@ export function createSyncAgreements(folder: string) {
       peers.set(peerId, agreement);
       return agreement;
     },
-    /** The folder here has vanished. It is filled anew, and nobody takes it for one whose files were deleted. */
+    /** The folder here gets another name, and nobody takes what differs or is missing in it for a change or a deletion. */
     async forget(shareId: string): Promise<void> {
       loaded.set(shareId, Promise.resolve({ replica: randomUUID(), peers: new Map() }));
       await save(shareId);

@@ -228,7 +228,12 @@ export function createSync({
     },
     getSharesProvider() {
       if (sharesProvider) return sharesProvider;
-      shares = createSharesStore({ filePath: getSharesFile(), engine: shareEngine, isIndexed });
+      shares = createSharesStore({
+        filePath: getSharesFile(),
+        engine: shareEngine,
+        forgetAgreements: getAgreements().forget,
+        isIndexed,
+      });
       const folderSync = createFolderSync({
         engine: shareEngine,
         agreements: getAgreements(),

@@ -58,7 +58,11 @@ async function start(deviceLabel = "A device") {
   const later = () => {
     now += 60_000;
   };
-  const store = createSharesStore({ filePath: join(device.dir, "shares.json"), engine });
+  const store = createSharesStore({
+    filePath: join(device.dir, "shares.json"),
+    engine,
+    forgetAgreements: (shareId) => agreements.forget(shareId),
+  });
   const folder = join(device.dir, "received");
   const disk: { free?: number | undefined } = {};
   /** Puts its files back, and all that it knows of the others. Many backups keep a file's time to the second alone. */
@@ -406,6 +410,19 @@ test("where both sides have changed a file, both versions stay, and a change out
     b: "changed on laptop",
     c: "the same",
   });
+});
+
+test("what was done to a copy while its folder was not shared changes no original once it is shared again", async () => {
+  const { desk, laptop, docs, copy, write, expectBoth, shareId } = await shareDocs({
+    "plan.txt": "green",
+    "list.txt": "1",
+  });
+  await desk.store.removeMember({ shareId, memberId: "own-devices" });
+  await laptop.follow()();
+  write(copy, { "plan.txt": "brown, shorter" });
+  rmSync(join(copy, "list.txt"));
+  await desk.store.createShare({ absolutePath: docs, withHandle: "@my-devices" });
+  await expectBoth({ "plan.txt": "green", "plan (laptop).txt": "brown, shorter", "list.txt": "1" });
 });
 
 test("a computer that is put back from a backup gets what was done since, and gives no other one its old files", async () => {
