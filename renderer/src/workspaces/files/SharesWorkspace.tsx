@@ -110,7 +110,8 @@ const FOLDER_SYNC_TEXTS: Record<string, string> = {
 function audience({ folderSync, memberCount, from, syncState, missing }: Share): string {
   if (missing) return `Asks before it deletes ${pluralize(missing.count, "file")}`;
   if (from) return syncState === "incomplete" ? `From ${from}, only partly copied` : `From ${from}`;
-  if (folderSync) return FOLDER_SYNC_TEXTS[syncState ?? ""] ?? "Waiting for your other devices";
+  if (folderSync && memberCount > 0)
+    return FOLDER_SYNC_TEXTS[syncState ?? ""] ?? "Waiting for your other devices";
   return pluralize(memberCount, "person", "people");
 }
 

@@ -133,7 +133,7 @@ test("progress moves a known transfer on and begins an unknown one", () => {
   expect(mergeTransferProgress([known], second)).toMatchObject([{ transferId: "t2", name: "b.pdf" }, known]);
 });
 
-test("a share whose copy is not whole says so on both devices", async () => {
+test("a share whose copy is not whole says so on both devices, and one that is open to nobody waits for none", async () => {
   const share = {
     memberCount: 1,
     planeBadge: "private-synced",
@@ -145,9 +145,11 @@ test("a share whose copy is not whole says so on both devices", async () => {
       shares: [
         { ...share, shareId: "a", name: "Sent" },
         { ...share, shareId: "b", name: "Received", from: "desk" },
+        { ...share, shareId: "c", name: "Ended", memberCount: 0, syncState: "offline" },
       ],
     }),
   });
   await screen.findByText(/Only partly copied to your other devices/);
   await screen.findByText(/From desk, only partly copied/);
+  await screen.findByText("0 people");
 });
