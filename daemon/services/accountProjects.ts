@@ -100,6 +100,12 @@ export function createAccountProjects(options: {
     },
     activate: (id: string) => thenRefresh(ask("POST /v1/projects/:id/activate", { params: { id } })),
     deactivate: () => thenRefresh(ask("POST /v1/projects/deactivate")),
+    /** Chooses a project, or none, on this computer alone. The next answer of the account puts its own choice in place. */
+    activateHere(id?: string): void {
+      const { projects, ...copy } = documents.get(COPY, NONE);
+      const chosen = projects.map((project) => ({ ...project, active: project.id === id }));
+      documents.set(COPY, { ...copy, projects: chosen });
+    },
     remove: (id: string) => thenRefresh(ask("DELETE /v1/projects/:id", { params: { id } })),
   };
 }

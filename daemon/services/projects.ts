@@ -70,13 +70,17 @@ export function createProjects(options: Options) {
     },
     async activate(id: string) {
       const home = homeOf(id);
-      await home.activate(id);
+      const synced = home === account && !options.privacy.isLocalOnly();
+      if (home === account && !synced) account.activateHere(id);
+      else await home.activate(id);
       if (home === account) own.deactivate();
-      return { synced: home === account };
+      return { synced };
     },
     async deactivate() {
-      const synced = account.copy().projects.some(({ active }) => active);
+      const isActiveThere = account.copy().projects.some(({ active }) => active);
+      const synced = isActiveThere && !options.privacy.isLocalOnly();
       if (synced) await account.deactivate();
+      else if (isActiveThere) account.activateHere();
       own.deactivate();
       return { synced };
     },

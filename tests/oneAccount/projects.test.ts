@@ -84,6 +84,28 @@ test("a turn stays in the project in which it was asked when another one is chos
   expect(inVault).toEqual([geese.id]);
 });
 
+test("with local only, projects are chosen and left on this computer, and the account's choice holds afterwards", async () => {
+  const { daemon } = await startSignedIn();
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const setLocalOnly = (localPrivateMode: boolean) =>
+    daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode });
+  const readActive = async () => (await window.list()).projects.find(({ active }) => active)?.title;
+  const geese = await window.create({ title: "Geese" });
+  await window.activate(geese);
+
+  await setLocalOnly(true);
+  const health = await window.create({ title: "Health" });
+  await window.activate(health);
+  expect(await readActive()).toBe("Health");
+  expect(await window.deactivate(health)).toEqual({ deactivated: true, synced: false });
+  expect(await readActive()).toBeUndefined();
+  await window.activate(geese);
+  expect(await readActive()).toBe("Geese");
+  await window.deactivate(geese);
+  await setLocalOnly(false);
+  expect(await readActive()).toBe("Geese");
+});
+
 test("what is said in a project that lies on this computer alone goes along with no question in another one", async () => {
   const { daemon, signIn } = await startComputer(startService());
   await daemon.connect();
