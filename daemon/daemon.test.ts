@@ -299,7 +299,8 @@ test("signing in: the page's tokens come back to a one-time address of this comp
 
   await daemon.restart();
   expect((await account.getStatus()).state).toBe("signed-in");
-  expect(await readAccountAccess(client)).toBe("access");
+  // The daemon asks the service first, and that may take longer than the client's other calls.
+  expect(await readAccountAccess(daemon.createClient(1))).toBe("access");
   await account.signOut();
   expect(await readAccountAccess(client)).toBeUndefined();
   expect((await account.getStatus()).state).toBe("signed-out");

@@ -44,7 +44,7 @@ const isNonce = (value: unknown): value is string =>
 
 /** The token that calls in the user's name carry; none while nobody is signed in. */
 export async function readAccountAccess(client: IpcClient): Promise<string | undefined> {
-  const { accessToken } = await client.request("ACCOUNT_ACCESS");
+  const { accessToken } = await client.request("ACCOUNT_ACCESS", {}, SERVICE_TIMEOUT_MS);
   return trimText(accessToken, 4_096) || undefined;
 }
 
