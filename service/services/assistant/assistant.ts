@@ -17,7 +17,7 @@ import { createTurnResolver } from "./resolveTurn.ts";
 import { createBoundActions } from "./rules/boundActions.ts";
 import { classify } from "./steps/classify.ts";
 import { createGenerate, type RoutedTurn } from "./steps/generate.ts";
-import { createPolicyPost } from "./steps/policyPost.ts";
+import { createPolicyPost, type Show } from "./steps/policyPost.ts";
 import { createPolicyPre } from "./steps/policyPre.ts";
 import { createRetrieve, type Retrieved } from "./steps/retrieve.ts";
 import { createRoute, type PanelPlan, type Route, type Seat } from "./steps/route.ts";
@@ -34,8 +34,8 @@ export interface Panel {
   /** The request's prompt, fit to leave. Any other text of the user must pass `hide` first. */
   readonly prompt: string;
   hide(text: string): Promise<string>;
-  /** Every text of a model must pass this before the user sees it. */
-  present(text: string): string;
+  /** Every text of a model must pass `show` before the user sees it. `build` may run twice, so it only builds. */
+  present<Result>(build: (show: Show) => Result): Promise<Result>;
   /** What the calls so far have used. */
   readonly sum: TurnLedger["sum"];
   elapsedMs(): number;
@@ -139,12 +139,12 @@ export function createAssistant({ now, use }: ServiceContext) {
     ) {
       const routed = await planPanel(request, seating);
       const release = await reserve(routed);
-      const panel = {
+      const panel: Omit<Panel, "questions"> = {
         seats: routed.route.seats,
         candidates: routed.route.candidates,
         prompt: routed.retrieved.prompt,
         hide: routed.screened.hide,
-        present: (text: string) => policyPost.present(routed, text),
+        present: (build) => policyPost.present(routed, build),
         sum: routed.ledger.sum,
         elapsedMs: routed.trace.elapsedMs,
       };

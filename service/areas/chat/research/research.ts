@@ -7,6 +7,7 @@ import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
 import type { Panel } from "../../../services/assistant/assistant.ts";
+import type { Show } from "../../../services/assistant/steps/policyPost.ts";
 import type { PanelPlan } from "../../../services/assistant/steps/route.ts";
 import { holdDebate } from "./debate.ts";
 import { runPipeline } from "./pipeline.ts";
@@ -26,7 +27,7 @@ export function planSeats({ mode, models, rounds, stages, answer }: ResearchBody
 }
 
 function describeResponse(
-  { present }: Panel,
+  show: Show,
   model: string,
   { answer, error }: Omit<PanelAnswer, "candidate"> = {},
 ): EngineResponse {
@@ -34,7 +35,7 @@ function describeResponse(
   return {
     model,
     ok: true,
-    text: present(withCutNote(answer)),
+    text: show(withCutNote(answer)),
     input_tokens: answer.inputTokens,
     output_tokens: answer.outputTokens,
     latency_ms: answer.latencyMs,
@@ -56,10 +57,10 @@ function toVendorAnswer(text: string, pin: string): VendorAnswer {
 }
 
 /** One entry for each seat, also for those that could not be asked. */
-const describeRound = (panel: Panel, round: readonly PanelAnswer[]) =>
-  panel.seats.map(({ pin, candidate }) =>
+const describeRound = ({ seats }: Panel, round: readonly PanelAnswer[], show: Show) =>
+  seats.map(({ pin, candidate }) =>
     describeResponse(
-      panel,
+      show,
       pin,
       round.find((entry) => entry.candidate === candidate) ??
         (candidate && { error: "It has left the debate." }),
@@ -77,14 +78,14 @@ async function describeSynthesis(
     ? await checkAnswer(panel.questions, speakers, panel.prompt, checked, answers)
     : await synthesise(panel.questions, speakers, panel.prompt, answers);
   const verified = claims.filter((claim) => claim.verified).length;
-  return {
-    synthesis: present(synthesis),
+  return present((show): ResearchResult => ({
+    synthesis: show(synthesis),
     claims: claims.map((claim) => ({
       ...claim,
-      text: present(claim.text),
-      quotes: claim.quotes.map((found) => ({ ...found, quote: present(found.quote) })),
+      text: show(claim.text),
+      quotes: claim.quotes.map((found) => ({ ...found, quote: show(found.quote) })),
       ...(claim.contradiction && {
-        contradiction: { ...claim.contradiction, quote: present(claim.contradiction.quote) },
+        contradiction: { ...claim.contradiction, quote: show(claim.contradiction.quote) },
       }),
     })),
     cost: sum("costUsd"),
@@ -99,7 +100,7 @@ async function describeSynthesis(
         total_claims: claims.length,
       }),
     },
-  };
+  }));
 }
 
 export const RESEARCH_MODES: Record<
@@ -112,7 +113,7 @@ export const RESEARCH_MODES: Record<
     const speakers = round.flatMap(({ candidate, answer }) => (answer ? [candidate] : []));
     return {
       ...(await describeSynthesis(panel, speakers, answers, checked)),
-      ...(include_sources && { sources: describeRound(panel, round) }),
+      ...(include_sources && { sources: await panel.present((show) => describeRound(panel, round, show)) }),
     };
   },
 
@@ -123,7 +124,9 @@ export const RESEARCH_MODES: Record<
     const completed = debate.rounds.length - 1;
     return {
       ...(await describeSynthesis(panel, debate.speakers, debate.finalAnswers)),
-      transcript: debate.rounds.map((answers, round) => ({ round, answers: describeRound(panel, answers) })),
+      transcript: await panel.present((show) =>
+        debate.rounds.map((answers, round) => ({ round, answers: describeRound(panel, answers, show) })),
+      ),
       rounds_completed: completed,
       converged_at_round: debate.stoppedAt === "consensus" ? completed : 0,
     };
@@ -132,17 +135,18 @@ export const RESEARCH_MODES: Record<
   async pipeline(panel) {
     const candidates = panel.seats.map(({ candidate }) => candidate);
     const { steps, answer } = await runPipeline(panel.questions, candidates, panel.prompt);
-    const stages = steps.map(({ role, label, ...outcome }, at) => ({
-      role,
-      label,
-      ...describeResponse(panel, panel.seats[at]?.pin ?? "", outcome),
+    const { stages, written } = await panel.present((show) => ({
+      stages: steps.map(({ role, label, ...outcome }, at) => ({
+        role,
+        label,
+        ...describeResponse(show, panel.seats[at]?.pin ?? "", outcome),
+      })),
+      written: answer && show(withCutNote(answer)),
     }));
     const succeeded = stages.filter(({ ok }) => ok).length;
     if (succeeded === 0) throw refuse(502, "pipeline_failed", `No stage gave an answer. ${stages[0]?.error}`);
     return {
-      answer: answer
-        ? panel.present(withCutNote(answer))
-        : "There is no answer: the stages that write one failed.",
+      answer: written ?? "There is no answer: the stages that write one failed.",
       total_cost_usd: panel.sum("costUsd"),
       stages,
       meta: { total_latency_ms: panel.elapsedMs(), stages_ok: succeeded, stages_total: stages.length },

@@ -3,6 +3,8 @@
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import type { Candidate, PanelAnswer, Questions } from "#node/models/askModels.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
+import type { Panel } from "../../../services/assistant/assistant.ts";
+import type { Show } from "../../../services/assistant/steps/policyPost.ts";
 
 export const REVIEW_FOCUSES = [
   "correctness: bugs, wrong statements, missed cases",
@@ -39,7 +41,7 @@ export async function runReview(
   questions: Questions,
   candidates: readonly [Candidate, ...Candidate[]],
   text: string,
-  present: (finding: string) => string,
+  present: Panel["present"],
 ): Promise<string> {
   const reviewers = REVIEW_FOCUSES.map((_, at) => candidates[at] ?? candidates[0]);
   const { panel } = await questions.askAll(
@@ -47,15 +49,15 @@ export async function runReview(
     (_, at) => taskFor(text, REVIEW_FOCUSES[at] ?? ""),
     reviewers,
   );
-  const sections = panel.map((review, at) => {
+  function writeSection(review: PanelAnswer, at: number, show: Show): string {
     const findings = findingsOf(review);
     const lists = SEVERITIES.flatMap((severity) => {
       const items = findings.flatMap(([given, finding]) =>
-        given === severity ? [asItem(present(finding))] : [],
+        given === severity ? [asItem(show(finding))] : [],
       );
       return items.length > 0 ? [`<!-- dw-review:${severity} -->`, ...items] : [];
     });
     return [`### Reviewer ${at + 1}`, ...lists].join("\n");
-  });
-  return sections.join("\n\n");
+  }
+  return present((show) => panel.map((review, at) => writeSection(review, at, show)).join("\n\n"));
 }

@@ -7,6 +7,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
 import type { Panel } from "../../../services/assistant/assistant.ts";
 import { noKey } from "../../../services/assistant/refusals.ts";
+import type { Show } from "../../../services/assistant/steps/policyPost.ts";
 import { type Debate, holdDebate, judgeDebate } from "./debate.ts";
 import { DEBATE_ROLES, type DebatePlan } from "./debatePlan.ts";
 
@@ -43,7 +44,7 @@ function requireFeasible({ seats, candidates, prompt }: Panel, plan: DebatePlan)
 
 export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promise<DebateResult> {
   requireFeasible(panel, plan);
-  const { questions, present, prompt, sum } = panel;
+  const { questions, prompt, sum } = panel;
   const { maxRounds, costCeilingUsd = Number.POSITIVE_INFINITY } = plan;
   const debaters = panel.candidates.map((candidate, at) => ({
     ...candidate,
@@ -56,9 +57,9 @@ export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promi
   const judged =
     isSpent || debate.speakers.length < 2 ? undefined : await judgeDebate(questions, prompt, debate);
 
-  const describe = (answer: VendorAnswer): DebateAnswer => ({
+  const describe = (answer: VendorAnswer, show: Show): DebateAnswer => ({
     participantId: answer.modelId,
-    answer: present(withCutNote(answer)),
+    answer: show(withCutNote(answer)),
     latencyMs: answer.latencyMs,
   });
   const names = debaters.map(({ modelId, name }) => (name ? `${modelId} (${name})` : modelId));
@@ -68,13 +69,13 @@ export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promi
     ),
   );
   const stoppedAt = debate.stoppedAt === "time" ? "cap" : debate.stoppedAt;
-  return {
-    ...(judged && { verdict: { verdict: present(judged.verdict), confidence: judged.confidence } }),
+  return panel.present((show): DebateResult => ({
+    ...(judged && { verdict: { verdict: show(judged.verdict), confidence: judged.confidence } }),
     ...(judged?.dissent && {
       dissent: judged.dissent.map(({ model, position, reason }) => ({
         model,
-        ...(position && { position: present(position) }),
-        reason: present(reason),
+        ...(position && { position: show(position) }),
+        reason: show(reason),
       })),
     }),
     whyLog: [
@@ -94,13 +95,13 @@ export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promi
     transcript: {
       rounds: debate.rounds.map((round, at) => ({
         round: at + 1,
-        answers: round.flatMap(({ answer }) => (answer ? [describe(answer)] : [])),
+        answers: round.flatMap(({ answer }) => (answer ? [describe(answer, show)] : [])),
       })),
       rounds_taken: debate.rounds.length,
       exitReason: stoppedAt,
-      finalAnswers: debate.finalAnswers.map(describe),
+      finalAnswers: debate.finalAnswers.map((answer) => describe(answer, show)),
     },
     stoppedAt,
     telemetry: { totalCostUsd: sum("costUsd"), totalLatencyMs: panel.elapsedMs() },
-  };
+  }));
 }

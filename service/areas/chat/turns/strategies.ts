@@ -63,8 +63,8 @@ export function createStrategies({ use }: ServiceContext) {
       const strategy = findOwn(request.accountId, strategyId);
       return (
         strategy &&
-        graphs.run(strategy, request).then(({ panel, answer }) => {
-          const text = panel.present(withCutNote(answer));
+        graphs.run(strategy, request).then(async ({ panel, answer }) => {
+          const text = await panel.present((show) => show(withCutNote(answer)));
           return {
             answer: text,
             content: text,
@@ -114,7 +114,9 @@ export function createStrategies({ use }: ServiceContext) {
           given: "",
           review: async (text) => (await panel.questions.askFirst("Verify", panel.candidates, text)).text,
         });
-        const verification = found ? verificationReply(mapVerificationTexts(found, panel.present)) : null;
+        const verification = found
+          ? verificationReply(await panel.present((show) => mapVerificationTexts(found, show)))
+          : null;
         return { answer, content: answer, verification, usage: usageOf(panel) };
       }),
   };

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 
-test("a slow pattern searches a whole answer in a thread, in a chat and for a program", async () => {
+test("a slow pattern searches a whole answer in a thread, in a chat, of a panel and for a program", async () => {
   const vendors = await startTestVendors(() => "The geese are slow.");
   onTestFinished(() => vendors.stop());
   const cloud = startTestCloud({
@@ -29,6 +29,8 @@ test("a slow pattern searches a whole answer in a thread, in a chat and for a pr
   onTestFinished(() => match.mockRestore());
   const chat = await user.post("/v1/orchestrate", { prompt: "Hi", mode: "single", session_id: "s1" });
   expect([chat.status, chat.body.answer]).toEqual([200, "The X are slow."]);
+  const panel = await user.post("/v1/research", { prompt: "Hi", mode: "pipeline" });
+  expect([panel.status, panel.body.answer]).toEqual([200, "The X are slow."]);
   const { key } = (await user.post("/v1/api-keys", { label: "Tool" })).body;
   const program = cloud.browser({ authorization: `Bearer ${key}` });
   for (const [path, asked] of [

@@ -14,6 +14,9 @@ export interface Presented extends StepResult {
   readonly blocker: ReturnType<TurnPolicies["describeBlocker"]>;
 }
 
+/** Makes a model's text fit for the user. */
+export type Show = (text: string) => string;
+
 const WITHHELD = "One of your rules keeps this answer back.";
 const REWRITE_TASK =
   "Rewrite the answer so that it follows the rules. Keep its language and its placeholders in square brackets, and reply with the new text alone.";
@@ -33,9 +36,13 @@ export function createPolicyPost({ use }: ServiceContext) {
     return faults ? `${text.trimEnd()}\n\n${faults}` : text;
   }
 
-  function present(routed: RoutedTurn, text: string): string {
-    const checked = check(routed, text);
-    return checked.redirects.length > 0 ? WITHHELD : addFaults(routed, checked.text);
+  /** Builds what the user sees of texts that all pass `show`. After a slow search in a thread, `build` runs again. */
+  function present<Result>(routed: RoutedTurn, build: (show: Show) => Result): Promise<Result> {
+    function show(text: string): string {
+      const checked = check(routed, text);
+      return checked.redirects.length > 0 ? WITHHELD : addFaults(routed, checked.text);
+    }
+    return routed.screened.policies.runSearches(() => build(show));
   }
 
   /** One more call, to the answer's author. Undefined when it fails or is cut off. */
@@ -91,13 +98,12 @@ export function createPolicyPost({ use }: ServiceContext) {
     present,
 
     async run(routed: RoutedTurn, answer: TurnAnswer): Promise<Presented> {
-      const show = (text: string) => present(routed, text);
       const { content: checked, detail, isReplaced } = await presentAnswer(routed, answer);
       const blocker = routed.screened.policies.describeBlocker();
       const content = addFaults(routed, checked);
       // A comparison is shown answer by answer, which must not bring back what a rule has replaced.
       const voices = isReplaced && answer.mode === "compare" ? [] : answer.contributions;
-      const shown = await routed.screened.policies.runSearches(() => ({
+      const shown = await present(routed, (show) => ({
         contributions: voices.map((given) => ({ ...given, text: show(given.text) })),
         ...(answer.verification && { verification: mapVerificationTexts(answer.verification, show) }),
       }));
