@@ -148,7 +148,10 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const isChecked = screen.policies.mayChangeAnswer;
   const mayReplace = screen.policies.mayReplaceAnswer;
   /** A form that only passes through is not written anew: each of its texts is checked in its place. */
-  const check = isChecked && !client ? (text: string) => screen.policies.checkAnswer(text).text : undefined;
+  const check =
+    isChecked && !client
+      ? (text: string) => screen.policies.runSearches(() => screen.policies.checkAnswer(text).text)
+      : undefined;
   const headers = passHeaders(response);
   const expected = readExpected(body, screen);
 
@@ -179,9 +182,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       const changed = await findChanged();
       if (changed)
         return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
-      return hasHidden || check
-        ? screen.policies.runSearches(() => revealTexts(whole, screen.reveal, expected, check))
-        : whole;
+      return hasHidden || check ? revealTexts(whole, screen.reveal, expected, check) : whole;
     });
     return new Response(text, { status: response.status, headers });
   }
@@ -203,17 +204,17 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
     for await (const event of readEvents(response.body ?? new ReadableStream())) {
       const data = parseJson(event.data);
       if (data === undefined) {
-        if (event.data === "[DONE]" && revealer) yield* revealer.endAll();
+        if (event.data === "[DONE]" && revealer) yield* await revealer.endAll();
         yield event.text;
         continue;
       }
       take(asRecord(data));
       if (dropsCounts && isCountAlone(asRecord(data))) continue;
-      const texts = revealer ? revealer.rewrite(event, asRecord(data)) : [event.text];
+      const texts = revealer ? await revealer.rewrite(event, asRecord(data)) : [event.text];
       if (isBlocked) return;
       yield* texts;
     }
-    if (revealer) yield* revealer.endAll();
+    if (revealer) yield* await revealer.endAll();
   }
   /** The whole answer is checked again at its end, which tells of matches and refuses a blocked one. */
   async function* passHeld() {

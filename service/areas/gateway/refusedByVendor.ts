@@ -44,7 +44,7 @@ export async function explainRefusal(
   const isAboutKey = failure.code === "PROVIDER_AUTH" || failure.code === "PROVIDER_QUOTA";
   if (isPassed && !isAboutKey && parseJson(text) !== undefined)
     return {
-      reply: new Response(revealTexts(text, screen.reveal), { status: response.status, headers }),
+      reply: new Response(await revealTexts(text, screen.reveal), { status: response.status, headers }),
       isModelGone,
     };
 

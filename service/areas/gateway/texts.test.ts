@@ -1,21 +1,30 @@
 import { expect, test } from "vitest";
 import { anthropic } from "./dialects/anthropic.ts";
-import { collect, type Piece } from "./dialects/dialect.ts";
+import { collect, type Json, type Piece } from "./dialects/dialect.ts";
 import { google } from "./dialects/google.ts";
 import { openai } from "./dialects/openai.ts";
 import { createEventRevealer, PLAIN_TEXT } from "./texts.ts";
 import { revealArguments } from "./toolCalls.ts";
 import { collectPieces, revealPieces } from "./translation.ts";
 
-test("a call that comes whole is not cut, whatever its arguments are called", () => {
+async function sendEvents(revealer: ReturnType<typeof createEventRevealer>, events: readonly Json[]) {
+  const sent: string[] = [];
+  for (const event of events) {
+    const data = JSON.stringify(event);
+    sent.push(...(await revealer.rewrite({ text: `data: ${data}\n\n`, data }, event)));
+  }
+  return sent;
+}
+
+test("a call that comes whole is not cut, whatever its arguments are called", async () => {
   const revealer = createEventRevealer(google, (text) => text);
   const call = { functionCall: { name: "write", args: { text: "See [NOTES" } } };
   const event = { candidates: [{ content: { parts: [call] } }] };
   const data = JSON.stringify(event);
-  expect(revealer.rewrite({ text: `data: ${data}\n\n`, data }, event)).toEqual([`data: ${data}\n\n`]);
+  expect(await revealer.rewrite({ text: `data: ${data}\n\n`, data }, event)).toEqual([`data: ${data}\n\n`]);
 });
 
-test("a call that comes whole names its tool once, also where a hidden number may stand in it", () => {
+test("a call that comes whole names its tool once, also where a hidden number may stand in it", async () => {
   const schemas = new Map([["look_up", { properties: { id: { type: "integer" } } }]]);
   const reveal = (text: string) => text.replace("[NUMBER_1]", "12");
   const revealer = createEventRevealer(openai, reveal, { expected: { isTyped: false, schemas } });
@@ -24,16 +33,13 @@ test("a call that comes whole names its tool once, also where a hidden number ma
     { choices: [{ index: 0, delta: { tool_calls: [call] } }] },
     { choices: [{ index: 0, delta: {}, finish_reason: "tool_calls" }] },
   ];
-  const sent = events.flatMap((event) => {
-    const data = JSON.stringify(event);
-    return revealer.rewrite({ text: `data: ${data}\n\n`, data }, event);
-  });
+  const sent = await sendEvents(revealer, events);
   expect(sent.join("").match(/look_up|\{\\"id.*?\}/g)).toEqual(["look_up", String.raw`{\"id\":12}`]);
 });
 
-test("a placeholder that is cut anywhere comes back whole, and what only looks like one is not kept back", () => {
+test("a placeholder that is cut anywhere comes back whole, and what only looks like one is not kept back", async () => {
   const reveal = (text: string) => text.replaceAll("[EMAIL_1]", 'a"b');
-  const send = (type: "text_delta" | "input_json_delta", text: string, isTyped = false) => {
+  const send = async (type: "text_delta" | "input_json_delta", text: string, isTyped = false) => {
     const field = type === "text_delta" ? "text" : "partial_json";
     for (let first = 0; first <= text.length; first++)
       for (let second = first; second <= text.length; second += 3) {
@@ -47,10 +53,7 @@ test("a placeholder that is cut anywhere comes back whole, and what only looks l
           })),
           { type: "content_block_stop", index: 0 },
         ];
-        const sent = events.flatMap((event) => {
-          const data = JSON.stringify(event);
-          return revealer.rewrite({ text: `data: ${data}\n\n`, data }, event);
-        });
+        const sent = await sendEvents(revealer, events);
         const read = sent.map((event) => JSON.parse(event.slice(6)));
         expect(read.at(-1).type).toBe("content_block_stop");
         const whole = read.map(({ delta }) => delta?.[field] ?? "").join("");
@@ -58,9 +61,9 @@ test("a placeholder that is cut anywhere comes back whole, and what only looks l
         expect(whole).toBe(isPlain ? 'x a"b [1, [EMA' : String.raw`x a\"b [1, [EMA`);
       }
   };
-  send("text_delta", "x [EMAIL_1] [1, [EMA");
-  send("input_json_delta", "x [EMAIL_1] [1, [EMA");
-  send("text_delta", "x [EMAIL_1] [1, [EMA", true);
+  await send("text_delta", "x [EMAIL_1] [1, [EMA");
+  await send("input_json_delta", "x [EMAIL_1] [1, [EMA");
+  await send("text_delta", "x [EMAIL_1] [1, [EMA", true);
 });
 
 test("a number finds its type in a schema that names itself many times", () => {

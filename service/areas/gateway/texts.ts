@@ -2,7 +2,8 @@
 import { asRecord, asText, isRecord, parseJson } from "#common/normalise.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { MediaFile } from "#node/vendors/messages.ts";
-import { type JsonPath, rewriteStrings } from "../../services/assistant/screening/jsonText.ts";
+import type { TurnPolicies } from "../../services/assistant/rules/policies.ts";
+import { type JsonPath, rewriteInTurn, rewriteStrings } from "../../services/assistant/screening/jsonText.ts";
 import {
   heldAt,
   isPayload,
@@ -28,6 +29,8 @@ import {
 const ANSWERS = ["content", "text"];
 
 type Rewrite = (text: string) => string;
+/** Applies the account's rules to a text of the model, which may have to wait for a thread. */
+type Check = (text: string) => Promise<string>;
 
 /** The newest message's own words, by which the task is classed. */
 export function findPrompt(body: Json, { conversation: { field } }: PassedDialect): string {
@@ -81,7 +84,7 @@ export interface Expected {
 export const PLAIN_TEXT: Expected = { isTyped: false, schemas: new Map() };
 
 /** Puts back what was hidden in one text of an answer or event. `usualName` names the tool that it belongs to where nothing beside it does. */
-function revealText(
+async function revealText(
   text: string,
   path: JsonPath,
   {
@@ -93,7 +96,7 @@ function revealText(
   }: {
     readonly answer: unknown;
     readonly reveal: Rewrite;
-    readonly check?: Rewrite | undefined;
+    readonly check?: Check | undefined;
     readonly expected: Expected;
     readonly usualName?: string | undefined;
   },
@@ -104,16 +107,21 @@ function revealText(
   const at = schemas.size > 0 ? path.findIndex((step) => PAYLOADS.includes(String(step))) : -1;
   const name = at < 0 ? "" : asText(asRecord(heldAt(answer, path.slice(0, at))).name) || usualName;
   const schema = schemas.get(name);
-  const checked = isAnswer && check ? check(text) : text;
+  const checked = isAnswer && check ? await check(text) : text;
   return isJson
     ? revealArguments(checked, reveal, schema)
     : revealValue(checked, reveal, schema, path.slice(at + 1));
 }
 
 /** Puts back what was hidden in a whole answer. `check` applies the account's rules to the model's own words. */
-export function revealTexts(json: string, reveal: Rewrite, expected = PLAIN_TEXT, check?: Rewrite): string {
+export function revealTexts(
+  json: string,
+  reveal: Rewrite,
+  expected = PLAIN_TEXT,
+  check?: Check,
+): Promise<string> {
   const answer = expected.schemas.size > 0 ? parseJson(json) : undefined;
-  return rewriteStrings(
+  return rewriteInTurn(
     json,
     (text, path) => revealText(text, path, { answer, reveal, check, expected }),
     rewriteOwnNames(reveal),
@@ -151,7 +159,7 @@ function nameStreamedText(event: Json, path: JsonPath): string {
 }
 
 interface StreamedText {
-  readonly revealer: ReturnType<typeof createStreamRevealer>;
+  readonly revealer: ReturnType<TurnPolicies["holdStream"]>;
   /** What the last call of the revealer has released. */
   take(): string;
   /** The last event that added to it. */
@@ -173,9 +181,9 @@ export function createEventRevealer(
   }: {
     readonly expected?: Expected;
     /** Applies the rules to texts that come whole, where a form repeats them so. */
-    readonly check?: Rewrite | undefined;
+    readonly check?: Check | undefined;
     /** Holds back what a rule may still change in an answer's words. */
-    readonly hold?: ((onText: (text: string) => void) => ReturnType<typeof createStreamRevealer>) | undefined;
+    readonly hold?: ((onText: (text: string) => void) => StreamedText["revealer"]) | undefined;
   } = {},
 ) {
   const { schemas } = expected;
@@ -199,9 +207,9 @@ export function createEventRevealer(
     // Rules judge the model's own words. What was the user's comes back as it was.
     const held = kind === "text" ? hold?.(inner.push) : undefined;
     const revealer = {
-      push: held?.push ?? inner.push,
-      flush() {
-        held?.flush();
+      push: async (piece: string) => (held ?? inner).push(piece),
+      async flush() {
+        await held?.flush();
         inner.flush();
       },
     };
@@ -214,17 +222,18 @@ export function createEventRevealer(
   }
 
   /** Events for what is still held back, each a copy of the text's last one. */
-  function endAll(): string[] {
-    const events = [...texts].flatMap(([name, { revealer, take, event, received }]) => {
-      revealer.flush();
+  async function endAll(): Promise<string[]> {
+    const events: string[] = [];
+    for (const [name, { revealer, take, event, received }] of texts) {
+      await revealer.flush();
       const rest = take();
-      if (rest === "") return [];
+      if (rest === "") continue;
       const json = rewriteStrings(received.data, (text, path) => {
         if (isTechnical(text, path) || !dialect.continues(event, path)) return text;
         return nameStreamedText(event, path) === name ? rest : "";
       });
-      return withData(received, json);
-    });
+      events.push(withData(received, json));
+    }
     texts.clear();
     return events;
   }
@@ -233,12 +242,12 @@ export function createEventRevealer(
     endAll,
 
     /** The events to send for one that has arrived. */
-    rewrite(received: ReceivedEvent, event: Json): string[] {
+    async rewrite(received: ReceivedEvent, event: Json): Promise<string[]> {
       const isLast = dialect.endsTexts(event);
       if (schemas.size > 0)
         for (const piece of dialect.format.readPieces(event))
           if (piece.kind === "call") tools.set(piece.index, piece.name);
-      const rewriteText = (text: string, path: JsonPath) => {
+      const rewriteText = async (text: string, path: JsonPath) => {
         const kind = isTechnical(text, path) ? undefined : dialect.continues(event, path);
         if (!kind)
           return revealText(text, path, {
@@ -255,13 +264,13 @@ export function createEventRevealer(
           return revealArguments(text, reveal, schemas.get(tool ?? ""));
         const streamed = texts.get(name) ?? open(kind, tool);
         texts.set(name, Object.assign(streamed, { event, received }));
-        streamed.revealer.push(text);
-        if (isLast) streamed.revealer.flush();
+        await streamed.revealer.push(text);
+        if (isLast) await streamed.revealer.flush();
         return streamed.take();
       };
-      const json = rewriteStrings(received.data, rewriteText, rewriteOwnNames(reveal));
+      const json = await rewriteInTurn(received.data, rewriteText, rewriteOwnNames(reveal));
       const rewritten = withData(received, json);
-      return isLast ? [...endAll(), rewritten] : [rewritten];
+      return isLast ? [...(await endAll()), rewritten] : [rewritten];
     },
   };
 }

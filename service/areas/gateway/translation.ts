@@ -191,14 +191,14 @@ export async function* checkPieces(
   );
   for await (const piece of pieces) {
     all.push(piece);
-    if (piece.kind === "text") held.push(piece.text);
-    else held.flush();
+    if (piece.kind === "text") await held.push(piece.text);
+    else await held.flush();
     if (piece.kind !== "text" && !isBlocked) released.push(piece);
     yield* released;
     released = [];
     if (isBlocked) break;
   }
-  held.flush();
+  await held.flush();
   yield* released;
   await checkAnswer(all, policies);
 }

@@ -10,6 +10,7 @@ import { createFairQueue } from "#node/fairQueue.ts";
 import { startThread } from "#node/startThread.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
+import { createLoopTurns } from "../../loopTurns.ts";
 import { rememberYaml } from "../artifacts/yaml.ts";
 import { createDetailSearch, type ScreenJob, type ScreenOutcome } from "../assistant/screening/screenTask.ts";
 import { createRateLimits } from "../rateLimits.ts";
@@ -45,6 +46,8 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
  * thread busy for longer unless it is slow.
  */
 const USUAL_SCREENING_MS = 500;
+/** After searches that took so long, others have their turn. */
+const STRETCH_MS = 10;
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 
@@ -56,7 +59,7 @@ function* listDocuments(value: unknown, name = ""): Generator<string> {
 }
 
 export function createHeavyWork({ config: { heavyThread }, onClose, use }: ServiceContext) {
-  const limits = use(createRateLimits);
+  const [limits, turns] = [use(createRateLimits), use(createLoopTurns)];
   const queue = createFairQueue(THREADS);
   const memory = createFindsMemory();
   const idle: { thread: Worker; timer: NodeJS.Timeout }[] = [];
@@ -171,14 +174,19 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
 
     /**
      * Runs a function that searches texts for patterns of users. What takes long is searched for in a thread, and then the
-     * function begins again: it must do nothing that can't be done twice.
+     * function begins again: it must do nothing that can't be done twice. What was found in texts that won't come again
+     * need not be remembered.
      */
-    async runSearches<Result>(accountId: string, work: () => Result): Promise<Result> {
+    async runSearches<Result>(accountId: string, work: () => Result, isRemembered = true): Promise<Result> {
       if (!heavyThread) return work();
-      const finds = memory.open(accountId);
+      const finds = memory.open(isRemembered ? accountId : "");
       for (;;) {
+        const started = performance.now();
         try {
-          return attemptSearches(finds, work);
+          const result = attemptSearches(finds, work);
+          // The next one may follow at once, as the sentences of an answer do.
+          if (performance.now() - started >= STRETCH_MS) await turns.take(accountId);
+          return result;
         } catch (failure) {
           if (!(failure instanceof LongSearch)) throw failure;
           const { wanted, text, limitMs, spend } = failure;

@@ -1,5 +1,5 @@
 /** What a user sees of an answer, piece by piece, while a rule watches it. */
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { createHeldStream } from "./heldStream.ts";
 import { createMatcher, phrasesOf, replaceMatches } from "./matchers.ts";
 
@@ -43,4 +43,17 @@ it.each([
   for (const piece of pieces) stream.push(piece);
   stream.flush();
   expect(shown).toEqual(expected);
+});
+
+it("shows a piece once whose search was put off", () => {
+  const shown: string[] = [];
+  const check = vi.fn((text: string) => text).mockImplementationOnce(() => {
+    throw new Error("Later.");
+  });
+  const rules = { phrases: [], needsSentences: true, findSpans: () => [], check };
+  const stream = createHeldStream(rules, (text) => shown.push(text));
+  expect(() => stream.push("One. Two")).toThrow("Later.");
+  stream.push("One. Two");
+  stream.flush();
+  expect(shown).toEqual(["One. ", "Two"]);
 });

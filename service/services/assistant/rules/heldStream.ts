@@ -79,9 +79,16 @@ export function createHeldStream(
   return {
     push(piece: string): void {
       if (isStopped) return;
+      const before = held;
       held += piece;
       if (held.length > SHORT && held.length < 1.1 * seenLength) return;
-      release(findShownLength());
+      try {
+        release(findShownLength());
+      } catch (failure) {
+        // The same piece comes again once a thread has done the search that took too long here.
+        held = before;
+        throw failure;
+      }
       seenLength = held.length;
     },
     flush: (): void => release(held.length),

@@ -147,7 +147,7 @@ export function createPolicies({ use }: ServiceContext) {
         // The whole answer is written anew for a redirect that the model did not know of.
         const isRewriting = (rule: ActiveRule) =>
           findAction(rule, "redirect") !== undefined && !redirected.has(rule);
-        return createHeldStream(
+        const stream = createHeldStream(
           {
             phrases: phrases.flatMap((known) => known ?? []),
             needsSentences: phrases.includes(undefined),
@@ -164,6 +164,18 @@ export function createPolicies({ use }: ServiceContext) {
           },
           onText,
         );
+        let last = Promise.resolve();
+        /** Each piece waits for the one before it, which a thread may still search. The whole answer is searched again. */
+        function inTurn(step: () => void): Promise<void> {
+          last = last.then(() => heavyWork.runSearches(turn.accountId, step, false));
+          // Whoever does not wait for each piece learns of a failure from `flush`.
+          last.catch(() => {});
+          return last;
+        }
+        return {
+          push: (piece: string) => inTurn(() => stream.push(piece)),
+          flush: () => inTurn(stream.flush),
+        };
       },
 
       checkAnswer(answer: string): CheckedAnswer {

@@ -84,6 +84,23 @@ export function rewriteStrings(
   return rewritten + json.slice(done);
 }
 
+/** The same for a rewrite that may have to wait. Each text waits for the one before it. */
+export async function rewriteInTurn(
+  json: string,
+  rewrite: (...given: Parameters<Rewrite>) => Promise<ReturnType<Rewrite>>,
+  further?: FurtherRewrites,
+): Promise<string> {
+  const texts: Parameters<Rewrite>[] = [];
+  rewriteStrings(json, (text, path) => {
+    texts.push([text, [...path]]);
+    return text;
+  });
+  const rewritten: ReturnType<Rewrite>[] = [];
+  for (const [text, path] of texts) rewritten.push(await rewrite(text, path));
+  const rest = rewritten[Symbol.iterator]();
+  return rewriteStrings(json, () => rest.next().value ?? "", further);
+}
+
 /** The place behind the value that begins at `at`. */
 function endOfValue(json: string, at: number): number {
   let depth = 0;

@@ -124,19 +124,19 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
     { screened, retrieved }: RoutedTurn,
     onText: (text: string) => void,
     onBlock: () => void,
-  ): ReturnType<typeof createStreamRevealer> {
+  ): { push(piece: string): void; flush(): unknown } {
     const { policies, reveal } = screened;
     // A draft that a guideline has rewritten is never shown.
     if (retrieved.instructions.some(({ rewrites }) => rewrites))
       return createStreamRevealer(reveal, () => {});
     if (!policies.mayChangeAnswer) return createStreamRevealer(reveal, onText);
     const held = policies.holdStream(onText, onBlock);
-    const revealer = createStreamRevealer(reveal, held.push);
+    const revealer = createStreamRevealer(reveal, (text) => void held.push(text));
     return {
       push: revealer.push,
       flush() {
         revealer.flush();
-        held.flush();
+        return held.flush();
       },
     };
   }
@@ -175,7 +175,7 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
         if (!blocking.signal.aborted || options.signal?.aborted) throw failure;
         return endEarly(routed, written);
       });
-      const { result: answer, figures } = await watch(routed, conducted).finally(stream?.flush);
+      const { result: answer, figures } = await watch(routed, conducted).finally(() => stream?.flush());
       return {
         answer,
         trace: { ...figures, model: pinOf(answer), ...(answer.cut && { detail: "cut off" }) },

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 
-test("a slow pattern searches a whole answer in a thread, in a chat, of a panel and for a program", async () => {
+test("a slow pattern searches answers in a thread, whole or as they come, in a chat, of a panel and for a program", async () => {
   const vendors = await startTestVendors(() => "The geese are slow.");
   onTestFinished(() => vendors.stop());
   const cloud = startTestCloud({
@@ -27,17 +27,23 @@ test("a slow pattern searches a whole answer in a thread, in a chat, of a panel 
     for (;;);
   });
   onTestFinished(() => match.mockRestore());
-  const chat = await user.post("/v1/orchestrate", { prompt: "Hi", mode: "single", session_id: "s1" });
+  const question = { prompt: "Hi", mode: "single", session_id: "s1" };
+  const chat = await user.post("/v1/orchestrate", question);
   expect([chat.status, chat.body.answer]).toEqual([200, "The X are slow."]);
+  const streamed = await user.post("/v1/orchestrate", { ...question, prompt: "And now?", stream: true });
+  expect(streamed.text).toContain('data: {"text":"The X are slow."}');
   const panel = await user.post("/v1/research", { prompt: "Hi", mode: "pipeline" });
   expect([panel.status, panel.body.answer]).toEqual([200, "The X are slow."]);
   const { key } = (await user.post("/v1/api-keys", { label: "Tool" })).body;
   const program = cloud.browser({ authorization: `Bearer ${key}` });
+  const messages = [{ role: "user", content: "Hi" }];
   for (const [path, asked] of [
-    ["/v1/chat/completions", { messages: [{ role: "user", content: "Hi" }] }],
+    ["/v1/chat/completions", { messages }],
+    ["/v1/messages", { messages, max_tokens: 99 }],
     ["/v1/responses", { input: "Hi" }],
   ] as const)
-    expect((await program.post(path, { model: "gpt-5.4", ...asked })).text, path).toContain(
-      "The X are slow.",
-    );
+    for (const stream of [false, true]) {
+      const { text } = await program.post(path, { model: "gpt-5.4", stream, ...asked });
+      expect(text, `${path} ${stream}`).toContain("The X are slow.");
+    }
 });
