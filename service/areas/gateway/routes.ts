@@ -211,7 +211,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       const protocol = needsNewerForm ? ("responses" as const) : undefined;
       const to = { candidate, isStream, origins: config.vendorOrigins, protocol };
       let request: ReturnType<typeof passRequest>;
-      const json = tellRedirects(hidden.json, form, relay.screen);
+      const json = await tellRedirects(hidden.json, form, relay.screen);
       const isOwnMoney = keys.paysFor(question.accountId, candidate.connection);
       if (isPassed)
         request = passRequest(to, {

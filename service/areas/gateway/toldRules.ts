@@ -24,7 +24,7 @@ function addInstruction(json: string, form: Form, text: string): string {
 }
 
 /** A rule that leads away from a subject counts on the model to know of it: such an answer is not checked by it again. */
-export function tellRedirects(json: string, form: Form, { policies, screen }: Screen): string {
+export async function tellRedirects(json: string, form: Form, { policies, hide }: Screen): Promise<string> {
   const redirects = policies.writeRedirects();
-  return redirects ? addInstruction(json, form, screen(redirects)) : json;
+  return redirects ? addInstruction(json, form, await hide(redirects)) : json;
 }

@@ -78,29 +78,31 @@ async function describeSynthesis(
     ? await checkAnswer(panel.questions, speakers, panel.prompt, checked, answers)
     : await synthesise(panel.questions, speakers, panel.prompt, answers);
   const verified = claims.filter((claim) => claim.verified).length;
-  return present((show): ResearchResult => ({
-    synthesis: show(synthesis),
-    claims: claims.map((claim) => ({
-      ...claim,
-      text: show(claim.text),
-      quotes: claim.quotes.map((found) => ({ ...found, quote: show(found.quote) })),
-      ...(claim.contradiction && {
-        contradiction: { ...claim.contradiction, quote: show(claim.contradiction.quote) },
-      }),
-    })),
-    cost: sum("costUsd"),
-    input_tokens: sum("inputTokens"),
-    output_tokens: sum("outputTokens"),
-    latency_ms: panel.elapsedMs(),
-    meta: {
-      models_used: answers.length,
-      ...(claims.length > 0 && {
-        verification_rate: verified / claims.length,
-        verified_claims: verified,
-        total_claims: claims.length,
-      }),
-    },
-  }));
+  return present(
+    (show): ResearchResult => ({
+      synthesis: show(synthesis),
+      claims: claims.map((claim) => ({
+        ...claim,
+        text: show(claim.text),
+        quotes: claim.quotes.map((found) => ({ ...found, quote: show(found.quote) })),
+        ...(claim.contradiction && {
+          contradiction: { ...claim.contradiction, quote: show(claim.contradiction.quote) },
+        }),
+      })),
+      cost: sum("costUsd"),
+      input_tokens: sum("inputTokens"),
+      output_tokens: sum("outputTokens"),
+      latency_ms: panel.elapsedMs(),
+      meta: {
+        models_used: answers.length,
+        ...(claims.length > 0 && {
+          verification_rate: verified / claims.length,
+          verified_claims: verified,
+          total_claims: claims.length,
+        }),
+      },
+    }),
+  );
 }
 
 export const RESEARCH_MODES: Record<

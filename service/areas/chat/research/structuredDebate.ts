@@ -69,39 +69,41 @@ export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promi
     ),
   );
   const stoppedAt = debate.stoppedAt === "time" ? "cap" : debate.stoppedAt;
-  return panel.present((show): DebateResult => ({
-    ...(judged && { verdict: { verdict: show(judged.verdict), confidence: judged.confidence } }),
-    ...(judged?.dissent && {
-      dissent: judged.dissent.map(({ model, position, reason }) => ({
-        model,
-        ...(position && { position: show(position) }),
-        reason: show(reason),
-      })),
+  return panel.present(
+    (show): DebateResult => ({
+      ...(judged && { verdict: { verdict: show(judged.verdict), confidence: judged.confidence } }),
+      ...(judged?.dissent && {
+        dissent: judged.dissent.map(({ model, position, reason }) => ({
+          model,
+          ...(position && { position: show(position) }),
+          reason: show(reason),
+        })),
+      }),
+      whyLog: [
+        { decision: `Participants: ${names.join(", ")}`, reason: plan.reason },
+        ...failures,
+        { decision: `Stopped after round ${debate.rounds.length}`, reason: STOP_REASONS[debate.stoppedAt] },
+        judged
+          ? {
+              decision: `Verdict by ${judged.judge}`,
+              reason: "It read every final answer without the models' names.",
+            }
+          : {
+              decision: "No verdict",
+              reason: isSpent ? "The cost ceiling was reached." : "Too few models answered.",
+            },
+      ],
+      transcript: {
+        rounds: debate.rounds.map((round, at) => ({
+          round: at + 1,
+          answers: round.flatMap(({ answer }) => (answer ? [describe(answer, show)] : [])),
+        })),
+        rounds_taken: debate.rounds.length,
+        exitReason: stoppedAt,
+        finalAnswers: debate.finalAnswers.map((answer) => describe(answer, show)),
+      },
+      stoppedAt,
+      telemetry: { totalCostUsd: sum("costUsd"), totalLatencyMs: panel.elapsedMs() },
     }),
-    whyLog: [
-      { decision: `Participants: ${names.join(", ")}`, reason: plan.reason },
-      ...failures,
-      { decision: `Stopped after round ${debate.rounds.length}`, reason: STOP_REASONS[debate.stoppedAt] },
-      judged
-        ? {
-            decision: `Verdict by ${judged.judge}`,
-            reason: "It read every final answer without the models' names.",
-          }
-        : {
-            decision: "No verdict",
-            reason: isSpent ? "The cost ceiling was reached." : "Too few models answered.",
-          },
-    ],
-    transcript: {
-      rounds: debate.rounds.map((round, at) => ({
-        round: at + 1,
-        answers: round.flatMap(({ answer }) => (answer ? [describe(answer, show)] : [])),
-      })),
-      rounds_taken: debate.rounds.length,
-      exitReason: stoppedAt,
-      finalAnswers: debate.finalAnswers.map((answer) => describe(answer, show)),
-    },
-    stoppedAt,
-    telemetry: { totalCostUsd: sum("costUsd"), totalLatencyMs: panel.elapsedMs() },
-  }));
+  );
 }

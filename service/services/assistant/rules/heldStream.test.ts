@@ -47,9 +47,11 @@ it.each([
 
 it("shows a piece once whose search was put off", () => {
   const shown: string[] = [];
-  const check = vi.fn((text: string) => text).mockImplementationOnce(() => {
-    throw new Error("Later.");
-  });
+  const check = vi
+    .fn((text: string) => text)
+    .mockImplementationOnce(() => {
+      throw new Error("Later.");
+    });
   const rules = { phrases: [], needsSentences: true, findSpans: () => [], check };
   const stream = createHeldStream(rules, (text) => shown.push(text));
   expect(() => stream.push("One. Two")).toThrow("Later.");

@@ -51,14 +51,14 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
     return Promise.allSettled(running);
   });
 
-  function questionOptionsOf({
+  async function questionOptionsOf({
     turn,
     screened,
     retrieved,
     route,
     ledger,
     trace,
-  }: RoutedTurn): QuestionOptions {
+  }: RoutedTurn): Promise<QuestionOptions> {
     const keyOf = ({ vendor }: Pick<AnsweredCall, "vendor">) =>
       [...route.candidates, ...route.fallbacks].find(({ connection }) => connection.vendor === vendor)
         ?.connection;
@@ -79,11 +79,12 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
       trace.report({ stage: id, label, detail, status: STAGE_STATUSES[status] });
     }
 
-    const redirects = screened.screen(screened.policies.writeRedirects());
+    const redirects = screened.policies.writeRedirects();
+    const told = redirects && (await screened.hide(redirects));
     return {
       ...route.settings,
       candidates: route.candidates,
-      system: [retrieved.system, route.instruction, redirects].filter(Boolean).join("\n\n"),
+      system: [retrieved.system, route.instruction, told].filter(Boolean).join("\n\n"),
       cachedPrefix: retrieved.cachedPrefix,
       messages: retrieved.messages,
       files: screened.mediaFiles,
@@ -155,7 +156,7 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
     async run(routed: RoutedTurn, { onText }: TurnListener): Promise<Generated> {
       const { turn, retrieved, route } = routed;
       const blocking = new AbortController();
-      const options = questionOptionsOf(routed);
+      const options = await questionOptionsOf(routed);
       let written = "";
       const stream = onText && openStream(routed, onText, () => blocking.abort());
       const conducted = conductTurn({
@@ -184,7 +185,8 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
 
     /** Lets the caller put its own questions to the route's models. */
     async runPanel<Result>(routed: RoutedTurn, conduct: (questions: Questions) => Promise<Result>) {
-      const { result, figures } = await watch(routed, conduct(createQuestions(questionOptionsOf(routed))));
+      const questions = createQuestions(await questionOptionsOf(routed));
+      const { result, figures } = await watch(routed, conduct(questions));
       return { result, trace: figures };
     },
   };

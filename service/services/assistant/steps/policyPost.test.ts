@@ -46,4 +46,15 @@ test("a slow pattern searches answers in a thread, whole or as they come, in a c
       const { text } = await program.post(path, { model: "gpt-5.4", stream, ...asked });
       expect(text, `${path} ${stream}`).toContain("The X are slow.");
     }
+
+  // What a rule tells the model is searched like all that leaves.
+  const onMatch = [{ action: "redirect", alternative: "Greet back." }];
+  const telling = {
+    meta: { ...policy.meta, id: "@me/greeting" },
+    enforce: "pre",
+    rules: [{ type: "pattern", params: { regex: "Hi" }, on_match: onMatch }],
+  };
+  expect((await user.post("/v1/dwp/import", { yaml: JSON.stringify(telling) })).status).toBe(200);
+  expect((await user.post("/v1/orchestrate", question)).status).toBe(200);
+  expect(vendors.questions.at(-1)?.system).toContain("Greet back.");
 });

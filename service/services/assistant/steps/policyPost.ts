@@ -53,7 +53,7 @@ export function createPolicyPost({ use }: ServiceContext) {
       candidates[0];
     const task = [
       REWRITE_TASK,
-      wrapInTag("rules", routed.screened.screen(rules.join("\n\n"))),
+      wrapInTag("rules", await routed.screened.hide(rules.join("\n\n"))),
       // A rubric weighs the answer against what was asked.
       wrapInTag("question", routed.screened.prompt),
       wrapInTag("answer", answer.content),

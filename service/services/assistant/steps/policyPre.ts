@@ -34,8 +34,6 @@ export interface Screen {
   hide(text: string): Promise<string>;
   /** Makes a program's whole request fit to leave, and answers how much text it holds. It may refuse the turn. */
   hideRequest(json: string, conversation: ConversationField): Promise<{ json: string; length: number }>;
-  /** The same as `hide` at once, for a short text. */
-  screen(text: string): string;
   /** For a question that goes on from an earlier one at the vendor: what was hidden there keeps its placeholders. */
   resume(earlier: readonly Pseudonym[] | undefined): void;
   /** What was hidden so far and comes back. */
@@ -218,7 +216,6 @@ export function createPolicyPre({ use }: ServiceContext) {
         );
         return { json: texts[0] ?? json, length };
       },
-      screen: screen.screen,
       hidesNumbers: () => pseudonyms.found.some(({ value }) => /^-?\d+(?:\.\d+)?$/.test(value)),
       resume(earlier) {
         for (const { token } of earlier ?? []) counted.add(token);

@@ -231,11 +231,12 @@ export function createRetrieve({ use }: ServiceContext) {
     again?: { maxMessageTokens: number },
   ): Promise<Retrieved> {
     const repeats = createRepeats();
-    const files = screened.textFiles.map((file, at) => {
+    const files = [...screened.textFiles];
+    for (const [at, file] of screened.textFiles.entries()) {
       // Told by the texts as they came: those of earlier turns are not screened yet either.
       const note = repeats.replaceFile(turn.textFiles?.[at] ?? file);
-      return note ? { ...file, text: screened.screen(note) } : file;
-    });
+      if (note) files[at] = { ...file, text: await screened.hide(note) };
+    }
     const heldBack = [...(turn.heldBack ?? [])];
     const limits = turn.retrieval?.keepsAllMessages ? NO_LIMITS : limitsOf(turn);
     const messages = again
