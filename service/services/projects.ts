@@ -144,7 +144,7 @@ export function createProjects({ db, now, use }: ServiceContext) {
     onRemoval: (listener: (typeof farewells)[number]): void => void farewells.push(listener),
     /** With all that is in it, which can be hundreds of megabytes. */
     async remove({ id }: Project): Promise<void> {
-      for (const listener of farewells) void listener(id);
+      await Promise.all(farewells.map((listener) => listener(id)));
       await deleteBy(listDeletions(db, "projects", "id = $id"), { id });
     },
 

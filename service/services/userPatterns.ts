@@ -231,11 +231,15 @@ export function createTimeLimit(limitMs: number, explain: () => Error) {
   }
   return <Result>(work: () => Result): Result => {
     spend(0);
+    const before = remainingMs;
     let patienceMs = attempt ? attempt.endsAt - performance.now() : remainingMs;
     let done = runFor(Math.min(patienceMs, remainingMs), work);
     while (!done && remainingMs > 0) {
-      if (attempt?.current && Number.isFinite(attempt.endsAt))
+      if (attempt?.current && Number.isFinite(attempt.endsAt)) {
+        // The thread begins anew, and its time is counted.
+        remainingMs = before;
         throw new LongSearch(attempt.current, remainingMs, spend);
+      }
       // No search had begun that another thread could go on with, as on a busy machine. It gets a little longer.
       patienceMs = Math.max(PATIENCE_MS, 2 * patienceMs);
       done = runFor(Math.min(patienceMs, remainingMs), work);

@@ -11,6 +11,7 @@ import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
+import { createGradualDeletion } from "../gradualDeletion.ts";
 import { createAccountPeople } from "../people.ts";
 import { createProjects } from "../projects.ts";
 import { createScheduler } from "../scheduler.ts";
@@ -97,19 +98,28 @@ export function createSources({ db, now, use }: ServiceContext) {
   );
   const drop = db.prepare("DELETE FROM sources WHERE key = ?");
 
+  const repeat = use(createGradualDeletion);
+  /** A few at a time: each is written anew with its text, and together they can have hundreds of megabytes. */
+  function createRelease(condition: string) {
+    const releaseSome = db.prepare<object>(
+      `UPDATE sources SET project_id = NULL WHERE key IN (SELECT key FROM sources WHERE ${condition} LIMIT min($rows, 10))`,
+    );
+    return (id: string): Promise<void> =>
+      repeat(
+        (rows) => releaseSome.run({ id, rows }).changes,
+        () => db.open,
+      );
+  }
   // Only the account that added one can read it, so the end of a team's project takes it from nobody.
-  const leaveTeamsProject = db.prepare(
-    `UPDATE sources SET project_id = NULL
-     WHERE project_id = $id AND (SELECT team_id FROM projects WHERE id = $id) IS NOT NULL`,
+  projects.onRemoval(
+    createRelease("project_id = $id AND (SELECT team_id FROM projects WHERE id = $id) IS NOT NULL"),
   );
-  projects.onRemoval((id) => leaveTeamsProject.run({ id }));
   // Whoever has left a team can open its projects no more, and the team's end would delete what is still in them.
-  const leaveTeam = db.prepare(
-    `UPDATE sources SET project_id = NULL
-     WHERE project_id IN (SELECT id FROM projects WHERE team_id = $teamId)
-       AND account_id NOT IN (SELECT account_id FROM space_members WHERE space_id = $teamId)`,
+  const releaseOfLeavers = createRelease(
+    `project_id IN (SELECT id FROM projects WHERE team_id = $id)
+       AND account_id NOT IN (SELECT account_id FROM space_members WHERE space_id = $id)`,
   );
-  use(createAccountPeople).members.onChange((teamId) => void leaveTeam.run({ teamId }));
+  use(createAccountPeople).members.onChange((teamId) => void releaseOfLeavers(teamId));
 
   /** The source may have been removed while its page was read. */
   const storeText = db.transaction((id: string, text: string) => {

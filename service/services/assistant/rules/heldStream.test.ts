@@ -1,5 +1,6 @@
 /** What a user sees of an answer, piece by piece, while a rule watches it. */
 import { expect, it, vi } from "vitest";
+import { LongSearch } from "../../userPatterns.ts";
 import { createHeldStream } from "./heldStream.ts";
 import { createMatcher, phrasesOf, replaceMatches } from "./matchers.ts";
 
@@ -45,17 +46,19 @@ it.each([
   expect(shown).toEqual(expected);
 });
 
-it("shows a piece once whose search was put off", () => {
+it("shows what took too long to search with the next pieces, or at the end", () => {
   const shown: string[] = [];
   const check = vi
     .fn((text: string) => text)
     .mockImplementationOnce(() => {
-      throw new Error("Later.");
+      throw new LongSearch({ wanted: { source: "o", flags: "" }, text: "" }, 1, () => {});
     });
   const rules = { phrases: [], needsSentences: true, findSpans: () => [], check };
   const stream = createHeldStream(rules, (text) => shown.push(text));
-  expect(() => stream.push("One. Two")).toThrow("Later.");
   stream.push("One. Two");
+  stream.push(". ");
+  expect(shown).toEqual([]);
+  stream.push("Three. Four. ");
   stream.flush();
-  expect(shown).toEqual(["One. ", "Two"]);
+  expect(shown.join("")).toBe("One. Two. Three. Four. ");
 });

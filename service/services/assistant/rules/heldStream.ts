@@ -3,6 +3,7 @@
  * The whole answer is checked again at its end, which also finds what reaches over several sentences.
  */
 import { foldText } from "#common/foldText.ts";
+import { LongSearch } from "../../userPatterns.ts";
 import { comparable, LETTER } from "./matchers.ts";
 
 export interface StreamRules {
@@ -47,6 +48,8 @@ export function createHeldStream(
   let held = "";
   /** How long it was after the last look. */
   let seenLength = 0;
+  /** After a search that took too long, the next one waits for twice as much. The end is searched in a thread. */
+  let enoughLength = 0;
   let isStopped = false;
 
   /** Where the word begins with the first phrase that the next words may complete: cut off, "spend my" reads "end my". */
@@ -79,15 +82,14 @@ export function createHeldStream(
   return {
     push(piece: string): void {
       if (isStopped) return;
-      const before = held;
       held += piece;
-      if (held.length > SHORT && held.length < 1.1 * seenLength) return;
+      if (held.length < enoughLength || (held.length > SHORT && held.length < 1.1 * seenLength)) return;
       try {
         release(findShownLength());
+        enoughLength = 0;
       } catch (failure) {
-        // The same piece comes again once a thread has done the search that took too long here.
-        held = before;
-        throw failure;
+        if (!(failure instanceof LongSearch)) throw failure;
+        enoughLength = 2 * held.length;
       }
       seenLength = held.length;
     },

@@ -165,16 +165,17 @@ export function createPolicies({ use }: ServiceContext) {
           onText,
         );
         let last = Promise.resolve();
-        /** Each piece waits for the one before it, which a thread may still search. The whole answer is searched again. */
-        function inTurn(step: () => void): Promise<void> {
-          last = last.then(() => heavyWork.runSearches(turn.accountId, step, false));
+        /** Each piece waits for the one before it, which a thread may still search. */
+        function inTurn(step: () => void, isRemembered: boolean): Promise<void> {
+          last = last.then(() => heavyWork.runSearches(turn.accountId, step, isRemembered));
           // Whoever does not wait for each piece learns of a failure from `flush`.
           last.catch(() => {});
           return last;
         }
         return {
-          push: (piece: string) => inTurn(() => stream.push(piece)),
-          flush: () => inTurn(stream.flush),
+          push: (piece: string) => inTurn(() => stream.push(piece), false),
+          // The whole answer is checked next, which may be the same text.
+          flush: () => inTurn(stream.flush, true),
         };
       },
 
