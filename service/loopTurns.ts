@@ -74,7 +74,7 @@ export function createLoopTurns() {
 }
 
 /** Work on a whole list has a turn after each of these. */
-const STRETCH_MS = 10;
+export const STRETCH_MS = 10;
 
 /** Maps what can be megabytes, such as all rules of an account, with the others in between. */
 export function createInTurns({ use }: ServiceContext) {

@@ -5,8 +5,8 @@ export type TeamRole = "owner" | "team_admin" | "admin" | "project_admin" | "mem
 
 export const isManagingRole = (role: string): boolean => ["owner", "team_admin", "admin"].includes(role);
 
-/** Who may read the team's things, but not write. */
-export const isReadingRole = (role: string): boolean => ["viewer", "external"].includes(role);
+/** Who may read the things of a team or a space, but not write. The window calls a team's externals guests. */
+export const isReadingRole = (role: string): boolean => ["viewer", "external", "guest"].includes(role);
 
 export const TEAM_OVERRIDE_ROLES = ["admin", "member", "external"] as const;
 export type OverrideRole = (typeof TEAM_OVERRIDE_ROLES)[number];

@@ -10,7 +10,7 @@ import { createFairQueue } from "#node/fairQueue.ts";
 import { startThread } from "#node/startThread.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
-import { createLoopTurns } from "../../loopTurns.ts";
+import { createLoopTurns, STRETCH_MS } from "../../loopTurns.ts";
 import { rememberYaml } from "../artifacts/yaml.ts";
 import { createDetailSearch, type ScreenJob, type ScreenOutcome } from "../assistant/screening/screenTask.ts";
 import { createRateLimits } from "../rateLimits.ts";
@@ -46,8 +46,6 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
  * thread busy for longer unless it is slow.
  */
 const USUAL_SCREENING_MS = 500;
-/** After searches that took so long, others have their turn. */
-const STRETCH_MS = 10;
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 

@@ -1,4 +1,5 @@
 /** The shared spaces and the whiteboards of the account. */
+import { isReadingRole } from "#common/people/teams.ts";
 import { Button, CardHeader } from "#ui/index.ts";
 import { collaborationBridge } from "../../lib/bridge/index.ts";
 import { ListEndNote } from "../../lib/ListEndNote.tsx";
@@ -14,8 +15,6 @@ interface CollaborationInput {
 }
 
 const VISIBILITIES: readonly Space["visibility"][] = ["private", "invite", "listed"];
-/** Who may read in a space, but not write. */
-const READING_ROLES: readonly string[] = ["viewer", "guest"];
 
 async function askForSpace(space: Space) {
   const name = await askFor("Space name", space.name);
@@ -45,7 +44,7 @@ export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: Col
   };
   const createWhiteboard = async () => {
     // Without a space it is the user's alone.
-    const home = spaces?.find(({ role }) => !READING_ROLES.includes(role));
+    const home = spaces?.find(({ role }) => !isReadingRole(role));
     const question = home
       ? `Whiteboard title? Everybody in “${home.name}” will see what stands on it.`
       : "Whiteboard title";
