@@ -287,6 +287,16 @@ describe("sources", () => {
     await expectBenToHaveIt();
   });
 
+  test("a leaving that a restart has cut off lets go of the leaver's sources at the next start", async () => {
+    const { ben, teamId, projectId, expectBenToHaveIt } = await addInTeam();
+    await ben.delete(`/v1/teams/${teamId}/members/${ben.id}`);
+    await expectBenToHaveIt();
+    cloud.db.prepare("UPDATE sources SET project_id = ? WHERE account_id = ?").run(projectId, ben.id);
+    const restarted = startTestCloud({ db: cloud.db });
+    await expectBenToHaveIt();
+    await restarted.close();
+  });
+
   test("a text that could not be stored ends in an error, and can be read again", async () => {
     let isFull = true;
     cloud.use(createSources).onRead(() => {

@@ -31,7 +31,7 @@ const STEPS = [
     DELETE FROM source_words WHERE rowid = old.key;
   END`,
   "DROP TRIGGER sources_deleted; DROP TABLE source_words",
-  // For those who had left a team before `leaveTeam` was there.
+  // For those who had left a team before `releaseOfLeavers` was there.
   `UPDATE sources SET project_id = NULL WHERE project_id IN (
     SELECT id FROM projects WHERE team_id NOT NULL AND NOT EXISTS (
       SELECT 1 FROM space_members WHERE space_id = projects.team_id AND account_id = sources.account_id))`,
@@ -120,6 +120,14 @@ export function createSources({ db, now, use }: ServiceContext) {
        AND account_id NOT IN (SELECT account_id FROM space_members WHERE space_id = $id)`,
   );
   use(createAccountPeople).members.onChange((teamId) => void releaseOfLeavers(teamId));
+  // A restart or a full disk may have cut one off.
+  const listTeams = db
+    .prepare<[], string>(
+      `SELECT DISTINCT team_id FROM projects WHERE team_id NOT NULL
+         AND id IN (SELECT project_id FROM sources WHERE project_id NOT NULL)`,
+    )
+    .pluck();
+  for (const teamId of listTeams.all()) void releaseOfLeavers(teamId);
 
   /** The source may have been removed while its page was read. */
   const storeText = db.transaction((id: string, text: string) => {
