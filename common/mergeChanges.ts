@@ -16,41 +16,49 @@ type List = readonly unknown[];
 const LONGEST_PATH = 100;
 
 /** Stored records keep no order of their fields, and no field that is undefined. */
-const textOf = (value: unknown): string =>
-  JSON.stringify(value, (_, inner) =>
+function isSame(one: unknown, other: unknown): boolean {
+  if (one === other) return true;
+  if (Array.isArray(one) && Array.isArray(other))
+    return one.length === other.length && one.every((item, at) => isSame(item, other[at]));
+  if (!isRecord(one) || !isRecord(other)) return false;
+  const fields = new Set([...Object.keys(one), ...Object.keys(other)]);
+  return [...fields].every((key) => isSame(one[key], other[key]));
+}
+
+/** One name for all that `isSame` holds for one. Most lists hold plain values, for which the order costs too much. */
+const nameOf = (value: unknown): unknown => {
+  if (typeof value === "string") return JSON.stringify(value);
+  if (typeof value !== "object") return value;
+  return JSON.stringify(value, (_, inner) =>
     isRecord(inner)
       ? Object.fromEntries(Object.entries(inner).sort(([one], [other]) => (one < other ? -1 : 1)))
       : inner,
-  ) ?? "";
-const isSame = (one: unknown, other: unknown): boolean => one === other || textOf(one) === textOf(other);
-
-/** What `others` lacks. A request may bring lists of 100,000 items, so they are searched as a set. */
-function without(list: readonly string[], others: readonly string[]): string[] {
-  const known = new Set(others);
-  return list.filter((item) => !known.has(item));
-}
+  );
+};
 
 /** Adds, removals and moves of both. Undefined when both changed the same item, or an item stands there twice. */
 function mergeLists(base: List, next: List, current: List): unknown[] | undefined {
-  const [before, mine, theirs] = [base.map(textOf), next.map(textOf), current.map(textOf)];
-  if ([before, mine, theirs].some((list) => new Set(list).size < list.length)) return undefined;
-  const [removedHere, removedThere] = [without(before, mine), without(before, theirs)];
+  const [before, mine, theirs] = [base.map(nameOf), next.map(nameOf), current.map(nameOf)];
+  // A request may bring lists of 100,000 items, so they are searched as sets.
+  const [stood, here, there] = [new Set(before), new Set(mine), new Set(theirs)];
+  if (stood.size < before.length || here.size < mine.length || there.size < theirs.length) return undefined;
+  const isNew = (item: unknown) => !stood.has(item);
+  const isKept = (item: unknown) => isNew(item) || (here.has(item) && there.has(item));
   const isSameItemChanged =
-    without(removedHere, removedThere).length < removedHere.length &&
-    without(mine, before).length > 0 &&
-    without(theirs, before).length > 0;
+    before.some((item) => !here.has(item) && !there.has(item)) && mine.some(isNew) && theirs.some(isNew);
   if (isSameItemChanged) return undefined;
 
-  const isMovedHere = !isSame(without(before, removedHere), without(mine, without(mine, before)));
+  const isMovedHere = !isSame(
+    before.filter((item) => here.has(item)),
+    mine.filter((item) => stood.has(item)),
+  );
   const [order, other] = isMovedHere ? [mine, theirs] : [theirs, mine];
-  const kept = without(order, [...removedHere, ...removedThere]);
   /** Each item with those that the other side added right behind it. */
-  const groups = new Map(kept.map((item) => [item, [item]]));
-  const removed = new Set(without(before, kept));
-  const end: string[] = [];
+  const groups = new Map(order.filter(isKept).map((item) => [item, [item]]));
+  const end: unknown[] = [];
   let group = end;
   for (const item of other) {
-    const next = removed.has(item) ? end : groups.get(item);
+    const next = isKept(item) ? groups.get(item) : end;
     if (next) group = next;
     else group.push(item);
   }
