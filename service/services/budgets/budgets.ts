@@ -38,8 +38,8 @@ interface Payer {
 export interface Expense extends Payer {
   readonly expectedUsd: number;
   /**
-   * Of what is under way: the price of long answers. It counts for what somebody may spend on the operator's or a team's
-   * keys, as many answers at once would else pass that budget with each.
+   * Of what is under way: the price of long answers. On the operator's and a team's keys it counts for administrators'
+   * budgets, as many answers at once would else pass them with each.
    */
   readonly longestUsd?: number;
   readonly expectedTokens?: number | undefined;
@@ -133,14 +133,18 @@ export function createBudgets({ now, use }: ServiceContext) {
     alerts.raise(accountId, cap, level, used);
   }
 
-  function sumExpected({ owner: { party, ...owner }, metric }: Cap, expenses: Iterable<Expense>): number {
+  function sumExpected(
+    { limit, owner: { party, ...owner }, metric }: Cap,
+    expenses: Iterable<Expense>,
+  ): number {
     const fields = Object.keys(owner) as (keyof typeof owner)[];
     const byAccount = new Map<string, number>();
     for (const expense of expenses) {
-      const { accountId, expectedTokens = 0, expectedUsd, longestUsd = expectedUsd } = expense;
+      const { accountId, keySource = "own", expectedTokens = 0, expectedUsd } = expense;
+      const usd = limit === "envelope" && keySource !== "own" ? expense.longestUsd : undefined;
       if (fields.some((field) => expense[field] !== owner[field])) continue;
       if (party && !operatorsKeys.isOfParty(party, accountId)) continue;
-      const amount = metric === "tokens" ? expectedTokens : owner.keySource ? longestUsd : expectedUsd;
+      const amount = metric === "tokens" ? expectedTokens : (usd ?? expectedUsd);
       byAccount.set(accountId, (byAccount.get(accountId) ?? 0) + amount);
     }
     // Of what several share, nobody holds more than they may spend: the others would wait for one's long answers.

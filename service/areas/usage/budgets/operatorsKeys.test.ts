@@ -43,19 +43,26 @@ test("what an account costs the operator is limited by itself, until an administ
   expect((await operator.ask({ endpoints: {} })).status).toBe(200);
 });
 
-test("questions at once on the operator's keys wait for each other while long answers could pass the budget", async () => {
-  await scene.newUser();
-  const user = await scene.newUser();
-  bookCall(scene.cloud, user.id, { costUsd: 49.9, keySource: "shared" });
-  scene.vendors.reset();
-  const prompt_options = { model_pin: "openai:gpt-5.4" };
-  const ask = () => user.ask({ endpoints: {}, prompt_options });
-  const askAll = async () =>
-    (await Promise.all([ask(), ask(), ask(), ask()])).map(({ status }) => status).sort();
-  expect(await askAll()).toEqual([200, 200, 200, 200]);
-  for (let at = 0; at < 4; at++) scene.vendors.answerNext({ text: "At length", outputTokens: 30_000 });
-  expect(await askAll()).toEqual([200, 402, 402, 402]);
-});
+test.each(["the usual budget", "an administrator's"])(
+  "questions at once on the operator's keys wait for each other while long answers could pass %s",
+  async (budget) => {
+    await scene.newUser();
+    const user = await scene.newUser();
+    if (budget !== "the usual budget")
+      scene.cloud
+        .use(createEnvelopes)
+        .put({ scope: "user", scope_id: user.id, period: "monthly", cap_usd: 50, on_breach: "hard-block" });
+    bookCall(scene.cloud, user.id, { costUsd: 49.9, keySource: "shared" });
+    scene.vendors.reset();
+    const prompt_options = { model_pin: "openai:gpt-5.4" };
+    const ask = () => user.ask({ endpoints: {}, prompt_options });
+    const askAll = async () =>
+      (await Promise.all([ask(), ask(), ask(), ask()])).map(({ status }) => status).sort();
+    expect(await askAll()).toEqual([200, 200, 200, 200]);
+    for (let at = 0; at < 4; at++) scene.vendors.answerNext({ text: "At length", outputTokens: 30_000 });
+    expect(await askAll()).toEqual([200, 402, 402, 402]);
+  },
+);
 
 test("long questions that wait for a budget are let go where others need the room in the memory", async () => {
   await scene.newUser();

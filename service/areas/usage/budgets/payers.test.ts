@@ -1,10 +1,9 @@
 /** Who pays for a call: the member or the team whose key it was made with, in every mode. */
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { sumBy } from "#common/figures.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { GEMINI, GPT } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
-import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createDeparture } from "../../../services/departure.ts";
@@ -102,17 +101,13 @@ test("whoever joins a second team keeps asking on the first one's key, but in th
   expect(payers.sort()).toEqual([user.teamId, other.teamId].sort());
 });
 
-test("while several models answer, the team's budget holds the part on its key alone", async () => {
+test("while several models answer, the team's budget holds long answers of the part on its key alone", async () => {
   const user = await newMember();
-  const question = { accountId: user.id, purpose: "chat", prompt: "What is it?", mode: "compare" } as const;
-  const request = { ...question, conversationId: undefined };
-  await user.ask();
-  const { expectedUsd: all } = (
-    await scene.cloud.use(createAssistant).plan({ ...request, pin: `openai:${GPT}` })
-  ).route;
-  const { check } = scene.cloud.use(createBudgets);
+  const budgets = scene.cloud.use(createBudgets);
+  const reserve = vi.spyOn(budgets, "reserve");
+  onTestFinished(() => reserve.mockRestore());
   const hasRoomFor = (expectedUsd: number) =>
-    check({ accountId: user.owner.id, teamId: user.teamId, expectedUsd }) === undefined;
+    budgets.check({ accountId: user.owner.id, teamId: user.teamId, expectedUsd }) === undefined;
   let release = () => {};
   const holdUntil = new Promise<void>((resolve) => {
     release = resolve;
@@ -124,7 +119,11 @@ test("while several models answer, the team's budget holds the part on its key a
     prompt_options: { model_pin: PINS[0], project_id: user.projectId },
   });
   await asked;
-  expect([hasRoomFor(1), hasRoomFor(1 - 0.95 * all)]).toEqual([false, true]);
+  const held = reserve.mock.calls[0]?.[0] ?? [];
+  expect(held.map(({ keySource }) => keySource).sort()).toEqual(["own", "team"]);
+  const { longestUsd = 0, expectedUsd = 0 } = held.find(({ teamId }) => teamId === user.teamId) ?? {};
+  expect(longestUsd).toBeGreaterThan(5 * expectedUsd);
+  expect([1 - 0.95 * longestUsd, 1 - 1.05 * longestUsd].map(hasRoomFor)).toEqual([false, true]);
   release();
   await answer;
   expect(user.listCalls().map(({ team_id }) => team_id)).toEqual(expect.arrayContaining([null, user.teamId]));
