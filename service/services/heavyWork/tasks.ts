@@ -1,12 +1,13 @@
 /** What can keep a thread busy for long. No task needs the service's connections or settings, so each can run in any thread. */
 import { conversationMessageText, createTextMatcher, type TextMatch } from "#common/chat/messageText.ts";
-import { asRecord, parseJson } from "#common/normalise.ts";
+import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { compact } from "#node/people/sharedDocument.ts";
 import { splitPassages } from "#node/recall/passages.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
+import { repeatsField } from "../assistant/screening/jsonText.ts";
 import { findDetails, nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
 import { decrypt, encrypt } from "../atRest.ts";
 import { type PlainHead, readPlainConversation, readPlainHead } from "../conversations/readable.ts";
@@ -66,7 +67,8 @@ const NUMBER_WEIGHT = 0.25;
 export function readQuestion(json: string): Question {
   const value = readJson(json, NUMBER_WEIGHT);
   if (json.length > MAX_CHARACTERS && countText(value) > MAX_CHARACTERS) throw tooLong();
-  return { json, value };
+  // What is checked has to be what the vendor reads, and of a field that stands there twice it may read the other one.
+  return { json: isRecord(value) && repeatsField(json) ? JSON.stringify(value) : json, value };
 }
 
 /** Encrypting and reading a larger one at once would let everybody else wait. In characters or bytes. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { removeField, rewriteStrings, setField } from "./jsonText.ts";
+import { removeField, repeatsField, rewriteStrings, setField } from "./jsonText.ts";
 
 test("changes the strings it is asked to, names their places, and keeps every other character", () => {
   const json = String.raw`{ "id" : 12345678901234567890, "2":1.0,"1":[true,"a \"b\" \\",{"text":"c\u00e9","n":null}], "e":{} ,"last":"x" }`;
@@ -28,4 +28,12 @@ test.each([
   ['{"a":1}', '{"a":1}'],
 ])("takes a field out of the outermost object: %s", (json, wanted) => {
   expect(removeField(json, "b")).toBe(wanted);
+});
+
+test.each([
+  ['{"a":{"b":1,"c":[{"a":2}]}, "b":"\\"a\\":1"}', false],
+  ["{}", false],
+  ['{"a":{"b":1},"b":2,"\\u0061":3}', true],
+])("knows whether a field stands there twice: %s", (json, isRepeated) => {
+  expect(repeatsField(json)).toBe(isRepeated);
 });

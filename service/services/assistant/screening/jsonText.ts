@@ -116,17 +116,31 @@ function endOfValue(json: string, at: number): number {
   return json.length;
 }
 
-/** Where a field of the outermost object stands, which `json` must hold. */
-function findField(json: string, name: string) {
+/** Where the fields of the outermost object stand, which `json` must hold. */
+function* listFields(json: string) {
   for (let at = json.indexOf('"', json.indexOf("{")); at !== -1; ) {
     const endOfName = endOfString(json, at);
     const valueAt = json.indexOf(":", endOfName) + 1;
     const end = endOfValue(json, valueAt);
-    if (JSON.parse(json.slice(at, endOfName)) === name) return { at, valueAt, end };
-    if (json.charCodeAt(end) !== COMMA) break;
+    yield { name: JSON.parse(json.slice(at, endOfName)) as string, at, valueAt, end };
+    if (json.charCodeAt(end) !== COMMA) return;
     at = json.indexOf('"', end);
   }
+}
+
+function findField(json: string, name: string) {
+  for (const field of listFields(json)) if (field.name === name) return field;
   return undefined;
+}
+
+/** Whether a field of the outermost object, which `json` must hold, stands there twice. */
+export function repeatsField(json: string): boolean {
+  const names = new Set<string>();
+  for (const { name } of listFields(json)) {
+    if (names.has(name)) return true;
+    names.add(name);
+  }
+  return false;
 }
 
 /** The value of a field of the outermost object, without parsing the others. */
