@@ -160,9 +160,10 @@ export type ArtifactForm = typeof COMMON_FIELDS &
 export const defaultForm = (kind: ArtifactKind): ArtifactForm =>
   structuredClone({ ...COMMON_FIELDS, ...OWN_FIELDS[kind] });
 
+/** The keyboards of Chinese, Japanese and Arabic have commas of their own. */
 export const csvToList = (text = ""): string[] =>
   text
-    .split(",")
+    .split(/[,，、،]/)
     .map((entry) => entry.trim())
     .filter(Boolean);
 

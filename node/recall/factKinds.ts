@@ -40,7 +40,11 @@ const WORDS = {
     koche. kochen backen. backe. abendessen mittagessen nachtisch recette plat. cuisiner cuisine. diner. dejeuner gouter. receta comida
     cocinar cenar cena. postre ricetta piatto. cucinare cucino pranzo receita cozinhar almoco jantar sobremesa recept koken. toetje przepis
     varit vecer. obed. matratt laga. middag. opskrift oppskrift resepti yemek. tarif. tatli. рецепт ужин обед. готовить
-    вечер. وصفة طبخ عشاء खाना. खाने. व्यंजन नाश्ता 요리 레시피 저녁 간식 料理 レシピ 食べ物 おやつ 夕食 菜谱 做饭 晚饭 零食 resep masak. makanan`,
+    вечер. وصفة طبخ عشاء खाना. खाने. व्यंजन नाश्ता 요리 레시피 저녁 간식 料理 レシピ 食べ物 おやつ 夕食 菜谱 做饭 晚饭 零食 resep masak. makanan
+    吃什么 吃啥 吃点 早饭 午饭 早餐 午餐 晚餐 夜宵 餐厅 餐馆 食谱 菜单 外卖 甜点 点心 蛋糕 做菜 火锅 美食 聚餐 带饭 夕飯 晩ご飯 晩ごはん 昼ご飯 昼ごはん
+    朝ご飯 朝ごはん ランチ 朝食 昼食 弁当 レストラン お菓子 ケーキ 献立 何を食べ 外食 食事 おかず デザート 점심 식당 맛집 반찬 메뉴 도시락 디저트 غداء الغداء
+    العشاء فطور الفطور وجبة مطعم المطعم طعام الطعام حلوى اطبخ اكلة kahvalti restoran lokanta yemeg corba kek. kurabiye завтрак
+    ресторан кафе поесть перекус снідан вечеря`,
   car: `autem. auta. aut. autonk. autot. kocsi. kocsink dacia рено. шкода. хюндай киа. ауді mazda saab. saaben kia. cupra. porsche lexus. jeep. polestar lancia. saab. passat tiguan lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
     coche. coches. vehiculo macchina. automobile carro. samochod vozidlo bil. bilen. araba arabam машин автомоб
     автівк سيارت गाड़ी कार. 자동차 차는 車 汽车 车子 开什么车 mobil. opel volkswagen vw. audi. bmw. mercedes ford. renault peugeot

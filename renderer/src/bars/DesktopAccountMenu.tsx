@@ -2,6 +2,7 @@
 import { useEffect, useRef, useState } from "react";
 import { LinkButton, Popover, StatusDot, useAction } from "#ui/index.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
+import { leaveChat } from "../lib/chatDraft.ts";
 import { useAccount } from "../lib/daemonStatus.ts";
 
 export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): void }) {
@@ -32,6 +33,7 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
 
   const signOut = () =>
     run(async () => {
+      if (!(await leaveChat())) return;
       await accountBridge.signOut();
       await refresh();
       setOpen(false);

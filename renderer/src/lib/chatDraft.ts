@@ -49,3 +49,22 @@ export function onRemoval(removal: Removal): () => void {
     removeOpen = removeAlone;
   };
 }
+
+type Leaving = () => Promise<boolean>;
+
+const leaveNothing: Leaving = async () => true;
+let leaveOpen = leaveNothing;
+
+/**
+ * Clears the chat before a sign-out: the next question may be somebody else's. False where its user would lose an answer,
+ * and stays.
+ */
+export const leaveChat: Leaving = () => leaveOpen();
+
+/** For the chat. The returned function ends that. */
+export function onLeaving(leaving: Leaving): () => void {
+  leaveOpen = leaving;
+  return () => {
+    leaveOpen = leaveNothing;
+  };
+}

@@ -4,7 +4,7 @@ import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import type { Project } from "../../lib/bridge/index.ts";
-import { continueInChat, removeFromChat, writeChatDraft } from "../../lib/chatDraft.ts";
+import { continueInChat, leaveChat, removeFromChat, writeChatDraft } from "../../lib/chatDraft.ts";
 import { isTextKept } from "../../lib/keptTexts.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { createDraft } from "./draft.ts";
@@ -847,6 +847,13 @@ test("takes a handed text once, and outlives the screen with what is being sent"
   fail(new Error("The local service went away"));
   await turn;
   expect(draft.get()).toBe("From the library");
+});
+
+test("a sign-out by hand clears the chat", async () => {
+  const { sendChatTurn, state } = await open({});
+  await sendChatTurn("Sam's question");
+  expect(await leaveChat()).toBe(true);
+  expect(state().thread).toEqual([]);
 });
 
 test("the open chat outlasts a new sign-in of its account, and never reaches another account", async () => {

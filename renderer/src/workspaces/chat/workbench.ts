@@ -17,7 +17,7 @@ import {
   type Project,
   primaryStageBridge,
 } from "../../lib/bridge/index.ts";
-import { onRemoval, takeChatDraft, takeContinued } from "../../lib/chatDraft.ts";
+import { onLeaving, onRemoval, takeChatDraft, takeContinued } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
 import { confirmed } from "../../lib/questions.ts";
 import type { DataPlane } from "../../planes/planes.ts";
@@ -402,6 +402,7 @@ export function createWorkbench({
         }),
         historyBridge.onChanged(() => void followConversation()),
         onRemoval(removeOpen),
+        onLeaving(leaveConversation),
         estimates.cancel,
       ];
       return () => {

@@ -1,5 +1,7 @@
 /** The form that puts a piece of work into the library, or changes one that is there. */
+
 import { type FormEvent, useId, useState } from "react";
+import { csvToList } from "#common/dwp/artifactForm.ts";
 import {
   Button,
   Checkbox,
@@ -90,10 +92,7 @@ export default function ArtifactDialog({
       const artifact = {
         ...fields,
         ...(given.revision && { revision: given.revision }),
-        tags: tags
-          .split(",")
-          .map((tag) => tag.trim())
-          .filter(Boolean),
+        tags: csvToList(tags),
       };
       const saved = await (editing ? artifactsBridge.update(artifact) : artifactsBridge.create(artifact));
       setTyped(NOTHING_TYPED);

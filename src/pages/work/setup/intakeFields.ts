@@ -1,5 +1,7 @@
 /** Turns the question rows of the editor into the fields of a request form. */
+
 import type { IntakeField } from "#common/api/work/setup.ts";
+import { csvToList } from "#common/dwp/artifactForm.ts";
 
 export interface Question extends Pick<IntakeField, "label" | "type" | "required"> {
   /** Separated by commas. */
@@ -24,7 +26,7 @@ export function toFields(questions: readonly Question[]): IntakeField[] {
   for (const { label, type, required, choices } of questions) {
     if (label.trim() === "") continue;
     const key = intakeFieldKey(label, new Set(fields.map((field) => field.key)));
-    const options = choices.split(",").flatMap((choice) => choice.trim() || []);
+    const options = csvToList(choices);
     fields.push({ key, type, label: label.trim(), required, ...(type === "select" && { options }) });
   }
   return fields;

@@ -2,8 +2,10 @@
  * The user's unsaved edits of a task. They are a draft, which outlasts leaving the page, and never overwrite what somebody
  * else has changed meanwhile.
  */
+
 import { useStore } from "zustand";
 import type { ItemChange, WorkItem } from "#common/api/work/tasks.ts";
+import { csvToList } from "#common/dwp/artifactForm.ts";
 import type { Conflict } from "#common/mergeChanges.ts";
 import { isRecord } from "#common/normalise.ts";
 import { draftStore, keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
@@ -80,7 +82,7 @@ export function useItemDraft(item: WorkItem) {
         due_at: due === stored.due ? item.due_at : due ? new Date(due).toISOString() : null,
         title: fields.title.trim(),
         assignment: kind === "unassigned" ? { kind } : { kind, ref: ref.trim() },
-        labels: fields.labels.split(",").flatMap((label) => label.trim() || []),
+        labels: csvToList(fields.labels),
       };
     },
   };
