@@ -4,7 +4,7 @@
  */
 import { chmod, mkdir, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
+import { asRecord, clampNumber, cutText, textList } from "#common/normalise.ts";
 import { readFreeBytes } from "#node/diskRoom.ts";
 import { diskFullError, isCodedError } from "#node/errors.ts";
 import { isMissing } from "#node/ownerFiles.ts";
@@ -21,7 +21,15 @@ import {
   renewFile,
   takeFile,
 } from "./syncedFiles.ts";
-import { type Agreed, type FileState, isFarTooSmall, planStep, type Step, stateOf } from "./syncPlan.ts";
+import {
+  type Agreed,
+  type FileState,
+  isFarTooSmall,
+  planStep,
+  type Step,
+  stateOf,
+  stateOfEntry,
+} from "./syncPlan.ts";
 import type { Trash } from "./trash.ts";
 import type { FileShareRecord, MissingFiles, ShareState } from "./types.ts";
 
@@ -63,17 +71,19 @@ const mayBeCut = (entries: readonly Record<string, unknown>[]) =>
 
 async function listShare({ node, session }: Source, shareId: string) {
   const entries: Record<string, unknown>[] = [];
+  const leftOut = new Set<FileState>();
   let replica = "";
   for (let page = 0, offset = 0; page < MAX_PAGES; page++) {
     const reply = asRecord(await node.request(session, "share.browse", { shareId, offset }));
     if (!Array.isArray(reply.entries)) break;
     replica = cutText(reply.replica, 64);
     entries.push(...reply.entries.map(asRecord));
+    for (const state of textList(reply.leftOut, MAX_TREE_ENTRIES, 64)) leftOut.add(state);
     if (typeof reply.next !== "number")
-      return { entries, replica, isWhole: !(reply.truncated ?? mayBeCut(entries)) };
+      return { entries, leftOut, replica, isWhole: !(reply.truncated ?? mayBeCut(entries)) };
     offset = reply.next;
   }
-  return { entries, replica, isWhole: false };
+  return { entries, leftOut, replica, isWhole: false };
 }
 
 interface SyncedFile {
@@ -85,11 +95,13 @@ interface SyncedFile {
 interface Side {
   readonly files: Map<string, SyncedFile>;
   readonly folders: Set<string>;
+  /** The states of what is there and not shared. */
+  readonly leftOut: ReadonlySet<FileState>;
   /** Whether a file that is not listed does not exist. */
   readonly isWhole: boolean;
 }
 
-const sideOf = ({ entries, truncated }: Tree): Side => ({
+const sideOf = ({ entries, leftOut, truncated }: Tree): Side => ({
   files: new Map(
     entries
       .filter(({ type }) => type === "file")
@@ -99,11 +111,12 @@ const sideOf = ({ entries, truncated }: Tree): Side => ({
       ]),
   ),
   folders: new Set(entries.filter(({ type }) => type === "folder").map(({ path }) => path)),
+  leftOut: new Set(leftOut.map(stateOfEntry)),
   isWhole: !truncated,
 });
 
-function readSide({ entries, isWhole }: Awaited<ReturnType<typeof listShare>>, root: string) {
-  const there: Side = { files: new Map(), folders: new Set(), isWhole };
+function readSide({ entries, leftOut, isWhole }: Awaited<ReturnType<typeof listShare>>, root: string) {
+  const there: Side = { files: new Map(), folders: new Set(), leftOut, isWhole };
   let isComplete = isWhole;
   for (const { path: given, type, size: bytes, modifiedAt: time } of entries) {
     const path = cutText(given, 4_096);
@@ -136,6 +149,10 @@ function matchAgreed(file: SyncedFile | undefined, agreed: FileState | undefined
   const cut = modifiedAt - file.modifiedAt;
   return file.size === size && cut >= 0 && cut < 2_000 ? agreed : file.state;
 }
+
+/** A file that only got a name that is not shared is no deleted one: the other side keeps its own. */
+const stateUnlessLeftOut = ({ files, leftOut }: Side, path: string, agreed: FileState | undefined) =>
+  agreed !== undefined && !files.has(path) && leftOut.has(agreed) ? undefined : agreed;
 
 /** Whether the version there is older than the one here. */
 const isOlder = ({ here, there }: Pass, path: string) =>
@@ -177,7 +194,7 @@ export function createFolderSync({
         recursive: true,
         mode: 0o700,
       });
-      return { files: new Map(), folders: new Set(), isWhole: true };
+      return { files: new Map(), folders: new Set(), leftOut: new Set(), isWhole: true };
     }
   }
 
@@ -324,7 +341,7 @@ export function createFolderSync({
   }
 
   return {
-    /** How the two stand afterwards: `incomplete` when something can't be taken over. */
+    /** How the two stand afterwards: `incomplete` when something can't be taken over or is not shared. */
     async sync(share: SyncedShare, source: Source): Promise<ShareState> {
       const root = share.kind === "file" ? dirname(share.path) : share.path;
       const taken = agreements.takenBy(share.id, source.session.peerId);
@@ -348,7 +365,11 @@ export function createFolderSync({
       const missing: string[] = [];
       const wanted: [string, Step][] = [];
       for (const path of keysOf(here.files, there.files, agreement.files)) {
-        const known = agreement.files.get(path);
+        const last = agreement.files.get(path);
+        const known: Agreed | undefined = last && [
+          stateUnlessLeftOut(here, path, last[0]),
+          stateUnlessLeftOut(there, path, last[1]),
+        ];
         const own = matchAgreed(here.files.get(path), known?.[0]);
         const other = matchAgreed(there.files.get(path), known?.[1]);
         // What was taken over meanwhile is there, and this side may have gone on with it.
@@ -360,7 +381,7 @@ export function createFolderSync({
         if (step === "remove") missing.push(path);
         else if (step === "fetch" || step === "compare") wanted.push([path, step]);
         else if (step === "wait") isSettled = false;
-        else if (own === undefined || other === undefined) agreement.files.delete(path);
+        else if (own === undefined && other === undefined) agreement.files.delete(path);
         else agreement.files.set(path, [own, other]);
       }
 
@@ -409,7 +430,8 @@ export function createFolderSync({
       if (JSON.stringify([[...agreement.files], [...agreement.folders]]) !== agreedBefore)
         await agreements.save(share.id);
       if (!isWhole) return "incomplete";
-      return isSettled ? "synced" : "syncing";
+      if (!isSettled) return "syncing";
+      return here.leftOut.size + there.leftOut.size > 0 ? "incomplete" : "synced";
     },
 
     /** What the user answers when very many files are missing on another device. */

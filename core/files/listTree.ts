@@ -28,6 +28,8 @@ export interface TreeEntry {
 
 export interface Tree {
   readonly entries: TreeEntry[];
+  /** What its user may miss elsewhere: links, and what bears the name of credentials or of a tool's folder. */
+  readonly leftOut: TreeEntry[];
   readonly truncated: boolean;
   readonly totalBytes: number;
 }
@@ -55,12 +57,13 @@ export async function listTree(
       sizeBytes: info.size,
       modifiedAt: info.mtimeMs,
     };
-    return { entries: [only], truncated: false, totalBytes: info.size };
+    return { entries: [only], leftOut: [], truncated: false, totalBytes: info.size };
   }
 
   // One collator for all: comparing each pair by itself takes minutes in a very large folder.
   const { compare } = new Intl.Collator();
   const entries: TreeEntry[] = [];
+  const leftOut: TreeEntry[] = [];
   let truncated = false;
   let totalBytes = 0;
 
@@ -75,7 +78,10 @@ export async function listTree(
       const path = parent === "" ? name : `${parent}/${name}`;
       const full = () => entries.length >= maxEntries;
       if (item.isDirectory()) {
-        if (isHiddenFolder(name)) continue;
+        if (isHiddenFolder(name)) {
+          if (!DISK_FOLDER.test(name)) leftOut.push({ path, type: "folder" });
+          continue;
+        }
         if (full()) {
           truncated = true;
           return;
@@ -83,10 +89,15 @@ export async function listTree(
         entries.push({ path, type: "folder" });
         if (depth < maxDepth) await visit(join(folder, name), path, depth + 1);
         else truncated = true;
-      } else if (item.isFile() && !isHiddenFile(name)) {
+      } else if (item.isSymbolicLink()) leftOut.push({ path, type: "file" });
+      else if (item.isFile() && !isArriving(name)) {
         const { size: sizeBytes, mtimeMs: modifiedAt } = await files
           .stat(join(folder, name))
           .catch(() => ({ size: 0, mtimeMs: 0 }));
+        if (isHiddenFile(name)) {
+          leftOut.push({ path, type: "file", sizeBytes, modifiedAt });
+          continue;
+        }
         totalBytes += sizeBytes;
         if (full()) {
           truncated = true;
@@ -97,5 +108,5 @@ export async function listTree(
     }
   }
   await visit(root, "", 1);
-  return { entries, truncated, totalBytes };
+  return { entries, leftOut, truncated, totalBytes };
 }

@@ -9,6 +9,7 @@ import type { PeerCall, PeerHandlers, PeerSession, Wsp3Node } from "../wsp/node.
 import { listTree, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
 import { openShared } from "./sharedPath.ts";
 import type { TakenFile } from "./syncAgreements.ts";
+import { stateOfEntry } from "./syncPlan.ts";
 import {
   type FileShareEngine,
   type FileShareMember,
@@ -146,11 +147,13 @@ export function createWsp3ShareEngine({
   async function listPage(key: string, root: string, offset: number) {
     const tree = (offset > 0 && listings.get(key)) || (await listTree(root, COPY_LIMITS));
     const end = offset + MAX_TREE_ENTRIES;
-    const hasMore = end < tree.entries.length;
+    const hasMore = end < Math.max(tree.entries.length, tree.leftOut.length);
     if (hasMore) listings.set(key, tree);
     else listings.delete(key);
     return {
       entries: tree.entries.slice(offset, end),
+      // Without their names. By its state, the other device knows a file that was only renamed from a deleted one.
+      leftOut: tree.leftOut.slice(offset, end).map(stateOfEntry),
       truncated: tree.truncated,
       ...(hasMore && { next: end }),
     };

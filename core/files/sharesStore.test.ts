@@ -205,6 +205,12 @@ test("a listing leaves out links and credentials and ends at its limits", async 
     truncated: true,
     totalBytes: 4,
   });
+  const { shareId } = await open().createShare({ absolutePath: docs(), withHandle: "@my-devices" });
+  // What systems put on a disk is none of the user's files.
+  expect((await open().getShare(shareId)).leftOut).toEqual({
+    count: 11,
+    names: [".ENV", ".env.local", ".npmrc", "credentials", "credentials.json"],
+  });
   const many = join(root, "many");
   mkdirSync(many);
   for (let file = 0; file < 200; file++) writeFileSync(join(many, `${file}`), "");

@@ -6,6 +6,7 @@ import { pluralize } from "#common/text.ts";
 import { ShareError } from "./errors.ts";
 import { listTree, type ShareFiles, shareFiles, type Tree } from "./listTree.ts";
 import { createOfflineEngine } from "./offlineEngine.ts";
+import { COPY_LIMITS } from "./shareEngine.ts";
 import { createSharesFile } from "./sharesFile.ts";
 import {
   type FileShareDetail,
@@ -25,6 +26,8 @@ export const MY_DEVICES = "@my-devices";
 const HANDLE = /^@[a-z0-9][a-z0-9_.-]{1,63}$/i;
 const MAX_ACTIVITY = 50;
 const MAX_TRANSFERS = 100;
+/** So many of the files that are not shared are named. */
+const MAX_LEFT_OUT = 5;
 
 export interface NewShare {
   readonly absolutePath: string;
@@ -218,8 +221,11 @@ export function createSharesStore({
     async getShare(shareId: string): Promise<FileShareDetail> {
       await sweep();
       const share = find(await load(), shareId);
-      const nothing: Tree = { entries: [], truncated: false, totalBytes: 0 };
+      const nothing: Tree = { entries: [], leftOut: [], truncated: false, totalBytes: 0 };
       const tree = await listTree(share.path, { files }).catch(() => nothing);
+      const { leftOut } = await listTree(share.path, { ...COPY_LIMITS, files }).catch(() => nothing);
+      // Files first: few miss a tool's folder.
+      const names = leftOut.sort((a, b) => a.type.localeCompare(b.type)).map(({ path }) => path);
       return {
         ...(await summarise(share)),
         path: share.path,
@@ -227,6 +233,7 @@ export function createSharesStore({
         members: [...share.members],
         tree: tree.entries.map(({ modifiedAt: _, ...entry }) => entry),
         treeTruncated: tree.truncated,
+        ...(names.length > 0 && { leftOut: { count: names.length, names: names.slice(0, MAX_LEFT_OUT) } }),
         activity: [...share.activity],
       };
     },

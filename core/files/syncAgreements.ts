@@ -36,7 +36,9 @@ function readAgreement(value: unknown): [string, Agreement] | undefined {
   if (!isText(peerId) || !isText(replica) || !Array.isArray(files) || !Array.isArray(folders))
     return undefined;
   const known = files.filter((file): file is string[] => Array.isArray(file) && file.every(isText));
-  const states = known.map(([path = "", here = "", there = ""]) => [path, [here, there]] as const);
+  const states = known.map(
+    ([path = "", here = "", there = ""]) => [path, [here || undefined, there || undefined]] as const,
+  );
   return [peerId, { replica, files: new Map(states), folders: new Set(folders.filter(isText)) }];
 }
 
@@ -52,7 +54,7 @@ export function createSyncAgreements(folder: string) {
     const known = [...peers].map(([peerId, agreement]) => ({
       peerId,
       replica: agreement.replica,
-      files: [...agreement.files].map(([path, states]) => [path, ...states]),
+      files: [...agreement.files].map(([path, states]) => [path, ...states.map((state = "") => state)]),
       folders: [...agreement.folders],
     }));
     await writeOwnerFile(fileOf(shareId), JSON.stringify({ replica, peers: known }));

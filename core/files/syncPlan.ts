@@ -1,11 +1,17 @@
 /** Decides, file by file, what one side of a shared folder has to do so that both agree again. */
+import type { TreeEntry } from "./listTree.ts";
 
 /** A file's state, as its size and time tell it. */
 export type FileState = string;
 export const stateOf = (size: number, modifiedAt: number): FileState => `${size} ${Math.floor(modifiedAt)}`;
+export const stateOfEntry = ({ sizeBytes = 0, modifiedAt = 0 }: TreeEntry): FileState =>
+  stateOf(sizeBytes, modifiedAt);
 
-/** A file's states here and there when both sides held the same. */
-export type Agreed = readonly [here: FileState, there: FileState];
+/**
+ * A file's states here and there when both sides held the same. Undefined on a side where it has a name since then that
+ * is not shared.
+ */
+export type Agreed = readonly [here: FileState | undefined, there: FileState | undefined];
 
 /** With `wait`, the other side takes over what was changed here. `compare`: both have changed it. */
 export type Step = "none" | "fetch" | "remove" | "wait" | "compare";

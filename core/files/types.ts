@@ -60,6 +60,8 @@ export interface FileShareDetail extends FileShareSummary {
   readonly members: FileShareMember[];
   readonly tree: TreeEntry[];
   readonly treeTruncated: boolean;
+  /** What lies in it and is never shared, with the names of some. */
+  readonly leftOut?: { readonly count: number; readonly names: string[] };
   readonly activity: { at: string; text: string }[];
 }
 

@@ -65,6 +65,8 @@ async function start(deviceLabel = "A device") {
   });
   const folder = join(device.dir, "received");
   const disk: { free?: number | undefined } = {};
+  /** Knows of the others only what it has written down. */
+  const restart = () => void Object.assign(agreements, createSyncAgreements(join(device.dir, "folder-sync")));
   /** Puts its files back, and all that it knows of the others. Many backups keep a file's time to the second alone. */
   const backUp = (docs: string) => {
     const places = [docs, join(device.dir, "folder-sync")].map((from) => [from, `${from}.backup`] as const);
@@ -79,7 +81,7 @@ async function start(deviceLabel = "A device") {
         const seconds = Math.floor(statSync(join(docs, name)).mtimeMs / 1_000);
         utimesSync(join(docs, name), seconds, seconds);
       }
-      Object.assign(agreements, createSyncAgreements(join(device.dir, "folder-sync")));
+      restart();
     };
   };
   const folderSync = createFolderSync({
@@ -106,6 +108,7 @@ async function start(deviceLabel = "A device") {
     folderSync,
     follow,
     backUp,
+    restart,
     disk,
   };
 }
@@ -305,6 +308,40 @@ test("changes, new files, renames and deletions reach the other side, whichever 
   );
   const states = [desk, laptop].map(async ({ store }) => (await store.listShares()).shares[0]?.syncState);
   expect(await Promise.all(states)).toEqual(["synced", "synced"]);
+});
+
+test("a file that only gets a name that is not shared stays on the other side, and both say that something is left out", async () => {
+  const { docs, copy, read, write, sync, desk, laptop } = await shareDocs({
+    "Pass.jpg": "scan",
+    "talk.txt": "talk",
+    "old.txt": "x",
+  });
+  const states = () =>
+    Promise.all([desk, laptop].map(async ({ store }) => (await store.listShares()).shares[0]?.syncState));
+  renameSync(join(docs, "Pass.jpg"), join(docs, "ID_Pass.jpg"));
+  renameSync(join(copy, "talk.txt"), join(copy, "talk.key"));
+  rmSync(join(docs, "old.txt"));
+  await sync();
+  const expected = [
+    { "ID_Pass.jpg": "scan", "talk.txt": "talk" },
+    { "Pass.jpg": "scan", "talk.key": "talk" },
+  ];
+  expect([read(docs), read(copy)]).toEqual(expected);
+  expect(await states()).toEqual(["incomplete", "incomplete"]);
+
+  // Neither a later change nor a restart makes it a deleted one.
+  write(docs, { "ID_Pass.jpg": "a better scan" });
+  for (const { restart } of [desk, laptop]) restart();
+  await sync();
+  expect(read(copy)).toEqual(expected[1]);
+
+  renameSync(join(docs, "ID_Pass.jpg"), join(docs, "Pass.jpg"));
+  renameSync(join(copy, "talk.key"), join(copy, "talk.txt"));
+  await sync();
+  expect([read(docs), read(copy)]).toEqual(
+    [docs, copy].map(() => ({ "Pass.jpg": "a better scan", "talk.txt": "talk" })),
+  );
+  expect(await states()).toEqual(["synced", "synced"]);
 });
 
 test("a file that is shared by itself stays in step under any name that this system allows", async () => {

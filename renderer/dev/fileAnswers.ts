@@ -31,7 +31,7 @@ export function fileAnswers(): Answers {
       name: "survey",
       memberCount: 2,
       planeBadge: "private-synced",
-      syncState: "synced",
+      syncState: "incomplete",
       folderSync: false,
       kind: "folder",
       askable: true,
@@ -47,6 +47,7 @@ export function fileAnswers(): Answers {
         { path: "joists.csv", type: "file", sizeBytes: 1536 },
       ],
       treeTruncated: false,
+      leftOut: { count: 2, names: ["id_card-surveyor.jpg", "opening-talk.key"] },
       activity: [
         { at: "2026-12-18T09:31:00.000Z", text: "@jonas changed joists.csv" },
         { at: "2026-12-16T09:12:00.000Z", text: "Shared with @ines" },
@@ -157,6 +158,6 @@ export function fileAnswers(): Answers {
 }
 
 function summary(details: Result<"files.getShare">) {
-  const { path: _, sizeBytes, members, tree, treeTruncated, activity, ...shown } = details;
+  const { path: _, sizeBytes, members, tree, treeTruncated, leftOut, activity, ...shown } = details;
   return shown;
 }

@@ -56,6 +56,8 @@ export const files = {
           maxLength: 200,
         }),
         treeTruncated: boolean(),
+        /** What lies in it and is never shared, with the names of some. */
+        leftOut: optional(object({ count: number(), names: array(text(1)) })),
         activity: array(object({ at: text(1, 64), text: text(1, 300) }), { maxLength: 50 }),
       }),
     },

@@ -11,6 +11,7 @@ import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { SHARE_FACTS } from "../../planes/planes.ts";
 import {
   copyText,
+  leftOutText,
   type Member,
   memberAccessText,
   OWN_DEVICES,
@@ -102,6 +103,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
         </p>
       )}
       <p>{share.from ? copyText(syncState) : syncText(syncState)}</p>
+      {share.leftOut && <p>{leftOutText(share.leftOut)}</p>}
       {share.missing && (
         <MissingFiles
           missing={share.missing}

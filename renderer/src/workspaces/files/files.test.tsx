@@ -140,10 +140,10 @@ test("a share whose copy is not whole says so on both devices, and one that is o
     folderSync: true,
     syncState: "incomplete",
   } as const;
-  open({
+  const { user } = open({
     "files.listShares": () => ({
       shares: [
-        { ...share, shareId: "a", name: "Sent" },
+        { ...share, shareId: "s1", name: "Sent" },
         { ...share, shareId: "b", name: "Received", from: "desk" },
         { ...share, shareId: "c", name: "Ended", memberCount: 0, syncState: "offline" },
       ],
@@ -152,4 +152,8 @@ test("a share whose copy is not whole says so on both devices, and one that is o
   await screen.findByText(/Only partly copied to your other devices/);
   await screen.findByText(/From desk, only partly copied/);
   await screen.findByText("0 people");
+  await user.click(screen.getByRole("button", { name: /^Sent/ }));
+  await screen.findByText(
+    /^2 files or folders stay on this computer: id_card-surveyor\.jpg, opening-talk\.key\./,
+  );
 });

@@ -1,4 +1,5 @@
 /** How shares, their members and transfers read. */
+import { pluralize } from "#common/text.ts";
 import type { Payload, Result } from "../../lib/bridge/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
 
@@ -12,7 +13,7 @@ export const OWN_DEVICES_HANDLE: Payload<"files.createShare">["withHandle"] = "@
 const OFFLINE =
   "Waiting to connect. Changes are kept on this computer until the sharing engine reaches the other side.";
 const LEFT_OUT =
-  "Left out are files that can't be read or written or would nearly fill the disk, and what lies beyond 10,000 files and folders.";
+  "Left out are links, names that keys, passwords and tools use, files that can't be read or written or would nearly fill the disk, and what lies beyond 10,000 files and folders.";
 const SHARE_SYNC_TEXTS: Record<string, string> = {
   synced: "Up to date",
   syncing: "Synchronizing",
@@ -22,12 +23,18 @@ export const syncText = (state: string | undefined): string => SHARE_SYNC_TEXTS[
 
 const COPY_TEXTS: Record<string, string> = {
   ...SHARE_SYNC_TEXTS,
-  incomplete: `This copy is not whole. ${LEFT_OUT}`,
+  incomplete: `This copy is not whole. ${LEFT_OUT} Its page on the other device names what is never shared.`,
 };
 /** How the copy of another device's share stands. */
 export const copyText = (state: string | undefined): string =>
   COPY_TEXTS[state ?? ""] ??
   "Waiting for the device that shares this. Until it is connected, this copy may be out of date, and what you change in it stays here.";
+
+export function leftOutText({ count, names }: NonNullable<ShareDetails["leftOut"]>): string {
+  const counted = `${pluralize(count, "file or folder", "files or folders")} ${count === 1 ? "stays" : "stay"}`;
+  const named = `${names.join(", ")}${count > names.length ? ", …" : "."}`;
+  return `${counted} on this computer: ${named} Links and names that keys, passwords and tools use are never shared. To share such a file, give it another name.`;
+}
 
 const TRANSFER_ROUTE_TEXTS: Record<string, string> = {
   direct: "Direct between devices",
