@@ -93,6 +93,21 @@ test("a program in Google's form finds and asks models whose names have slashes"
     );
 });
 
+test.each([
+  ["google", "-_-_QQ=="],
+  ["openai", "+/+/QQ=="],
+  ["anthropic", "+/+/QQ=="],
+] as const)("%s reads a picture as Google's package for Python writes it", async (vendor, base64) => {
+  const picture = { inlineData: { mimeType: "image/png", data: "-_-_QQ==" } };
+  const asked = `http://127.0.0.1:4000/v1beta/models/${firstModelOf({ vendor })}:generateContent`;
+  await cloud.request(asked, {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({ contents: [{ role: "user", parts: [picture, { text: "How many?" }] }] }),
+  });
+  expect(vendors.questions[0]?.files).toEqual([{ mediaType: "image/png", base64 }]);
+});
+
 const TOOL = { name: "read_file", input_schema: { type: "object", properties: {} } };
 const call = (id: string) => ({ type: "tool_use", id, name: TOOL.name, input: {} });
 const result = (id: string) => ({ type: "tool_result", tool_use_id: id, content: "Twelve" });

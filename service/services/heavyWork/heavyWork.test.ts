@@ -120,6 +120,8 @@ test("more text than any model can read is refused before it is searched; pictur
       readQuestion(JSON.stringify({ messages }));
   expect(ask({ role: "user", content: text }, { role: "user", content: "And?" })).toThrow("more text than");
   expect(ask({ content: [{ source: { type: "base64", data: picture } }] })).not.toThrow();
+  const urlSafe = `_9j-${picture}==`;
+  expect(ask({ parts: [{ inlineData: { mimeType: "image/jpeg", data: urlSafe } }] })).not.toThrow();
   expect(ask({ content: [{ type: "tool_use", input: { data: picture } }] })).toThrow("more text than");
 });
 

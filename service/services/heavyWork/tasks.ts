@@ -8,6 +8,7 @@ import { badRequest, refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
 import { repeatsField } from "../assistant/screening/jsonText.ts";
+import { isBase64 } from "../assistant/screening/requestTexts.ts";
 import { findDetails, nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
 import { decrypt, encrypt } from "../atRest.ts";
 import { type PlainHead, readPlainConversation, readPlainHead } from "../conversations/readable.ts";
@@ -38,7 +39,7 @@ export const tooLong = () =>
 
 /** A picture or document, as the vendors' formats hold it. What a tool is called with or answers is text all the same. */
 const isMedia = (name: string, text: string) =>
-  /(?:^|_)(?:data|url|result)$/.test(name) && /^(?:data:|[A-Za-z0-9+/]{200})/.test(text);
+  /(?:^|_)(?:data|url|result)$/.test(name) && (text.startsWith("data:") || isBase64(text));
 const TOOL_FIELDS = ["input", "args", "response", "arguments"];
 
 function countText(value: unknown, name = "", isOfTool = false): number {

@@ -40,10 +40,14 @@ function readSchema(schema: unknown): unknown {
   );
 }
 
+/** The vendor also takes `-` and `_` for `+` and `/`, which others refuse. */
+const readBase64 = (data: string) =>
+  /[-_]/.test(data) ? Buffer.from(data, "base64url").toString("base64") : data;
+
 function readFile({ inlineData }: Json): MediaFile[] {
   const { mimeType, data, displayName } = asRecord(inlineData);
   const name = asText(displayName) || "file";
-  return inlineData ? [{ name, mediaType: asText(mimeType), base64: asText(data) }] : [];
+  return inlineData ? [{ name, mediaType: asText(mimeType), base64: readBase64(asText(data)) }] : [];
 }
 
 /** Many tools have one text to tell, under one of two usual names. */

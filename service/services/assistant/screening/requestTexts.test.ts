@@ -25,6 +25,7 @@ test("hides personal details wherever a text may stand, also in fields that nobo
     tools: [{ name: "mail", description: `Writes to ${ADDRESS}` }],
     messages: [
       { role: "user", content: [{ type: "document", source: { type: "text", data: `By ${ADDRESS}` } }] },
+      { role: "user", content: [{ source: { type: "text", data: `${"-".repeat(200)}\n${ADDRESS}` } }] },
       {
         role: "assistant",
         content: [{ type: "tool_use", id: "1", name: "open", input: { url: ADDRESS, [ADDRESS]: 1 } }],
@@ -66,6 +67,7 @@ test("leaves alone what a vendor has sealed or needs as it is", () => {
           { type: "image", source: { type: "url", url: `https://${ADDRESS}/a.png` } },
         ],
       },
+      { parts: [{ inlineData: { data: `_9j-${"4AAQ".repeat(50)}-sk-${"a1B2".repeat(12)}_A==` } }] },
       { type: "image_generation_call", result: `${"iVBORw0K".repeat(30)}+4111111111111111+=` },
     ],
   };

@@ -45,7 +45,10 @@ const isThought = (path: JsonPath) => path.at(-1) === "thinking";
 
 /** Documents stand under the same name as they are and in base64. A picture that a model has drawn comes back as a result. */
 const HOLDS_MEDIA = ["data", "result"];
-const isBase64 = (text: string) => /^[A-Za-z0-9+/]{200}|^[A-Za-z0-9+/]{0,198}={1,2}$/.test(text);
+/** Google's package for Python writes `-` and `_` for `+` and `/`. A text may begin with a long line of these. */
+const isUrlSafe = (text: string) => /^[\w-]{200}/.test(text) && !/[^\w=-]/.test(text);
+export const isBase64 = (text: string) =>
+  /^[A-Za-z0-9+/]{200}|^[\w+/-]{0,198}={1,2}$/.test(text) || isUrlSafe(text);
 
 /** With these the vendor signs in at a server that the program has named. A placeholder would open nothing there. */
 const isForServer = ([list, , field, ...deeper]: JsonPath) =>
