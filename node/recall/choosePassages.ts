@@ -41,6 +41,8 @@ export interface Passage extends TextName {
   readonly clearnessBesideNames: number;
   /** Whether it tells of its user the kind of fact for which is asked, such as a home town. */
   readonly isOfKind: boolean;
+  /** Whether it says, as one of the last, that what is asked for is another one now. */
+  readonly tellsOfChange: boolean;
   /** Whether an answer without it may do harm, such as a recipe that forgets an allergy. */
   readonly isNeeded: boolean;
   /** Whether it says of somebody what they can't eat, where the question is about food. */
@@ -93,6 +95,9 @@ const [REMEMBERED, REMEMBERED_OF_USER] = [0.35, 0];
 const SHORT_TEXT = 4;
 /** The further passages of a text count a little less, which leaves room for other texts. */
 const FURTHER = 0.01;
+
+/** More than words and meaning give: a hundred chats about a car that was sold must not stand before its sale. */
+const CHANGED = 4;
 
 /** Each further one adds a heading, and hardly ever an answer. */
 const MOST_CHATS = 20;
@@ -206,6 +211,7 @@ export function choosePassages(
     const hidesTitle = !tellable[0];
     const chosen = text
       .filter((_, at) => tellable[at] && (bearing[at] || bearing[at - 1] || bearing[at + 1]))
+      .map((passage) => ({ ...passage, score: passage.score + (passage.tellsOfChange ? CHANGED : 0) }))
       .sort(byScore)
       .map((passage, rank) => ({
         ...passage,

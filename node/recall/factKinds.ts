@@ -211,19 +211,54 @@ const OTHER_ALLERGY =
   /(?:pollen|hay ?fever|heuschnupfen|hausstaub|penicillin|penizillin|bee|wasp|wespen|bienen|cats?|dogs?|katzen|hunde|latex|nickel|dust)/iu;
 export const tellsOfDiet = (text: string): boolean => KEEPS_OFF.test(text) && !OTHER_ALLERGY.test(text);
 
+/** What says that something is another one now. By an `own` word, somebody says so of themselves. */
+const CHANGE_WORDS = {
+  change: `bought. sold. new. moved. switched. traded. replaced. started. quit. now. gekauft verkauft neu. neue. neuen. neuer. neues. neuem.
+    zugelegt umgezogen gewechselt gekundigt angefangen jetzt. achete vendu nouvelle. nouveau. nouvel. demenage maintenant. comprado
+    vendido nuevo. nueva. ahora. nuovo. nuova. adesso. novo. nova. agora. gekocht verkocht nieuw. nieuwe. verhuisd ingeruild kupil
+    sprzeda nowy. nowa. nowe. nowego. nowym. nowej. przeprowadz teraz. koupil prodal novy. nove. noveho. novym. prestehoval kopt.
+    kopte. kjopt. kjopte. kobt. kobte. salt. salde. solgt. solgte. ny. nytt. nyt. nya. flyttat flyttade flyttet uusi. uuden. yeni. uj.
+    koltozt купил купив продал продав новый. новая. новую. новой. новое. новом. новий. нову. переех переїха теперь. جديد الجديد खरीदी
+    खरीदा बेच नई. नया. शिफ्ट 새로 이사 新しい 引っ越 买了 卖了 卖掉 换了 新车 搬到 搬家 跳槽 新工作 beli. membeli menjual baru. pindah`,
+  own: `compre. compramos. vendi. vendimos. cambie. cambiamos. mude. mudamos. comprat vendut cambiat trasferit traslocat comprei. vendemos.
+    troquei. trocamos. mudei. aldim. aldik. sattim. sattik. tasindi vettem. vettunk. eladtam. eladtuk. ostin. ostimme. myin. myimme.
+    اشتريت اشترينا بعت. بعنا. انتقلت انتقلنا 샀 팔았 바꿨 買った 買いました 買い替え 売った 転職`,
+} as const;
+const findChange = createWordLists(CHANGE_WORDS);
+/** In words. "I bought new mats for the boot of my car" leaves it the same car. */
+const BESIDE_CHANGE = 3;
+
+/** The kinds of which a text says that its user has another one now: "I sold the Octavia and bought a Volvo". */
+function listChangedKinds(text: string): FactKind[] {
+  const words = text.match(WORD) ?? [];
+  const isOwn = speaksOfSelf(text);
+  const changed = words.flatMap((word, at) => {
+    const found = findChange(word);
+    if (!found.has("own") && !(isOwn && found.has("change"))) return [];
+    return [...findKinds(words.slice(Math.max(0, at - BESIDE_CHANGE), at + BESIDE_CHANGE + 1).join(" "))];
+  });
+  return CHANGING.filter((kind) => changed.includes(kind));
+}
+
 /** By these a passage is found. No word has such a sign. */
 export const DIET_TERM = "#keeps off";
 export const termOf = (kind: FactKind): string => `#${kind}`;
 export const ownTermOf = (kind: FactKind): string => `#my ${kind}`;
+export const newTermOf = (kind: FactKind): string => `#new ${kind}`;
 export function kindTermsOf(passage: string): string[] {
   const kinds = [...listFactKinds(passage)];
-  const terms = [...kinds.map(termOf), ...(tellsOfDiet(passage) ? [DIET_TERM] : [])];
+  const terms = [
+    ...kinds.map(termOf),
+    ...(kinds.some((kind) => CHANGING.includes(kind)) ? listChangedKinds(passage).map(newTermOf) : []),
+    ...(tellsOfDiet(passage) ? [DIET_TERM] : []),
+  ];
   return kinds.length > 0 && speaksOfSelf(passage) ? [...terms, ...kinds.map(ownTermOf)] : terms;
 }
 
 /** By these a passage is entered. */
 export const KIND_RULES = [
   ...Object.values(WORDS),
+  ...Object.values(CHANGE_WORDS),
   ...[SELF_ELSEWHERE, TURKISH, TURKISH_OWN, DESCRIBES_SELF, BEGINS_JOB],
   ...[TELLS_TRIP, TELLS_AGE, LIVING, TELLS_DIET, KEEPS_OFF, OTHER_ALLERGY],
 ];

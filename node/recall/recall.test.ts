@@ -126,6 +126,40 @@ test("a home town is found by what the question asks, also where its sentence is
   }
 });
 
+test.each([
+  {
+    question: "What car do I drive?",
+    old: "I bought a Skoda Octavia. What oil does it take?",
+    latest: "I sold the Octavia and bought a Volvo EX30 instead. How do I charge it?",
+    mentions: [
+      "Can I put a sofa into my car?",
+      "I bought new mats for the boot of my car. How do I wash them?",
+    ],
+  },
+  {
+    question: "¿Qué coche tengo?",
+    old: "Compré un Toyota Yaris. ¿Qué aceite lleva?",
+    latest: "Vendí el Yaris y compré un Renault Megane.",
+    mentions: ["¿Cabe un sofá en mi coche?", "Mi coche huele a gasolina."],
+  },
+  {
+    question: "Wo wohne ich?",
+    old: "Ich bin nach Leipzig umgezogen und suche eine Schule.",
+    latest: "Wir sind letzte Woche nach Bremen umgezogen. Wo melde ich mich um?",
+    mentions: ["Wie bekomme ich in meiner Wohnung Kalk aus dem Bad?", "Meine Wohnung ist zu warm."],
+  },
+])("$question: what has changed last is told, however many chats speak of it", async (one) => {
+  const { question, old, latest, mentions } = one;
+  const texts = [old, latest, ...Array.from({ length: 60 }, (_, at) => mentions[at % 2] as string)];
+  for (const [time, text] of texts.entries()) {
+    const entered = { group: question, id: `${time}`, owner: question, time, passages: [text] };
+    await index.put(entered);
+    await index.embed(entered);
+  }
+  const found = await index.choose({ groups: [question], text: question, originOf: () => "said" });
+  expect(found.slice(0, 3).map(({ id }) => id)).toContain("1");
+});
+
 test("a question finds what was said with other accents, also in words that were entered by earlier rules", async () => {
   await enter("ida", "izmir", ["İzmir'de oturuyorum."]);
   await enter("ida", "gorlitz", ["Meine Werkstatt ist in Görlitz."]);
