@@ -87,7 +87,7 @@ export const isLastResort = (vendor: VendorId, offered: readonly string[]): bool
 
 /** Vendors list some models under the dated names that the undated ones stand for. */
 const DATE = /^[-@](?:\d{8}|\d{4}(?:-\d{2}-\d{2})?)$/;
-const standsFor = (modelId: string, listed: string) =>
+export const standsFor = (modelId: string, listed: string) =>
   listed === modelId || (listed.startsWith(modelId) && DATE.test(listed.slice(modelId.length)));
 
 type Reached = Omit<VendorConnection, "credential">;

@@ -667,6 +667,16 @@ test("a refusal that repeats a program's own words takes a shared key's model fr
   expect(reply.headers.get(ANSWERING_MODEL_HEADER)).toBe(`openrouter:${model}`);
 });
 
+test("a shared key reaches a model also by its dated name, and none that it does not lend", async () => {
+  for (const [model, status] of [
+    ["claude-haiku-4-5-20251001", 200],
+    ["claude-opus-5-6", 404],
+  ] as const) {
+    const reply = await ask("anthropic", { model });
+    expect([reply.status, vendors.questions.at(-1)?.model]).toEqual([status, "claude-haiku-4-5-20251001"]);
+  }
+});
+
 /** A program of somebody who has a vendor's key. Answers who is asked. */
 async function createOwnProgram(vendor: VendorId) {
   const user = await register(cloud, `${vendor}@example.org`);

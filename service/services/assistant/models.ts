@@ -11,7 +11,7 @@ import {
   isFree,
   listModels,
 } from "#node/vendors/catalogue.ts";
-import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
+import { firstModelOf, isOffered, listOffered, standsFor } from "#node/vendors/chatModels.ts";
 import { isForChats } from "#node/vendors/modelNames.ts";
 import type { VendorKey } from "./keys.ts";
 
@@ -76,7 +76,8 @@ export function parsePin(pin: string, keys: readonly VendorKey[] = []): ModelCho
 
 /** Whoever lends a key pays for the models that the service would choose itself, not for every one of the vendor's. */
 const isLent = (connection: VendorKey, modelId: string) =>
-  listOffered(connection).includes(modelId) || isFree({ vendor: connection.vendor, modelId });
+  listOffered(connection).some((lent) => standsFor(lent, modelId)) ||
+  isFree({ vendor: connection.vendor, modelId });
 
 /**
  * The chosen model with its key; undefined without one. Where the vendor has retired the model, what replaces it. A
