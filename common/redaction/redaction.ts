@@ -24,8 +24,8 @@ const ESCAPE =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: a colour code begins with one
   /(?:\x1b|\\(?:u001b|x1b|033|e))\[[\d;]{0,32}[mK]|\\(?:[bfnrt]|u[0-9a-f]{4})|%(?:0[9ad]|2[02]|3d)/gi;
 
-/** The first field of an object, which tells JSON from code. */
-const FIELD = /\{\s{0,50}"[^"\\\n]{1,80}"\s{0,5}:/;
+/** The first field of an object, or a list that begins its line, which tell JSON from code. */
+const JSON_START = /\{\s{0,50}"[^"\\\n]{1,80}"\s{0,5}:|^[ \t]{0,50}\[\s{0,50}"/m;
 /** What begins and ends a string of JSON, and what stands for a sign in it. */
 const IN_JSON = /"|\\(?:["\\/bfnrt]|u[0-9a-f]{4})/gi;
 const SIGNS: Readonly<Record<string, string>> = { b: "\n", f: "\n", n: "\n", r: "\r", t: "\t" };
@@ -40,20 +40,22 @@ const readInJson = (found: string) => {
     : (SIGNS[sign.toLowerCase()] ?? sign);
 };
 
+const readSigns = (text: string) => readWithoutMargins(readPlainly(text));
+
 /**
  * What the detectors read: digits and signs of all scripts as the patterns know them. The letter that ends an escape would
  * join the word behind it and hide where a secret begins. So the text is read with its escapes as line ends, and then as
  * it is, since a backslash may also stand before a real word. Of JSON, what its strings say is read too: a file in it has
  * its lines, and a table its columns. What tools put in front of its lines is left out.
  */
-export function readForDetectors(text: string, depth = 0): PlainReading[] {
-  const plain = readWithoutMargins(readPlainly(text));
+export function readForDetectors(text: string, read = readSigns, depth = 0): PlainReading[] {
+  const plain = read(text);
   const unescaped = plain.text.replace(ESCAPE, (found) => "\n".repeat(found.length));
   if (unescaped === plain.text) return [plain];
   const readings = [{ ...plain, text: unescaped }, plain];
-  if (depth === DEEPEST || !FIELD.test(plain.text)) return readings;
+  if (depth === DEEPEST || !JSON_START.test(plain.text)) return readings;
   const said = readWith(plain.text, IN_JSON, readInJson);
-  const inStrings = readForDetectors(said.text, depth + 1).map(({ text, placeOf }) => ({
+  const inStrings = readForDetectors(said.text, read, depth + 1).map(({ text, placeOf }) => ({
     text,
     placeOf: (at: number) => plain.placeOf(said.placeOf(placeOf(at))),
   }));
@@ -63,7 +65,10 @@ export function readForDetectors(text: string, depth = 0): PlainReading[] {
 const ESCAPE_AT = /\\+(?:["'/bfnrt]|u[0-9a-f]{4})?/iy;
 
 /** Where an escape begins and ends that reaches over this place. */
-function findEscapeAround(text: string, at: number): readonly [start: number, end: number] | undefined {
+export function findEscapeAround(
+  text: string,
+  at: number,
+): readonly [start: number, end: number] | undefined {
   let start = at;
   while (text[start - 1] === "\\") start--;
   if (start === at) return undefined;

@@ -4,7 +4,8 @@
  */
 import { foldText } from "#common/foldText.ts";
 import { LongSearch } from "../../userPatterns.ts";
-import { comparable, LETTER } from "./matchers.ts";
+import { comparable } from "../../userSearch.ts";
+import { LETTER } from "./matchers.ts";
 
 export interface StreamRules {
   /** The beginning of one of these waits for its end. */

@@ -1,6 +1,7 @@
-/** What a rule for phrases finds: whole words, in every language that has blanks. */
+/** What a rule for phrases finds: whole words, in every language that has blanks. Also what rules find in tools' JSON. */
 import { expect, it } from "vitest";
-import { createMatcher } from "./matchers.ts";
+import type { Trigger } from "../../artifacts/policy.ts";
+import { createMatcher, replaceMatches } from "./matchers.ts";
 
 it.each([
   ["Jan", "On Jan 3, jan's file_jan.ts; validate(candidate) January Ján Janß", ["Jan", "jan", "jan"]],
@@ -18,4 +19,48 @@ it.each([
 ])("%s", (phrases, text, found) => {
   const find = createMatcher({ type: "blocked_phrases", phrases: phrases.split(", ") });
   expect([...(find?.(text) ?? [])].map((span) => text.slice(...span))).toEqual(found);
+});
+
+const CLIENTS: Trigger = { type: "blocked_phrases", phrases: ["Falcon", "Müller GmbH", "tom"] };
+const writeAscii = (value: unknown) =>
+  JSON.stringify(value).replace(
+    /[^ -~]/g,
+    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+
+it.each<[what: string, trigger: Trigger, text: string, left: string]>([
+  [
+    "names behind escapes",
+    CLIENTS,
+    JSON.stringify({ log: 'Open:\nFalcon\tMüller\nGmbH, "Falcon"', home: "C:\\Users\\tom" }),
+    JSON.stringify({ log: 'Open:\n[X]\t[X], "[X]"', home: "C:\\Users\\[X]" }),
+  ],
+  ["letters as escapes", CLIENTS, writeAscii(["Müller GmbH", "Mu\u0308ller GmbH"]), '["[X]","[X]"]'],
+  [
+    "JSON in JSON",
+    CLIENTS,
+    JSON.stringify({ result: writeAscii({ text: "\nMüller GmbH" }) }),
+    JSON.stringify({ result: writeAscii({ text: "\n[X]" }) }),
+  ],
+  ["paths and code that are no JSON", CLIENTS, "C:\\tom\\Falcon '\\nFalcon'", "C:\\[X]\\[X] '\\n[X]'"],
+  [
+    "a pattern that would take the escape's letter",
+    { type: "pattern", regex: "[a-z]+@[a-z.]+" },
+    JSON.stringify({ rows: "ada@example.org\ngrace@example.org" }),
+    JSON.stringify({ rows: "[X]\n[X]" }),
+  ],
+  [
+    "a pattern that takes the blanks around its match, or looks past a string's end",
+    { type: "pattern", regex: "(?:^|\\s)\\d{9}(?:\\s|$)|name\\s+\\S+" },
+    JSON.stringify({ id: "123456789", name: "Ada\n" }),
+    JSON.stringify({ id: "[X]", name: "Ada\n" }),
+  ],
+])("%s: what the match leaves is whole", (_, trigger, text, left) => {
+  const spans = [...(createMatcher(trigger)?.(text) ?? [])];
+  expect(
+    replaceMatches(
+      text,
+      spans.map(([start, end]) => ({ start, end, by: "[X]" })),
+    ),
+  ).toBe(left);
 });

@@ -11,6 +11,7 @@ import {
   type FindSpans,
   writeLetters,
 } from "../../userPatterns.ts";
+import { comparable, inAllReadings } from "../../userSearch.ts";
 import { keywordsOf } from "./topics.ts";
 
 const PII_DETECTOR_IDS = {
@@ -74,33 +75,6 @@ const mergeGaps = (phrase: string) =>
 /** The classes of letters are slow to compile, so they are tested apart. */
 const IS_WORD = new RegExp(WORD, "u");
 
-const INVISIBLE = /[\u00ad\u200b-\u200d\u2060\ufeff]/g;
-/** A character with all that joins it, such as the accent that file names from macOS hold apart. */
-const CLUSTER = /[\s\S][\p{M}\u1160-\u11ff\u00ad\u200b-\u200d\u2060\ufeff]*/gu;
-
-/** The one form in which texts and phrases are compared: accents joined to their letters, nothing invisible. */
-export const comparable = (text: string): string => text.normalize("NFC").replace(INVISIBLE, "");
-
-/** Searches the comparable form, and gives the places in the text as it is. */
-const inComparableForm =
-  (find: FindSpans): FindSpans =>
-  (text) => {
-    if (comparable(text) === text) return find(text);
-    let simple = "";
-    const [starts, ends]: number[][] = [[], []];
-    for (const { 0: cluster, index } of listMatches(text, CLUSTER)) {
-      const part = comparable(cluster);
-      for (let count = 0; count < part.length; count++) {
-        starts?.push(index);
-        ends?.push(index + cluster.length);
-      }
-      simple += part;
-    }
-    return [...find(simple)].map(
-      ([start, end]) => [starts?.[start] ?? text.length, ends?.[end - 1] ?? text.length] as const,
-    );
-  };
-
 /** Whole words, also with the usual endings. */
 export function findWords(given: readonly string[]): FindSpans {
   const words = given.map(comparable).map(mergeGaps).filter(Boolean);
@@ -112,19 +86,14 @@ export function findWords(given: readonly string[]): FindSpans {
 
 /** Undefined for a trigger that does not look at texts. */
 export function createMatcher(trigger: Trigger): FindSpans | undefined {
-  const find = createPlainMatcher(trigger);
-  return find && inComparableForm(find);
-}
-
-function createPlainMatcher(trigger: Trigger): FindSpans | undefined {
   switch (trigger.type) {
     case "banned_topics":
-      return findWords(trigger.topics.flatMap(keywordsOf));
+      return inAllReadings(findWords(trigger.topics.flatMap(keywordsOf)));
     case "blocked_phrases": {
       const phrases = trigger.phrases.map((phrase) => comparable(phrase).trim()).filter(Boolean);
       if (phrases.length === 0) return () => [];
       const longestFirst = phrases.toSorted((a, b) => b.length - a.length);
-      return findOwn(longestFirst.map(writePhrase).join("|"), "giv");
+      return inAllReadings(findOwn(longestFirst.map(writePhrase).join("|"), "giv"));
     }
     case "pii_block": {
       return byDetectors(trigger.categories.map((category) => PII_DETECTOR_IDS[category]));
@@ -132,7 +101,7 @@ function createPlainMatcher(trigger: Trigger): FindSpans | undefined {
     case "secret_block":
       return byDetectors(SECRETS.map(({ id }) => id));
     case "pattern":
-      return compilePattern(trigger.regex.normalize("NFC"));
+      return inAllReadings(compilePattern(trigger.regex.normalize("NFC")));
     default:
       return undefined;
   }

@@ -3,7 +3,7 @@ import { type DetectDetails, detectorsOf, type PseudonymMode } from "#common/red
 import { type Detection, detect, type RedactionRule, readForDetectors } from "#common/redaction/redaction.ts";
 import { createFinds, type Finds, type KnownFinds, nameText } from "../../heavyWork/finds.ts";
 import { attemptSearches } from "../../userPatterns.ts";
-import { comparable } from "../rules/matchers.ts";
+import { listReadings } from "../../userSearch.ts";
 import { findAction } from "../rules/ruleFinder.ts";
 import { type ConversationField, hideRequest, listTexts } from "./requestTexts.ts";
 import { createTextScreen, type ScreenPlan, type ScreenState, type TextScreen } from "./screen.ts";
@@ -72,7 +72,7 @@ export function nameSearched(
     .filter(({ length }) => length >= REMEMBERED_LENGTH)
     .flatMap((text) => [
       text,
-      ...(rules.length > 0 ? [comparable(text)] : []),
+      ...(rules.length > 0 ? listReadings(text).map((reading) => reading.text) : []),
       ...(packs.length > 0 ? readForDetectors(text).map((reading) => reading.text) : []),
     ]);
   return [...new Set(searched)].map((text) => nameText(accountId, text));
