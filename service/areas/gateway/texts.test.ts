@@ -24,6 +24,31 @@ test("a call that comes whole is not cut, whatever its arguments are called", as
   expect(await revealer.rewrite({ text: `data: ${data}\n\n`, data }, event)).toEqual([`data: ${data}\n\n`]);
 });
 
+test("what is held back of Google's thoughts and words stays before what follows them", async () => {
+  const reveal = (text: string) => text.replaceAll("[EMAIL_1]", "ada@example.org");
+  const thought = (text: string) => ({ text, thought: true });
+  const picture = { inlineData: { mimeType: "image/png", data: "iVBORw0KGgo=" } };
+  for (const events of [
+    [[thought("I count [1")], [thought("2 geese [")], [{ text: "To [EMA" }], [{ text: "IL_1] [" }], []],
+    [[{ text: "A chart [" }], [picture], [{ text: "and [" }], [{ text: "one [" }, picture], []],
+    [[{ text: "A [" }], [thought("B ["), { text: "C [" }], [{ text: "D [" }], [thought("E [")], []],
+  ]) {
+    const revealer = createEventRevealer(google, reveal);
+    const sent = await sendEvents(
+      revealer,
+      events.map((parts, at) => ({
+        candidates: [{ content: { parts }, ...(at === events.length - 1 && { finishReason: "STOP" }) }],
+      })),
+    );
+    const read = (parts: readonly Json[]) =>
+      parts.map((part) => (part.text === undefined ? "<>" : part.thought ? `(${part.text})` : part.text));
+    const join = (parts: readonly Json[]) => read(parts).join("").replaceAll(")(", "").replaceAll("()", "");
+    expect(join(sent.flatMap((event) => JSON.parse(event.slice(6)).candidates[0].content.parts))).toBe(
+      reveal(join(events.flat())),
+    );
+  }
+});
+
 test("a call that comes whole names its tool once, also where a hidden number may stand in it", async () => {
   const schemas = new Map([["look_up", { properties: { id: { type: "integer" } } }]]);
   const reveal = (text: string) => text.replace("[NUMBER_1]", "12");

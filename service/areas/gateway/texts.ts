@@ -222,9 +222,11 @@ export function createEventRevealer(
   }
 
   /** Events for what is still held back, each a copy of the text's last one. */
-  async function endAll(): Promise<string[]> {
+  async function endTexts(isOver: (lastEvent: Json) => boolean): Promise<string[]> {
     const events: string[] = [];
     for (const [name, { revealer, take, event, received }] of texts) {
+      if (!isOver(event)) continue;
+      texts.delete(name);
       await revealer.flush();
       const rest = take();
       if (rest === "") continue;
@@ -234,9 +236,9 @@ export function createEventRevealer(
       });
       events.push(withData(received, json));
     }
-    texts.clear();
     return events;
   }
+  const endAll = () => endTexts(() => true);
 
   return {
     endAll,
@@ -244,6 +246,7 @@ export function createEventRevealer(
     /** The events to send for one that has arrived. */
     async rewrite(received: ReceivedEvent, event: Json): Promise<string[]> {
       const isLast = dialect.endsTexts(event);
+      const ended = await endTexts((earlier) => dialect.endsBefore?.(event, earlier) === true);
       if (schemas.size > 0)
         for (const piece of dialect.format.readPieces(event))
           if (piece.kind === "call") tools.set(piece.index, piece.name);
@@ -270,7 +273,7 @@ export function createEventRevealer(
       };
       const json = await rewriteInTurn(received.data, rewriteText, rewriteOwnNames(reveal));
       const rewritten = withData(received, json);
-      return isLast ? [...(await endAll()), rewritten] : [rewritten];
+      return [...ended, ...(isLast ? await endAll() : []), rewritten];
     },
   };
 }

@@ -44,6 +44,8 @@ export interface PassedDialect {
   continues(event: Json, path: JsonPath): StreamedKind | undefined;
   /** Whether texts that have begun end with this event. */
   endsTexts(event: Json): boolean;
+  /** Whether what an earlier event has said ends before this one, where no event of its own tells so. */
+  endsBefore?(event: Json, earlier: Json): boolean;
 }
 
 /** A program that is answered in its own form. */

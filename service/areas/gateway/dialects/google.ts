@@ -118,6 +118,12 @@ const writeReply = (parts: readonly Json[], model: string, reason?: StopReason) 
   modelVersion: model,
 });
 
+/** Thoughts, the answer's words and pictures follow one another in the same place. */
+const listKinds = ({ content }: Json) =>
+  records(asRecord(content).parts).map(({ text, thought }) =>
+    text === undefined ? "other" : thought ? "thought" : "answer",
+  );
+
 export const google: Dialect = {
   format,
   conversation: { field: "contents", answerRole: "model" },
@@ -164,12 +170,18 @@ export const google: Dialect = {
   // A call comes whole, and a tool may have an argument of that name.
   continues: (_event, [list, , , parts, , name, ...deeper]) =>
     list === "candidates" && parts === "parts" && name === "text" && deeper.length === 0 ? "text" : undefined,
-  // What was said before a call must not come after it.
+  // What was said before a call or a picture must not come after it.
   endsTexts: (event) =>
-    records(event.candidates).some(
-      ({ finishReason, content }) =>
-        finishReason || records(asRecord(content).parts).some(({ functionCall }) => functionCall),
-    ),
+    records(event.candidates).some((candidate) => {
+      const kinds = listKinds(candidate);
+      return candidate.finishReason || kinds.length > 1 || kinds[0] === "other";
+    }),
+  endsBefore: (event, earlier) =>
+    records(event.candidates).some((candidate) => {
+      const [kind] = listKinds(candidate);
+      const before = records(earlier.candidates).find(({ index }) => index === candidate.index);
+      return kind !== undefined && before !== undefined && listKinds(before).at(-1) !== kind;
+    }),
 
   /** A call is written once its arguments are whole. */
   createWriter(_request, model) {
