@@ -176,6 +176,20 @@ test("no secret reaches the vendor or the disk, and the ledger shows the one req
   expect(readFileSync(filePath, "utf8").split("\n")).toContain(JSON.stringify(written));
 });
 
+test("a long chat goes on with its newest messages where the key may ask less at once", async () => {
+  const { provider } = await start();
+  await provider.setProviderChoice({ vendor: "cerebras" });
+  const messages = Array.from({ length: 10 }, (_, at) => ({
+    role: at % 2 ? ("assistant" as const) : ("user" as const),
+    content: `${at}: ${"Oak and pine. ".repeat(280)}`,
+  }));
+  const message = "Please reduce the length of the messages. Current length is 9000 while limit is 8192";
+  vendors.answerNext({ status: 400, body: { error: { message } } });
+  expect(await provider.dispatch({ question: "Which?", messages })).toMatchObject({ content: "Twelve." });
+  const turns = vendors.questions.at(-1)?.turns.slice(0, -1) ?? [];
+  expect(turns.map(({ content }) => Number.parseInt(content, 10))).toEqual([4, 5, 6, 7, 8, 9]);
+});
+
 test("what replaces a retired model answers, and says in whose place", async () => {
   const { provider } = await start();
   await provider.setProviderChoice({ vendor: "openai", model: "gpt-4o" });

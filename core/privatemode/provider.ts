@@ -11,7 +11,7 @@ import type { findSuccessor } from "#node/vendors/catalogue.ts";
 import { explainNoneLeft, isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { createPatience } from "#node/vendors/patience.ts";
-import { parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
+import { isTooLong, parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
 import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -76,6 +76,17 @@ async function fitToModel(
     import("#node/vendors/catalogue.ts"),
   ]);
   return keepReadable(refer(connection, modelId), earlier, { texts: [prompt] });
+}
+
+/** Fewer of the chat's messages, where the vendor has refused the question as too long and there are any. */
+async function fitToRefusal(
+  failure: unknown,
+  { earlier, prompt }: { earlier: readonly Message[]; prompt: string },
+): Promise<readonly Message[] | undefined> {
+  if (!isCodedError(failure) || !isTooLong(failure.message)) return undefined;
+  const { dropRefused } = await import("#node/vendors/readableMessages.ts");
+  const refusal = failure.message;
+  return dropRefused([...earlier, { role: "user", content: prompt }], { refusal })?.slice(0, -1);
 }
 
 export function createPrivateModeProvider({
@@ -236,15 +247,22 @@ export function createPrivateModeProvider({
       isLocal,
     );
     const started = performance.now();
-    let sentEarlier = earlier;
+    /** What the vendor has not refused yet for its length. */
+    let taken: readonly Message[] = earlier;
+    let sentEarlier = taken;
     const called = { vendor, modelId: await findModelId(connection, model) };
     const wanted = model ?? called.modelId;
     const refused: string[] = [];
     /** A model that its vendor has retired never ends a question: the vendor's next one is asked. */
     const ask = async (): ReturnType<typeof send> => {
-      sentEarlier = await fitToModel({ connection, modelId: called.modelId }, { earlier, prompt });
+      sentEarlier = await fitToModel({ connection, modelId: called.modelId }, { earlier: taken, prompt });
       const question = { ...connection, prompt, earlier: sentEarlier, model: called.modelId };
       return send(buildVendorQuestion(question), live).catch(async (failure) => {
+        const fewer = await fitToRefusal(failure, { earlier: sentEarlier, prompt });
+        if (fewer) {
+          taken = fewer;
+          return ask();
+        }
         if (!isCodedError(failure) || failure.code !== "PROVIDER_MODEL_GONE") throw failure;
         refused.push(called.modelId);
         const reached = await found.lists.forgetModel(connection, called.modelId);

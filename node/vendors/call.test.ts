@@ -105,6 +105,32 @@ test("a model that refuses the settings of an answer is asked without them", asy
   });
 });
 
+test.each<[VendorId, number, string, number[]]>([
+  ["groq", 413, "Request too large: Limit 8000, Requested 10000, please reduce it", [6, 7, 8, 9, 10]],
+  [
+    "cerebras",
+    400,
+    "Please reduce the length of the messages. Current length is 9000 while limit is 8192",
+    [4, 5, 6, 7, 8, 9, 10],
+  ],
+  ["mistral", 400, "The prompt is too long.", [8, 9, 10]],
+])(
+  "%s: a long conversation goes on with its newest messages where the key may ask less at once",
+  async (vendor, status, message, kept) => {
+    const messages = Array.from({ length: 11 }, (_, at) => ({
+      role: at % 2 ? "assistant" : "user",
+      content: `${at}: ${"Oak and pine. ".repeat(280)}`,
+    }));
+    const refusal = { status, body: { error: { message } } };
+    vendors.answerNext(refusal);
+    expect(await ask(vendor, "", { messages })).toMatchObject({ leftOut: messages.length - kept.length });
+    const turns = vendors.questions.at(-1)?.turns ?? [];
+    expect(turns.map(({ content }) => Number.parseInt(content, 10))).toEqual(kept);
+    vendors.answerNext(refusal);
+    await expect(ask(vendor, "How many?")).rejects.toMatchObject({ code: "PROVIDER_REFUSED" });
+  },
+);
+
 test("a silent vendor, an unreachable one and an unsafe address each say so", async () => {
   await expect(ask("openai", "slow", { timeoutMs: 50 })).rejects.toMatchObject({ code: "PROVIDER_TIMEOUT" });
   await expect(ask("openai", "hello", { origins: { openai: "http://127.0.0.1:9" } })).rejects.toMatchObject({

@@ -11,6 +11,7 @@ import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { ANSWER_TIMEOUT_MS, createPatience, type Patience } from "./patience.ts";
+import { dropRefused } from "./readableMessages.ts";
 import { isTooLong } from "./refusals.ts";
 import { createReplyReader, isWebPage, readRefusal } from "./replies.ts";
 import { findUsualPause, sendQuestion } from "./send.ts";
@@ -57,6 +58,8 @@ export interface VendorAnswer extends AnsweredCall {
   readonly sources: readonly WebSource[];
   /** The names of earlier questions' files that the vendor has refused, so that the answer was written without them. */
   readonly refusedFiles?: readonly string[];
+  /** How many of the oldest messages the vendor had no room for. */
+  readonly leftOut?: number;
 }
 
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
@@ -107,6 +110,14 @@ function withoutRefusedSettings(call: VendorCall, failure: unknown): VendorCall 
   return undefined;
 }
 
+/** The call without its oldest messages, which would end a long conversation for good. */
+function withoutOldest(call: VendorCall, failure: unknown): VendorCall | undefined {
+  if (!isCodedError(failure) || failure.code !== "PROVIDER_REFUSED" || !isTooLong(failure.message))
+    return undefined;
+  const messages = dropRefused(call.messages, { system: call.system, refusal: failure.message });
+  return messages && { ...call, messages };
+}
+
 /**
  * Fails with a coded error whose text is for the user: PROVIDER_AUTH, PROVIDER_QUOTA, PROVIDER_RATE_LIMITED,
  * PROVIDER_UNAVAILABLE, PROVIDER_TIMEOUT, PROVIDER_MODEL_GONE, PROVIDER_REFUSED, PROVIDER_BROKE_OFF,
@@ -124,8 +135,12 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
       return { ...(await callVendor({ ...bare.call, timeoutMs })), refusedFiles };
     }
     const simpler = withoutRefusedSettings(call, failure);
-    if (!simpler) throw failure;
-    return callVendor({ ...simpler, timeoutMs });
+    if (simpler) return callVendor({ ...simpler, timeoutMs });
+    const shorter = withoutOldest(call, failure);
+    if (!shorter) throw failure;
+    const answer = await callVendor({ ...shorter, timeoutMs });
+    const leftOut = call.messages.length - shorter.messages.length + (answer.leftOut ?? 0);
+    return { ...answer, leftOut };
   }
 }
 

@@ -51,6 +51,25 @@ export function fitMessages(
   return messages.slice(start);
 }
 
+/** As in "Limit 8000, Requested 8299" and "Current length is 8299 while limit is 8192". */
+const NAMED_SIZES = /(?<=\b(?:limit|requested|length)(?: is)? )\d+/gi;
+
+/**
+ * The question with fewer of the messages before it, for a vendor that has refused it as too long. A key may ask less at once
+ * than its model can read, and only the refusal tells how much. Undefined where nothing stands before the question.
+ */
+export function dropRefused(
+  messages: readonly Message[],
+  { system = "", refusal }: { system?: string | undefined; refusal: string },
+): readonly Message[] | undefined {
+  if (messages.length < 2) return undefined;
+  const sizes = refusal.match(NAMED_SIZES)?.map(Number) ?? [];
+  const share = sizes.length === 2 ? Math.min(...sizes) / Math.max(...sizes) : 0.5;
+  const taken = countTokens(system);
+  const maxMessageTokens = SURELY_READ * share * (taken + countMessageTokens(messages)) - taken;
+  return fitMessages(messages, { maxMessages: messages.length - 1, maxMessageTokens }, 1);
+}
+
 /** The newest messages that the model can read beside these texts, which go along in any case. */
 export function keepReadable(
   model: ReachedModel,

@@ -10,6 +10,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { roleOf, sumUp } from "./ledger.ts";
 import { pinOf } from "./models.ts";
 import type { RoutedTurn } from "./steps/generate.ts";
+import { keepMessages } from "./steps/retrieve.ts";
 
 /** What the models wrote on the way, in the form that the mode's card shows. */
 function describeContributions({ mode, contributions, stages }: TurnAnswer): OrchestrateResult {
@@ -88,7 +89,10 @@ function describeRedactions({ screened }: RoutedTurn): OrchestrateResult {
 }
 
 export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateResult {
-  const { turn, retrieved, route, ledger, trace } = routed;
+  const { turn, screened, route, ledger, trace } = routed;
+  const leftOut = Math.max(0, ...answer.contributions.map((given) => given.leftOut ?? 0));
+  const { messages } = routed.retrieved;
+  const retrieved = keepMessages(routed.retrieved, screened.messages, messages.slice(leftOut));
   const usage = sumUp(ledger.booked);
   const [cachedTokens, reasoningTokens] = [ledger.sum("cacheReadTokens"), ledger.sum("reasoningTokens")];
   const totalMs = trace.elapsedMs();

@@ -106,6 +106,21 @@ test.each(["Could not process image", "prompt is too long: 210000 tokens > 20000
   },
 );
 
+test("a long chat goes on with a key that may ask little at once, and the answer says what stayed out", async () => {
+  const user = await scene.newUser();
+  const context = Array.from({ length: 24 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: `Message ${at}. ${"Oak and pine. ".repeat(140)}`,
+  }));
+  const message = "Request too large on tokens per minute (TPM): Limit 8000, Requested 16000";
+  scene.vendors.answerNext({ status: 429, body: { error: { message } } });
+  const { status, body } = await user.ask({ context });
+  const { turns } = scene.lastQuestion();
+  expect(turns.at(-2)?.content).toContain("Message 23.");
+  expect(turns.length).toBeGreaterThan(5);
+  expect([status, body.compaction_stats.messages_left_out]).toEqual([200, 25 - turns.length]);
+});
+
 test("another vendor steps in where nobody has picked the model, and never where somebody has", async () => {
   const user = await scene.newUser();
   const endpoints = keysFor("openai", "google");

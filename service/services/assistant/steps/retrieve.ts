@@ -70,8 +70,15 @@ const readsMemory = ({ layers }: Turn) => layers.includes("memory") || layers.in
 const joinTexts = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
 
 /** The oldest messages stay out until the rest fits. */
-function dropOldest(retrieved: Retrieved, all: readonly Message[], maxMessageTokens: number): Retrieved {
-  const messages = fitMessages(retrieved.messages, { maxMessages: ALL, maxMessageTokens });
+const dropOldest = (retrieved: Retrieved, all: readonly Message[], maxMessageTokens: number): Retrieved =>
+  keepMessages(retrieved, all, fitMessages(retrieved.messages, { maxMessages: ALL, maxMessageTokens }));
+
+/** Says of how many messages the model got nothing. */
+export function keepMessages(
+  retrieved: Retrieved,
+  all: readonly Message[],
+  messages: readonly Message[],
+): Retrieved {
   if (messages.length === retrieved.messages.length) return retrieved;
   return {
     ...retrieved,
