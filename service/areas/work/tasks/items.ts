@@ -76,6 +76,12 @@ const CHANGES = Object.entries(IS_CHANGEABLE).flatMap(([name, changes]) =>
 );
 /** Open boards load their list anew after each change. */
 const MOST_LISTED_CHARACTERS = 4_000_000;
+/**
+ * What a task waits for at most, itself and through others. Ordinary projects come nowhere near it; without it, a plan or
+ * one more dependency could hold up everybody else.
+ */
+const MOST_BLOCKERS = 100;
+const MOST_IN_CHAIN = 2_000;
 const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
 
 const fromRow = (row: Row): Item => ({
@@ -129,18 +135,17 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     `SELECT blocker.id, blocker.title FROM work_dependencies JOIN work_items blocker ON blocker.id = blocker_id
      WHERE item_id = ? AND ${IS_OPEN_BLOCKER} ORDER BY blocker.key`,
   );
-  const selectWaits = db
-    .prepare<[string], [itemId: string, blockerId: string]>(
-      `SELECT item_id, blocker_id FROM work_dependencies
-       WHERE blocker_id IN (SELECT id FROM work_items WHERE NOT is_archived AND project_id = ?)
-         AND (SELECT business_status FROM work_items WHERE id = blocker_id) != 'done'`,
-    )
-    .raw();
-  const selectReaches = db.prepare(
-    `WITH RECURSIVE chain (id) AS (
-       SELECT ? UNION SELECT blocker_id FROM work_dependencies JOIN chain ON item_id = chain.id
-     ) SELECT 1 FROM chain WHERE id = ?`,
+  const hasMostBlockers = db.prepare<[itemId: string, besides: string]>(
+    `SELECT 1 FROM work_dependencies WHERE item_id = ? AND blocker_id != ? LIMIT 1 OFFSET ${MOST_BLOCKERS - 1}`,
   );
+  const selectChain = db
+    .prepare<[string], string>(
+      `WITH RECURSIVE chain (id) AS (
+         SELECT ? UNION SELECT blocker_id FROM chain JOIN work_dependencies ON item_id = chain.id
+           JOIN work_items blocker ON blocker.id = blocker_id WHERE ${IS_OPEN_BLOCKER} LIMIT ${MOST_IN_CHAIN + 1}
+       ) SELECT id FROM chain`,
+    )
+    .pluck();
   const insertWait = db.prepare("INSERT OR IGNORE INTO work_dependencies VALUES (?, ?)");
   const removeWait = db.prepare("DELETE FROM work_dependencies WHERE item_id = ? AND blocker_id = ?");
 
@@ -237,14 +242,20 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     },
 
     listOpenBlockers: ({ id }: Item) => selectBlockers.all(id),
-    /** Of the whole project: which task waits for which unfinished one. */
-    listWaits: (projectId: string) => selectWaits.all(projectId),
+    /** The ids of the unfinished tasks that each of these waits for. */
+    readOpenBlockers: async (items: readonly Item[]): Promise<Map<string, string[]>> =>
+      new Map(
+        await mapYielding(items, ({ id }) => [id, selectBlockers.all(id).map((blocker) => blocker.id)]),
+      ),
     requireUnblocked({ id }: Item): void {
       if (selectBlockers.get(id)) throw refuse(409, "blocked", "This task waits on other tasks.");
     },
     addBlocker(item: Item, blockerId: string): void {
       if (find(blockerId)?.project_id !== item.project_id) throw notFound();
-      if (selectReaches.get(blockerId, item.id)) throw badRequest("These tasks would wait for each other.");
+      const chain = selectChain.all(blockerId);
+      if (chain.includes(item.id)) throw badRequest("These tasks would wait for each other.");
+      if (hasMostBlockers.get(item.id, blockerId) || chain.length > MOST_IN_CHAIN)
+        throw badRequest("This task would wait for too many others.");
       insertWait.run(item.id, blockerId);
     },
     removeBlocker: ({ id }: Item, blockerId: string): void => void removeWait.run(id, blockerId),

@@ -120,13 +120,12 @@ function sumGroups(
 
 export function buildPlan(
   items: readonly Item[],
-  waits: readonly (readonly [itemId: string, blockerId: string])[],
+  openBlockers: ReadonlyMap<string, readonly string[]>,
   groups: readonly SavedGroup[],
   { now, timezone }: { now: number; timezone: string },
 ): Omit<WorkPlan, "truncated"> {
   const isOverdue = createOverdueTest(now, timezone);
-  const waitsByItem = groupBy(waits, ([itemId]) => itemId);
-  const blockersOf: BlockersOf = (id) => waitsByItem.get(id)?.map(([, blockerId]) => blockerId) ?? [];
+  const blockersOf: BlockersOf = (id) => openBlockers.get(id) ?? [];
   const open = items.filter(({ business_status }) => business_status !== "done");
   const order = orderWork(open, blockersOf);
   const timeline = order.map((item) => ({
@@ -134,7 +133,7 @@ export function buildPlan(
     title: item.title,
     start_at: item.due_at && item.created_at,
     due_at: item.due_at,
-    blocked: waitsByItem.has(item.id),
+    blocked: blockersOf(item.id).length > 0,
     overdue: isOverdue(item),
   }));
   return {

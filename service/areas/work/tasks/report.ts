@@ -4,6 +4,7 @@ import { writeCsvRow } from "#common/csv.ts";
 import { roundTo, roundUsd, sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { ASSIGNMENT_KINDS, isCalendarDay } from "#common/work.ts";
+import { mapYielding } from "#node/yielder.ts";
 import type { Attempt } from "./attempts.ts";
 import type { Item } from "./items.ts";
 import { groupBy } from "./plan.ts";
@@ -83,15 +84,15 @@ const writeDue = ({ due_at }: Item) =>
   due_at && isCalendarDay(Date.parse(due_at)) ? due_at.slice(0, 10) : due_at;
 
 /** One row for each task. The byte order mark makes spreadsheets read it as UTF-8. */
-export function writeReportCsv(items: readonly Item[], attempts: readonly Attempt[]): string {
+export async function writeReportCsv(items: readonly Item[], attempts: readonly Attempt[]): Promise<string> {
   const sumAttempts = indexAttempts(attempts);
-  const rows = items.map((item) => {
+  const lines = await mapYielding(items, (item) => {
     const { attempts: runs, failed_attempts, known_cost_usd, unknown_cost_attempts } = sumAttempts([item]);
-    return [
+    return writeCsvRow([
       ...[item.title, item.business_status, item.priority, nameAssigned(item), item.labels.join(", ")],
       ...[writeDue(item), item.created_at, item.accepted_at],
       ...[runs, failed_attempts, known_cost_usd, unknown_cost_attempts],
-    ];
+    ]);
   });
-  return `\uFEFF${[CSV_HEAD, ...rows].map(writeCsvRow).join("")}`;
+  return `\uFEFF${writeCsvRow(CSV_HEAD)}${lines.join("")}`;
 }

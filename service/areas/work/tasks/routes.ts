@@ -205,7 +205,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
 
     "GET /v1/work-management/projects/:projectId/plan": async ({ account, params: { projectId }, query }) => {
       const { counted, truncated } = await readCounted(account.id, projectId);
-      const plan = buildPlan(counted, items.listWaits(projectId), groups.list(projectId), {
+      const plan = buildPlan(counted, await items.readOpenBlockers(counted), groups.list(projectId), {
         now: now(),
         timezone: query.timezone,
       });
@@ -221,7 +221,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     },
     "GET /v1/work-management/projects/:projectId/report.csv": async ({ account, params, c }) => {
       const { id } = projects.admit(account.id, params.projectId, "read");
-      return c.body(writeReportCsv(await items.readOutlines(id), attempts.listOfProject(id)), 200, {
+      return c.body(await writeReportCsv(await items.readOutlines(id), attempts.listOfProject(id)), 200, {
         "Content-Type": "text/csv; charset=utf-8",
         "Content-Disposition": 'attachment; filename="work-report.csv"',
       });

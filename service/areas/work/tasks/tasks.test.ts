@@ -1,10 +1,11 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { noteCall, startWorkScene, toolCall, WORK } from "../testing/workScene.ts";
+import { createWorkItems } from "./items.ts";
 
 const start = (key: string, policy: object = { modelSelection: "auto" }) => ({
   execution_policy: policy,
@@ -159,6 +160,30 @@ test("blockers hold a task back and order the plan, until they are done", async 
     summary: { open: 4, blocked: 3, overdue: 1 },
     cycles: [{ name: "One", done: 1, total: 1 }],
   });
+});
+
+test("a plan reads bit by bit what its tasks wait for, and none waits for hundreds of others", async () => {
+  const { ada, cloud, projectId, project, addTask } = await startWorkScene();
+  const { addChained } = cloud.use(createWorkItems);
+  const each = (count: number, after: (position: number) => number[]) =>
+    addChained(
+      projectId,
+      Array.from({ length: count }, (_, position) => ({ title: `${position}`, after: after(position) })),
+    );
+  const listEarlier = (position: number) => [...Array(position).keys()];
+  const dense = each(101, (position) => listEarlier(Math.min(position, 100)));
+  const read = vi.spyOn(Object.getPrototypeOf(cloud.db.prepare("SELECT 1")), "all");
+  expect((await ada.get(`${project}/plan`)).body.critical_path).toHaveLength(101);
+  expect(Math.max(...read.mock.results.map(({ value }) => value.length))).toBe(101);
+  read.mockRestore();
+
+  const chain = each(2_001, (position) => (position > 0 ? [position - 1] : []));
+  const last = await addTask("Last");
+  const wait = async (item: { id: string } | undefined, blocker: { id: string } | undefined) =>
+    (await ada.post(`${WORK}/items/${item?.id}/dependencies`, { blocked_by_id: blocker?.id })).status;
+  expect(await wait(dense[100], dense[0]), "it does so already").toBe(200);
+  expect(await wait(dense[100], last)).toBe(400);
+  expect([await wait(last, chain[2_000]), await wait(last, chain[1_999])]).toEqual([400, 200]);
 });
 
 test("a task that is due today is overdue once the day has ended where its reader is", async () => {
