@@ -171,34 +171,45 @@ test("a body whose length nobody announced is read once there is room for it, an
   expect(read).toBe(1_100_000);
 });
 
-test("a list that holds up everybody is not read again and again; others and other requests go on", async () => {
-  const slowApi = {
-    "GET /slow": { access: "account", reply: reply<object>() },
-    "GET /quick": { access: "account", reply: reply<object>() },
-  } satisfies Contract;
-  // Its clock goes on.
-  const cloud = startTestCloud();
-  onTestFinished(() => cloud.close());
-  const ada = await register(cloud, "ada@example.org");
-  const slowRoutes = defineRoutes(slowApi, () => ({
-    "GET /slow": () => {
-      cloud.clock.now += 3_000;
+test.each(["GET", "PATCH"] as const)(
+  "a %s that holds up everybody is not answered again and again; others and other requests go on",
+  async (method) => {
+    const slowApi = {
+      "GET /slow": { access: "account", reply: reply<object>() },
+      "PATCH /slow": { access: "account", reply: reply<object>() },
+      "GET /quick": { access: "account", reply: reply<object>() },
+    } satisfies Contract;
+    // Its clock goes on.
+    const cloud = startTestCloud();
+    onTestFinished(() => cloud.close());
+    const ada = await register(cloud, "ada@example.org");
+    const holdUp = () => {
+      cloud.clock.now += 4_000;
       return {};
-    },
-    "GET /quick": () => ({}),
-  }));
-  const { app } = cloud.use((context) => createRouter(context, slowRoutes(context)));
-  app.onError((failure) => new Response(null, { status: Number("status" in failure && failure.status) }));
-  const ben = await register(cloud, "ben@example.org");
-  const ask = async (path: string, { cookieHeader }: TestAccount) =>
-    (await app.request(path, { headers: { cookie: cookieHeader() } })).status;
-  expect([await ask("/slow", ada), await ask("/slow", ada), await ask("/slow", ada)]).toEqual([
-    200, 200, 429,
-  ]);
-  expect([await ask("/quick", ada), await ask("/slow", ben)]).toEqual([200, 200]);
-  cloud.clock.now += 60_000;
-  expect(await ask("/slow", ada)).toBe(200);
-});
+    };
+    const slowRoutes = defineRoutes(slowApi, () => ({
+      "GET /slow": holdUp,
+      "PATCH /slow": holdUp,
+      "GET /quick": () => ({}),
+    }));
+    const { app } = cloud.use((context) => createRouter(context, slowRoutes(context)));
+    app.onError((failure) => new Response(null, { status: Number("status" in failure && failure.status) }));
+    const ben = await register(cloud, "ben@example.org");
+    const ask = async (path: string, { cookieHeader }: TestAccount) =>
+      (
+        await app.request(path, {
+          method: path === "/slow" ? method : "GET",
+          headers: { cookie: cookieHeader() },
+        })
+      ).status;
+    expect([await ask("/slow", ada), await ask("/slow", ada), await ask("/slow", ada)]).toEqual([
+      200, 200, 429,
+    ]);
+    expect([await ask("/quick", ada), await ask("/slow", ben)]).toEqual([200, 200]);
+    cloud.clock.now += 60_000;
+    expect(await ask("/slow", ada)).toBe(200);
+  },
+);
 
 test("whoever is signed out while their request arrives changes nothing with it", async () => {
   const guest = await register(cloud, "guest@example.org");

@@ -122,15 +122,16 @@ export function createRouter({ use, config, steadyNow: now }: ServiceContext, ro
   }
 
   /**
-   * Whatever an account has made grow without a limit of its own: a list that holds up everybody is not read again and again,
-   * and the log names it.
+   * Whatever an account has made grow without a limit of its own: what holds up everybody is not asked for again and again,
+   * and the log names it. Saving what is large may take longer than reading, and is refused later.
    */
   function limitHold<Result>(accountId: string, { key, endpoint }: Route, answer: () => Result): Result {
     if (endpoint.isHeavy) return limits.takeTime(accountId, answer);
-    if (accountId === "" || !key.startsWith("GET ")) return answer();
+    if (accountId === "") return answer();
     const started = now();
+    const usualMs = key.startsWith("GET ") ? USUAL_HOLD_MS : LONG_HOLD_MS;
     try {
-      return limits.takeTime(`${accountId} ${key}`, answer, USUAL_HOLD_MS);
+      return limits.takeTime(`${accountId} ${key}`, answer, usualMs);
     } finally {
       if (now() - started > LONG_HOLD_MS) logRarely(`${key} has held up everybody for longer than a second.`);
     }

@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { RoutineInputKind } from "../../dwp/document.ts";
 import { type Contract, emptyReply, reply } from "../contract.ts";
 import { pageLimit, requiredText } from "../schemas.ts";
+import { timeZone } from "../settings/preferences.ts";
 
 export interface RoutineRunner {
   /** The SHA-256 of a key that only that computer has, so nobody else can give it a routine to run. */
@@ -109,7 +110,7 @@ export const routinesApi = {
   "PATCH /v1/routines/:id/disable": { access, reply: routineReply },
   "PATCH /v1/routines/bulk-timezone": {
     access,
-    body: z.object({ timezone: requiredText(80), routine_ids: z.array(z.string().max(128)).max(500) }),
+    body: z.object({ timezone: timeZone, routine_ids: z.array(z.string().max(128)).max(500) }),
     reply: emptyReply,
   },
   "DELETE /v1/routines/:id": { access, reply: emptyReply },

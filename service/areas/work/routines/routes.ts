@@ -1,5 +1,6 @@
 import { type RoutineRun, routinesApi } from "#common/api/work/routines.ts";
 import { notFound, refuse } from "../../../errors.ts";
+import { createInTurns } from "../../../loopTurns.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createRoutineDelivery } from "./delivery.ts";
 import { createRoutines } from "./routines.ts";
@@ -15,12 +16,13 @@ const presentRun = ({ id, status, startedAt, costCents, text }: RoutineRunRecord
   ...(status === "success" ? { output_preview: text.slice(0, PREVIEW_LENGTH) } : { error_message: text }),
 });
 
-export default defineRoutes(routinesApi, ({ db, use }) => {
+export default defineRoutes(routinesApi, ({ use }) => {
   const [routines, store, delivery] = [
     use(createRoutines),
     use(createRoutineStore),
     use(createRoutineDelivery),
   ];
+  const mapInTurns = use(createInTurns);
 
   return {
     "GET /v1/routines": ({ account }) => ({ routines: routines.list(account.id) }),
@@ -31,10 +33,14 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
     "PATCH /v1/routines/:id/disable": ({ account, params }) => ({
       routine: routines.save({ ...store.get(account.id, params.id), enabled: false }),
     }),
-    "PATCH /v1/routines/bulk-timezone": ({ account, body: { timezone, routine_ids } }) => {
-      db.transaction(() => {
-        for (const id of routine_ids) routines.moveTo(timezone, store.get(account.id, id));
-      })();
+    "PATCH /v1/routines/bulk-timezone": async ({ account, body: { timezone, routine_ids } }) => {
+      const ids = [...new Set(routine_ids)];
+      // Where one is missing, none moves.
+      for (const id of ids) store.get(account.id, id);
+      await mapInTurns(account.id, ids, (id) => {
+        const routine = store.find(account.id, id);
+        if (routine) routines.moveTo(timezone, routine);
+      });
       return {};
     },
     "DELETE /v1/routines/:id": async ({ account, params }) => {

@@ -1,8 +1,10 @@
-import { expect, test } from "vitest";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { keysFor } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { KEYS_WITH_SEARCH, startWorkScene } from "../testing/workScene.ts";
+import { createRoutineStore } from "./store.ts";
 
 const yamlOf = (rest: string) => `meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\n${rest}`;
 
@@ -370,6 +372,32 @@ test("a rating shapes later runs for 14 days, and a new time zone moves the sche
   const later = await runDueAt("2031-05-20T10:00Z");
   expect((await later.get("/v1/routines/feedback/memory")).body.topics).toEqual([]);
   expect((await later.get("/v1/routines")).body.routines[0].next_run_at).toBe("2032-01-01T00:00:00.000Z");
+});
+
+test("each routine moves to another time zone once, with others' turns in between, and none does when one is missing", async () => {
+  const { ada, cloud } = await startWorkScene();
+  const routine_ids: string[] = [];
+  for (let at = 0; at < 20; at++) {
+    // The search for a day that never comes takes longest.
+    const yaml = yamlOf('schedule: {cron: "0 0 30 2 *"}').replace("brief", `brief-${at}`);
+    routine_ids.push((await ada.post("/v1/routines/import", { yaml })).body.routine.id);
+  }
+  const put = vi.spyOn(cloud.use(createRoutineStore), "put");
+  const move = (ids: string[], timezone = "Asia/Tokyo") =>
+    ada.patch("/v1/routines/bulk-timezone", { timezone, routine_ids: ids });
+  expect((await move([...routine_ids, "gone"])).status).toBe(404);
+  expect((await move(routine_ids, "Mars/Olympus")).status).toBe(400);
+  expect(put).not.toHaveBeenCalled();
+
+  const movedByTurn = new Set<number>();
+  const moving = move([...routine_ids, ...routine_ids]).finally(() => movedByTurn.add(Infinity));
+  while (!movedByTurn.has(Infinity)) {
+    await nextTurn();
+    movedByTurn.add(put.mock.calls.length);
+  }
+  expect((await moving).status).toBe(200);
+  expect(put).toHaveBeenCalledTimes(20);
+  expect([...movedByTurn].some((count) => count > 0 && count < 20)).toBe(true);
 });
 
 test("a routine that sends its results to others learns nothing of what the user's other routines look up", async () => {
