@@ -147,6 +147,7 @@ test("a visit is counted without its account", async () => {
 test.each([
   ["/v1/dwp/validate", { yaml: "a: 1" }],
   ["/v1/dwp/import", { yaml: "a: 1" }],
+  ["/v1/dwp/estimate", { refs: [] }],
   ["/v1/dwp/save-batch", { artifacts: [{ kind: "policy", content_yaml: "a: 1", suggested_name: "" }] }],
   ["/v1/marketplace/publish", { yaml_text: "a: 1", visibility: "public" }],
   ["/v1/pseudonymize/packs/validate-manifest", { manifest: {} }],

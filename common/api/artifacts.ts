@@ -182,6 +182,7 @@ export const artifactsApi = {
   "POST /v1/dwp/estimate": {
     access: "account",
     isIdempotent: true,
+    isHeavy: true,
     body: z.object({ refs: z.array(z.object({ kind: z.string(), id: z.string() })).max(100) }),
     reply: reply<DwpCostEstimate>(),
   },
