@@ -6,7 +6,7 @@ import { listMatches } from "../listMatches.ts";
 import { anyOf, BEGINS, IS_WORDS, OTHER_LETTER } from "./noteWords.ts";
 
 /** Nothing else is called so. "PIN" is one in capitals; in small letters it is also part of a chip or a machine. */
-const PINS = anyOf(
+export const PINS = anyOf(
   `pin-code|pin code|pincode|pinkod|pin-kod|pin kod|pin-koodi|pinkoodi|tunnusluku|sim pin|geheimzahl|code secret|codice segreto|código secreto|code pin|codice pin|código pin
    kart şifre|kartımın şifre|código de seguridad|código de segurança|codice di sicurezza|code de sécurité|cryptogramme|prüfziffer|kartenprüfnummer|security code
    one-time code|one-time password|verification code|confirmation code|login code|2fa code|passcode|bestätigungscode|einmalcode|code de vérification|código de verificación|codice di verifica|código de verificação
@@ -19,15 +19,13 @@ const PIN_IN_CAPITALS = /(?<![\p{L}\d_-])(?:PIN|PUK)(?![\d_])/gu;
 const PIN = new RegExp(PINS, "giu");
 
 /** What also names codes in programs, laws and shops. */
-const CODE = new RegExp(
-  anyOf(
-    `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
-     код|шифр|κωδικό|קוד|קודן|رمز|كود|الرقم السري|कोड|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
-    // "ma" is a part of "main" and "email", and "pin" of "shopping".
-    String.raw`mã|${BEGINS}(?:pin|codi)(?!\p{L})`,
-  ),
-  "giu",
+export const CODES = anyOf(
+  `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
+   код|шифр|κωδικό|קוד|קודן|رمز|كود|الرقم السري|कोड|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
+  // "ma" is a part of "main" and "email", and "pin" of "shopping".
+  String.raw`mã|${BEGINS}(?:pin|codi)(?!\p{L})`,
 );
+const CODE = new RegExp(CODES, "giu");
 /** What such a code opens. */
 const OPENED = new RegExp(
   anyOf(

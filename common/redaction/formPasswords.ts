@@ -36,7 +36,7 @@ function* findValues(text: string, pattern: RegExp): Generator<Span> {
 }
 
 const NETWORKS = `ssid|wi-?fi|wlan|network name|netzwerkname|nom du réseau|nombre de la red|nazwa sieci|имя сети|ネットワーク名|无线名称|無線名稱`;
-const KEYS = `key|schlüssel|clé|clave|chiave|chave|klucz|klíč|kľúč|ključ|sleutel|nyckel|nøgle|nøkkel|avain|anahtar|kulcs|cheie|ключ|κλειδί|キー|密钥|密鑰|키|مفتاح|מפתח|کلید`;
+export const KEYS = `key|schlüssel|clé|clave|chiave|chave|klucz|klíč|kľúč|ključ|sleutel|nyckel|nøgle|nøkkel|avain|anahtar|kulcs|cheie|ключ|κλειδί|キー|密钥|密鑰|키|مفتاح|מפתח|کلید`;
 
 const IN_PLACES: readonly RegExp[] = [
   new RegExp(

@@ -18,6 +18,10 @@ export const OTHER_LETTER = String.raw`(?!\p{sc=Latin})\p{L}`;
 /** In front of what a password or a number is for, in languages with Latin letters. */
 export const PREPOSITIONS =
   "for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|della|para|per|do|da|van|voor|till?|för|ke?|na|za|pro|untuk|cho";
+export const ARTICLES =
+  "the|an?|my|your|our|this|der|die|das|dem|den|mein|meine[mnr]?|le|la|les|el|los|il|lo|het|een";
+/** In front of where it is used. */
+export const PLACES = "in|im|am|auf|beim|dans|en|sur|su|op";
 /** What stands between a name and its value there. */
 export const IS_WORDS =
   "is|are|was|were|ist|sind|war|waren|lautet|lauten|luidt|lyder|brzmi|zní|est|sont|c['’]est|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to|hai";

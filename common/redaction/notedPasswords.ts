@@ -4,7 +4,7 @@
  */
 import { listMatches } from "../listMatches.ts";
 import { isLongAndRandom } from "./namedSecrets.ts";
-import { anyOf, IS_WORDS, OTHER_LETTER, PREPOSITIONS } from "./noteWords.ts";
+import { ARTICLES, anyOf, IS_WORDS, OTHER_LETTER, PLACES, PREPOSITIONS } from "./noteWords.ts";
 
 /** A letter or a hyphen in front belongs to these: "WLAN-Passwort", "wifiwachtwoord". */
 const NAMES = anyOf(
@@ -18,7 +18,7 @@ const NAMES_WITH_ENDINGS =
   şifre|slaptažod|fjalëkalim|mật khẩu|kata sandi`);
 const SHORT_NAMES = `passwd|pwd?|psw|passkey|(?:recovery|backup) codes?|(?:ww|lösen|sandi|mk(?<=(?:tk|id|user)[ :][^\n]{1,60}mk))(?=[ \t]?[:=])|pass(?<=(?:my|mi|mein|mon)[ \t]pass)(?=[ \t](?:${IS_WORDS})[ \t])`;
 /** "for the barn", "vom Router", "Kata sandi wifi". */
-const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,40}?)?`;
+const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,80}?)?`;
 const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}(?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu)[ \t])?`;
 export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 /** Of a value as it stands in a note. A star may be bold letters' end, and a bracket that of "(Passwort: …)". */
@@ -39,7 +39,7 @@ const NOTED = writeNoted(PURPOSE);
 const NOTED_WITH_PURPOSE = writeNoted(PURPOSE, SAYS);
 /** "The password that I use there is …", "Das Passwort im Büro ist …" */
 const NOTED_WITH_PLACE = writeNoted(
-  String.raw`[ \t](?:in|im|am|auf|beim|dans|en|sur|su|op|under|there|here|that|which|i|we|you|he|she|they|wir|ich|das|que|qui)(?:[ \t][^\n:=|.;?!]{1,40}?)?`,
+  String.raw`[ \t](?:${PLACES}|under|there|here|that|which|i|we|you|he|she|they|wir|ich|das|que|qui)(?:[ \t][^\n:=|.;?!]{1,40}?)?`,
   IS,
 );
 /** "Mot de passe administrateur : …", "Tu contraseña temporal es …", as hosts write to their customers. */
@@ -188,8 +188,7 @@ function* matchNoted(text: string) {
 /** "rename password to password_hash2" */
 const NAME_IN_CODE = /^[a-z]+(?:_[a-z\d]+)+$/;
 /** "wifi code for the Arduino-Nano33" */
-const BEHIND_ARTICLE =
-  /(?<!\p{L})(?:the|an?|my|your|our|this|der|die|das|dem|den|mein|meine[mnr]?|le|la|les|el|los|il|lo|het|een)[ \t]$/iu;
+const BEHIND_ARTICLE = new RegExp(String.raw`(?<!\p{L})(?:${ARTICLES})[ \t]$`, "iu");
 const ENDS_CLAUSE = /^[ \t]*(?:[.,;!?)]|\r?\n|$)/;
 const ENDS_LINE = /^[ \t]*(?:\r?\n|$)/;
 /**

@@ -2,6 +2,7 @@
 import { type PlainReading, readPlainly, readWith } from "../foldText.ts";
 import { DETECTORS, type Detector } from "./detectors.ts";
 import { readWithoutMargins } from "./margins.ts";
+import { readAcrossLines } from "./wrappedLines.ts";
 
 export type RedactionRule = Pick<Detector, "id" | "label">;
 export interface RedactionFinding extends RedactionRule {
@@ -40,7 +41,7 @@ const readInJson = (found: string) => {
     : (SIGNS[sign.toLowerCase()] ?? sign);
 };
 
-const readSigns = (text: string) => readWithoutMargins(readPlainly(text));
+const readSigns = (text: string) => readAcrossLines(readWithoutMargins(readPlainly(text)));
 
 /**
  * What the detectors read: digits and signs of all scripts as the patterns know them. The letter that ends an escape would

@@ -77,9 +77,28 @@ const NOTED_PASSWORDS: readonly Sample[] = [
   ["| Site | User | Password |\n|---|---|---|\n| Bank | ada | k9(Fq2]mZ!x7 |", "Fq2", "mZ!x7"],
 ];
 
+/** Where a letter, a mail or a comment breaks its lines. */
+const WRAPPED_PASSWORDS: readonly Sample[] = [
+  ["das Passwort für\ndas WLAN ist Kachelofen-62", "Kachelofen"],
+  ["the password for the\r\ncamera is Bramble-4471", "Bramble"],
+  [
+    "Ihr Passwort für die erste Anmeldung in unserem Kundenportal lautet:\nHaselmaus-81\n\nMit freundlichen Grüßen",
+    "Haselmaus",
+  ],
+  ["Ihr vorläufiges Passwort lautet\nSteinkauz-7031", "Steinkauz"],
+  ["> Your password for the new\n> portal is:\n>\n> Bramble-4471", "Bramble"],
+  ["# Das Passwort vom NAS\n# im Keller ist Turmfalke-69", "Turmfalke"],
+  ["Votre mot\nde passe pour le portail est Tournesol77", "Tournesol77"],
+  ["La contraseña del\nportal es Girasol-77", "Girasol"],
+  ["WiFiのパスワードは\nhimawari77です。", "himawari77"],
+  ["كلمة المرور الخاصة\nبالواي فاي هي abbad77", "abbad77"],
+  ["Kamera şifresi:\nPapatya-77", "Papatya"],
+];
+
 /** Hidden in every mode but "as written". */
 export const CREDENTIALS: readonly Sample[] = [
   ...NOTED_PASSWORDS,
+  ...WRAPPED_PASSWORDS,
   ...KEYS.map((secret): Sample => [`Why is ${secret} refused?`, secret]),
   ['createTransport({ auth: { user: "shop", pass: "fish-and-chips" } })', "fish-and-chips"],
   ['{"db_pass": "correct horse"}', "correct horse"],
@@ -486,6 +505,7 @@ export const HARMLESS: readonly string[] = [
   "How do I reset my Gmail password? wifi password windows 11\nSet a password to continue. Here is the password reset link.",
   "forgot password outlook\nbest password manager\nPasswort vergessen\nWLAN Passwort ändern\nmot de passe oublié\nContraseña incorrecta",
   "Username\nPassword\nSign in\nForgot password?",
+  "I have no password\nThe room is Building-12a\npassword:\n  type: string\nMein Passwort ist\nabgelaufen.",
   "| Feature | Password | Passkey |\n|---|---|---|\n| phishing | weak | strong |",
   "Alarm: 0630\nLocker 12, 3rd floor\nYour zip code is 90210, your code is 2000 lines long\nwifi: slow since yesterday\npass: true",
   "2101\n2202\n2303\n2404\n2505",
