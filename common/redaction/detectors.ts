@@ -108,7 +108,7 @@ const credentials: Detector[] = [
     "openai_key",
     "OpenAI API key",
     /\bsk-(?!ant-)[\w-]{16,}\b/g,
-    (key) => isRealKey(key) && !/^sk(?:-[a-z]{1,15}){2,}$/.test(key),
+    (key) => isRealKey(key) && !/^sk(?:[-_]{1,2}[a-z]{1,15}){2,}$/.test(key),
   ),
   byPattern("google_api_key", "Google API key", /\b(?:AIza[\w-]{20,}|AQ\.Ab[\w-]{40,})/g),
   byPattern("aws_access_key", "AWS access key ID", /\b(?:AKIA|ASIA|ABIA|ACCA)[A-Z0-9]{16}\b/g),

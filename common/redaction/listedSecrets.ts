@@ -34,7 +34,7 @@ const OTHER_NAME =
 const OTHER_FORM = /^(?:iVBORw0KGgo|R0lGOD|\/9j\/|UklGR|AAAA[BCE]\w{2}|30[\da-f]{2}(?:020100)?300\d06)/;
 
 /** By chance small letters, large ones and digits change places all the time. A name in code has its numbers behind words. */
-function isMixed(value: string): boolean {
+export function isMixed(value: string): boolean {
   const parts = value.split(/[_-]+/);
   if (parts.length > 4 && parts.filter((part) => /\d/.test(part)).length < parts.length / 2) return false;
   if (value.match(/[a-z]+/gi)?.every(isWordy)) return false;

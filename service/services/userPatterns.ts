@@ -3,6 +3,7 @@
 import { createContext, Script } from "node:vm";
 import { RE2JS } from "re2js";
 import { listMatches } from "#common/listMatches.ts";
+import { CERTAIN_SECRETS } from "#common/redaction/certainSecrets.ts";
 import { DETECTORS, type Detector, SECRETS } from "#common/redaction/detectors.ts";
 import { detect } from "#common/redaction/redaction.ts";
 import { refuse } from "../errors.ts";
@@ -98,7 +99,7 @@ export interface Search {
 }
 
 const DETECTORS_BY_ID = new Map<string, Detector>(
-  [...DETECTORS.flat(), ...SECRETS].map((detector) => [detector.id, detector]),
+  [...DETECTORS.flat(), ...SECRETS, ...CERTAIN_SECRETS].map((detector) => [detector.id, detector]),
 );
 
 function compileSearch({ source, flags, isOwn, isOfDetectors }: Wanted): FindSpans {

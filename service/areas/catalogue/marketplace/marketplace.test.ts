@@ -445,6 +445,22 @@ describe("the built-in items", () => {
     expect(await send(user, prompt)).toMatch(expected);
   });
 
+  test("the rule against secrets takes keys out of an answer, and leaves its code as it is", async () => {
+    const user = await scene.newUser();
+    await install(user, "rule-no-hardcoded-secrets");
+    const code = [
+      'CACHE_KEY = "shop:products:v3:de-DE"',
+      'FIELDS = ["input_tokens", "cache_read_input_tokens"]',
+      "cipher = xchacha20poly1305(key, nonce)",
+      '{"product_key":"WIDGET-2024-BLUE-XL"}',
+      ".sk-toggleable__label-arrow {}",
+    ].join("\n");
+    const writeKeys = (assigned: string, known: string) =>
+      `API_KEY=${assigned}\n{"client_secret":"${assigned}"}\nlogin(${known})\n`;
+    scene.vendors.answerNext(writeKeys("q7Rt2LmX9vKc4Zp8", `ghp_${"aB3dE5fG7h".repeat(4)}`) + code);
+    expect((await user.ask()).body.answer).toBe(writeKeys("[REDACTED]", "[REDACTED]") + code);
+  });
+
   test("a rubric judges the finished answer, and the verifier names JSON that nobody could read", async () => {
     const user = await scene.newUser();
     await install(user, "eval-rubric-executive-brevity-judge");

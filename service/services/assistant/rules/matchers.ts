@@ -1,5 +1,6 @@
 /** Where the trigger of a rule matches in a text. */
 import { listMatches } from "#common/listMatches.ts";
+import { CERTAIN_SECRETS } from "#common/redaction/certainSecrets.ts";
 import { SECRETS } from "#common/redaction/detectors.ts";
 import { joinSpans, replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { refuse } from "../../../errors.ts";
@@ -34,6 +35,9 @@ const findOwn = (source: string, flags = "gi") => createSearch({ source, flags, 
 
 const byDetectors = (ids: readonly string[]) =>
   createSearch({ source: ids.join(" "), flags: "", isOfDetectors: true });
+
+/** For answers: what a rule takes out of them is not put back. */
+export const findCertainSecrets = byDetectors(CERTAIN_SECRETS.map(({ id }) => id));
 
 /** What words are made of in all scripts that put blanks between them. For patterns with the flag "v". */
 export const LETTER =

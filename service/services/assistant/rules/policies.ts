@@ -50,7 +50,7 @@ export function createPolicies({ use }: ServiceContext) {
   function open(
     turn: Turn,
     rules: readonly ActiveRule[],
-    { findMatches, looksAtTexts, runRules }: RuleFinder,
+    { findInAnswer, looksAtTexts, runAnswerRules }: RuleFinder,
   ) {
     const answerRules = rules.filter((rule) => rule.phases.includes("post") && looksAtTexts(rule));
     const changingRules = answerRules.filter(({ actions }) =>
@@ -151,10 +151,10 @@ export function createPolicies({ use }: ServiceContext) {
           {
             phrases: phrases.flatMap((known) => known ?? []),
             needsSentences: phrases.includes(undefined),
-            findSpans: (text) => changingRules.flatMap((rule) => findMatches(rule, text)),
+            findSpans: (text) => changingRules.flatMap((rule) => findInAnswer(rule, text)),
             check(text) {
               let ending: ActiveRule | undefined;
-              const shown = runRules(changingRules, text, (rule) => {
+              const shown = runAnswerRules(changingRules, text, (rule) => {
                 if (isBlocking(rule) || isRewriting(rule)) ending = rule;
                 return ending && "stop";
               });
@@ -183,7 +183,7 @@ export function createPolicies({ use }: ServiceContext) {
         const redirects: string[] = [];
         let blocker: ActiveRule | undefined;
         for (const rule of audits) report(rule);
-        const text = runRules(answerRules, answer, (rule) => {
+        const text = runAnswerRules(answerRules, answer, (rule) => {
           report(rule);
           const redirect = findAction(rule, "redirect");
           if (redirect && !redirected.has(rule)) redirects.push(readRedirect(redirect));

@@ -9,6 +9,7 @@ import { type FindSpans, lookUp, type Span } from "../../userPatterns.ts";
 import {
   createMatcher,
   createMatchingLimit,
+  findCertainSecrets,
   findStandIns,
   type Replacement,
   replaceMatches,
@@ -80,10 +81,11 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
 
   const foundAhead = new Map<Rule, ReadonlyMap<string, readonly Span[]>>();
 
-  function search(rule: Rule, text: string): readonly Span[] {
+  function search(rule: Rule, text: string, isAnswer: boolean): readonly Span[] {
     const found = foundAhead.get(rule)?.get(text);
     if (found) return found;
-    const find = () => [...(matcherOf(rule)?.(text) ?? [])];
+    const findSpans = isAnswer && rule.trigger.type === "secret_block" ? findCertainSecrets : matcherOf(rule);
+    const find = () => [...(findSpans?.(text) ?? [])];
     const known = lookUp(find);
     if (known) return known.result;
     const work = text.length * JSON.stringify(rule.trigger).length;
@@ -92,15 +94,16 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
       : find();
   }
 
-  function findMatches(rule: Rule, text: string): readonly Span[] {
+  function findMatches(rule: Rule, text: string, isAnswer = false): readonly Span[] {
     const spans = [
-      ...search(rule, text),
+      ...search(rule, text, isAnswer),
       ...(readsStandIns && findAction(rule, "block") ? findStandIns(rule.trigger, text) : []),
     ];
     const hidden = spans.length > 0 ? findHidden(text) : [];
     const isDetail = rule.trigger.type === "secret_block" || rule.trigger.type === "pii_block";
     return hidden.length > 0 ? spans.filter((span) => !isHidden(span, hidden, isDetail)) : spans;
   }
+  const findInAnswer = (rule: Rule, text: string) => findMatches(rule, text, true);
 
   /** What the rules replace in the text. Calls `onMatch` for each that matches, until it answers "stop". */
   function applyRules<Given extends Rule>(
@@ -108,10 +111,11 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
     text: string,
     onMatch: (rule: Given) => unknown,
     isMasked = (rule: Given) => rule.trigger.type !== "banned_topics",
+    find = findMatches,
   ): Replacement[] {
     let replaced: Replacement[] = [];
     for (const rule of given) {
-      const spans = findRest(findMatches(rule, text), replaced);
+      const spans = findRest(find(rule, text), replaced);
       if (spans.length === 0) continue;
       if (onMatch(rule) === "stop") break;
       const redact = findAction(rule, "redact");
@@ -139,13 +143,13 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
         );
       }
     },
-    findMatches,
+    findInAnswer,
     looksAtTexts: (rule: Rule) => matcherOf(rule) !== undefined,
-    runRules: <Given extends Rule>(
+    runAnswerRules: <Given extends Rule>(
       given: readonly Given[],
       text: string,
       onMatch: (rule: Given) => unknown,
-    ): string => replaceMatches(text, applyRules(given, text, onMatch)),
+    ): string => replaceMatches(text, applyRules(given, text, onMatch, undefined, findInAnswer)),
 
     /** What rules replace in texts that leave. `act` is called with each that matches, and may refuse the turn. */
     createInputRules: <Given extends Rule>(rules: readonly Given[], act: (rule: Given) => void) => ({
