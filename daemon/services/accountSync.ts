@@ -21,6 +21,8 @@ const REQUEST_TIMEOUT_MS = 30_000;
 export interface SyncPass {
   /** Fails once the account is left or "Local only" is on, so a late answer never reaches a step. */
   readonly ask: Ask;
+  /** Aborted when `ask` begins to fail. A step that pauses between two writings looks at it before the next. */
+  readonly signal: AbortSignal;
   readonly isManualOnly: boolean;
   /** Where the account wants a backup on this computer. */
   readonly backupFolder: string | undefined;
@@ -105,7 +107,7 @@ export function createAccountSync(options: {
     intervalMs = isManualOnly ? MANUAL_INTERVAL_MS : Math.max(interval, SHORTEST_INTERVAL_MS);
     const backupFolder = cutText(settings.localStoragePath, 4_096) || undefined;
     for (const step of steps)
-      await step.run({ ask, isManualOnly, backupFolder }).catch((failure) => {
+      await step.run({ ask, signal, isManualOnly, backupFolder }).catch((failure) => {
         signal.throwIfAborted();
         report(step.name, failure);
       });

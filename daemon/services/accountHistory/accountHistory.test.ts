@@ -1,19 +1,39 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
-import { openDatabase } from "#node/database.ts";
-import { createHistory } from "#node/history/history.ts";
+import { type Database, openDatabase } from "#node/database.ts";
+import { createHistory, type History } from "#node/history/history.ts";
+import type { SyncStep } from "../accountSync.ts";
 import { createDocuments } from "../documents.ts";
 import { createAccountHistory } from "./accountHistory.ts";
 
-test("a sign-out removes the account's conversations although a hook writes at that moment", () => {
+function openFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "account-history-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
+/** The history with the step that it adds to the account's sync. */
+function startHistory(db: Database, history: History) {
+  let step: SyncStep | undefined;
+  const accountHistory = createAccountHistory({
+    ...{ db, history, documents: createDocuments(db) },
+    privacy: { settings: () => ({}), onChange: () => {} },
+    projects: { isOwn: () => false },
+    choicesSync: { sync: async () => {} },
+    accountSync: { addStep: (added: SyncStep) => (step = added), runNow: async () => {} },
+  } as unknown as Parameters<typeof createAccountHistory>[0]);
+  return { accountHistory, step: step as unknown as SyncStep };
+}
+
+test("a sign-out removes the account's conversations although a hook writes at that moment", () => {
+  const folder = openFolder();
   const [db, hook] = [openDatabase(folder), openDatabase(folder)];
   onTestFinished(() => {
     for (const each of [hook, db]) each.close();
-    rmSync(folder, { recursive: true });
   });
   hook.exec("PRAGMA busy_timeout = 0; CREATE TABLE captured (text TEXT)");
   const history = createHistory(db);
@@ -25,29 +45,59 @@ test("a sign-out removes the account's conversations although a hook writes at t
     source: "cloud",
   } as const;
   history.append(head, [{ role: "user", content: "Twelve geese" }]);
-  const documents = createDocuments(db);
-  documents.set("account-history", { cursor: 1, isEndToEnd: false, isManualOnly: false });
+  createDocuments(db).set("account-history", { cursor: 1, isEndToEnd: false, isManualOnly: false });
 
-  let signOut = () => {};
-  createAccountHistory({
-    ...{ db, documents },
-    history: {
-      ...history,
-      listIds(prefix: string) {
-        const ids = history.listIds(prefix);
-        try {
-          hook.exec("INSERT INTO captured VALUES ('A prompt')");
-        } catch {
-          // The hook's program waits until the database is free.
-        }
-        return ids;
-      },
+  const { step } = startHistory(db, {
+    ...history,
+    listIds(prefix: string) {
+      const ids = history.listIds(prefix);
+      try {
+        hook.exec("INSERT INTO captured VALUES ('A prompt')");
+      } catch {
+        // The hook's program waits until the database is free.
+      }
+      return ids;
     },
-    privacy: { settings: () => ({}), onChange: () => {} },
-    projects: { isOwn: () => false },
-    choicesSync: { sync: async () => {} },
-    accountSync: { addStep: ({ forget }: { forget: () => void }) => (signOut = forget) },
-  } as unknown as Parameters<typeof createAccountHistory>[0]);
-  signOut();
+  });
+  step.forget();
   expect(history.get(head.id)).toBeUndefined();
+});
+
+test("while a long history comes, others have their turn: a sign-out leaves none of it, and a removed chat stays away", async () => {
+  const db = openDatabase(openFolder());
+  onTestFinished(() => void db.close());
+  const history = createHistory(db);
+  const { accountHistory, step } = startHistory(db, history);
+  const messages = Array.from({ length: 20 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: `Goose ${at} `.repeat(200),
+  }));
+  const conversations = Array.from({ length: 50 }, (_, at) => ({
+    ...{ id: `c${at}`, tool: "dw-web", title: "Geese" },
+    blob: JSON.stringify({ messages }),
+  }));
+  const countCopies = () => history.listIds(ACCOUNT_COPY_PREFIX).length;
+  /** Answers in the middle of the account's first page. */
+  async function beginPull(signal: AbortSignal) {
+    const ask = async (path: string) =>
+      path === "GET /v1/sync/delta" ? { conversations, removed: [], cursor: 50 } : {};
+    const pulled = step.run({ ask, signal, isManualOnly: false } as unknown as Parameters<
+      typeof step.run
+    >[0]);
+    while (countCopies() === 0) await setImmediate();
+    expect(countCopies()).toBeLessThan(50);
+    return { pulled };
+  }
+
+  const session = new AbortController();
+  const { pulled } = await beginPull(session.signal);
+  session.abort();
+  step.forget();
+  await expect(pulled).rejects.toThrow();
+  expect(countCopies()).toBe(0);
+
+  const next = await beginPull(new AbortController().signal);
+  accountHistory.removeFromAccount(`${ACCOUNT_COPY_PREFIX}c49`);
+  await next.pulled;
+  expect(countCopies()).toBe(49);
 });

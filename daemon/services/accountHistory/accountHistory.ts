@@ -9,6 +9,7 @@ import { refuseCommand } from "#node/commands.ts";
 import type { Database } from "#node/database.ts";
 import type { History } from "#node/history/history.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
+import { createPoliteYielder } from "#node/yielder.ts";
 import { refusalStatus } from "../accountService.ts";
 import type { AccountSync, SyncPass } from "../accountSync.ts";
 import type { ChoicesSync } from "../choicesSync.ts";
@@ -32,6 +33,8 @@ interface PullState {
 
 const STATE = "account-history";
 const PAGE = 50;
+/** More than one conversation, as each change of the index costs something of its own. */
+const WRITTEN_AT_ONCE = 5;
 const SIGN_OUT_PATIENCE_MS = 5_000;
 
 export type AccountHistory = ReturnType<typeof createAccountHistory>;
@@ -65,24 +68,44 @@ export function createAccountHistory(options: {
 
   privacy.onChange(announce);
 
-  function change(write: () => void): void {
-    // The command-line tool writes too. What it changed between a reading and a writing here would fail the latter.
-    db.transaction(write).immediate();
+  // The command-line tool writes too. What it changed between a reading and a writing here would fail the latter.
+  const write = (work: () => void): void => db.transaction(work).immediate();
+
+  function change(work: () => void): void {
+    write(work);
     announce();
   }
 
-  function takeDelta(delta: Pick<HistoryDelta, "conversations" | "removed">, state: PullState): void {
-    const removedHere = new Set<unknown>(outbox.listRemoved());
-    const removed = textList(delta.removed, PAGE, 256);
-    copies.remove(removed);
-    for (const id of removed) deleted.add(id);
-    for (const changed of Array.isArray(delta.conversations) ? delta.conversations : [])
-      if (!removedHere.has(changed.id)) copies.put(changed);
-    documents.set(STATE, state);
+  /** Questions are answered in between. What is cut short is fetched again. */
+  async function takeDelta(
+    { signal }: SyncPass,
+    delta: Pick<HistoryDelta, "conversations" | "removed">,
+    state: PullState,
+  ): Promise<void> {
+    const yieldIfDue = createPoliteYielder();
+    write(() => {
+      const removed = textList(delta.removed, PAGE, 256);
+      copies.remove(removed);
+      for (const id of removed) deleted.add(id);
+      // A sign-out finds copies to drop by the state, which comes before the first of them.
+      documents.set(STATE, { ...state, cursor: readState()?.cursor ?? 0 });
+    });
+    const conversations = Array.isArray(delta.conversations) ? delta.conversations : [];
+    for (let at = 0; at < conversations.length; at += WRITTEN_AT_ONCE) {
+      write(() => {
+        const removedHere = new Set<unknown>(outbox.listRemoved());
+        for (const changed of conversations.slice(at, at + WRITTEN_AT_ONCE))
+          if (!removedHere.has(changed.id)) copies.put(changed);
+      });
+      await yieldIfDue();
+      signal.throwIfAborted();
+    }
+    change(() => documents.set(STATE, state));
   }
 
   /** A history of years takes minutes, and comes in the order in which it was written: what was said last is wanted first. */
-  async function pullNewest({ ask }: SyncPass, state: PullState): Promise<void> {
+  async function pullNewest(pass: SyncPass, state: PullState): Promise<void> {
+    const { ask } = pass;
     const { conversations } = await ask("GET /v1/sync/delta", { query: { limit: PAGE } });
     const ids = conversations.flatMap(({ id, storage_mode }) => (storage_mode === "e2e" ? [] : [id]));
     if (ids.length === 0) return;
@@ -91,7 +114,7 @@ export function createAccountHistory(options: {
     const newest = read.conversations.flatMap(({ id, blob }) =>
       conversations.flatMap((one) => (one.id === id ? [{ ...one, blob }] : [])),
     );
-    change(() => takeDelta({ conversations: newest, removed: [] }, state));
+    await takeDelta(pass, { conversations: newest, removed: [] }, state);
   }
 
   async function pull(pass: SyncPass): Promise<void> {
@@ -105,13 +128,13 @@ export function createAccountHistory(options: {
         isEndToEnd: delta.end_to_end === true,
         isManualOnly,
       };
-      if (JSON.stringify(state) !== JSON.stringify(before)) change(() => takeDelta(delta, state));
+      if (JSON.stringify(state) !== JSON.stringify(before)) await takeDelta(pass, delta, state);
       hasMore = delta.has_more === true && state.cursor > since;
       if (isFetching !== hasMore) {
         isFetching = hasMore;
         announce();
       }
-      if (hasMore && !before) await pullNewest(pass, state);
+      if (hasMore && since === 0) await pullNewest(pass, state);
     }
   }
 
