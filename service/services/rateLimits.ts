@@ -59,13 +59,14 @@ export function createRateLimits({ steadyNow: now }: Pick<ServiceContext, "stead
     });
   }
 
-  /** Counts a try. Where there were too many, it answers when the next one counts, and counts none. */
-  function count(what: string, most: number, minutes = 1): number | undefined {
+  /** Counts a try, or several at once. Where there were too many, it answers when they would count, and counts none. */
+  function count(what: string, most: number, minutes = 1, tries = 1): number | undefined {
     if (now() >= nextSweep) sweep();
     const key = hashToken(what);
     const running = (expiries.get(key) ?? []).filter((time) => time > now());
-    if (running.length >= most) return Math.min(...running);
-    expiries.set(key, [...running, now() + minutes * MINUTE_MS]);
+    const tooMany = running.length + tries - most;
+    if (tooMany > 0) return Math.min(...running.slice(tooMany - 1));
+    expiries.set(key, [...running, ...Array<number>(tries).fill(now() + minutes * MINUTE_MS)]);
     return undefined;
   }
 
@@ -78,9 +79,9 @@ export function createRateLimits({ steadyNow: now }: Pick<ServiceContext, "stead
       countTime: () => openTime(`${accountId} PDF`, USUAL_PDF_MS),
     }),
 
-    /** Counts a try, or refuses it with 429. */
-    take(what: string, most: number, minutes = 1): void {
-      const until = count(what, most, minutes);
+    /** Counts a try, or several at once, or refuses with 429. */
+    take(what: string, most: number, minutes = 1, tries = 1): void {
+      const until = count(what, most, minutes, tries);
       if (until === undefined) return;
       throw refuseUntil(until);
     },

@@ -1,7 +1,7 @@
 /** The desktop's calls in the account's ledger, and the account's figures and limits on the desktop. */
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { DAY_MS } from "#common/periods.ts";
+import { DAY_MS, HOUR_MS } from "#common/periods.ts";
 import { createAccountSessionProvider } from "#core/runtime/account/accountSession.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
@@ -179,24 +179,25 @@ test("the window sets the account's limits, which hold from the next question on
   await expect(limitSpending({})).rejects.toThrow(/sign in/i);
 });
 
+const REPORTED_CALL = {
+  turn_id: randomUUID(),
+  at: 0,
+  vendor: "openai",
+  model: "gpt-5.4-mini",
+  input_tokens: 10,
+  output_tokens: 5,
+  cost_usd: 1,
+  latency_ms: 20,
+  privacy_mode: "smart",
+};
+
 test("a report counts once, and for its own account alone", async () => {
   const cloud = startService();
   const [operator, ben] = [
     await register(cloud, "ada@example.org"),
     await register(cloud, "ben@example.org"),
   ];
-  const call = {
-    id: randomUUID(),
-    turn_id: randomUUID(),
-    at: cloud.clock.now + 400 * DAY_MS,
-    vendor: "openai",
-    model: "gpt-5.4-mini",
-    input_tokens: 10,
-    output_tokens: 5,
-    cost_usd: 1,
-    latency_ms: 20,
-    privacy_mode: "smart",
-  };
+  const call = { ...REPORTED_CALL, id: randomUUID(), at: cloud.clock.now + 400 * DAY_MS };
   const report = (changes: object, account = ben) =>
     account.post("/v1/usage/desktop", { calls: [{ ...call, ...changes }] });
 
@@ -217,6 +218,25 @@ test("a report counts once, and for its own account alone", async () => {
     { account_id: operator.id, cost_usd: 3 },
   ]);
   expect((await operator.get("/v1/admin/metrics")).body.kpis.total_events).toBe(0);
+});
+
+test("an account takes 10,000 reported calls a day, and the next ones once there is room for all of them", async () => {
+  const cloud = startService();
+  const ada = await register(cloud, "ada@example.org");
+  const report = (count: number) =>
+    ada.post("/v1/usage/desktop", {
+      calls: Array.from({ length: count }, () => ({ ...REPORTED_CALL, id: randomUUID() })),
+    });
+  await report(100);
+  cloud.clock.now += HOUR_MS;
+  for (let at = 0; at < 49; at++) expect((await report(200)).status).toBe(200);
+  expect((await report(100)).status).toBe(200);
+
+  expect((await report(100)).body.retry_after).toBe(23 * 3_600);
+  expect((await report(101)).body.retry_after).toBe(24 * 3_600);
+  expect(readLedger(cloud)).toHaveLength(10_000);
+  cloud.clock.now += 23 * HOUR_MS;
+  expect([(await report(101)).status, (await report(100)).status]).toEqual([429, 200]);
 });
 
 test("who has no vendor's key is answered on the operator's, which the service counts once", async () => {

@@ -18,6 +18,9 @@ import { createCalls, DESKTOP_PURPOSE } from "../../../services/ledger/calls.ts"
 import { createRateLimits } from "../../../services/rateLimits.ts";
 
 const REPORTS_PER_MINUTE = 120;
+/** One every nine seconds, day and night. Each report and each of the account's statistics reads them all again. */
+const CALLS_PER_DAY = 10_000;
+const DAY_MINUTES = 24 * 60;
 const MONTH_FIGURES = ["calls", "tokens_in", "tokens_out", "cost_usd", "answered", "latency_ms"] as const;
 
 function labelOf({ limit, period }: Cap): string {
@@ -92,6 +95,7 @@ export default defineRoutes(desktopUsageApi, ({ db, now, use }) => {
       rateLimits.take(reporter, REPORTS_PER_MINUTE);
       // What is refused waits on the desktop, which counts it in until then.
       return rateLimits.takeTime(reporter, () => {
+        rateLimits.take(`${reporter} calls`, CALLS_PER_DAY, DAY_MINUTES, body.calls.length);
         bookAll(account, body.calls);
         return readUsage(account.id);
       });
