@@ -116,6 +116,7 @@ test.each([
   ["Call\u2028evil.example/now, www.evil.example or eve@evil.example", "Call evil example/now, … or …"],
   ["hxxp://a", "…"],
   ["evil\u00ad.example, ｅｖｉｌ․example", "evil\u00ad example, evil example"],
+  ["evil.\ufe0fexample, 192.0.2.4/login, version 1.2.3.4", "evil \ufe0fexample, … version 1.2.3.4"],
   ["Locked! Call +49 (0)900 123-456 before 2026-12-28 10:00", "Locked! Call … before 2026-12-28 10:00"],
   ["Ärzte für Node.js 2.0, e.V.", "Ärzte für Node js 2.0, e V."],
   ["ada@example.org invites you.", "ada@example.org invites you."],

@@ -2,10 +2,10 @@
 import { escapeRegExp } from "./userPatterns.ts";
 
 const BREAKS = /[\p{Cc}\p{Zl}\p{Zp}\u200b\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff\s]+/gu;
-/** With a scheme, an "@" or "www." nobody means anything else. */
-const ADDRESS = /(?<!\S)\S*(?::\/\/|@|www\.)\S*/giu;
+/** With a scheme, an "@", "www." or a path behind four numbers nobody means anything else. */
+const ADDRESS = /(?<!\S)\S*(?::\/\/|@|www\.|\d{1,3}(?:\.\d{1,3}){3}[/:])\S*/giu;
 /** Domains, but also "Node.js", which stays readable without its dot. Beside the dot may stand what nobody sees. */
-const DOT_IN_WORD = /[.\u3002\uff61](?<=[\p{L}\p{N}-]\p{Cf}*.)(?=\p{Cf}*\p{L})/gu;
+const DOT_IN_WORD = /[.\u3002\uff61](?<=[\p{L}\p{N}-][\p{Cf}\p{DI}]*.)(?=[\p{Cf}\p{DI}]*\p{L})/gu;
 /** Nine digits or more, but for a date. */
 const PHONE_NUMBER = /(?<!\p{N})(?!\d{4}-\d\d-\d\d)\+?\(?\d(?:[\s()./-]{0,3}\d){8,}/gu;
 
