@@ -26,29 +26,36 @@ async function startAnew() {
   );
 }
 
-test("what no whiteboard has taken when Corvane ends is shown after the next start", async () => {
-  const fake = createFakeBridge(sampleAnswers());
-  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
-  const first = await startAnew();
-  fireEvent.click(await first.findByRole("button", { name: "Add note" }));
-  const content = (await first.findAllByLabelText("Block content")).at(-1) as HTMLElement;
-  await waitFor(() => expect(fake.sent("collaboration.sendWhiteboardUpdate")).toHaveLength(1));
-  fake.answer({
-    "collaboration.sendWhiteboardUpdate": () => {
+test.each([
+  [
+    "can't be reached",
+    () => {
       throw new Error("The service can't be reached.");
     },
-  });
-  fireEvent.change(content, { target: { value: "Written on the train" } });
-  await waitFor(async () => expect(await listKept()).toHaveLength(1));
+  ],
+  ["is slow to answer", () => new Promise<never>(() => {})],
+])(
+  "what a whiteboard that %s has not taken when Corvane ends is shown after the next start",
+  async (_, take) => {
+    const fake = createFakeBridge(sampleAnswers());
+    Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+    const first = await startAnew();
+    fireEvent.click(await first.findByRole("button", { name: "Add note" }));
+    const content = (await first.findAllByLabelText("Block content")).at(-1) as HTMLElement;
+    await waitFor(() => expect(fake.sent("collaboration.sendWhiteboardUpdate")).toHaveLength(1));
+    fake.answer({ "collaboration.sendWhiteboardUpdate": take });
+    fireEvent.change(content, { target: { value: "Written on the train" } });
+    await waitFor(async () => expect(await listKept()).toHaveLength(1));
 
-  // The first window has ended without closing its board.
-  const second = await startAnew();
-  const words = await second.findByText(/Written on the train/, { selector: "p" });
-  const notice = words.closest<HTMLElement>(".notice") as HTMLElement;
-  expect(notice.textContent).toContain("Corvane was closed");
-  fireEvent.click(within(notice).getByRole("button", { name: "Discard" }));
-  await waitFor(async () => expect(await listKept()).toEqual([]));
-});
+    // The first window has ended without closing its board.
+    const second = await startAnew();
+    const words = await second.findByText(/Written on the train/, { selector: "p" });
+    const notice = words.closest<HTMLElement>(".notice") as HTMLElement;
+    expect(notice.textContent).toContain("Corvane was closed");
+    fireEvent.click(within(notice).getByRole("button", { name: "Discard" }));
+    await waitFor(async () => expect(await listKept()).toEqual([]));
+  },
+);
 
 test("what arrives in the end is kept no longer", async () => {
   let fails = true;

@@ -26,6 +26,7 @@ const CONNECTION_TONES = {
   live: "ok",
   connecting: "warning",
   reconnecting: "warning",
+  sending: "warning",
   offline: "danger",
 } as const;
 
@@ -59,7 +60,7 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
     const isOpen = offered.some((one) => one.id === id);
     if (isOpen && window === THIS_WINDOW) return [];
     const reason = isOpen
-      ? "Not saved: Corvane was closed before the whiteboard could be reached again."
+      ? "This may not be saved: Corvane was closed before the whiteboard had confirmed it."
       : "Not saved: you are signed out, the whiteboard is archived, or you no longer take part in it.";
     return [{ key, words, reason }];
   });

@@ -18,8 +18,8 @@ function createService() {
     stored,
     join() {
       const kept = new Map<string, LeftOver>();
-      const link = { broken: false, held: false, subscriptions: 0 };
-      /** What a held line has not delivered yet. */
+      const link = { broken: false, held: false, slow: false, subscriptions: 0 };
+      /** What a held line has not delivered yet, and a slow one has not taken. */
       const waiting: (() => void)[] = [];
       let hear: (event: Heard) => void = () => {};
       const listener = (event: Heard) => {
@@ -43,6 +43,7 @@ function createService() {
         },
         async sendWhiteboardUpdate(boardId, updateBase64) {
           await reach();
+          if (link.slow) await new Promise<void>((resolve) => waiting.push(resolve));
           expect(updateBase64.length).toBeLessThan(BRIDGE_MAX);
           stored.push(updateBase64);
           for (const tell of followers) tell({ boardId, updateBase64 });
@@ -58,9 +59,10 @@ function createService() {
         onWhiteboardError: () => () => {},
       };
       const open = () => {
-        const view: BoardView = { connection: "offline", presence: new Map(), error: "" };
+        const view = { connection: "offline", presence: new Map(), error: "", unsaved: "" };
         const onChange = (changes: Partial<BoardView>) => void Object.assign(view, changes);
-        return { view, ...openBoard({ boardId: BOARD, bridge, leftOver: kept, onChange }) };
+        const onUnsaved = (unsaved: string) => void Object.assign(view, { unsaved });
+        return { view, ...openBoard({ boardId: BOARD, bridge, leftOver: kept, onChange, onUnsaved }) };
       };
       return { link, waiting, open };
     },
@@ -122,7 +124,12 @@ test("two participants end equal after one was offline, and nothing that was wri
 });
 
 /** Each types letter by letter, over lines on which changes take their time. */
-async function writeTogether(start: string, people: { at: number; says: string }[], seed: number) {
+async function writeTogether(
+  start: string,
+  people: { at: number; says: string }[],
+  seed: number,
+  slow = false,
+) {
   let state = seed;
   const random = (below: number) => {
     state = (state * 48_271) % 2_147_483_647;
@@ -138,7 +145,7 @@ async function writeTogether(start: string, people: { at: number; says: string }
     return { ...open(), waiting, link, says: [...says], caret: at };
   });
   await settle();
-  for (const { link } of writers) link.held = true;
+  for (const { link } of writers) Object.assign(link, { held: true, slow });
   type Board = Pick<(typeof writers)[number], "blocks">;
   const readWords = ({ blocks }: Board) => wordsOf(blocks()[0] ?? block("note", ""), "content");
   const read = (board: Board) => readWords(board).text;
@@ -167,8 +174,11 @@ test("what several people write in one note at the same time stays, once and in 
     { at: start.length, says: " Ben writes his words." },
   ];
   const whole = "Ada opens the list. First line. Dan adds the date.\nLast line. Ben writes his words.";
-  for (let seed = 1; seed <= 20; seed++)
-    expect(await writeTogether(start, people, seed), `seed ${seed}`).toEqual(Array(4).fill(whole));
+  for (const slow of [false, true])
+    for (let seed = 1; seed <= 20; seed++) {
+      const texts = await writeTogether(start, people, seed, slow);
+      expect(texts, `seed ${seed}${slow ? " on slow lines" : ""}`).toEqual(Array(4).fill(whole));
+    }
 });
 
 test("what each of three people writes in one go at one place stays in one piece", async () => {
@@ -203,6 +213,32 @@ test("what others wrote since the note was drawn is not deleted by the next key 
   expect(mine.write({ ...seen, content: "Lamps!" }, { seen, caret: 6 })).toBe("Twelve Lamps!".length);
   await settle();
   for (const board of [mine, theirs]) expect(board.blocks()[0]?.content).toBe("Twelve Lamps!");
+});
+
+test("on a slow line that stands, what waits goes out together, and is kept until it has arrived", async () => {
+  const service = createService();
+  const { link, waiting, open } = service.join();
+  const board = open();
+  await settle();
+  link.slow = true;
+  const says = "Call the harbour office.";
+  for (let press = 0; press <= says.length; press++) {
+    board.write(block("note", says.slice(0, press)));
+    await settle();
+  }
+  expect(board.view).toMatchObject({ connection: "live", unsaved: `note\n${says}` });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(board.view.connection).toBe("sending");
+
+  for (let request = 0; request < 2; request++) {
+    waiting.shift()?.();
+    await settle();
+  }
+  expect(board.view).toMatchObject({ connection: "live", unsaved: "" });
+  expect(service.stored).toHaveLength(2);
+  const other = service.join().open();
+  await settle();
+  expect(other.blocks()).toEqual(board.blocks());
 });
 
 test("what could not be sent is there again when the board is opened the next time", async () => {

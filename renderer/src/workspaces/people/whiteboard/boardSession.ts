@@ -15,7 +15,8 @@ import {
 import { createOwnEdits, type Typed, type Typing } from "./ownEdits.ts";
 import { createUnsent, type Unsent } from "./unsent.ts";
 
-export type WhiteboardConnectionState = "connecting" | "reconnecting" | "live" | "offline";
+/** While it is `sending`, the line stands, but what was written here takes long to arrive. */
+export type WhiteboardConnectionState = "connecting" | "reconnecting" | "live" | "sending" | "offline";
 export type Presence = ReadonlyMap<string, { x: number; y: number }>;
 
 export interface BoardView {
@@ -28,6 +29,8 @@ export interface BoardView {
 export const WHITEBOARD_MAX_RETRIES = 5;
 const FIRST_DELAY_MS = 500;
 const LONGEST_DELAY_MS = 8000;
+/** What has no answer by then is no longer called live. */
+const PATIENCE_MS = 1500;
 
 type Bridge = Pick<
   typeof collaborationBridge,
@@ -128,25 +131,32 @@ export function openBoard({
     retry = setTimeout(() => void connect(), delay);
   }
 
+  async function sendUpdate(update: Uint8Array): Promise<void> {
+    const watch = setInterval(() => connection === "live" && setConnection("sending"), PATIENCE_MS);
+    try {
+      await bridge.sendWhiteboardUpdate(boardId, toBase64(update));
+    } finally {
+      clearInterval(watch);
+    }
+    unsent.sent(update);
+  }
+
   async function sendAll(): Promise<boolean> {
     try {
-      for (let update = unsent.next(); update; update = unsent.next()) {
-        await bridge.sendWhiteboardUpdate(boardId, toBase64(update));
-        unsent.sent(update);
-      }
+      for (let update = unsent.next(); update; update = unsent.next()) await sendUpdate(update);
+      if (connection === "sending") setConnection("live");
       unsaved.clear();
       if (waits) onUnsaved("");
       waits = false;
       return true;
     } catch (failure) {
       for (const id of unsaved) writtenAlone.add(id);
-      if (active) tellUnsaved();
       retryLater(errorText(failure));
       return false;
     }
   }
 
-  /** One change after the other. Answers whether all of them have arrived. */
+  /** What is written meanwhile goes out together after it. Answers whether all has arrived. */
   function send(): Promise<boolean> {
     sending ??= sendAll().finally(() => {
       sending = undefined;
@@ -159,6 +169,8 @@ export function openBoard({
     document.on("update", unsent.add);
     document.transact(edit, "local");
     document.off("update", unsent.add);
+    // The application can end at any moment, also while the line stands.
+    tellUnsaved();
     void send().then((arrived) => {
       // The link works again although nobody was trying any more.
       if (arrived && active && connection === "offline") void connect();
@@ -175,7 +187,11 @@ export function openBoard({
       ({ action, oldValue }) => (action === "delete" && parseBlock(oldValue)) || [],
     );
     deleted = [...deleted, ...gone].filter(({ id }) => !map.has(id));
-    for (const key of transaction.local ? [] : (keysChanged as Set<string>)) {
+    for (const key of keysChanged as Set<string>) {
+      if (transaction.local) {
+        unsaved.add(key);
+        continue;
+      }
       changedByOthers.add(key);
       const putOver = writtenAlone.has(key) && ownEdits.findOvertaken(key, transaction);
       if (!putOver) continue;
@@ -203,7 +219,7 @@ export function openBoard({
         change(() => {
           for (const putBack of lost) putBack();
         });
-      if (connection !== "live") setConnection("live");
+      if (connection !== "live" && connection !== "sending") setConnection("live");
     }),
     bridge.onWhiteboardError((event) => {
       if (event.boardId === boardId) retryLater(event.message || "Whiteboard connection is unavailable.");
@@ -224,7 +240,6 @@ export function openBoard({
     const sound = normalizeWhiteboardBlock(block);
     let caret = typing?.caret;
     if (!sound) return caret;
-    unsaved.add(sound.id);
     change(() => {
       caret = ownEdits.type(sound.id, sound, typing);
     });
@@ -251,7 +266,6 @@ export function openBoard({
       onChange({});
     },
     close(): void {
-      tellUnsaved();
       active = false;
       clearTimeout(retry);
       for (const stop of stopListening) stop();

@@ -1,7 +1,7 @@
 /**
  * The changes of a shared document that the service has not taken yet. Every key press leaves a whole block, so a
- * long time without a connection would leave a mountain: what was written over since is let go, and what remains
- * stays in pieces that one bridge call can carry.
+ * slow line or a long time without a connection would leave a mountain: what was written over since is let go, and
+ * what remains goes out together, in pieces that one bridge call can carry.
  */
 import * as Y from "yjs";
 
@@ -27,12 +27,12 @@ export function createUnsent(document: Y.Doc, earlier: readonly Uint8Array[] = [
     Object.assign(document.store, { pendingStructs, pendingDs });
     loose = [piece];
     looseBytes = piece.length;
-    if (looseBytes < SQUEEZE_BYTES / 2) return;
-    sealed.push(piece);
-    startAnew();
   }
 
-  function startAnew(): void {
+  /** What is written from here on goes into the next piece. */
+  function seal(): void {
+    if (loose.length > 1) squeeze();
+    sealed.push(...loose);
     loose = [];
     looseBytes = 0;
     looseFrom = ownClock();
@@ -42,16 +42,21 @@ export function createUnsent(document: Y.Doc, earlier: readonly Uint8Array[] = [
     add(update: Uint8Array): void {
       loose.push(update);
       looseBytes += update.length;
-      if (looseBytes > SQUEEZE_BYTES) squeeze();
+      if (looseBytes <= SQUEEZE_BYTES) return;
+      squeeze();
+      if (looseBytes >= SQUEEZE_BYTES / 2) seal();
     },
-    next: (): Uint8Array | undefined => sealed[0] ?? loose[0],
-    /** Takes out what has arrived. A piece that was squeezed meanwhile is sent again, which changes nothing. */
+    next(): Uint8Array | undefined {
+      if (sealed.length === 0) seal();
+      return sealed[0];
+    },
+    /** Takes out what has arrived. */
     sent(update: Uint8Array): void {
-      const others = (one: Uint8Array) => one !== update;
-      sealed = sealed.filter(others);
-      loose = loose.filter(others);
-      if (loose.length === 0) startAnew();
+      sealed = sealed.filter((one) => one !== update);
     },
-    all: (): Uint8Array[] => [...sealed, ...loose],
+    all(): readonly Uint8Array[] {
+      seal();
+      return sealed;
+    },
   };
 }
