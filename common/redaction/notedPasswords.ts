@@ -116,6 +116,13 @@ const BELOW_ADDRESS =
   /^[ \t]{0,20}[\w.+-]{1,64}@[\w.-]{3,80}[ \t]{0,20}\r?\n[ \t]{0,20}(?<value>[^\s"'<>]{6,64})[ \t]{0,20}$/dgm;
 const DATE_OR_SITE = /^\d{4}-\d\d-\d\d|\.\p{L}{2,10}$/u;
 
+/** For a value that stands where a password does, as in a list of them. */
+export const isPasswordInList = (value: string): boolean =>
+  (DIGIT_AND_LETTER.test(value) || HAS_SIGN_INSIDE.test(value)) &&
+  !NO_PASSWORD.test(value) &&
+  !DATE_OR_SITE.test(value) &&
+  !isNumbered(value);
+
 export function* findLogins(text: string) {
   for (const { groups = {}, indices } of listMatches(text, BELOW_ADDRESS)) {
     const { value = "" } = groups;

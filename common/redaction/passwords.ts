@@ -5,6 +5,7 @@ import { findPasswordsInPlaces, isLabel } from "./formPasswords.ts";
 import { findGeneratedPasswords } from "./generatedPasswords.ts";
 import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
 import { findAnsweredPasswords, findLogins, findNotedPasswords } from "./notedPasswords.ts";
+import { findListedPasswords } from "./passwordLists.ts";
 import { findPassphrases, findPlainPasswords } from "./plainPasswords.ts";
 import { findSeparatedPasswords } from "./separatedSecrets.ts";
 import { findTurnedPasswords } from "./turnedPasswords.ts";
@@ -129,6 +130,7 @@ const IN_REQUESTS = [
   password(findPasswordsInCommands),
   password(findSeparatedPasswords),
   password(findGeneratedPasswords),
+  password(findListedPasswords),
 ];
 
 /** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */

@@ -95,10 +95,28 @@ const WRAPPED_PASSWORDS: readonly Sample[] = [
   ["Kamera şifresi:\nPapatya-77", "Papatya"],
 ];
 
+/** Below a heading that names them. */
+const LISTED_PASSWORDS: readonly Sample[] = [
+  [
+    "Passwörter\n\nNetflix: Minka2019\nAmazon: Sommer!Regen\nSparkasse: kartoffelsalat3\nPost: haselnuss\n\nArbeit\nJira: Mausi4711",
+    "Minka2019",
+    "Sommer!Regen",
+    "kartoffelsalat3",
+    "haselnuss",
+    "Mausi4711",
+  ],
+  ["# My passwords\n\n## Home\n- Bank - hallo123welt!\n- Mail: ada / Mausi4712", "hallo123welt", "Mausi4712"],
+  ["Şifrelerim:\nBanka = Papatya_22\nPosta = Lena&Paul", "Papatya_22", "Lena&Paul"],
+  ["Mots de passe\nBanque Tournesol7a", "Tournesol7a"],
+  ["パスワード一覧\n銀行: hallo124welt", "hallo124welt"],
+  ["كلمات المرور\nالبنك: hallo125welt", "hallo125welt"],
+];
+
 /** Hidden in every mode but "as written". */
 export const CREDENTIALS: readonly Sample[] = [
   ...NOTED_PASSWORDS,
   ...WRAPPED_PASSWORDS,
+  ...LISTED_PASSWORDS,
   ...KEYS.map((secret): Sample => [`Why is ${secret} refused?`, secret]),
   ['createTransport({ auth: { user: "shop", pass: "fish-and-chips" } })', "fish-and-chips"],
   ['{"db_pass": "correct horse"}', "correct horse"],
@@ -505,6 +523,8 @@ export const HARMLESS: readonly string[] = [
   "How do I reset my Gmail password? wifi password windows 11\nSet a password to continue. Here is the password reset link.",
   "forgot password outlook\nbest password manager\nPasswort vergessen\nWLAN Passwort ändern\nmot de passe oublié\nContraseña incorrecta",
   "Username\nPassword\nSign in\nForgot password?",
+  "Passwords\nStorage: hashed\nRotation: yearly\n\nPreise\nBrot: 3,50€\nMehl: 500g",
+  "Rezepte\nMehl: 500g\nButter: 250g",
   "I have no password\nThe room is Building-12a\npassword:\n  type: string\nMein Passwort ist\nabgelaufen.",
   "| Feature | Password | Passkey |\n|---|---|---|\n| phishing | weak | strong |",
   "Alarm: 0630\nLocker 12, 3rd floor\nYour zip code is 90210, your code is 2000 lines long\nwifi: slow since yesterday\npass: true",
