@@ -7,6 +7,7 @@ import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { asRecord } from "#common/normalise.ts";
 import { at } from "#node/vendors/fields.ts";
 import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import type { Rule } from "../../services/artifacts/policy.ts";
 import { hideRequest } from "../../services/assistant/screening/requestTexts.ts";
 import { createTextScreen } from "../../services/assistant/screening/screen.ts";
 import { createDlp, DEFAULT_DLP_PROFILE } from "../../services/dlp.ts";
@@ -158,6 +159,12 @@ test.each(Object.keys(HIDERS))("a file comes back whole with %s", async (name) =
 
 const WITH_KEY = `PASSWORD='it"s\\back7' API_KEY=ab/cd+efGh12Ij34Kl56==\nkey: |\n${KEY}  ${KEY.toString().replaceAll("\n", "\\n")}\n`;
 
+const writeAscii = (value: unknown) =>
+  JSON.stringify(value).replace(
+    /[^ -~]/g,
+    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+
 const eachLine = (text: string, change: (line: string, at: number) => string) =>
   text.split("\n").map(change).join("\n");
 
@@ -213,4 +220,38 @@ test.each<[string, (file: string) => string, (shown: string) => string]>([
   for (const secret of ["back7", "efGh12", ...KEY.toString().split("\n").slice(1, -2)])
     expect(seen).not.toContain(secret);
   expect(screen.pseudonyms.reveal(read(seen))).toBe(WITH_KEY);
+});
+
+const CLIENTS = ["Müller GmbH", "田中商事", "شركة النور", "李"];
+const CLIENT_LIST = `Open:\n${CLIENTS.join("\tlate\n")}`;
+
+test.each<[string, file: string, show: (file: string) => string, read: (shown: string) => string]>([
+  ["as it is", CLIENT_LIST, (file) => file, (shown) => shown],
+  [
+    "by a tool whose JSON is only ASCII",
+    CLIENT_LIST,
+    (content) => writeAscii({ content }),
+    (shown) => JSON.parse(shown).content,
+  ],
+  [
+    "that holds such JSON, with line numbers",
+    writeAscii({ clients: CLIENTS }),
+    (file) => `1→${file}`,
+    (shown) => shown.slice(2),
+  ],
+])("names that a rule hides come back whole from a file shown %s", (_, file, show, read) => {
+  const rule: Rule = {
+    trigger: { type: "blocked_phrases", phrases: CLIENTS },
+    actions: [{ type: "redact", value: "a client" }],
+  };
+  const screen = createTextScreen(
+    {
+      ...{ mode: "off", profile: undefined, names: new Map(), packs: [], rules: [rule] },
+      ...{ readsStandIns: false, leadsBack: true },
+    },
+    { takeTime: (search) => search(), act: () => {} },
+  );
+  const seen = screen.screenMaterial(show(file), true);
+  expect(JSON.stringify(read(seen))).not.toMatch(/GmbH|田|شركة|李|\\u[4-7]/);
+  expect(screen.pseudonyms.reveal(read(seen))).toBe(file);
 });

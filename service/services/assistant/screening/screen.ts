@@ -6,6 +6,7 @@
 import type { DlpProfile } from "#common/api/admin/dlp.ts";
 import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
 import { listMatches } from "#common/listMatches.ts";
+import { parseJson } from "#common/normalise.ts";
 import { createKnownValues, textBefore } from "#common/redaction/knownValues.ts";
 import { mayHoldSecret } from "#common/redaction/namedElsewhere.ts";
 import {
@@ -77,10 +78,12 @@ export function createTextScreen<Given extends Rule>(
   /** The placeholders of what belongs to a longer value. */
   const parts = new Set<string>();
   /** What takes the place of a value: its placeholder, or several between what the model may have to write differently. */
-  const writeBack = ({ label, value, token }: Pseudonym): string =>
+  const writeBack = ({ label, value, token }: Pseudonym, isInJson = false): string =>
     replaceRuns(value, (run) => {
-      if (run === value) return token;
-      const part = pseudonyms.nameFor(label, run);
+      // There the model reads what an escape says, and writes that into a file or an answer.
+      const read = isInJson ? String(parseJson(`"${run}"`) ?? run) : run;
+      if (read === value) return token;
+      const part = pseudonyms.nameFor(label, read);
       parts.add(part);
       return part;
     });
@@ -102,11 +105,12 @@ export function createTextScreen<Given extends Rule>(
     const ruled = replacements.map(({ by, ...span }) => ({ ...span, token: by, label: by }));
     const whole = replacements.find(({ isWhole }) => isWhole);
     const joined = joinSpans([...found, ...ruled], (first, { end }) => ({ ...first, end }));
+    const isInJson = joined.length > 0 && text.includes("\\u") && parseJson(text) !== undefined;
     const spans = joined.map(({ start, end, token, label }) => {
       const value = text.slice(start, end);
       const named = nameBack({ label, token, value });
       if (named.token !== token) namedByRules.add(named.token);
-      return { start, end, token: whole ? named.token : writeBack(named) };
+      return { start, end, token: whole ? named.token : writeBack(named, isInJson) };
     });
     return replaceSpans(text, spans);
   }

@@ -9,11 +9,15 @@ const LINE_END = String.raw`(?:\r?\n|(?:\\+r)?\\+n)`;
 /** A line's number, also behind the name of its file, the sign of a patch or a comment, and its indentation. */
 const LINE_START = String.raw`(?:(?:\t|\\+t| ){0,200}(?:(?:[\w./-]{1,200}[:-])?L?\d{1,7}(?: ?[→|:-]|\t|\\+t))?(?:\t|\\+t| ){0,200}(?:[+<>|#*;]|-(?!-)|//)?(?:\t|\\+t| ){0,200})`;
 const ESCAPE = String.raw`\\+(?:u[0-9a-fA-F]{4}|x[0-9a-fA-F]{2}|["'/bfnrt]|[^\w\\])?|&(?:[a-z]{2,4}|#\w{2,6});?`;
+/** A letter that programs write so which know only ASCII. */
+const LETTER = String.raw`\\+u(?!00[0-9]|20[0-6]|3000|feff|FEFF)[0-9a-fA-F]{4}`;
+/** One between plain letters gives nothing away, and may stay: "M\u00fcller". */
+const WORD = `(?<word>(?:${LETTER}){2,}|(?<![A-Za-z])${LETTER}(?![A-Za-z]))`;
 const KEY_MARKER = "-----(?:BEGIN|END) [A-Z ]{1,40}-----";
 /** A code at the beginning of its line is found with the number in front. */
 const FIRST_NUMBER = String.raw`^\d{1,7}→`;
 const BETWEEN = new RegExp(
-  `${FIRST_NUMBER}|${LINE_END}${LINE_START}|${ESCAPE}|${KEY_MARKER}|["'\`&<>\\t\\r]`,
+  `${WORD}|${FIRST_NUMBER}|${LINE_END}${LINE_START}|${ESCAPE}|${KEY_MARKER}|["'\`&<>\\t\\r]`,
   "g",
 );
 
@@ -27,9 +31,9 @@ export function replaceRuns(value: string, replace: (run: string) => string): st
     const content = run.trim();
     replaced += HAS_CONTENT.test(content) ? run.replace(content, () => replace(content)) : run;
   };
-  for (const { 0: between, index } of listMatches(value, BETWEEN)) {
+  for (const { 0: between, index, groups } of listMatches(value, BETWEEN)) {
     add(value.slice(done, index));
-    replaced += between;
+    replaced += groups?.word ? replace(between) : between;
     done = index + between.length;
   }
   add(value.slice(done));
