@@ -25,6 +25,7 @@ import {
   escapeRegExp,
   writeLetters,
 } from "./userPatterns.ts";
+import { comparable, inAllReadings } from "./userSearch.ts";
 
 /** The kind under which findings of the administrator's own patterns and deny list are booked. */
 export const CUSTOM_DLP_KIND = "Custom DLP rule";
@@ -44,22 +45,18 @@ function compileCustomPatterns(patterns: readonly CustomPattern[]): CustomRule[]
   return patterns.map(({ id, label, pattern }) => {
     const problem = findPatternProblem(pattern);
     if (problem) throw badRequest(`The pattern "${label}" ${problem}`);
-    return { rule: { id, label }, find: compilePattern(pattern) };
+    return { rule: { id, label }, find: inAllReadings(compilePattern(pattern.normalize("NFC"))) };
   });
 }
 
-/** A Mac's file names and many PDFs hold letters and their accents apart. */
-const writeTerm = (term: string): string =>
-  [...new Set([term.normalize("NFC"), term.normalize("NFD")])].map(writeLetters).join("|");
-
 const compileTerm = (term: string): CustomRule => ({
   rule: { id: "deny_list", label: "Deny list" },
-  find: createSearch({ source: writeTerm(term), flags: "giu", isOwn: true }),
+  find: inAllReadings(createSearch({ source: writeLetters(term), flags: "giu", isOwn: true })),
 });
 
 export const compileRules = ({ customPatterns, customDenylist }: DlpProfile) => [
   ...compileCustomPatterns(customPatterns),
-  ...customDenylist.map(compileTerm),
+  ...customDenylist.map(comparable).filter(Boolean).map(compileTerm),
 ];
 
 const mergeSpans = (spans: readonly PseudonymSpan[]): PseudonymSpan[] =>

@@ -113,6 +113,12 @@ describe("data-loss prevention", () => {
       "mu\u0308ller STRASSE izmir",
       "[REDACTED] [REDACTED] [REDACTED]",
     ],
+    [
+      "terms and patterns in a tool's JSON",
+      { customDenylist: ["Müller"], customPatterns: patterns("[A-Za-z]+-\\d+") },
+      String.raw`{"text":"M\u00fcller\nEMP-4711"}`,
+      String.raw`{"text":"[REDACTED]\n[REDACTED]"}`,
+    ],
     ["the custom tier switched off", { tiers: ["regex"], customDenylist: ["plan"] }, "the plan", "the plan"],
     [
       "a pattern that would backtrack for ever",

@@ -65,14 +65,14 @@ const REMEMBERED_LENGTH = 1_000;
 /** The names of all that will be searched, under which finds are remembered. */
 export function nameSearched(
   accountId: string,
-  { rules, packs }: Pick<ScreenPlan, "rules" | "packs">,
+  { rules, packs, profile }: Pick<ScreenPlan, "rules" | "packs" | "profile">,
   task: ScreenTask,
 ): string[] {
   const searched = listScreened(task)
     .filter(({ length }) => length >= REMEMBERED_LENGTH)
     .flatMap((text) => [
       text,
-      ...(rules.length > 0 ? listReadings(text).map((reading) => reading.text) : []),
+      ...(rules.length > 0 || profile ? listReadings(text).map((reading) => reading.text) : []),
       ...(packs.length > 0 ? readForDetectors(text).map((reading) => reading.text) : []),
     ]);
   return [...new Set(searched)].map((text) => nameText(accountId, text));
