@@ -262,9 +262,11 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
     post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
       commit(roomId, activity, () => writeAll(roomId, authorId, notes.flatMap(splitNote))),
     moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): void {
-      commit(roomId, "notes moved", () =>
-        positions.map(({ entryId, x, y }) => place.run(x, y, entryId, roomId)),
-      );
+      // Each move writes the note's whole text again.
+      const lastPlaces = new Map(positions.map((position) => [position.entryId, position]));
+      commit(roomId, "notes moved", () => {
+        for (const { entryId, x, y } of lastPlaces.values()) place.run(x, y, entryId, roomId);
+      });
     },
     *writtenBy(accountId: string): Generator<Entry> {
       for (const id of idsOfAuthor.all(accountId)) {

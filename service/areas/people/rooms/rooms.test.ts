@@ -28,6 +28,19 @@ test("window and web app write in the same room, and the web lists beyond the wi
   );
 });
 
+test("a note that stands twice in a request moves once, to its last place", async () => {
+  const { user, path } = await openRoom();
+  const { entry } = (await user.post(`${path}/entries`, { content: "Keep the oak floor" })).body;
+  const countChanges = scene.cloud.db.prepare("SELECT total_changes()").pluck();
+  const before = Number(countChanges.get());
+  const positions = Array.from({ length: 1_000 }, (_, x) => ({ entryId: entry.id, x, y: 0 }));
+  expect((await user.patch(`${path}/canvas-positions`, { positions })).status).toBe(200);
+  expect(Number(countChanges.get()) - before).toBeLessThan(100);
+  expect((await user.get(`${path}/entries`)).body.entries).toMatchObject([
+    { metadata: { canvas: { x: 999, y: 0 } } },
+  ]);
+});
+
 test("a model answers, groups and extracts from the room's notes, and an aside leaves nothing", async () => {
   const { user, path, listTexts } = await openRoom();
   await user.post(`${path}/entries`, { content: "Keep the oak floor" });
