@@ -107,6 +107,18 @@ test("a model that its vendor has retired since it was picked ends no question, 
   }
 });
 
+test("where a free key can't ask a model, the vendor's next one answers, unless somebody has picked it", async () => {
+  await daemon.connect();
+  const refusal = { status: 429, body: { error: { message: "Quota exceeded, limit: 0" } } };
+  daemon.answerNext(refusal, "Twelve.");
+  const answer = await turn("How many geese?");
+  expect(answer).toMatchObject({ content: "Twelve.", vendor: "openai" });
+  expect(answer).not.toHaveProperty("retired");
+  daemon.answerNext(refusal);
+  const model = { vendor: "openai", modelId: GPT_MINI };
+  await expect(turn("How many geese?", { model })).rejects.toThrow("only with billing");
+});
+
 test.each([
   { here: "no model", localModels: [] },
   { here: "a model that nobody chose", localModels: [{ name: "tiny:1b" }] },

@@ -251,6 +251,7 @@ export function createAssistant(options: {
       messages: earlier,
       mode,
       candidates,
+      isAutomatic: !(model ?? choices.selected()),
       fallbacks: keepWithinLimit(fitting?.fallbacks ?? fallbacks, { inputTokens }, payable),
       maxBilledTokens: fitting?.maxBilledTokens,
       verifyLevel,

@@ -25,6 +25,7 @@ import {
 import { explainNoneLeft } from "../vendors/chatModels.ts";
 import type { MediaFile, Message } from "../vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
+import { needsBilling } from "../vendors/refusals.ts";
 import { fitFiles } from "./readableFiles.ts";
 
 export type { AnsweredCall };
@@ -46,9 +47,14 @@ export interface Stage extends ModelRef {
 }
 
 const MODEL_GONE = "PROVIDER_MODEL_GONE";
+/** Of a stage alone: the key can't ask this model, which nobody has picked. */
+const MODEL_NOT_FREE = "MODEL_NOT_FREE";
 
 /** The vendor no longer has the model, and another of its models was asked in its place. */
 export const isGone = ({ errorCode }: Stage): boolean => errorCode === MODEL_GONE;
+
+/** Another of the vendor's models was asked in its place, for whatever reason. */
+export const isReplaced = (stage: Stage): boolean => isGone(stage) || stage.errorCode === MODEL_NOT_FREE;
 
 /** An answer with the label of the stage that asked for it. */
 export interface Contribution extends VendorAnswer {
@@ -82,6 +88,8 @@ export interface QuestionOptions
   readonly system?: string;
   /** Whoever can be asked, the preferred one first. At least one. */
   readonly candidates: readonly Candidate[];
+  /** Nobody has picked the model, so the vendor's next one may answer where the key can't ask it without billing. */
+  readonly isAutomatic?: boolean;
   /** Runs for every call that a vendor has answered, also when the turn fails in the end. */
   readonly onCall?: (call: AnsweredCall, label: string) => void;
   readonly onFailedCall?: (call: FailedCall, label: string) => void;
@@ -159,6 +167,11 @@ export function createQuestions(
     turn.onText?.(piece);
   };
 
+  function readCode(failure: unknown): string {
+    if (!isCodedError(failure)) return "ABORTED";
+    return turn.isAutomatic && needsBilling(failure.message) ? MODEL_NOT_FREE : failure.code;
+  }
+
   async function askOne(
     label: string,
     candidate: Candidate,
@@ -205,7 +218,7 @@ export function createQuestions(
     } catch (failure) {
       stage.status = "failed";
       failed.push(candidate);
-      stage.errorCode = isCodedError(failure) ? failure.code : "ABORTED";
+      stage.errorCode = readCode(failure);
       stage.error = failureText(failure);
       stage.detail += `: ${isCodedError(failure) ? failure.message : "no answer"}`;
       throw failure;
@@ -214,7 +227,7 @@ export function createQuestions(
     }
   }
 
-  /** A model that its vendor has retired never ends a question: the vendor's next one is asked. */
+  /** A model that its vendor has retired, or sells alone, never ends a question: the vendor's next one is asked. */
   async function ask(
     label: string,
     candidate: Candidate,
@@ -225,12 +238,14 @@ export function createQuestions(
     try {
       return await askOne(label, wanted, content, asking);
     } catch (failure) {
-      if (!isCodedError(failure) || failure.code !== MODEL_GONE) throw failure;
+      const code = readCode(failure);
+      if (code !== MODEL_GONE && code !== MODEL_NOT_FREE) throw failure;
       const { modelId } = wanted;
-      const connection = (await turn.onModelGone?.(wanted)) ?? wanted.connection;
-      const refused = stages.filter(isGone).map((stage) => stage.modelId);
+      const isRetired = code === MODEL_GONE;
+      const connection = (isRetired && (await turn.onModelGone?.(wanted))) || wanted.connection;
+      const refused = stages.filter(isReplaced).map((stage) => stage.modelId);
       const successor = findSuccessor(connection, modelId, refused);
-      if (!successor) throw explainNoneLeft(connection, failure);
+      if (!successor) throw isRetired ? explainNoneLeft(connection, failure) : failure;
       successors.set(idOf(candidate), { connection, modelId: successor });
       return ask(label, candidate, content, asking);
     }

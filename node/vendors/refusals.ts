@@ -13,8 +13,8 @@ export type RefusalCode =
 
 const OUT_OF_CREDIT =
   /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|(?:spending|usage) limit|calls \/ month/i;
-/** Of a model that a free key can't ask at all. Waiting never helps. */
-const NEEDS_BILLING = /\blimit: 0\b/;
+/** Of a model that a free key can't ask at all, in Google's words and in our own. Waiting never helps. */
+const NEEDS_BILLING = /\blimit: 0\b|only with billing/;
 
 export const needsBilling = (reason: string): boolean => NEEDS_BILLING.test(reason);
 

@@ -195,8 +195,11 @@ export async function readRefusal(
   const reply = parseRefusal(text);
   const reason = readErrorReason(reply, credential);
   const code = readRefusalCode(status, reply);
-  if (code === "PROVIDER_QUOTA" && reason && needsBilling(reason))
-    return new CodedError(code, `${label} offers this model only with billing: ${reason}`);
+  if (code === "PROVIDER_QUOTA" && needsBilling(text))
+    return new CodedError(
+      code,
+      `${label} offers this model only with billing. Set up billing there, or pick another model.`,
+    );
   if (code === "PROVIDER_QUOTA")
     return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());
   // On this computer no key is wrong and no vendor is busy: memory is short, or the user has to sign in to Ollama's cloud.

@@ -1,6 +1,6 @@
 /**
- * Why a turn gets no answer, as the clients read it. The chat takes a refusal that mentions an API key, billing or
- * a quota for a vendor's, and tries another vendor: only `explainVendorFailure` may use those words.
+ * Why a turn gets no answer, as the clients read it. The chat takes a refusal that mentions an API key or a quota for
+ * a vendor's, and tries another vendor: only `explainVendorFailure` may use those words.
  */
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { isoDate } from "#node/commands.ts";

@@ -2,7 +2,7 @@
 
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
-import { isGone, modelOf } from "#node/models/askModels.ts";
+import { isReplaced, modelOf } from "#node/models/askModels.ts";
 import type { TurnAnswer } from "#node/models/chatModes.ts";
 import { canRead } from "#node/models/readableFiles.ts";
 import { verificationReply } from "#node/models/verify.ts";
@@ -21,7 +21,7 @@ function describeContributions({ mode, contributions, stages }: TurnAnswer): Orc
   if (mode === "compare" && contributions.length > 0)
     return {
       council_responses: stages
-        .filter((stage) => stage.label === "Answer" && !isGone(stage))
+        .filter((stage) => stage.label === "Answer" && !isReplaced(stage))
         .map(({ vendor, modelId, error }) => {
           const given = contributions.find((one) => one.vendor === vendor && one.modelId === modelId);
           return {
@@ -45,18 +45,18 @@ function describeContributions({ mode, contributions, stages }: TurnAnswer): Orc
   };
 }
 
-/** Says so when a vendor had retired the model, and its next one answered. */
+/** Says so when a vendor's next model had to answer for one that it has retired, or sells alone. */
 function describeSuccessor({ stages }: TurnAnswer): OrchestrateResult {
-  const at = stages.findIndex(isGone);
-  const [gone, next] = [stages[at], stages.slice(at).find((stage) => !isGone(stage))];
-  return gone && next && gone.vendor === next.vendor
-    ? { model_switched: { previous_vendor: pinOf(gone), new_vendor: pinOf(next) } }
+  const at = stages.findIndex(isReplaced);
+  const [replaced, next] = [stages[at], stages.slice(at).find((stage) => !isReplaced(stage))];
+  return replaced && next && replaced.vendor === next.vendor
+    ? { model_switched: { previous_vendor: pinOf(replaced), new_vendor: pinOf(next) } }
     : {};
 }
 
 /** Says so when another vendor had to answer for the chosen one. */
 function describeFallback({ vendor, mode, stages }: TurnAnswer): OrchestrateResult {
-  const first = stages.find((stage) => !isGone(stage));
+  const first = stages.find((stage) => !isReplaced(stage));
   if (mode !== "single" || !first?.errorCode) return {};
   return first.errorCode === "PROVIDER_RATE_LIMITED"
     ? { rate_limit_fallback: { original_vendor: first.vendor, fallback_vendor: vendor } }

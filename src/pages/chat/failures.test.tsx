@@ -534,6 +534,14 @@ describe("when a turn does not go well", () => {
     expect(screen.getAllByRole("alert")).toHaveLength(1);
   });
 
+  test("a model that needs billing is not taken for a used-up balance", async () => {
+    const refused = { status: 429, body: { error: { message: "Quota exceeded, limit: 0" } } };
+    chat.vendors.answerNext(refused, refused, refused, refused, refused, refused);
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText(/OpenAI offers this model only with billing\./);
+  });
+
   test("a private turn is still private when it is tried again after a change to smart", async () => {
     installEntityModel();
     chat.script(ORCHESTRATE, refusal(502, { message: "Not now." }));

@@ -139,6 +139,26 @@ test("another vendor steps in where nobody has picked the model, and never where
   expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
 });
 
+test("where a free key can't ask a model, the vendor's next one answers, unless somebody has picked it", async () => {
+  const user = await scene.newUser();
+  const endpoints = keysFor("google", "openai");
+  const model_pin = `google:${GEMINI}`;
+  const help = "please check your plan and billing details. ".repeat(8);
+  const message = `You exceeded your current quota, ${help}Quota exceeded for metric: free_tier_requests, limit: 0`;
+  const refusal = { status: 429, body: { error: { message } } };
+  scene.vendors.answerNext(refusal, refusal, "Geese.");
+  const { body } = await user.ask({ endpoints, prompt_options: { model_pin, default_pin: true } });
+  expect(body).toMatchObject({ answer: "Geese.", vendor: "google" });
+  expect(body.model_switched).toEqual({ previous_vendor: model_pin, new_vendor: expect.any(String) });
+  expect(body).not.toHaveProperty("fallback");
+  expect(new Set(scene.vendors.questions.map(({ model }) => model)).size).toBe(3);
+  scene.vendors.answerNext(refusal);
+  expect(await user.ask({ endpoints, prompt_options: { model_pin } })).toMatchObject({
+    status: 402,
+    body: { message: expect.stringContaining("Google offers this model only with billing.") },
+  });
+});
+
 test("the account's fallback chain says who steps in first", async () => {
   const user = await scene.newUser();
   const fallback_models = [{ vendor: "mistral", model_id: "mistral-large-latest" }];

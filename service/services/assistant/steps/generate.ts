@@ -84,6 +84,7 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
     return {
       ...route.settings,
       candidates: route.candidates,
+      isAutomatic: route.isAutomatic,
       system: [retrieved.system, route.instruction, told].filter(Boolean).join("\n\n"),
       cachedPrefix: retrieved.cachedPrefix,
       messages: retrieved.messages,

@@ -51,6 +51,8 @@ export interface Route extends StepResult {
   readonly mode: RunMode;
   readonly candidates: readonly [KeyedCandidate, ...KeyedCandidate[]];
   readonly fallbacks: readonly KeyedCandidate[];
+  /** Nobody has picked the model for this. */
+  readonly isAutomatic?: boolean;
   readonly settings: AnswerSettings;
   /** The budget is nearly used up, so the answer is kept short. */
   readonly isLimited?: boolean;
@@ -410,7 +412,8 @@ export function createRoute({ use }: ServiceContext) {
     const planned = { mode, candidates, inputTokens, maxTokens: budgeted.settings.maxTokens, isReviewed };
     const expectedUsd = estimateCost(planned);
     const limitUsd = budgets.findMessageLimit(turn.accountId);
-    const fallbacks = pinned && !turn.isDefaultPin ? [] : chooseFallbacks(turn, [first, ...others]);
+    const isAutomatic = !pinned || turn.isDefaultPin === true;
+    const fallbacks = isAutomatic ? chooseFallbacks(turn, [first, ...others]) : [];
     const model = modelOf(first);
     const replaced =
       unknown ?? (pinned && !isSameCandidate(pinned, first) ? pinOf(modelOf(pinned)) : undefined);
@@ -420,6 +423,7 @@ export function createRoute({ use }: ServiceContext) {
       mode,
       candidates,
       fallbacks: keepWithinLimit(fallbacks, planned, { limitUsd, expectedUsd }),
+      isAutomatic,
       ...budgeted,
       expectedUsd,
       expectedTokens: countCalls(planned) * (inputTokens + OUTPUT_TOKENS),

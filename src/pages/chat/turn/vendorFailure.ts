@@ -6,7 +6,7 @@ import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { hasVendorFailed, routedModel } from "./stages.ts";
 
 const VENDOR_FAILURE_PATTERNS =
-  /(api|invalid|missing)[_ -]?key|unauthoriz|forbidden|credit balance is too low|purchase credits|insufficient credit|billing|quota/;
+  /(api|invalid|missing)[_ -]?key|unauthoriz|forbidden|credit balance is too low|purchase credits|insufficient credit|quota/;
 
 const BALANCE_PATTERNS = /credit|billing|quota/;
 
