@@ -8,7 +8,7 @@ import { type Account, createAccounts } from "./accounts.ts";
 import { createOneTimeTokens } from "./auth/tokens.ts";
 import { createDiskReserve } from "./diskReserve.ts";
 import { createErasure } from "./erasure.ts";
-import { createDeepDeletion, createGradualDeletion, listDeletions } from "./gradualDeletion.ts";
+import { createDeepDeletion, createGradualDeletion } from "./gradualDeletion.ts";
 import { createOpenConnections } from "./openConnections.ts";
 import { createScheduler } from "./scheduler.ts";
 import { FIRST_TIES, GRADUAL_TIES } from "./ties.ts";
@@ -45,7 +45,7 @@ type ReleaseSome = (accountId: string, rows: number) => number;
 
 export function createAccountRemoval({ db, now, use }: ServiceContext) {
   const [accounts, scheduler, tokens] = [use(createAccounts), use(createScheduler), use(createOneTimeTokens)];
-  const [repeat, deleteBy] = [use(createGradualDeletion), use(createDeepDeletion)];
+  const [repeat, openDeletion] = [use(createGradualDeletion), use(createDeepDeletion)];
   const connections = use(createOpenConnections);
   const [reserve, erasure] = [use(createDiskReserve), use(createErasure)];
   const farewells: ((accountId: string) => unknown)[] = [];
@@ -89,8 +89,8 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
       ),
       ...LEFT_ALONE,
     ];
-    for (const [table, condition] of endings)
-      await deleteBy(listDeletions(db, table, condition), { accountId }, mayGoOn);
+    const { deleteRows } = openDeletion(mayGoOn);
+    for (const [table, condition] of endings) await deleteRows(table, condition, { accountId });
     // As long as anything is left, whoever repeats the removal must find the account.
     if (mayGoOn()) await erasure.sweepAll();
     if (!mayGoOn()) return;

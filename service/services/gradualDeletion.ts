@@ -2,7 +2,6 @@
  * Deletions of any size, a few rows at a time: one statement would keep everybody waiting until all of it is overwritten,
  * and the database's log would take as much room on the disk again.
  */
-import type { Database } from "#node/database.ts";
 import { isDiskFull } from "#node/errors.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
@@ -14,6 +13,8 @@ const STRETCH_MS = 20;
 
 /** Any number of rows can hang on one row of these. */
 const HOLDERS = ["projects", "work_items", "spaces", "rooms", "whiteboards", "social_groups"];
+/** So many of them are emptied at a time: a search through all of them for each few rows would never come to an end. */
+const MOST_HOLDERS = 100;
 /** These go with their holder: without members it would end at once, with all that is in it. */
 const MEMBERSHIPS = ["space_members", "whiteboard_participants", "social_group_members"];
 
@@ -21,41 +22,6 @@ interface Reference {
   readonly table: string;
   readonly column: string;
   readonly target: string | null;
-}
-
-/**
- * The statements that delete the rows of a table for which the condition holds, with what hangs on them first. Each takes
- * the condition's own parameters and `$rows`. `createDeepDeletion` runs them.
- */
-export function listDeletions(db: Database, table: string, condition: string): string[] {
-  const keyOf = (name: string) =>
-    db
-      .prepare<[string], string>("SELECT name FROM pragma_table_info(?) WHERE pk > 0 ORDER BY pk")
-      .pluck()
-      .all(name)
-      .join(", ");
-  const hasRowId = db.prepare("SELECT 1 FROM pragma_table_list WHERE name = ? AND wr = 0").get(table);
-  const key = hasRowId ? "rowid" : keyOf(table);
-  const references = HOLDERS.includes(table)
-    ? db
-        .prepare<[string], Reference>(
-          `SELECT name AS "table", "from" AS "column", "to" AS target
-           FROM sqlite_schema JOIN pragma_foreign_key_list(name)
-           WHERE type = 'table' AND "table" = ? AND on_delete = 'CASCADE'`,
-        )
-        .all(table)
-        .filter((reference) => !MEMBERSHIPS.includes(reference.table))
-    : [];
-  return [
-    ...references.flatMap(({ table: below, column, target }) =>
-      listDeletions(
-        db,
-        below,
-        `${column} IN (SELECT ${target ?? keyOf(table)} FROM ${table} WHERE ${condition})`,
-      ),
-    ),
-    `DELETE FROM ${table} WHERE (${key}) IN (SELECT ${key} FROM ${table} WHERE ${condition} LIMIT $rows)`,
-  ];
 }
 
 export function createGradualDeletion({ config, use }: ServiceContext) {
@@ -86,18 +52,59 @@ export function createGradualDeletion({ config, use }: ServiceContext) {
   };
 }
 
-/** Runs the statements of `listDeletions`, with the parameters of their condition. */
+/** Deletes rows with all that hangs on them, which goes first. */
 export function createDeepDeletion({ db, use }: ServiceContext) {
   const repeat = use(createGradualDeletion);
+  const hasRowId = db.prepare<[string]>("SELECT 1 FROM pragma_table_list WHERE name = ? AND wr = 0");
+  const selectKey = db
+    .prepare<[string], string>("SELECT name FROM pragma_table_info(?) WHERE pk > 0 ORDER BY pk")
+    .pluck();
+  const selectReferences = db.prepare<[string], Reference>(
+    `SELECT name AS "table", "from" AS "column", "to" AS target
+     FROM sqlite_schema JOIN pragma_foreign_key_list(name)
+     WHERE type = 'table' AND "table" = ? AND on_delete = 'CASCADE'`,
+  );
+  const keyOf = (table: string) => selectKey.all(table).join(", ");
 
-  return async function deleteBy(
-    deletions: readonly string[],
-    parameters: object,
-    mayGoOn = () => db.open,
-  ): Promise<void> {
-    for (const deletion of deletions) {
-      const deleteSome = db.prepare<object>(deletion);
-      await repeat((rows) => deleteSome.run({ ...parameters, rows }).changes, mayGoOn);
+  return function openDeletion(mayGoOn = () => db.open) {
+    const yieldIfDue = createYielder();
+
+    async function deleteAlone(table: string, condition: string, parameters: object): Promise<void> {
+      if (!mayGoOn()) return;
+      const key = hasRowId.get(table) ? "rowid" : keyOf(table);
+      const deleteSome = db.prepare<object>(
+        `DELETE FROM ${table} WHERE (${key}) IN (SELECT ${key} FROM ${table} WHERE ${condition} LIMIT $rows)`,
+      );
+      await repeat((rows) => deleteSome.run({ ...parameters, rows }).changes, mayGoOn, yieldIfDue);
     }
+
+    /** Only what hangs on the rows for which the condition holds. */
+    async function deleteBelow(table: string, condition: string, parameters: object): Promise<void> {
+      const key = keyOf(table);
+      for (const { table: below, column, target } of selectReferences.all(table)) {
+        if (MEMBERSHIPS.includes(below)) continue;
+        const holders = `SELECT ${target ?? key} FROM ${table} WHERE ${condition}`;
+        await deleteRows(below, `${column} IN (${holders})`, parameters);
+      }
+    }
+
+    async function deleteRows(table: string, condition: string, parameters: object): Promise<void> {
+      if (!HOLDERS.includes(table)) return deleteAlone(table, condition, parameters);
+      while (mayGoOn()) {
+        const rowIds = db
+          .prepare<object, number>(`SELECT rowid FROM ${table} WHERE ${condition} LIMIT ${MOST_HOLDERS}`)
+          .pluck()
+          .all(parameters);
+        if (rowIds.length === 0) return;
+        const chosen = [
+          "rowid IN (SELECT value FROM json_each($rowIds))",
+          { rowIds: JSON.stringify(rowIds) },
+        ] as const;
+        await deleteBelow(table, ...chosen);
+        await deleteAlone(table, ...chosen);
+      }
+    }
+
+    return { deleteRows, deleteBelow };
   };
 }

@@ -7,7 +7,7 @@ import { RIGHT_OF_ROLE, type Right } from "#node/people/members.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
-import { createDeepDeletion, listDeletions } from "./gradualDeletion.ts";
+import { createDeepDeletion } from "./gradualDeletion.ts";
 import { createAccountPeople } from "./people.ts";
 import { createRecords } from "./records.ts";
 import { createListLimit } from "./wholeLists.ts";
@@ -66,7 +66,7 @@ export function createProjects({ db, now, use }: ServiceContext) {
     `UPDATE projects SET title = $title, system_prompt = $system_prompt, memory_scope_ids = $memory_scope_ids,
        preferred_vendors = $preferred_vendors, updated_at = $updated_at WHERE id = $id`,
   );
-  const deleteBy = use(createDeepDeletion);
+  const openDeletion = use(createDeepDeletion);
   const requireRoom = createListLimit<[ownerId: string, ownerId: string]>(db, {
     table: "projects",
     content: "system_prompt || memory_scope_ids",
@@ -145,7 +145,7 @@ export function createProjects({ db, now, use }: ServiceContext) {
     /** With all that is in it, which can be hundreds of megabytes. */
     async remove({ id }: Project): Promise<void> {
       await Promise.all(farewells.map((listener) => listener(id)));
-      await deleteBy(listDeletions(db, "projects", "id = $id"), { id });
+      await openDeletion().deleteRows("projects", "id = $id", { id });
     },
 
     findActive(accountId: string): Project | undefined {

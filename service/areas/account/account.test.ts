@@ -113,7 +113,7 @@ test("deleting an account that a killed service had begun to delete goes on by i
   await ben.post("/v1/projects", { title: "P" });
   cloud.use(createScheduler).schedule({ kind: "remove-account", key: ben.id, dueAt: 0 });
   await expect.poll(async () => (await ben.get("/v1/auth/me")).status).toBe(401);
-  await expect.poll(() => cloud.use(createAccounts).find("ben@example.org")).toBeUndefined();
+  await expect.poll(() => cloud.use(createAccounts).findById(ben.id)).toBeUndefined();
   expect(cloud.db.prepare("SELECT 1 FROM projects WHERE account_id = ?").get(ben.id)).toBeUndefined();
 });
 

@@ -4,6 +4,7 @@ import { DAY_MS } from "#common/periods.ts";
 import { createScheduler } from "../../services/scheduler.ts";
 import { attachment, setUpChatScene } from "../chat/testing/chatScene.ts";
 import { remember } from "../memory/testing/memories.ts";
+import { createWorkItems } from "../work/tasks/items.ts";
 import { uploadConversation } from "./testing/conversations.ts";
 
 const scene = setUpChatScene();
@@ -74,3 +75,15 @@ test("a project takes its memory, sources and tasks along, and leaves its conver
   expect(left, "one statement would delete these, whatever their size").toEqual([0]);
   expect(listTablesNaming("project_id", id)).toEqual(["conversations"]);
 });
+
+test("the deletion of a project with twenty thousand tasks that wait for each other comes to its end", async () => {
+  const user = await scene.newUser();
+  const { id } = (await user.post("/v1/projects", { title: "P" })).body.project;
+  const tasks = Array.from({ length: 20_000 }, (_, at) => ({
+    title: `${at}`,
+    after: at > 0 ? [at - 1] : [],
+  }));
+  scene.cloud.use(createWorkItems).addChained(id, tasks);
+  expect((await user.delete(`/v1/projects/${id}`)).status).toBe(200);
+  expect(listTablesNaming("project_id", id)).toEqual([]);
+}, 60_000);

@@ -1,7 +1,7 @@
 /** People who leave a team or a space, or are removed from it. */
 import type { ServiceContext } from "../../context.ts";
 import { type Account, createAccounts } from "../../services/accounts.ts";
-import { createDeepDeletion, listDeletions } from "../../services/gradualDeletion.ts";
+import { createDeepDeletion } from "../../services/gradualDeletion.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { createProjects } from "../../services/projects.ts";
 
@@ -9,9 +9,9 @@ import { createProjects } from "../../services/projects.ts";
  * With its last member a space goes, and everything in it. Projects, rooms and whiteboards hold hundreds of megabytes, so
  * they go first and in pieces: nobody else waits for that.
  */
-export function createLastFarewell({ db, use }: ServiceContext) {
+export function createLastFarewell({ use }: ServiceContext) {
   const [projects, { members, invitations }] = [use(createProjects), use(createAccountPeople)];
-  const deleteBy = use(createDeepDeletion);
+  const openDeletion = use(createDeepDeletion);
 
   return async function clearForLast(actorId: string, spaceId: string, memberId: string): Promise<void> {
     const [only, another] = members.of(spaceId);
@@ -19,8 +19,8 @@ export function createLastFarewell({ db, use }: ServiceContext) {
     // Whoever accepted one meanwhile would find a team without its work.
     for (const { id } of invitations.pendingIn(spaceId)) invitations.revoke(spaceId, id);
     for (const project of projects.listOfTeam(spaceId)) await projects.remove(project);
-    // The last statement deletes the space itself, which goes with its member.
-    await deleteBy(listDeletions(db, "spaces", "id = $spaceId").slice(0, -1), { spaceId });
+    // The space itself goes with its member.
+    await openDeletion().deleteBelow("spaces", "id = $spaceId", { spaceId });
   };
 }
 

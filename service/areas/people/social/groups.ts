@@ -7,7 +7,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport, createRowReader } from "../../../services/accountExport.ts";
 import { createDirectory, HANDLE, NAME } from "../../../services/directory.ts";
-import { createDeepDeletion, listDeletions } from "../../../services/gradualDeletion.ts";
+import { createDeepDeletion } from "../../../services/gradualDeletion.ts";
 
 export type Group = Omit<SocialGroupDetail, "members">;
 
@@ -16,7 +16,7 @@ const LISTED_THREADS = 500;
 const MAX_GROUPS = 500;
 
 export function createGroups({ db, now, use }: ServiceContext) {
-  const [directory, deleteBy] = [use(createDirectory), use(createDeepDeletion)];
+  const [directory, openDeletion] = [use(createDirectory), use(createDeepDeletion)];
   migrate(db, "social-groups", [
     `CREATE TABLE social_groups (id TEXT PRIMARY KEY, name TEXT NOT NULL, description TEXT NOT NULL) STRICT;
     CREATE TABLE social_group_members (
@@ -105,8 +105,7 @@ export function createGroups({ db, now, use }: ServiceContext) {
       return admit(accountId, id, "owner");
     },
     /** With its threads, whose number has no limit. */
-    remove: ({ id }: Group): Promise<void> =>
-      deleteBy(listDeletions(db, "social_groups", "id = $id"), { id }),
+    remove: ({ id }: Group): Promise<void> => openDeletion().deleteRows("social_groups", "id = $id", { id }),
 
     listMembers: (group: Group): SocialGroupMember[] => selectMembers.all(group.id),
     addMember(group: Group, accountId: string): void {
