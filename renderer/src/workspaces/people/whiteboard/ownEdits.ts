@@ -27,6 +27,8 @@ interface History {
   edits: Edit[];
   /** The block's versions that this participant has seen, and how many of the edits each of them holds. */
   versions: { readonly id: Y.ID; readonly count: number }[];
+  /** What was put back at once, as one edit that stands for those from the key's number up to `to`. */
+  readonly putBack: Map<number, { readonly to: number; readonly edit: Edit }>;
 }
 
 /** Older edits are kept as one. */
@@ -43,14 +45,21 @@ function joinEdits(edits: readonly Edit[]): Edit[] {
 }
 
 /** What was written over a version that is let go gets the edits once more, rather than none. */
-function shorten({ edits, versions }: History): History {
+function shorten({ edits, versions, putBack }: History): History {
   const half = MAX_EDITS / 2;
   const old = joinEdits(edits.slice(0, half));
+  const isKept = (count: number) => count === 0 || count >= half;
+  const move = (count: number) => count && count - half + old.length;
   return {
     edits: [...old, ...edits.slice(half)],
     versions: versions
-      .filter(({ count }) => count === 0 || count >= half)
-      .map(({ id, count }) => ({ id, count: count && count - half + old.length })),
+      .filter(({ count }) => isKept(count))
+      .map(({ id, count }) => ({ id, count: move(count) })),
+    putBack: new Map(
+      [...putBack]
+        .filter(([from, { to }]) => isKept(from) && to >= half)
+        .map(([from, { to, edit }]) => [move(from), { to: move(to), edit }]),
+    ),
   };
 }
 
@@ -129,6 +138,21 @@ export function createOwnEdits(
     histories.set(key, history.edits.length > MAX_EDITS ? shorten(history) : history);
   }
 
+  /**
+   * Puts over a version what it lacks. While others type without a pause, each of their versions lacks all that was typed
+   * here meanwhile: to repeat every key press for each of them would freeze the window.
+   */
+  function preparePutBack(key: string, history: History, count: number, version: string): () => void {
+    const { edits, putBack } = history;
+    const [to, known] = [edits.length, putBack.get(count)];
+    const lacking = known ? [known.edit, ...edits.slice(known.to)] : edits.slice(count);
+    const text = joinEdits(lacking).reduce(repeatEdit, version);
+    return () => {
+      putBack.set(count, { to, edit: { before: version, after: text } });
+      write(key, text, history);
+    };
+  }
+
   return {
     typed: { histories, clients },
 
@@ -145,8 +169,7 @@ export function createOwnEdits(
       const version = theirs.content instanceof Y.ContentAny ? theirs.content.arr.at(-1) : undefined;
       if (typeof version !== "string") return undefined;
       const count = findSeen(theirs, history)?.count ?? 0;
-      const text = joinEdits(history.edits.slice(count)).reduce(repeatEdit, version);
-      return () => write(key, text, history);
+      return preparePutBack(key, history, count, version);
     },
 
     /** Writes what the user has just typed, and answers where their caret stands now among others' words. */
@@ -161,7 +184,11 @@ export function createOwnEdits(
         writeWords(wordsOf(drawn, field), block[field], writer, caret),
       );
       const after = repeatEdit(before, { before: JSON.stringify(drawn), after: typed });
-      const history = histories.get(key) ?? { edits: [], versions: [{ id, count: 0 }] };
+      const history: History = histories.get(key) ?? {
+        edits: [],
+        versions: [{ id, count: 0 }],
+        putBack: new Map(),
+      };
       history.edits.push({ before, after });
       write(key, after, history);
       const [own, merged] = [parseBlock(typed), parseBlock(after)];
@@ -186,8 +213,7 @@ export function createOwnEdits(
         const count = findSeen(current, history)?.count ?? 0;
         versions.push({ id: current.lastId, count });
         if (count === edits.length) return [];
-        const text = joinEdits(edits.slice(count)).reduce(repeatEdit, map.get(key) ?? "");
-        return [() => write(key, text, history)];
+        return [preparePutBack(key, history, count, map.get(key) ?? "")];
       });
     },
   };
