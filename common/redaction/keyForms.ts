@@ -81,8 +81,9 @@ const FORMS = {
   age: /AGE-SECRET-KEY-1[A-Z0-9]{58}/,
 };
 
+/** In an address, "bot" may stand right before it. */
 const PATTERNS = Object.values(FORMS).map(
-  ({ source }) => new RegExp(`(?<![A-Za-z0-9])(?:${source})(?![A-Za-z0-9])`, "g"),
+  ({ source }) => new RegExp(`(?<![A-Za-z0-9](?<!/bot))(?:${source})(?![A-Za-z0-9])`, "g"),
 );
 
 /** False for "ghp_xxxxxxxx…", which documentation writes where a reader's own key goes. */

@@ -100,6 +100,10 @@ test.each<Place>([
   ["a call", (key) => `const station = new WeatherStation("${key}");`],
   ["a client's second argument", (key) => `const tides = new Client("https://tides.example", "${key}");`],
   ["a link", (key) => `https://api.example/data?q=Oslo&appid=${encodeURIComponent(key)}`],
+  ["a request's parameters", (key) => `params={"q": "Oslo", "appid": "${key}", "units": "metric"}`],
+  ["an app's number in settings", (key) => `weather:\n  appid: ${key}`],
+  ["a path", (key) => `https://maker.example/trigger/rain/with/key/${key}`],
+  ["an authorization of a kind of its own", (key) => `Authorization: Tides-Auth-Key ${key}`],
   ["an invitation", (key) => `https://shop.example/reset-password/${key}`],
   ["an address", (key) => `https://${key}@git.example/shop.git`],
 ])("no long key leaves in %s", (_, write) => {

@@ -8,12 +8,14 @@ import { isRealKey } from "./keyForms.ts";
 
 const KEY_OF =
   "api|auth|access|secret|private|signing|encryption|master|service|client|app|account|subscription|license|admin|deploy|webhook|shared";
-const NAME = String.raw`(?<name>passw(?:or)?d|passphrase|pwd|secret|token|bearer|authorization|credentials?|sess(?:ion)?(?:[_-]?id)?|\bsid|\btotp|(?:${KEY_OF})[ _-]?key|[_-]KEY|[?&]key)`;
+const NAME = String.raw`(?<name>passw(?:or)?d|passphrase|pwd|secret|token|bearer|authorization|credentials?|sess(?:ion)?(?:[_-]?id)?|\bsid|\btotp|appid|(?:${KEY_OF})[ _-]?key|[_-]KEY|[?&]key)`;
+/** For what, or since when, there is one more: DB_PASSWORD_OLD. */
+export const STAGES = "prod(?:uction)?|staging|dev|test|live|old|new|primary|secondary";
 /** SECRET_KEY_BASE, API_KEY_2. */
-const ENDING = String.raw`(?:[_-](?:base|value|key|prod(?:uction)?|staging|dev|test|live|old|new|primary|secondary|v?\d{1,2}))?`;
+const ENDING = String.raw`(?:[_-](?:base|value|key|${STAGES}|v?\d{1,2})|\d{1,2})?`;
 /** Quotes, signs and brackets, around them a type or the kind of an authorization. */
 const SIGNS = "[\\s\"'`:=>\\\\|*,]";
-const BETWEEN = String.raw`(?:["']\])?${SIGNS}{1,12}(?:(?:is|ist|est|es|str|string|bearer|token|apikey)${SIGNS}{1,8})?`;
+const BETWEEN = String.raw`(?:["']\])?${SIGNS}{1,12}(?:(?:is|ist|est|es|str|string|bearer|token|apikey|(?:[a-z]{1,12}-){1,2}key)${SIGNS}{1,8})?`;
 const NAMED_VALUE = new RegExp(
   String.raw`${NAME}${ENDING}(?<between>${BETWEEN})(?<value>[\w+/=~!@#$%^*?.-](?:[\w+/=~!@#$%^*?.-]|:(?!\/\/)){7,})`,
   "dgi",
@@ -121,11 +123,11 @@ export function* findNamedSecrets(text: string) {
     if (end - start < (/^p/i.test(name) ? LONG : SHORTEST)) continue;
     const value = text.slice(start, Math.min(end, start + SHOWN));
     const place = placeOf(text, index, valueEnd, name, between);
-    // "Key" alone names many other things.
+    // "Key" alone names many other things, and an "appid" may be an app's name.
+    const isLoose = /^[_?&-]key$/i.test(name) && place !== "setting";
     const isKey =
-      /^[_?&-]key$/i.test(name) && place !== "setting"
-        ? /[a-z\d]{16}/i.test(value) && isSecret(value, "text")
-        : isSecret(value, place);
+      (!isLoose || /[a-z\d]{16}/i.test(value)) &&
+      isSecret(value, isLoose || /^appid$/i.test(name) ? "text" : place);
     if (isKey) yield [start, end] as const;
   }
 }

@@ -3,7 +3,7 @@ import { listMatches } from "../listMatches.ts";
 import type { Detector } from "./detectors.ts";
 import { findPasswordsInPlaces, isLabel } from "./formPasswords.ts";
 import { findGeneratedPasswords } from "./generatedPasswords.ts";
-import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
+import { isFolder, isLongAndRandom, STAGES } from "./namedSecrets.ts";
 import { findAnsweredPasswords, findLogins, findNotedPasswords } from "./notedPasswords.ts";
 import { findListedPasswords } from "./passwordLists.ts";
 import { findPassphrases, findPlainPasswords } from "./plainPasswords.ts";
@@ -19,14 +19,16 @@ const QUOTED = [
   String.raw`\\?"(?<double>[^"\n]{4,200}?)\\?"`,
   String.raw`'(?<single>(?:[^'\\\n]|\\[^\n]){4,200})'`,
 ].join("|");
-/** The word may end a longer name, as in DB_PASSWORD. */
+/** The word may end a longer name, as in DB_PASSWORD, or have a number or a stage behind it. */
 const ASSIGNMENT = new RegExp(
-  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass|secret(?:[_-]?key)?)(?:\\?["']|\[\d{0,3}\])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
+  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass|secret(?:[_-]?key)?)(?:[_-](?:${STAGES}|v?\d{1,2})|\d{1,2})?(?:\\?["']|\[\d{0,3}\])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
   "dgi",
 );
 /** A setting of the environment: the whole value is the secret, however short it is and whatever it looks like. */
-const ENVIRONMENT_SETTING =
-  /(?:PASSWORD|PASSWD|_PASS|_PWD|SECRET(?:_KEY)?)=([^\s"'$\\][^\s"\\]{2,199})(?=[ \t]|\\[rn]|\r?\n|["']|$)/dg;
+const ENVIRONMENT_SETTING = new RegExp(
+  String.raw`(?:PASSWORD|PASSWD|_PASS|_PWD|SECRET(?:_KEY)?)(?:_(?:${STAGES.toUpperCase()}|V?\d{1,2})|\d{1,2})?=([^\s"'$\\][^\s"\\]{2,199})(?=[ \t]|\\[rn]|\r?\n|["']|$)`,
+  "dg",
+);
 const IN_ADDRESS = /:\/\/[^\s:@/]{0,64}:([^\s/"]{1,200})@/dg;
 const BASIC_AUTHORIZATION = /authorization[\\"'\s:=]{1,8}basic\s{1,3}([A-Za-z0-9+/]{8,}={0,2})/dgi;
 

@@ -26,6 +26,7 @@ const LINKS = [
   /[?&;\s](?:app_?id|sig|(?:x-amz-)?signature|x-amz-(?:credential|security-token)|_?auth|code)=["']?(?<value>[\w%.~+/=-]{16,2000})/dgi,
   /:\/\/(?<value>[\w-]{20,200})@/dg,
   /\/(?:reset|verify|confirm|invite|magic|activate|private)[\w.]{0,30}?(?:-[a-z]{1,20}){0,3}[/-](?<value>\w{20,200})/dgi,
+  /\/key\/(?<value>[\w-]{20,200})/dg,
   /hooks?(?:\.[\w.-]{1,60})?\/(?<value>[^\s"'<>)]{20,300})/dgi,
 ];
 
@@ -107,9 +108,11 @@ const PASSWORDS: readonly RegExp[] = [
   /\b(?:define|const) \w{0,40}PASS(?:WD|WORD)?[ \t]{1,20}["'](?<value>[^"'\n]{4,200})["']/dg,
   /\bpsk=["']?(?<value>[^\s"'$][^\s"']{7,62})/dg,
   /(?:\bauth ?= ?|BasicAuth|Credential|WiFi\.begin)\(\s{0,3}["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
-  /(?:\.login|\.authenticate|getConnection)\(\s{0,8}(?:[^"'\n,()]{1,60},\s{0,8})?["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
+  /(?:\.login|\.authenticate|getConnection|\.username_pw_set)\(\s{0,8}(?:[^"'\n,()]{1,60},\s{0,8})?["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
+  // The user is a variable.
+  /\.(?:login|authenticate|username_pw_set)\(\s{0,8}[\w.]{1,60},\s{0,8}["'](?<value>(?=[^"'\n]{0,200}[\d!#$%^&*?+])[^"'@\n]{3,200})["']/dg,
   // The address of the database and its user stand before it.
-  /\b(?:getConnection|new PDO|mysqli|mysqli_connect|Sequelize)\(\s{0,8}["'][^"'\n]{1,200}["'],\s{0,8}["'][^"'\n]{0,100}["'],\s{0,8}["'](?<value>[^"'\n]{3,200})["']/dg,
+  /\b(?:\w{0,8}(?:sql|SQL)[\w.]{0,12}\.connect|client\.connect|getConnection|new PDO|mysqli|mysqli_connect|Sequelize)\(\s{0,8}["'][^"'\n]{1,200}["'],\s{0,8}["'][^"'\n]{0,100}["'],\s{0,8}["'](?<value>[^"'\n]{3,200})["']/dg,
   /\.(?:setPassword|password)\(["'](?<value>[^\s"']{3,200})["']\)/dg,
   /\bbindpw (?<value>\S{4,200})/dg,
   /\bopenssl [^\n|;]{0,200}?(?:\s-k ["']?|\bpass:)(?<value>[^\s"']{4,200})/dg,
