@@ -202,8 +202,8 @@ function Board({ projectId }: { projectId: string }) {
         <>
           {hiddenCount > 0 && (
             <Notice>
-              The {items.length} tasks that changed last are shown and searched.{" "}
-              {pluralize(hiddenCount, "older task")} {hiddenCount === 1 ? "is" : "are"} not.{" "}
+              {items.length} tasks are shown and searched, the open ones first.{" "}
+              {pluralize(hiddenCount, "other")} {hiddenCount === 1 ? "is" : "are"} not.{" "}
               <Link to={workPath(projectId, "plan")}>Open the plan</Link>
             </Notice>
           )}

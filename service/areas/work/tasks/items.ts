@@ -82,6 +82,7 @@ const MOST_LISTED_CHARACTERS = 4_000_000;
  */
 const MOST_BLOCKERS = 100;
 const MOST_IN_CHAIN = 2_000;
+const IS_OPEN = "business_status != 'done'";
 const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
 
 const fromRow = (row: Row): Item => ({
@@ -108,11 +109,17 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     // Whether a task is archived stands behind its long texts.
     `DROP INDEX work_items_by_change;
     CREATE INDEX work_items_by_change ON work_items (project_id, changed_at) WHERE NOT is_archived`,
+    // Also whether it is done.
+    `DROP INDEX work_items_by_change;
+    CREATE INDEX work_items_open_first ON work_items (project_id, (${IS_OPEN}), changed_at) WHERE NOT is_archived`,
   ]);
   const select = <Values extends unknown[]>(rest: string, columns = COLUMNS) =>
     db.prepare<Values, Row>(`SELECT ${columns} FROM work_items WHERE NOT is_archived AND ${rest}`);
   const selectOne = select<[string]>("id = ?");
-  const selectLatest = select<[string, number]>("project_id = ? ORDER BY changed_at DESC, key DESC LIMIT ?");
+  /** The open ones first: hundreds that are done must not hide one that somebody still has to do. */
+  const selectLatest = select<[string, number]>(
+    `project_id = ? ORDER BY (${IS_OPEN}) DESC, changed_at DESC, key DESC LIMIT ?`,
+  );
   const selectIds = db
     .prepare<[string, number], string>(
       "SELECT id FROM work_items WHERE NOT is_archived AND project_id = ? ORDER BY key LIMIT ?",

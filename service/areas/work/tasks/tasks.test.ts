@@ -33,6 +33,16 @@ test("a due date is kept by other changes, and a deleted task is neither listed 
   expect((await ada.get(`${project}/items`)).body).toEqual({ items: [], total: 0 });
 });
 
+test("the board lists open tasks before those that are done, however much later these have changed", async () => {
+  const { ada, addTask, project } = await startWithTask();
+  const { id, revision } = await addTask("Done");
+  await ada.patch(`${WORK}/items/${id}`, { revision, business_status: "review" });
+  const { body } = await ada.post(`${WORK}/items/${id}/accept`, { revision: revision + 1 });
+  expect(body.item.business_status).toBe("done");
+  const { items } = (await ada.get(`${project}/items?limit=1`)).body;
+  expect(items).toMatchObject([{ business_status: "backlog" }]);
+});
+
 test("of tasks with very long texts the board lists fewer, plan and export have all, and no comment is missing", async () => {
   const { ada, addTask, project, item } = await startWithTask();
   const texts = { description: "Ä".repeat(50_000), acceptance_criteria: "o".repeat(50_000) };
