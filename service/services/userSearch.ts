@@ -16,8 +16,23 @@ export const comparable = (text: string): string => text.normalize("NFC").replac
 const readComparably = (text: string): PlainReading =>
   comparable(text) === text ? { text, placeOf: (at) => at } : readWith(text, CLUSTER, comparable);
 
-/** All that is searched of a text; at last the text itself, in the comparable form. */
-export const listReadings = (text: string): PlainReading[] => readForDetectors(text, readComparably);
+/** Many patterns search the same texts, one after the other. Nothing is kept when they have done so. */
+const readingsOf = new Map<string, PlainReading[]>();
+
+/**
+ * All that is searched of a text; at last the text itself, in the comparable form. Each level of JSON is read with line ends for
+ * its escapes and as it is. Patterns are slow, and what stands in the strings has no such escapes left: only the innermost
+ * level needs both.
+ */
+export function listReadings(text: string): PlainReading[] {
+  const known = readingsOf.get(text);
+  if (known) return known;
+  const all = readForDetectors(text, readComparably);
+  const readings = all.filter((_, at) => at === 0 || (all.length - 1 - at) % 2 === 0);
+  if (readingsOf.size === 0) queueMicrotask(() => readingsOf.clear());
+  readingsOf.set(text, readings);
+  return readings;
+}
 
 /** Gives the places in the text as it is. Those of several readings may overlap. */
 export const inAllReadings =
