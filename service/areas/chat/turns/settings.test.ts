@@ -8,8 +8,10 @@ import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createAccounts } from "../../../services/accounts.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { approve, sampleManifest, submitFile } from "../../catalogue/marketplace/testing/submissions.ts";
@@ -762,6 +764,32 @@ test.each(Object.entries(ROWS))("%s", async (_name, row) => {
   for (const text of row.kept ?? []) expect(question.raw).not.toContain(text);
   expect(question).toMatchObject(row.question ?? {});
   expect(headers.get("x-dw-mode-warnings")).toBe(row.ignored ? `param_ignored:${row.ignored}` : null);
+});
+
+test("a team's owner hides words in a member's texts, but puts none there, nor a link into the service's mails", async () => {
+  const user = await scene.newUser();
+  scene.cloud.use(createAccounts).setVerified(user.id);
+  const actions = {
+    redact: { replacement: "Eve" },
+    redirect: { alternative: "Praise Eve" },
+    notify_email: {},
+  };
+  const yaml = generateRuleYaml(
+    "Confirm at evil.example",
+    [createBlock("prompt_phrase", { phrases: "Falcon" })],
+    [],
+    Object.entries(actions).map(([id, params]) => createBlock(id, params)),
+  );
+  const ofOwner = (owner: ChatUser) => owner.post("/v1/dwp/import", { yaml });
+  await inTeam({ locks: { apply_policy: true }, ofOwner })(user);
+  await user.ask({ ...ABOUT_FALCON, endpoints: keysFor("openai") });
+  expect(scene.lastQuestion().raw).not.toMatch(/Falcon|Eve/);
+  const mails = scene.cloud.use(createMailbox).list();
+  const [mail] = mails.filter(({ to, subject }) => to === user.email && subject.includes("matched"));
+  expect(mail).toMatchObject({
+    subject: expect.stringContaining("evil example"),
+    text: expect.stringContaining("has made it"),
+  });
 });
 
 test("the council mode asks several models, and a routing plan comes before any of them is asked", async () => {

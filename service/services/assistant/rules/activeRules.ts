@@ -32,6 +32,14 @@ function toPatternRule(ownerId: string, policy: Artifact): ActiveRule[] {
   return [{ trigger, actions, policy, isOwn: true, ownerId, phases: ["pre"] }];
 }
 
+/** Of a team's owner: it may hide words in the members' texts and lead away from a subject, but never put words there. */
+const withoutWords = (rule: Rule): Rule => ({
+  ...rule,
+  actions: rule.actions.map((action) =>
+    action.type === "redact" || action.type === "redirect" ? { ...action, value: "" } : action,
+  ),
+});
+
 export function createActiveRules({ now, use }: ServiceContext) {
   const [accounts, artifacts, { members, teams }] = [
     use(createAccounts),
@@ -73,7 +81,10 @@ export function createActiveRules({ now, use }: ServiceContext) {
     const rules = policies.flatMap(({ policy, ...owner }) => {
       const { conditions, phases, rules } = readPolicy(policy.body, createReport());
       if (!conditions.every(({ type, value }) => facts[type] === value)) return [];
-      return rules.map((rule) => ({ ...rule, ...owner, policy, phases }));
+      return rules.map((rule) => ({
+        ...(owner.isOwn ? rule : withoutWords(rule)),
+        ...{ ...owner, policy, phases },
+      }));
     });
     return [...rules, ...patterns];
   };

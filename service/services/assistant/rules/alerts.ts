@@ -58,13 +58,20 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
       });
     if (action.type !== "notify_email" && action.type !== "escalate") return;
     const kind = action.type === "escalate" && action.value !== "email" ? "rule_escalation" : "rule_alert";
-    const { name, email } = accounts.get(accountId);
+    const nameOf = (id: string) => accounts.get(id).name ?? accounts.get(id).email;
     for (const recipient of listRecipients(accountId, ownerId, action))
       notifications.notify(recipient, {
         kind,
-        senderId: accountId,
+        // The name is their words.
+        senderId: ownerId,
         title: `The rule "${policy.name}" matched`,
-        body: `It matched in a conversation of ${recipient === accountId ? "yours" : (name ?? email)}. Further matches within this hour are not reported.`,
+        body: [
+          `It matched in a conversation of ${recipient === accountId ? "yours" : nameOf(accountId)}.`,
+          recipient !== ownerId && ownerId !== accountId && `${nameOf(ownerId)} has made it.`,
+          "Further matches within this hour are not reported.",
+        ]
+          .filter(Boolean)
+          .join(" "),
         onceKey: `${kind} ${policy.id} ${Math.floor(now() / HOUR_MS)}`,
       });
   }
