@@ -34,6 +34,17 @@ export function createInvitations({ db, now, use }: ServiceContext) {
   const findInvitingMember = (email: string): string | undefined =>
     [...people.invitations.pendingFor(email), ...boardInvitations.listFor(email)][0]?.inviterId;
 
+  /** The invitation to a space or a whiteboard whose link this is. */
+  function findByLink(email: string, token: string | undefined): { inviterId: string } | undefined {
+    const inSpace = ifValid(tokens.read<{ id: string }>("space-invite", token));
+    if (inSpace) {
+      const invitation = people.invitations.find(inSpace.id);
+      return invitation?.email === email ? invitation : undefined;
+    }
+    const onBoard = ifValid(boardInvitations.find(token));
+    return onBoard?.guest?.email === email ? onBoard : undefined;
+  }
+
   const isInvited = (email: string) => isLetIn(email) || findInvitingMember(email) !== undefined;
 
   /** Lasts, whatever becomes of others' invitations. */
@@ -62,7 +73,9 @@ export function createInvitations({ db, now, use }: ServiceContext) {
 
     isInvited,
     /** The member who lets somebody in by an invitation to a space or a whiteboard. No guest comes before the operator's yes. */
-    findInviter: (email: string) => (isLetIn(email) ? undefined : findInvitingMember(email)),
+    findInviter: (email: string, token?: string) =>
+      // Of several, the one whose link was opened: the others may only want to share their allowance with many.
+      isLetIn(email) ? undefined : (findByLink(email, token)?.inviterId ?? findInvitingMember(email)),
     linkFor,
 
     /** Whether the token stands in a mail that has invited this address, to the service, a space or a whiteboard. */
@@ -70,11 +83,7 @@ export function createInvitations({ db, now, use }: ServiceContext) {
       const registration = ifValid(tokens.read<{ address: string }>("registration", token));
       // Nobody's address stays in the token of an account that was deleted, or never made.
       if (registration) return registration.address === hashToken(email);
-      const inSpace = ifValid(tokens.read<{ id: string }>("space-invite", token));
-      const invitee = inSpace
-        ? people.invitations.find(inSpace.id)
-        : ifValid(boardInvitations.find(token))?.guest;
-      return invitee?.email === email;
+      return findByLink(email, token) !== undefined;
     },
 
     check(email: string): void {

@@ -101,7 +101,7 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
         password: { authKeyHex, argon2Salt },
         isChild: checkConsent(email, dateOfBirth),
         dateOfBirth: dateOfBirth || undefined,
-        invitedBy: invitations.findInviter(email),
+        invitedBy: invitations.findInviter(email, body.invitation),
       });
       if (isPublic && isInvitee) accounts.setVerified(id);
       return signIn.enter(c, accounts.get(id), body);

@@ -9,6 +9,7 @@ import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { KEYS_BUDGET } from "../../../services/budgets/operatorsKeys.ts";
 import { createByteRoom } from "../../../services/byteRoom.ts";
 import { createDeparture } from "../../../services/departure.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { startTestCloud } from "../../../testing/testCloud.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -125,13 +126,20 @@ test("what is held for one guest's long debate holds up nobody who was invited w
   expect(check({ ...expense, accountId: colleague.id })).toBeUndefined();
 });
 
-test("nobody who has the operator's yes falls into the budget of a guest who invites them, too", async () => {
+test("nobody falls into the budget of a guest who invites them too, beside the operator's yes or another's link", async () => {
   const { cloud, newUser } = scene;
-  const [guest, email] = [await newUser(), "newcomer@example.org"];
-  const { team } = (await guest.post("/v1/teams", { name: "Geese" })).body;
-  await guest.post(`/v1/teams/${team.id}/invites`, { email, role: "member" });
+  const [guest, friend, email] = [await newUser(), await newUser(), "newcomer@example.org"];
+  for (const inviter of [guest, friend]) {
+    const { team } = (await inviter.post("/v1/teams", { name: "Geese" })).body;
+    await inviter.post(`/v1/teams/${team.id}/invites`, { email, role: "member" });
+  }
   const { findInviter, letRegister } = cloud.use(createInvitations);
   expect(findInviter(email)).toBe(guest.id);
+  const links = cloud
+    .use(createMailbox)
+    .list()
+    .flatMap(({ to, path }) => (to === email ? path?.split("/").at(-1) : []));
+  expect(links.map((link) => findInviter(email, link)).sort()).toEqual([guest.id, friend.id].sort());
   letRegister(email);
   expect(findInviter(email)).toBeUndefined();
 });
