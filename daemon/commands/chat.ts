@@ -121,6 +121,7 @@ export const chat = ((services) => {
           areLimitsFresh: true,
           overLimitConfirmed: args.confirm_over_limit === true,
           mayAskAccount: true,
+          accountProjectId: project?.synced ? project.id : undefined,
           signal,
           onText: reader?.onText,
           ...whom,

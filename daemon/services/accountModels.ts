@@ -2,7 +2,7 @@
  * Asks the account's service for an answer where no vendor is connected on this computer: a team's key or the operator's
  * may answer there. The service keeps to its limits and counts the cost, and saves nothing of the question.
  */
-import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
+import { ANSWERING_MODEL_HEADER, PROJECT_HEADER } from "#common/api/gateway.ts";
 import type { CutReason } from "#common/chat/cutNotes.ts";
 import { asRecord, asText, cutText } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
@@ -38,9 +38,11 @@ export function createAccountModels(
       {
         model: wanted,
         incognito,
+        projectId,
         signal,
       }: {
         readonly model: ModelRef | undefined;
+        readonly projectId: string | undefined;
         readonly incognito: boolean;
         readonly signal: AbortSignal;
       },
@@ -52,6 +54,7 @@ export function createAccountModels(
         headers: {
           "content-type": "application/json",
           "x-dw-privacy-mode": incognito ? "incognito" : "smart",
+          ...(projectId && { [PROJECT_HEADER]: projectId }),
         },
         // Who has selected a model on this computer asks no vendor. The service may have the same one.
         body: JSON.stringify({

@@ -48,6 +48,8 @@ export interface Question {
   readonly localOnly?: boolean;
   /** Without a vendor here, the account's service may answer, on a team's key or the operator's. */
   readonly mayAskAccount?: boolean;
+  /** The account's project in which it is asked. */
+  readonly accountProjectId?: string | undefined;
   /** The account's spending limits were read a moment ago. */
   readonly areLimitsFresh?: boolean;
   /** The user wants this message sent although it goes over the limit for one. */
@@ -146,6 +148,7 @@ export function createAssistant(options: {
       {
         model: choices.selected(),
         incognito,
+        projectId: question.accountProjectId,
         signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
       },
     );

@@ -3,7 +3,7 @@
  * rules, redaction and budgets hold. A vendor that speaks the program's own dialect gets the request as it came.
  */
 import type { Context } from "hono";
-import { ANSWERING_MODEL_HEADER, gatewayApi } from "#common/api/gateway.ts";
+import { ANSWERING_MODEL_HEADER, gatewayApi, PROJECT_HEADER } from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
 import { messageOf } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
@@ -33,6 +33,7 @@ import { createApiKeys } from "../../services/auth/apiKeys.ts";
 import type { Session } from "../../services/auth/sessions.ts";
 import { createProgramTurns } from "../../services/conversations/programTurns.ts";
 import { createPreferences } from "../../services/preferences.ts";
+import { createProjects } from "../../services/projects.ts";
 import { createWayOut } from "../../services/wayOut.ts";
 import { createAnswerRecord, passAnswer, translateAnswer } from "./answers.ts";
 import { createContinuations } from "./continuations.ts";
@@ -96,6 +97,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const chooseWay = ({ connection }: KeyedCandidate) =>
     chooseFetch(connection, { origins: config.vendorOrigins, fetchNamed });
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
+  const projects = use(createProjects);
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
   const bodies = use(createBodies);
   const refusedSettings = createRefusedSettings();
@@ -122,6 +124,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     let hidden = { json: sent, length: 0 };
     const continuation = continuations.open(accountId, form, body);
     const reached = await findKeys(accountId, model);
+    const projectId = c.req.header(PROJECT_HEADER);
     const relay = await relays.open(
       {
         accountId,
@@ -129,6 +132,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         program,
         purpose: "gateway",
         conversationId: undefined,
+        // One that was left or deleted meanwhile is none.
+        projectId: projectId && projects.find(accountId, projectId)?.id,
         prompt: findPrompt(body, passed),
         mediaFiles: findMediaFiles(sent),
         requestLength: sent.length,

@@ -1,5 +1,6 @@
 /** Who pays for a call: the member or the team whose key it was made with, in every mode. */
 import { expect, onTestFinished, test, vi } from "vitest";
+import { PROJECT_HEADER } from "#common/api/gateway.ts";
 import { sumBy } from "#common/figures.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { GEMINI, GPT } from "#node/vendors/testing/sampleModels.ts";
@@ -97,8 +98,13 @@ test("whoever joins a second team keeps asking on the first one's key, but in th
   scene.cloud.use(createAccountPeople).members.add(other.teamId, user.id, "member");
   for (const project_id of [undefined, other.projectId])
     await user.ask({ prompt_options: { model_pin: PINS[1], project_id } });
-  const payers = user.listCalls().map(({ team_id }) => team_id);
-  expect(payers.sort()).toEqual([user.teamId, other.teamId].sort());
+  const listPayers = () => user.listCalls().map(({ team_id }) => team_id);
+  expect(listPayers().sort()).toEqual([user.teamId, other.teamId].sort());
+
+  // The window asks as a program does, and names its project.
+  const body = { model: PINS[1], messages: [{ role: "user", content: "Hi" }] };
+  await user.send("POST", "/v1/chat/completions", body, { [PROJECT_HEADER]: other.projectId });
+  expect(listPayers().filter((id) => id === other.teamId)).toHaveLength(2);
 });
 
 test("while several models answer, the team's budget holds long answers of the part on its key alone", async () => {
