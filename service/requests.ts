@@ -1,6 +1,7 @@
 /** Reads a request's query and body against their schemas. What doesn't fit is refused with a sentence. */
 import type { z } from "zod";
 import { parseJson } from "#common/normalise.ts";
+import { hasTooManyValues } from "#node/hasTooManyValues.ts";
 import { badRequest, refuse } from "./errors.ts";
 
 /** Deeper JSON would overflow the stack of whatever walks or stores it. */
@@ -11,41 +12,9 @@ function isTooDeep(value: unknown, depth = 0): boolean {
   return depth >= MAX_DEPTH || Object.values(value).some((child) => isTooDeep(child, depth + 1));
 }
 
-/** A JSON parser takes a thousand times as long for a megabyte of short keys as for one of text. */
-const MAX_VALUES = 100_000;
-
-const [QUOTE, BACKSLASH, COMMA, BRACE, BRACKET] = [...'"\\,{['].map((sign) => sign.charCodeAt(0));
-
-/** Some write a blank behind each comma. */
-const NUMBER = / ?\d/y;
-function beginsNumber(json: string, at: number): boolean {
-  NUMBER.lastIndex = at;
-  return NUMBER.test(json);
-}
-
-/** Whether the text holds more values than any client sends. Counts their separators outside the strings. */
-function hasTooManyValues(json: string, numberWeight: number): boolean {
-  let count = 0;
-  for (let at = 0; at < json.length && count <= MAX_VALUES; at++) {
-    const sign = json.charCodeAt(at);
-    if (sign === COMMA && beginsNumber(json, at + 1)) count += numberWeight;
-    else if (sign === COMMA || sign === BRACE || sign === BRACKET) count++;
-    if (sign !== QUOTE) continue;
-    let isEscaped: boolean;
-    do {
-      at = json.indexOf('"', at + 1);
-      if (at < 0) return false;
-      let before = at;
-      while (json.charCodeAt(before - 1) === BACKSLASH) before--;
-      isEscaped = (at - before) % 2 === 1;
-    } while (isEscaped);
-  }
-  return count > MAX_VALUES;
-}
-
-/** `numberWeight` says how much a number in a list counts, of which some requests have many: it is read much faster than a key. */
+/** `numberWeight` as for `hasTooManyValues`. */
 export function readJson(text: string, numberWeight = 1): unknown {
-  if (hasTooManyValues(text, numberWeight)) throw refuse(413, "too_large", "That is too large to send.");
+  if (hasTooManyValues(text, { numberWeight })) throw refuse(413, "too_large", "That is too large to send.");
   const value = text === "" ? {} : parseJson(text);
   if (value === undefined) throw badRequest("The request is not valid JSON.");
   if (isTooDeep(value)) throw badRequest("The request is nested too deeply.");

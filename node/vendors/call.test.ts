@@ -321,6 +321,15 @@ test("of a refusal without end, only the beginning is read", async () => {
   expect(pieces).toBeLessThan(20);
 });
 
+test("an answer of countless values is refused before they are read, whole and as one event", async () => {
+  const extra = { padding: Array(200_000).fill({}) };
+  const whole = { status: 200, body: { ...choice({ content: "Three." }), ...extra } };
+  for (const answer of [whole, { text: "Three.", extra }]) {
+    vendors.answerNext(answer);
+    await expect(ask("openai", "How many?")).rejects.toThrow("The vendor's answer is too large.");
+  }
+});
+
 test("a hotel's sign-in page in a vendor's place is named", async () => {
   const pieces = ["<html><head><title>Harbour Hotel", " WiFi</title></head></html>"];
   vendors.answerNext({ contentType: "text/html; charset=utf-8", pieces });

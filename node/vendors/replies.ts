@@ -6,6 +6,7 @@ import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { pluralize } from "#common/text.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
+import { hasTooManyValues } from "../hasTooManyValues.ts";
 import { createLineReader } from "../jsonLines.ts";
 import { vendorOf } from "./chatModels.ts";
 import { mergeCounts } from "./counts.ts";
@@ -34,6 +35,16 @@ function describePause(ms = 0): string {
 }
 
 const REPLY_CAP = 16 * 1024 * 1024;
+const tooLarge = () => new CodedError("PROVIDER_REFUSED", "The vendor's answer is too large.");
+
+/** Programs may ask for the twenty likeliest words in the place of each one, with the numbers of their bytes. */
+const MOST_VALUES = { most: 300_000, numberWeight: 0.25 };
+
+/** The value of a whole reply or of one event, whose server may be anybody's; undefined when it is no JSON. */
+export function parseReply(json: string): unknown {
+  if (hasTooManyValues(json, MOST_VALUES)) throw tooLarge();
+  return parseJson(json);
+}
 
 const typeOf = ({ headers }: Response) => headers.get("content-type") ?? "";
 
@@ -48,7 +59,7 @@ async function* chunksOf(response: Response): AsyncGenerator<Buffer> {
   let size = 0;
   for await (const chunk of response.body ?? []) {
     size += chunk.length;
-    if (size > REPLY_CAP) throw new CodedError("PROVIDER_REFUSED", "The vendor's answer is too large.");
+    if (size > REPLY_CAP) throw tooLarge();
     yield Buffer.from(chunk);
   }
 }
@@ -163,7 +174,7 @@ export function createReplyReader(
       thoughts = createThoughtFilter();
       if (isWebPage(response)) throw await readWebPage(vendor, response);
       if (!isStream || isWholeReply(response)) {
-        const reply = parseJson(await readWhole(response));
+        const reply = parseReply(await readWhole(response));
         if (reply === undefined) throw brokeOff();
         return onEvent(take(asRecord(reply), FORMATS[protocol]) + takeRest());
       }
@@ -171,7 +182,7 @@ export function createReplyReader(
       for await (const data of readEventData(chunksOf(response), protocol)) {
         isDone ||= data === "[DONE]";
         if (isDone) continue;
-        const event = parseJson(data);
+        const event = parseReply(data);
         if (event === undefined) throw brokeOff();
         onEvent(take(asRecord(event), FORMATS[protocol]));
         // One that fills it exactly may end there or go on, which only the next event tells.

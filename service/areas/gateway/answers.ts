@@ -2,12 +2,13 @@
  * The way back: a vendor's answer as it comes, or written anew in the program's own form. Whatever happens to it, the
  * call is booked once.
  */
-import { asRecord, asText, parseJson } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { findMostCharacters } from "#node/vendors/capabilities.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { hideCredential } from "#node/vendors/refusals.ts";
-import { isWholeReply, readEventData } from "#node/vendors/replies.ts";
+import { isWholeReply, parseReply, readEventData } from "#node/vendors/replies.ts";
 import { fitToolName } from "#node/vendors/request.ts";
 import { createThoughtFilter } from "#node/vendors/thoughts.ts";
 import type { VendorProtocol } from "#node/vendors/vendors.ts";
@@ -73,11 +74,17 @@ const brokeOff = (reason = "The model's vendor broke off its answer.") =>
 const brokeOffBecause = (reason: string) =>
   brokeOff(`The model's vendor broke off its answer: ${reason.slice(0, 300)}`);
 
+/** What a program is told of an answer that could not be read to its end. */
+const explainBreak = (failure: unknown): Refusal =>
+  failure instanceof Refusal
+    ? failure
+    : brokeOff(failure instanceof CodedError ? failure.message : undefined);
+
 export const writeError = (form: Form, data: object): string =>
   writeEvent({ ...(FORMS[form].name === "anthropic" && { name: "error" }), data });
 
 export const writeFailure = (form: Form, failure: unknown): string =>
-  writeError(form, describeFailure(FORMS[form].name, failure instanceof Refusal ? failure : brokeOff()));
+  writeError(form, describeFailure(FORMS[form].name, explainBreak(failure)));
 
 /** Follows a stream to its end, to a failure, or to the moment when the program hangs up, and books it then. */
 function followStream(
@@ -127,7 +134,7 @@ async function readWhole<Result>(
     return result;
   } catch (failure) {
     if (relay.signal.aborted) errorCode = "ABORTED";
-    throw failure instanceof Refusal ? failure : brokeOff();
+    throw explainBreak(failure);
   } finally {
     record?.close();
     relay.finish({ ...meter.spent(errorCode === "ABORTED"), errorCode });
@@ -178,7 +185,9 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
 
   if (!isStream) {
     const text = await readWhole(exchange, meter, async (whole) => {
-      take(asRecord(JSON.parse(whole)));
+      const reply = parseReply(whole);
+      if (reply === undefined) throw brokeOff();
+      take(asRecord(reply));
       const changed = await findChanged();
       if (changed)
         return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
@@ -202,7 +211,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       : undefined;
   async function* pass() {
     for await (const event of readEvents(response.body ?? new ReadableStream())) {
-      const data = parseJson(event.data);
+      const data = parseReply(event.data);
       if (data === undefined) {
         if (event.data === "[DONE]" && revealer) yield* await revealer.endAll();
         yield event.text;
@@ -275,7 +284,7 @@ export async function translateAnswer(
   async function* readPieces(parts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Piece> {
     for await (const part of parts) {
       if (part === "[DONE]") continue;
-      const event = parseJson(part);
+      const event = parseReply(part);
       const pieces = meter.take(asRecord(event));
       const failure = meter.findFailure();
       if (failure !== undefined) throw brokeOffBecause(hideCredential(failure, credential));

@@ -598,6 +598,23 @@ test.each([
   }
 });
 
+test("an answer may bring the likeliest words for each of its own, and one of countless values is refused with the reason", async () => {
+  const messages = [{ role: "user", content: "Hello" }];
+  const likely = { token: " goose", logprob: -0.000123, bytes: [32, 103, 111, 111, 115, 101] };
+  const logprobs = Array(2_000).fill({ ...likely, top_logprobs: Array(20).fill(likely) });
+  vendors.answerNext({ text: "Geese", extra: { logprobs } });
+  const whole = await send("/v1/chat/completions", { model: MODELS.openai, messages });
+  expect(await whole.json()).toMatchObject({ choices: [{ message: { content: "Geese" } }], logprobs });
+
+  for (const model of [MODELS.openai, MODELS.anthropic])
+    for (const stream of [false, true]) {
+      vendors.answerNext({ text: "Geese", extra: { padding: Array(200_000).fill({}) } });
+      const reply = await send("/v1/chat/completions", { model, messages, stream });
+      expect(await reply.text()).toContain("The vendor's answer is too large.");
+      expect(readLastCall()).toMatchObject({ status: "error" });
+    }
+});
+
 test("a refusal that breaks off ends its call, too, and holds no budget any more", async () => {
   const headers = { connection: "close", "content-length": "99" };
   vendors.answerNext({ status: 503, headers, body: { error: "Busy" } });
