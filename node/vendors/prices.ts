@@ -183,6 +183,8 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   } catch {
     // Nothing counted.
   }
+  // Whoever counts in halves, or beyond all numbers, has counted nothing either.
+  if (!Object.values(usage).every((count = 0) => Number.isSafeInteger(count))) usage = {};
   const found = at(reply, "searches");
   const searches = typeof found === "number" ? found : 0;
   if (searches > 0) usage = { ...usage, web_searches: searches };

@@ -16,20 +16,26 @@ function open() {
   return { stopping, booked, reader, writer, send };
 }
 
-test("vectors reach the program while they still arrive, and are booked by the count behind them", async () => {
-  const { booked, reader, writer, send } = open();
-  const vectors = `{"data":[${"0.25,".repeat(1_000)}`;
-  void send(vectors);
-  expect(new TextDecoder().decode((await reader?.read())?.value)).toBe(vectors);
-  for (const piece of ['1],"usage":{"prompt_to', 'kens": 7}}']) {
-    void send(piece);
-    await reader?.read();
-  }
-  expect(booked).toEqual([]);
-  void writer.close();
-  expect((await reader?.read())?.done).toBe(true);
-  expect(booked).toEqual([expect.objectContaining({ inputTokens: 7, errorCode: undefined })]);
-});
+test.each([
+  ["the count behind them", "7", 7],
+  ["an estimate where that is no count", "9".repeat(30), 1_000],
+])(
+  "vectors reach the program while they still arrive, and are booked by %s",
+  async (_, count, inputTokens) => {
+    const { booked, reader, writer, send } = open();
+    const vectors = `{"data":[${"0.25,".repeat(1_000)}`;
+    void send(vectors);
+    expect(new TextDecoder().decode((await reader?.read())?.value)).toBe(vectors);
+    for (const piece of ['1],"usage":{"prompt_to', `kens": ${count}}}`]) {
+      void send(piece);
+      await reader?.read();
+    }
+    expect(booked).toEqual([]);
+    void writer.close();
+    expect((await reader?.read())?.done).toBe(true);
+    expect(booked).toEqual([expect.objectContaining({ inputTokens, errorCode: undefined })]);
+  },
+);
 
 test("a program that hangs up before it has read its vectors pays for them all the same", () => {
   const { stopping, booked } = open();

@@ -94,8 +94,8 @@ export function writeEmbeddingRequest(
 }
 
 const TAIL_BYTES = 1_000;
-/** Behind the vectors. */
-const COUNTED = /"(?:prompt_tokens|promptTokenCount)"\s*:\s*(\d+)/;
+/** Behind the vectors. A longer number counts no tokens, and could not be booked. */
+const COUNTED = /"(?:prompt_tokens|promptTokenCount)"\s*:\s*(\d{1,15})\b/;
 
 /** Passes the vectors on while they arrive, as they can be 200 MB of numbers, and books what they have cost. */
 export function passEmbeddings(relay: Relay, response: Response, sentLength: number): Response {
