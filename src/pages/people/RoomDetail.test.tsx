@@ -69,6 +69,30 @@ test("whoever leaves a team in its rooms, or removes somebody, reads which vendo
   screen.getByText(/^The key for OpenAI that you have entered stays with the team/);
 });
 
+test("whoever makes a space invites others there with a role, and they come in by the mailed link", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const { space } = (await account.post("/v1/rooms/spaces", { name: "Studio" })).body;
+  const ben = await register(cloud, "ben@example.org");
+  async function openMembers() {
+    const page = renderPage(<RoomDetail />, { at: `/${space.id}`, path: ":spaceId" });
+    await userEvent.click(await screen.findByRole("button", { name: /^Members/ }));
+    await screen.findByText("(you)");
+    return page;
+  }
+  const { unmount } = await openMembers();
+  await userEvent.type(screen.getByLabelText("Email"), ben.email);
+  await userEvent.selectOptions(screen.getByLabelText("Role"), "Guest");
+  await userEvent.click(screen.getByRole("button", { name: "Invite" }));
+  await waitFor(() => expect(screen.getByLabelText<HTMLInputElement>("Email").value).toBe(""));
+  await ben.post(`/v1/invites/${cloud.lastLink().split("/").at(-1)}/accept`);
+  expect((await ben.get("/v1/rooms/spaces")).body.spaces).toMatchObject([{ name: "Studio", role: "guest" }]);
+
+  unmount();
+  await signInAs(ben);
+  await openMembers();
+  expect(screen.queryByLabelText("Email")).toBeNull();
+});
+
 test("who may only read a room finds no field to write in, until their role changes", async () => {
   const { account, cloud, signInAs } = await startTestService();
   const { team } = (await account.post("/v1/teams", { name: "Library" })).body;

@@ -1,4 +1,4 @@
-/** The members of a space. Managers change roles and remove people, but never the last manager. */
+/** The members of a space. Managers invite, change roles and remove people, but never the last manager. */
 import { X } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
@@ -8,13 +8,22 @@ import { SPACE_MANAGER_ROLES, SPACE_ROLES } from "#common/vocabulary.ts";
 import { Avatar, Badge, InlineConfirm, Select, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { notifyToast } from "../../../lib/toastBus.ts";
+import { InviteForm } from "../parts/InviteForm.tsx";
 import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { requireOthers } from "../parts/requireOthers.ts";
-import { changeRole, listSpaceMembers, removeSpaceMember, type SpaceRole } from "./api.ts";
+import { Section } from "../parts/Section.tsx";
+import { changeRole, inviteToSpace, listSpaceMembers, removeSpaceMember, type SpaceRole } from "./api.ts";
 
 const isManager = (role: string) => SPACE_MANAGER_ROLES.some((one) => one === role);
 const isSpaceRole = (role: string): role is SpaceRole => SPACE_ROLES.some((one) => one === role);
+
+const INVITED_ROLES = [
+  ["member", "Member"],
+  ["admin", "Admin"],
+  ["guest", "Guest"],
+] as const;
 
 interface MemberRowProps {
   member: SpaceMember;
@@ -105,6 +114,10 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
   const [confirmingId, setConfirmingId] = useState<string>();
   const managerCount = members.data?.filter(({ role }) => isManager(role)).length ?? 0;
 
+  async function invite(email: string, role: SpaceRole) {
+    await inviteToSpace(spaceId, email, role);
+    notifyToast(`${email} is invited.`, "success");
+  }
   async function setRole(userId: string, role: SpaceRole) {
     await changeRole(spaceId, userId, role);
     members.setData((all) => all.map((member) => (member.user_id === userId ? { ...member, role } : member)));
@@ -122,21 +135,33 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
   }
 
   return (
-    <LoadedList list={members} what="the members" loadingLabel="Loading members…" empty="No members found.">
-      {(member) => (
-        <MemberRow
-          key={member.user_id}
-          member={member}
-          isSelf={member.user_id === ownId}
-          isManaged={isManager(ownRole) && member.user_id !== ownId}
-          isLeavable={member.user_id === ownId && !(isManager(member.role) && managerCount <= 1)}
-          isLastManager={isManager(member.role) && managerCount <= 1}
-          isConfirming={confirmingId === member.user_id}
-          onConfirming={(isOpen) => setConfirmingId(isOpen ? member.user_id : undefined)}
-          onRole={(role) => setRole(member.user_id, role)}
-          onRemove={() => (member.user_id === ownId ? leave : remove)(member.user_id)}
-        />
+    <>
+      {isManager(ownRole) && (
+        <Section title="Invite member">
+          <InviteForm
+            draft={`space-member:${spaceId}`}
+            roles={INVITED_ROLES}
+            button="Invite"
+            submit={invite}
+          />
+        </Section>
       )}
-    </LoadedList>
+      <LoadedList list={members} what="the members" loadingLabel="Loading members…" empty="No members found.">
+        {(member) => (
+          <MemberRow
+            key={member.user_id}
+            member={member}
+            isSelf={member.user_id === ownId}
+            isManaged={isManager(ownRole) && member.user_id !== ownId}
+            isLeavable={member.user_id === ownId && !(isManager(member.role) && managerCount <= 1)}
+            isLastManager={isManager(member.role) && managerCount <= 1}
+            isConfirming={confirmingId === member.user_id}
+            onConfirming={(isOpen) => setConfirmingId(isOpen ? member.user_id : undefined)}
+            onRole={(role) => setRole(member.user_id, role)}
+            onRemove={() => (member.user_id === ownId ? leave : remove)(member.user_id)}
+          />
+        )}
+      </LoadedList>
+    </>
   );
 }

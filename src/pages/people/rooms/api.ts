@@ -22,6 +22,8 @@ export const createSpace = async (name: string, type: SpaceType) =>
   (await call("POST /v1/rooms/spaces", { body: { name, type } })).space;
 export const listSpaceMembers = async (id: string) =>
   (await call("GET /v1/rooms/spaces/:id/members", { params: { id } })).members;
+export const inviteToSpace = (id: string, email: string, role: SpaceRole) =>
+  call("POST /v1/rooms/spaces/:id/invites", { params: { id }, body: { email, role } });
 export const changeRole = (id: string, userId: string, role: SpaceRole) =>
   call("PATCH /v1/rooms/spaces/:id/members/:userId/role", { params: { id, userId }, body: { role } });
 export const removeSpaceMember = (id: string, userId: string) =>

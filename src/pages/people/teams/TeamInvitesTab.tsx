@@ -1,14 +1,12 @@
 /** Invitations by email, and those that are pending. */
-import { useState } from "react";
 import { capitalize } from "#common/text.ts";
-import { Select, useLoad } from "#ui/index.ts";
-import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
+import { useLoad } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
+import { InviteForm } from "../parts/InviteForm.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
-import { type InviteRole, listInvites, revokeInvite, sendInvite } from "./api.ts";
-import { LineForm } from "./LineForm.tsx";
+import { listInvites, revokeInvite, sendInvite } from "./api.ts";
 import type { TeamTabProps } from "./tabProps.ts";
 
 const ROLES = [
@@ -19,7 +17,6 @@ const ROLES = [
 
 export function TeamInvitesTab({ team }: TeamTabProps) {
   const invites = useLoad(() => listInvites(team.id), { key: team.id });
-  const [role, setRole] = useState<InviteRole>("member");
 
   async function revoke(id: string) {
     await revokeInvite(team.id, id);
@@ -32,19 +29,14 @@ export function TeamInvitesTab({ team }: TeamTabProps) {
         title="Invite by email"
         note="Send an invitation link to anyone — they don't need a Corvane account yet."
       >
-        <LineForm
-          type="email"
-          label="Email"
+        <InviteForm
           draft={`team-invite:${team.id}`}
-          placeholder="colleague@example.com"
+          roles={ROLES}
           button="Send invite"
           busyLabel="Sending…"
           fallback="Failed to send invite"
-          submit={(email) => sendInvite(team.id, email, role).then(invites.reload)}
-        >
-          <Select aria-label="Role" value={role} options={ROLES} onPick={(picked) => setRole(picked)} />
-        </LineForm>
-        <LocalMailNote />
+          submit={(email, role) => sendInvite(team.id, email, role).then(invites.reload)}
+        />
       </Section>
       <Section title="Pending invites">
         <LoadedList list={invites} what="the invites" empty="No pending invites">

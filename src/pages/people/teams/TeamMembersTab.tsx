@@ -1,19 +1,18 @@
 /** The team's members, and the invitation that team and project administrators send. */
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 import type { TeamMember } from "#common/api/people/teams.ts";
 import { isManagingRole } from "#common/people/teams.ts";
-import { Avatar, Badge, Checkbox, Select } from "#ui/index.ts";
-import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
+import { Avatar, Badge, Checkbox } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
+import { InviteForm } from "../parts/InviteForm.tsx";
 import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { requireOthers } from "../parts/requireOthers.ts";
 import { Section } from "../parts/Section.tsx";
 import { type DirectRole, inviteMember, listMembers, removeMember } from "./api.ts";
-import { LineForm } from "./LineForm.tsx";
 import type { TeamTabProps } from "./tabProps.ts";
 import { useRemoval } from "./useRemoval.tsx";
 
@@ -63,10 +62,9 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
   const members = useCachedQuery(`teams:${team.id}:members`, () => listMembers(team.id));
   const removal = useRemoval("Remove this member?", "The member could not be removed.");
   const leaving = useRemoval("Leave this team?", "You could not leave the team.", "Leave team");
-  const [role, setRole] = useState<DirectRole>("member");
   const leavesWhiteboards = useRef(true);
 
-  async function invite(email: string) {
+  async function invite(email: string, role: DirectRole) {
     await inviteMember(team.id, email, role);
     notifyToast(`${email} is invited.`, "success");
   }
@@ -101,22 +99,12 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
       {leaving.notices}
       {["team_admin", "project_admin"].includes(team.role) && (
         <Section title="Invite member">
-          <LineForm
-            type="email"
-            label="Email"
+          <InviteForm
             draft={`team-member:${team.id}`}
-            placeholder="colleague@example.com"
+            roles={team.role === "team_admin" ? ROLES : ROLES.slice(0, 2)}
             button="Invite"
             submit={invite}
-          >
-            <Select
-              aria-label="Role"
-              value={role}
-              options={team.role === "team_admin" ? ROLES : ROLES.slice(0, 2)}
-              onPick={(picked) => setRole(picked)}
-            />
-          </LineForm>
-          <LocalMailNote />
+          />
         </Section>
       )}
       <Section title="Members">

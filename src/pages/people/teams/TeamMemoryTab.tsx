@@ -2,10 +2,10 @@
 import { isReadingRole } from "#common/people/teams.ts";
 import { useLoad } from "#ui/index.ts";
 import { UnsentText } from "../../../components/UnsentText.tsx";
+import { LineForm } from "../parts/LineForm.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
 import { addMemory, listMemories, removeMemory } from "./api.ts";
-import { LineForm } from "./LineForm.tsx";
 import type { TeamTabProps } from "./tabProps.ts";
 import { useRemoval } from "./useRemoval.tsx";
 

@@ -6,10 +6,10 @@ import { pluralize } from "#common/text.ts";
 import { useLoad } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
+import { LineForm } from "../parts/LineForm.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
 import { createProject, listProjects } from "./api.ts";
-import { LineForm } from "./LineForm.tsx";
 import type { TeamTabProps } from "./tabProps.ts";
 
 export function TeamProjectsTab({ team }: TeamTabProps) {

@@ -6,7 +6,7 @@ import { clientFor } from "../../../lib/api/clientFor.ts";
 const call = clientFor<typeof teamsApi>();
 
 export type DirectRole = "member" | "viewer" | "project_admin";
-export type InviteRole = "member" | "admin" | "external";
+type InviteRole = "member" | "admin" | "external";
 
 export const listTeams = async () => (await call("GET /v1/teams")).teams;
 export const createTeam = async (name: string) => (await call("POST /v1/teams", { body: { name } })).team;

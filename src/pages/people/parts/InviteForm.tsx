@@ -1,0 +1,29 @@
+/** Invites somebody by email address and role, into a team or any other space. */
+import { useState } from "react";
+import { Select } from "#ui/index.ts";
+import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
+import { LineForm, type LineFormProps } from "./LineForm.tsx";
+
+interface InviteFormProps<Role extends string>
+  extends Pick<LineFormProps, "draft" | "button" | "busyLabel" | "fallback"> {
+  roles: readonly (readonly [Role, string])[];
+  submit(email: string, role: Role | "member"): Promise<unknown>;
+}
+
+export function InviteForm<Role extends string>({ roles, submit, ...line }: InviteFormProps<Role>) {
+  const [role, setRole] = useState<Role | "member">("member");
+  return (
+    <>
+      <LineForm
+        {...line}
+        type="email"
+        label="Email"
+        placeholder="colleague@example.com"
+        submit={(email) => submit(email, role)}
+      >
+        <Select aria-label="Role" value={role} options={roles} onPick={(picked) => setRole(picked)} />
+      </LineForm>
+      <LocalMailNote />
+    </>
+  );
+}
