@@ -1,5 +1,6 @@
 /** Sends a vendor its question, and again where a moment later it may be taken. */
 import { setTimeout as delay } from "node:timers/promises";
+import { shortenRefusal } from "../shortenRefusal.ts";
 import { type Fetch, withoutHurry } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
 import type { Question } from "./formats/format.ts";
@@ -45,26 +46,6 @@ function withoutSystem({ system = "", cachedPrefix: _, turns, ...question }: Que
 interface Sending {
   readonly fetch: Fetch;
   readonly signal: AbortSignal;
-}
-
-/** In bytes. It is searched for many words, and the server may be anybody's. */
-const LONGEST_REFUSAL = 100_000;
-
-async function shortenRefusal(refusal: Response, signal: AbortSignal): Promise<Response> {
-  if (!refusal.body) return refusal;
-  const pieces: Uint8Array[] = [];
-  let room = LONGEST_REFUSAL;
-  try {
-    for await (const piece of refusal.body) {
-      pieces.push(piece.subarray(0, room));
-      room -= piece.length;
-      if (room <= 0) break;
-    }
-  } catch {
-    signal.throwIfAborted();
-    // One that breaks off still says by its status what it is.
-  }
-  return new Response(Buffer.concat(pieces), refusal);
 }
 
 export async function sendRequest(

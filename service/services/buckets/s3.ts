@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { AwsV4Signer } from "aws4fetch";
 import { isCodedError } from "#node/errors.ts";
+import { shortenRefusal } from "#node/shortenRefusal.ts";
 import type { Fetch } from "#node/wayOut.ts";
 
 const TIMEOUT_MS = 30_000;
@@ -28,7 +29,8 @@ const REFUSALS = new Map([
 async function findRegion(reply: Response): Promise<string | undefined> {
   const named = reply.headers.get("x-amz-bucket-region");
   if (named || ![301, 307, 400].includes(reply.status)) return named ?? undefined;
-  return /<Region>([\w-]{1,50})<\/Region>/.exec(await reply.text().catch(() => ""))?.[1];
+  const refusal = await shortenRefusal(reply);
+  return /<Region>([\w-]{1,50})<\/Region>/.exec(await refusal.text())?.[1];
 }
 
 /** Fails with a sentence for the user. Redirects are not followed. */

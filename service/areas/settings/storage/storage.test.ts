@@ -60,13 +60,15 @@ test("the test tries what was typed or what is stored, and leaves nothing behind
   expect(await objectsIn("shared")).toEqual({});
 });
 
-test("a wrong region is told with the right one", async () => {
+test("a wrong region is told with the right one, also by a server whose reply has no end", async () => {
   const { admin, shared } = await setUp();
   const amazon = createServer((request, response) => {
     request.resume();
     response
       .writeHead(400)
-      .end("<Error><Code>AuthorizationHeaderMalformed</Code><Region>eu-west-1</Region></Error>");
+      .write(
+        "<Error><Code>AuthorizationHeaderMalformed</Code><Region>eu-west-1</Region></Error>".padEnd(200_000),
+      );
   });
   await new Promise<void>((resolve) => amazon.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void amazon.close());
