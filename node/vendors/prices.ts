@@ -172,6 +172,12 @@ function readCharge(vendor: VendorId, reply: unknown): number | undefined {
   return charge + (typeof upstream === "number" ? upstream : 0);
 }
 
+/**
+ * In one call, and more than any model takes. A server of somebody's own could else use up a budget that others share, with a
+ * single number.
+ */
+const [MOST_READ, MOST_WRITTEN] = [10_000_000, 1_000_000];
+
 /** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */
 export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   const { vendor } = model;
@@ -183,8 +189,9 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   } catch {
     // Nothing counted.
   }
-  // Whoever counts in halves, or beyond all numbers, has counted nothing either.
-  if (!Object.values(usage).every((count = 0) => Number.isSafeInteger(count))) usage = {};
+  // Whoever counts in halves, or what no model can take, has counted nothing either.
+  if (!Object.values(usage).every((count = 0) => Number.isInteger(count) && count <= MOST_READ)) usage = {};
+  if ((usage.output_tokens ?? 0) > MOST_WRITTEN) usage = {};
   const found = at(reply, "searches");
   const searches = typeof found === "number" ? found : 0;
   if (searches > 0) usage = { ...usage, web_searches: searches };
