@@ -213,6 +213,30 @@ test("an old memory never goes along without the newer one on the same matter; a
     expect(await ask(question)).toContain("I'm allergic to shellfish");
 });
 
+test.each([
+  [
+    "Wo wohne ich?",
+    "Ich wohne in Jena.",
+    ["Ich wohne in Leipzig.", "Ich wohne in Halle.", "Ich wohne in Gera."],
+  ],
+  [
+    "Nerede yaşıyorum?",
+    "Bursa'da yaşıyorum.",
+    ["İzmir'de yaşıyorum.", "Ankara'da yaşıyorum.", "Van'da yaşıyorum."],
+  ],
+])("%s: what no longer holds takes no place of what does", async (question, present, outdated) => {
+  const user = await register(cloud, `${present.length}@example.org`);
+  for (const fact of outdated)
+    await user.patch(`/v1/tesk/memory/${await remember(user, fact)}`, { action: "expire" });
+  await cloud.use(createRecall).settle();
+  const retrieve = () => cloud.use(createRetrieval).retrieve({ accountId: user.id, question });
+  // The open library takes changes in at its end.
+  await retrieve();
+  await remember(user, present);
+  await cloud.use(createRecall).settle();
+  expect((await retrieve()).text).toContain(present);
+});
+
 test("a secret that a later answer repeats is hidden, though the question that names it doesn't go along", async () => {
   const said = [
     ["user", "The password of our harbour wifi is barn-Door7."],

@@ -71,6 +71,15 @@ describe("sending", () => {
     await expectIncognito();
   });
 
+  test("a new chat after an incognito one has the usual mode, and is saved", async () => {
+    chat.open();
+    await choosePrivacy("Incognito");
+    await chat.ask("Hello [[say: Good day.]]");
+    act(() => void window.dispatchEvent(new CustomEvent("dw:new-chat")));
+    await waitFor(() => expect(screen.queryByText("Good day.")).toBeNull());
+    await screen.findByRole("button", { name: "Privacy mode: Smart" });
+  });
+
   test("private mode closes a microphone that is open", async () => {
     const recognition = { start: vi.fn(), abort: vi.fn() };
     vi.stubGlobal("webkitSpeechRecognition", new Proxy(class {}, { construct: () => recognition }));

@@ -78,8 +78,9 @@ export function followMessageDrafts(page: ChatPage): () => void {
     stopFollowing = followConversation();
     name = nameOf(conversation);
     const attachments = readFiles() ?? (name === NEW_CHAT && !read() ? earlier.attachments : []);
-    // Whoever finds that a question belongs into a new chat takes it along.
-    show(read() ?? (name === NEW_CHAT ? left : { text: "", privacy: "smart" }));
+    // Whoever finds that a question belongs into a new chat takes it along. Without one, the new chat has the usual mode.
+    const isTakenAlong = name === NEW_CHAT && (left.text !== "" || attachments.length > 0);
+    show(read() ?? (isTakenAlong ? left : { text: "", privacy: "smart" }));
     page.setState({ attachments });
     keep();
   });
