@@ -104,7 +104,12 @@ test("a password leaves this computer only for a mail server that encrypts", asy
   const { port } = new URL(url);
   await verify(`smtp://ada:secret@127.0.0.1:${port}`);
   expect(state.passwords).toEqual(["secret"]);
-  await expect(verify(`smtp://ada:secret@${hostname()}:${port}`)).rejects.toThrow("STARTTLS");
+  await expect(verify(`smtp://ada:secret@${hostname()}:${port}`)).rejects.toThrow("certificate");
+  const plain = await startMailServer({ encrypts: false });
+  onTestFinished(plain.stop);
+  const address = plain.url.replace("127.0.0.1", `ada:secret@${hostname()}`);
+  await expect(verify(address)).rejects.toThrow("STARTTLS");
+  expect(plain.state.passwords).toEqual([]);
   expect(state.passwords).toEqual(["secret"]);
 });
 

@@ -49,6 +49,7 @@ export function createOutgoingMail({ db, now, log, use, config: { env }, onClose
     "UPDATE outgoing_mails SET tries = tries + 1 WHERE key = ? RETURNING mail, tries",
   );
   const listeners: ((failure: MailFailure) => void)[] = [];
+  const isHere = server !== undefined && isLoopbackHost(new URL(server).hostname);
   const transport = server
     ? createTransport(
         {
@@ -56,7 +57,9 @@ export function createOutgoingMail({ db, now, log, use, config: { env }, onClose
           connectionTimeout: TIMEOUT_MS,
           socketTimeout: TIMEOUT_MS,
           // Whoever stands on the way could take the server's offer of encryption out, and read the password.
-          requireTLS: !isLoopbackHost(new URL(server).hostname),
+          requireTLS: !isHere,
+          // A mail server on this computer has a certificate for its public name, or one that it has signed itself.
+          tls: { rejectUnauthorized: !isHere },
         },
         { from },
       )

@@ -8,7 +8,7 @@ export interface ReceivedMail {
   readonly text: string;
 }
 
-export async function startMailServer() {
+export async function startMailServer({ encrypts = true } = {}) {
   /** While it is away, it asks senders to come back later. */
   const state = {
     isAway: false,
@@ -19,11 +19,12 @@ export async function startMailServer() {
   const server = new SMTPServer({
     authOptional: true,
     allowInsecureAuth: true,
+    // With a certificate that it has signed itself.
+    disabledCommands: encrypts ? [] : ["STARTTLS"],
     onAuth({ username, password }, _session, done) {
       state.passwords.push(String(password));
       done(null, { user: username });
     },
-    disabledCommands: ["STARTTLS"],
     onMailFrom: (_address, _session, done) =>
       done(state.isAway ? Object.assign(new Error("Come back later"), { responseCode: 451 }) : null),
     async onData(stream, session, done) {
