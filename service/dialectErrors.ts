@@ -2,7 +2,7 @@
 import type { WireDialect } from "#common/api/contract.ts";
 import type { Refusal } from "./errors.ts";
 
-type Failure = Pick<Refusal, "status" | "code" | "message">;
+type Failure = Pick<Refusal, "status" | "code" | "message" | "fields">;
 
 export const NO_APPLICATION_KEY =
   "This needs a valid API key of Corvane. Make one in its settings, under Advanced, API keys.";
@@ -33,11 +33,13 @@ const GOOGLE_STATUSES: Record<number, string> = {
   504: "DEADLINE_EXCEEDED",
 };
 
-export function describeFailure(dialect: WireDialect, { status, code, message }: Failure): object {
+export function describeFailure(dialect: WireDialect, { status, code, message, fields }: Failure): object {
   const isServerFault = status >= 500;
   if (dialect === "anthropic") {
     const type = ANTHROPIC_TYPES[status] ?? (isServerFault ? "api_error" : "invalid_request_error");
-    return { type: "error", error: { type, message } };
+    // By these its package knows what to do next.
+    const { details } = fields;
+    return { type: "error", error: { type, message, ...(details !== undefined && { details }) } };
   }
   if (dialect === "google") {
     const name = GOOGLE_STATUSES[status] ?? (isServerFault ? "INTERNAL" : "INVALID_ARGUMENT");

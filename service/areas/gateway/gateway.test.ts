@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import Anthropic from "@anthropic-ai/sdk";
+import { betaTool } from "@anthropic-ai/sdk/helpers/beta/json-schema";
 import { GoogleGenAI } from "@google/genai";
 import OpenAI from "openai";
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
@@ -906,6 +907,20 @@ test("what another vendor does not know is dropped, and what would change the an
   expect([reply.status, await reply.text()]).toEqual([400, expect.stringContaining("cannot be passed on")]);
   expect(vendors.questions).toHaveLength(2);
 });
+
+test.each([MODELS.openai, MODELS.google])(
+  "%s gets the whole conversation of a package that has its own vendor hold it",
+  async (model) => {
+    const client = new Anthropic({ apiKey, baseURL: origin, maxRetries: 0 });
+    const inputSchema = { type: "object", properties: {} } as const;
+    const tool = betaTool({ name: CALL.name, description: "", inputSchema, run: () => "Written" });
+    vendors.answerNext({ text: "", call: { ...CALL, input: ["{}"] } }, "Done");
+    const messages = [{ role: "user" as const, content: "Write it down" }];
+    const asked = { model, max_tokens: 9, messages, tools: [tool] };
+    expect((await client.beta.messages.toolRunner(asked)).content).toMatchObject([{ text: "Done" }]);
+    expect(vendors.questions.at(-1)?.raw).toMatch(/Write it down.+Written/);
+  },
+);
 
 test("where the choice is left to the service, it asks a vendor that can serve the request as it is", async () => {
   const { post, key } = await newUser();

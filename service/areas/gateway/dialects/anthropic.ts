@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { anthropic as format } from "#node/vendors/formats/anthropic.ts";
+import { refuse } from "../../../errors.ts";
 import {
   collect,
   type Dialect,
@@ -99,6 +100,15 @@ function readToolChoice(choice: Json): Question["toolChoice"] {
   return choice.type === "tool" ? { name: asText(choice.name) } : undefined;
 }
 
+/** Only its own vendor holds a conversation. Told so in that vendor's way, the package sends all of it by itself. */
+const refuseThread = () =>
+  refuse(
+    400,
+    "not_supported",
+    "A model of another vendor holds no conversation. Send the whole of it, without `thread`.",
+    { details: { error_code: "thread_unsupported_request", unsupported: ["model"] } },
+  );
+
 const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens = 0 }: TokenUsage) => ({
   input_tokens: Math.max(inputTokens - cacheReadTokens, 0),
   cache_read_input_tokens: cacheReadTokens,
@@ -112,6 +122,7 @@ export const anthropic: Dialect = {
   conversation: { field: "messages", answerRole: "assistant" },
 
   readQuestion(body) {
+    if (body.thread) throw refuseThread();
     refuseFields(body, ["mcp_servers", "container"]);
     const { type: form, schema } = asRecord(asRecord(body.output_config).format ?? body.output_format);
     if (form && form !== "json_schema") throw refuseField("output_config.format");
