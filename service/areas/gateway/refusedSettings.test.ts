@@ -65,3 +65,24 @@ test("a conversation that began without thinking goes on so, and the next one th
   await ask("new");
   expect(sent).toEqual(["messages,thinking", "messages", "messages,thinking"]);
 });
+
+test("a program reads that its conversation can't be held, and no setting is left out for that", async () => {
+  const refusedSettings = createRefusedSettings();
+  const sent: string[] = [];
+  const ask = async (body: object, ...refusals: object[]) => {
+    const reply = await refusedSettings.ask("ada m", JSON.stringify(body), async (json) => {
+      sent.push(Object.keys(JSON.parse(json)).join());
+      const error = refusals.shift();
+      return error ? Response.json({ error }, { status: 400 }) : new Response("{}");
+    });
+    return reply.text();
+  };
+  const message = "cache_control: not supported with thread";
+  const unheld = { message, details: { error_code: "thread_unsupported_request" } };
+  const held = { cache_control: {}, thread: {} };
+  expect(await ask({ top_k: 5, ...held }, { message: "top_k: not supported" }, unheld)).toContain(message);
+  for (const name of ["thread", "conversation", "cachedContent"])
+    expect(await ask({ [name]: "held" }, { message: `${name}: not supported` })).toContain(name);
+  const names = ["top_k,cache_control,thread", "cache_control,thread", "thread", "conversation"];
+  expect(sent).toEqual([...names, "cachedContent"]);
+});

@@ -2,7 +2,8 @@
  * Vendors begin to refuse settings that programs have sent for years, such as a temperature. The answer then comes
  * without them: a program can't know what each model takes, least of all where the service has chosen it.
  */
-import { asRecord, parseJson } from "#common/normalise.ts";
+import { asRecord, asText, parseJson } from "#common/normalise.ts";
+import { at } from "#node/vendors/fields.ts";
 import { parseRefusal, readReason } from "#node/vendors/refusals.ts";
 import { removeField, setField } from "../../services/assistant/screening/jsonText.ts";
 import { escapeRegExp } from "../../services/userPatterns.ts";
@@ -10,7 +11,7 @@ import type { Json } from "./dialects/dialect.ts";
 
 /** Without these it would be another question, or an answer that the program can't read. */
 const NEEDED =
-  /^(?:model|messages|contents|input|instructions|system|systemInstruction|tools|stream|stop|stop_sequences|response_format|output_config|text|generationConfig|n|logprobs|previous_response_id)$/;
+  /^(?:model|messages|contents|input|instructions|system|systemInstruction|tools|stream|stop|stop_sequences|response_format|output_config|text|generationConfig|n|logprobs|previous_response_id|conversation|thread|cachedContent)$/;
 
 /** Two names for one thing, of which each vendor takes one. */
 const OTHER_NAMES: Record<string, string> = {
@@ -40,6 +41,10 @@ function findRefused(body: Json, refusal: string): string | undefined {
   const isNeeded = (name: string) => NEEDED.test(name) && body[name] !== false;
   return Object.keys(body).find((name) => !isNeeded(name) && [name, toCamelCase(name)].some(isNamed));
 }
+
+/** The vendor can't hold this conversation, or no longer does. The program then sends all of it, and needs no setting left out. */
+const isAboutThread = (refusal: string) =>
+  asText(at(parseJson(refusal), "error", "details", "error_code")).startsWith("thread_");
 
 function leaveOut(json: string, body: Json, name: string): string {
   const other = OTHER_NAMES[name];
@@ -90,6 +95,7 @@ export function createRefusedSettings() {
       for (let repeats = 0; isRefused(response) && repeats < MOST_REPEATS; repeats++) {
         const body = asRecord(parseJson(asked));
         const refusal = await response.clone().text();
+        if (isAboutThread(refusal)) return response;
         const name = findRefused(body, refusal);
         if (!name) break;
         asked = leaveOut(asked, body, name);
