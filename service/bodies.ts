@@ -101,12 +101,12 @@ export function createBodies({ use }: ServiceContext) {
       return () => value;
     },
 
-    /** A program's question to a model, as it came and as a value. */
-    async receiveQuestion(c: Context, accountId: string): Promise<Question> {
+    /** A program's question to a model, as it came and as a value. `isGoogles` tells that it has Google's form. */
+    async receiveQuestion(c: Context, accountId: string, isGoogles: boolean): Promise<Question> {
       const body = await readBody(c);
       return typeof body === "string"
-        ? readQuestion(body)
-        : heavyWork.run(accountId, "readQuestion", ...body);
+        ? readQuestion(body, isGoogles)
+        : heavyWork.run(accountId, "readQuestion", isGoogles, ...body);
     },
   };
 }

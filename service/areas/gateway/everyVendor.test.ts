@@ -98,7 +98,7 @@ test.each([
   ["openai", "+/+/QQ=="],
   ["anthropic", "+/+/QQ=="],
 ] as const)("%s reads a picture as Google's package for Python writes it", async (vendor, base64) => {
-  const picture = { inlineData: { mimeType: "image/png", data: "-_-_QQ==" } };
+  const picture = { inlineData: { mime_type: "image/png", data: "-_-_QQ==" } };
   const asked = `http://127.0.0.1:4000/v1beta/models/${firstModelOf({ vendor })}:generateContent`;
   await cloud.request(asked, {
     method: "POST",
@@ -107,6 +107,23 @@ test.each([
   });
   expect(vendors.questions[0]?.files).toEqual([{ mediaType: "image/png", base64 }]);
 });
+
+test.each(["openai", "anthropic"] as const)(
+  "%s is told a tool's parameters as Google's package for Python writes them",
+  async (vendor) => {
+    const parameters_json_schema = { type: "object", properties: { home_town: { type: "string" } } };
+    const asked = `http://127.0.0.1:4000/v1beta/models/${firstModelOf({ vendor })}:generateContent`;
+    await cloud.request(asked, {
+      method: "POST",
+      headers: { authorization: `Bearer ${key}` },
+      body: JSON.stringify({
+        contents: [{ role: "user", parts: [{ text: "How many?" }] }],
+        tools: [{ functionDeclarations: [{ name: "count_geese", parameters_json_schema }] }],
+      }),
+    });
+    expect(vendors.questions[0]?.raw).toContain('"home_town":{"type":"string"}');
+  },
+);
 
 const TOOL = { name: "read_file", input_schema: { type: "object", properties: {} } };
 const call = (id: string) => ({ type: "tool_use", id, name: TOOL.name, input: {} });

@@ -9,9 +9,7 @@ import { type Json, type PassedDialect, records } from "./dialects/dialect.ts";
 
 const LEFT_OUT = "A file is left out here, as private mode sends none.";
 const FILE = /^(?:input_)?(?:image|audio|video|file|document)(?:_url)?$/;
-/** Google takes its names in two spellings. */
-const GOOGLE_FILES = ["inlineData", "inline_data", "fileData", "file_data"];
-const GOOGLE_RESULTS = ["functionResponse", "function_response"];
+const GOOGLE_FILES = ["inlineData", "fileData"];
 /** Of messages and of what tools have answered, in all dialects. Google takes a single part without a list around it. */
 const PARTS = ["content", "parts", "output", "source"];
 
@@ -29,7 +27,7 @@ function leaveOutFiles(part: Json, replacement: Json, onFile: () => void): Json 
   const look = (one: unknown) => (isRecord(one) ? leaveOutFiles(one, replacement, onFile) : one);
   const inner = Object.entries(part).flatMap(([name, held]): [string, unknown][] => {
     if (PARTS.includes(name)) return [[name, Array.isArray(held) ? held.map(look) : look(held)]];
-    if (!GOOGLE_RESULTS.includes(name) || !isRecord(held) || !held.parts) return [];
+    if (name !== "functionResponse" || !isRecord(held) || !held.parts) return [];
     // These can only be files.
     const { parts: _, ...result } = held;
     onFile();

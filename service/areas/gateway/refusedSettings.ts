@@ -5,6 +5,7 @@
 import { asRecord, asText, parseJson } from "#common/normalise.ts";
 import { at } from "#node/vendors/fields.ts";
 import { parseRefusal, readReason } from "#node/vendors/refusals.ts";
+import { toCamelCase } from "../../services/assistant/screening/googleNames.ts";
 import { removeField, setField } from "../../services/assistant/screening/jsonText.ts";
 import { escapeRegExp } from "../../services/userPatterns.ts";
 import type { Json } from "./dialects/dialect.ts";
@@ -30,15 +31,13 @@ const MOST_REPEATS = 8;
 /** Of all accounts together, of one model, and in letters: nobody fills the memory with made-up settings. */
 const [MOST_MODELS, MOST_SETTINGS, MOST_LETTERS] = [5_000, 30, 200];
 
-/** xAI writes "presencePenalty" of a "presence_penalty". */
-const toCamelCase = (name: string) => name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
-
 /** The setting that the vendor's refusal names, as a name and not as a word of its sentence. */
 function findRefused(body: Json, refusal: string): string | undefined {
   const reason = (readReason(parseRefusal(refusal)) ?? "").slice(0, LONGEST_REASON);
   const isNamed = (name: string) =>
     reason.includes(name) && new RegExp(`(?:^|["'\`]|: )${escapeRegExp(name)}(?:["'\`:.]|$)`).test(reason);
   const isNeeded = (name: string) => NEEDED.test(name) && body[name] !== false;
+  // xAI writes "presencePenalty" of a "presence_penalty".
   return Object.keys(body).find((name) => !isNeeded(name) && [name, toCamelCase(name)].some(isNamed));
 }
 

@@ -323,7 +323,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   async function readQuestion(caller: Caller, form: Form, signal: AbortSignal, c: Context) {
-    const { json: sent, value } = await bodies.receiveQuestion(c, caller.accountId);
+    const isGoogles = form === "generate";
+    const { json: sent, value } = await bodies.receiveQuestion(c, caller.accountId, isGoogles);
     const given = asRecord(value);
     const isOther = c.req.path.endsWith("/chat/completions") && isNewerForm(given);
     const body = isOther ? writeChatBody(given) : given;

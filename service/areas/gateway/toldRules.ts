@@ -11,9 +11,8 @@ function addInstruction(json: string, form: Form, text: string): string {
     return setField(json, "messages", messages);
   }
   if (form === "generate") {
-    const name = readField(json, "system_instruction") ? "system_instruction" : "systemInstruction";
-    const { parts, ...rest } = asRecord(readField(json, name));
-    return setField(json, name, { ...rest, parts: [...records([parts].flat()), { text }] });
+    const { parts, ...rest } = asRecord(readField(json, "systemInstruction"));
+    return setField(json, "systemInstruction", { ...rest, parts: [...records([parts].flat()), { text }] });
   }
   const name = form === "responses" ? "instructions" : "system";
   const given = readField(json, name);

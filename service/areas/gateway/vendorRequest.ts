@@ -100,10 +100,10 @@ function fitConversation(json: string, form: Form, { messages }: Json, model: Re
 }
 
 /** A vendor's own tools that it charges for besides the tokens, which no answer tells. A picture costs as much as a hundred answers. */
-const isChargedApart = ({ type, environment, googleMaps, google_maps }: Json): boolean =>
+const isChargedApart = ({ type, environment, googleMaps }: Json): boolean =>
   /^(?:image_generation|code_interpreter|file_search|browser_search)$/.test(asText(type)) ||
   asText(asRecord(environment).type).startsWith("container") ||
-  Boolean(googleMaps ?? google_maps);
+  Boolean(googleMaps);
 
 /** Faster answers for up to six times the price. */
 const FASTER = ["service_tier", "speed"];

@@ -7,6 +7,7 @@ import { splitPassages } from "#node/recall/passages.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
+import { spellNames } from "../assistant/screening/googleNames.ts";
 import { repeatsField } from "../assistant/screening/jsonText.ts";
 import { isBase64 } from "../assistant/screening/requestTexts.ts";
 import { findDetails, nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
@@ -65,9 +66,11 @@ export interface Question {
 const NUMBER_WEIGHT = 0.25;
 
 /** Refuses one that no model can read, before anybody looks into it. */
-export function readQuestion(json: string): Question {
-  const value = readJson(json, NUMBER_WEIGHT);
-  if (json.length > MAX_CHARACTERS && countText(value) > MAX_CHARACTERS) throw tooLong();
+export function readQuestion(sent: string, isGoogles = false): Question {
+  const given = readJson(sent, NUMBER_WEIGHT);
+  if (sent.length > MAX_CHARACTERS && countText(given) > MAX_CHARACTERS) throw tooLong();
+  const json = isGoogles ? spellNames(sent) : sent;
+  const value = json === sent ? given : parseJson(json);
   // What is checked has to be what the vendor reads, and of a field that stands there twice it may read the other one.
   return { json: isRecord(value) && repeatsField(json) ? JSON.stringify(value) : json, value };
 }
@@ -100,7 +103,8 @@ const joinText = (pieces: readonly ArrayBuffer[]): string =>
 export const heavyTasks = {
   readJson: (...body: ArrayBuffer[]): WithoutLongTexts => takeLongTexts(readJson(joinText(body))),
 
-  readQuestion: (...body: ArrayBuffer[]): Question => readQuestion(joinText(body)),
+  readQuestion: (isGoogles: boolean, ...body: ArrayBuffer[]): Question =>
+    readQuestion(joinText(body), isGoogles),
 
   /** A large body with a file in base64. The file's text would hold up the service's own thread. */
   readWithFile(name: string, ...body: ArrayBuffer[]): { value: unknown; file?: ArrayBuffer } {

@@ -141,7 +141,7 @@ export const google: Dialect = {
     const answerSchema = settings.responseJsonSchema ?? readSchema(settings.responseSchema);
     if ((numberOf(candidateCount) ?? 1) > 1) throw refuseField("candidateCount");
     return {
-      system: readText(asRecord(body.systemInstruction ?? body.system_instruction).parts),
+      system: readText(asRecord(body.systemInstruction).parts),
       turns: readTurns(records(body.contents)),
       tools: records(body.tools).flatMap(({ functionDeclarations, ...others }) => {
         const [other] = Object.keys(others);
