@@ -6,6 +6,9 @@ export const MEMORY_REVIEW_STATES = ["pending", "processing", "failed", "approve
 export const MEMORY_DECISIONS = ["approve", "edit", "merge", "authoritative", "reject"] as const;
 export const TOPIC_POLICIES = ["remember", "ask", "never"] as const;
 
+/** In any language's letters. */
+export const TOPIC = /^(?=.*[\p{L}\p{N}])[\p{L}\p{M}\p{N}_.-]{1,64}$/u;
+
 /** What a statement that was found in a conversation is. */
 export const MEMORY_KINDS = ["fact", "preference", "decision", "goal"] as const;
 /** What a memory can name. */

@@ -1,7 +1,7 @@
 /** The memory centre: records and their revisions, new memories, reviews, profiles and topic policies. */
 import { hash } from "node:crypto";
 import { memoryApi } from "#common/api/memory.ts";
-import type { MemoryProfile } from "#common/memory.ts";
+import { type MemoryProfile, TOPIC } from "#common/memory.ts";
 import { DAY_MS, startOfMonth } from "#common/periods.ts";
 import { badRequest } from "../../errors.ts";
 import { createInTurns } from "../../loopTurns.ts";
@@ -239,7 +239,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
 
     "GET /v1/tesk/memory/preferences": ({ account }) => ({ preferences: policies.list(account.id) }),
     "PUT /v1/tesk/memory/preferences/:topic": ({ account, params: { topic }, body }) => {
-      if (!/^[\w.-]{1,64}$/.test(topic) || !/[a-z\d]/i.test(topic))
+      if (!TOPIC.test(topic))
         throw badRequest(
           "A topic has up to 64 letters and digits, with dots, underscores or hyphens between them.",
         );

@@ -409,6 +409,20 @@ test("a topic that is never remembered stays out in every language; one that ask
   expect(await listReviews(user)).toMatchObject([{ reason: "topic_asks_first" }]);
 });
 
+test.each(["kids", "家族"])(
+  "the topic %s of the user's own list is named to the model, and holds by that name",
+  async (topic) => {
+    const user = await scene.newUser();
+    const path = `/v1/tesk/memory/preferences/${encodeURIComponent(topic)}`;
+    expect((await user.put(path, { policy: "never" })).status).toBe(200);
+    const { readings } = await chat(user, "Emma started kindergarten.", [
+      fact("Emma started kindergarten", { topic }),
+    ]);
+    expect(readings[0]?.raw).toContain(topic);
+    expect(await listMemories(user)).toEqual([]);
+  },
+);
+
 test("sensitive details of a topic are learned without a question once its user has agreed to them, and no others", async () => {
   const user = await scene.newUser();
   const agreed = { policy: "remember", sensitive_consent: true };

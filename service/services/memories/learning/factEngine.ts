@@ -168,6 +168,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       conversationId: undefined,
       instructions: FACT_INSTRUCTIONS,
       material: toMaterial({
+        topics: policies.list(accountId).map(({ topic }) => topic),
         known: memories.map(({ text, saidAt }, at) => ({ number: at + 1, said: dayOf(saidAt), text })),
         messages: messages.map(({ at, text }) => ({ date: dayOf(at), text })),
       }),

@@ -56,7 +56,7 @@ export function TopicPolicies() {
           placeholder="For example: health"
           maxLength={64}
           value={newTopic}
-          onChange={({ target }) => setNewTopic(target.value.replace(/[^\w.-]/g, ""))}
+          onChange={({ target }) => setNewTopic(target.value.replace(/[^\p{L}\p{M}\p{N}_.-]/gu, ""))}
         />
         <Button type="submit" disabled={!policies || !newTopic}>
           Add topic
