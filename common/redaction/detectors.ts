@@ -150,6 +150,28 @@ const namedSecret: Detector = {
 const PHONE =
   /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|0[1-9]([ -])\d{4}\1\d{4}|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8})(?![\w-]|\.\d)/g;
 
+const IN_ONE_ROW = /^\d{3} \d{3} \d{4}$/;
+/** A word at most, and figures with blanks alone between them, none with a zero in front. */
+const ROW =
+  /^[ \t[(]*(?:[^\s\d]{1,40} )?(?!0\d)\d[\d.,]{0,11}%?(?: (?!0\d)\d[\d.,]{0,11}%?){3,20}[ \t\r\])]*$/;
+const ROW_REACH = 200;
+
+/** Between the figures of a table, which stand in more than one line, some look like a number of North America. */
+function isInTable(text: string, at: number): boolean {
+  const from = Math.max(0, at - ROW_REACH);
+  const rows = text
+    .slice(from, at + ROW_REACH)
+    .split("\n")
+    .map((line) => ROW.test(line));
+  const own = text.slice(from, at).split("\n").length - 1;
+  return rows[own] === true && (rows[own - 1] === true || rows[own + 1] === true);
+}
+
+function* findPhoneNumbers(text: string) {
+  for (const [start, end] of matches(text, PHONE))
+    if (!IN_ONE_ROW.test(text.slice(start, end)) || !isInTable(text, start)) yield [start, end] as const;
+}
+
 /** Only alphabets: in a script without spaces, the sentence around an address would count as part of it. */
 const LETTERS = String.raw`\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}`;
 const DOMAIN = new RegExp(
@@ -177,7 +199,7 @@ function* findEmailAddresses(text: string) {
 /** People and how to reach them. */
 const contacts: Detector[] = [
   { id: "email_address", label: "Email address", find: findEmailAddresses },
-  byPattern("phone_number", "Phone number", PHONE),
+  { id: "phone_number", label: "Phone number", find: findPhoneNumbers },
 ];
 
 export const SECRETS: readonly Detector[] = [...credentials, namedSecret];

@@ -24,6 +24,7 @@ const ACCOUNT = /^[ \t]*(?:(?:[-*•+]|\d{1,3}[.)])[ \t]+)?[*_]{0,2}[^\s:=|]{1,4
 const WORD = /[^\s"'`„“”|]{4,64}/g;
 /** One word behind a sign, which may be a plain one. */
 const ONLY_WORD = /[:=|–—→-][ \t]{1,8}(?<value>[^\s:=|]{4,64})[ \t\r]*$/du;
+const SIGN = /[:=|–—→]|\S[ \t]+-[ \t]/;
 const REACH = 31;
 /** "500g", "3,50€" */
 const AMOUNT = /^[\d.,]+(?:\p{L}{0,5}|\p{Sc})$/u;
@@ -47,7 +48,7 @@ function findInLine(line: string): { passwords: Span[]; word?: Span | undefined 
   return {
     passwords,
     word:
-      isSecretWord(groups?.value ?? "") && !AMOUNT.test(groups?.value ?? "")
+      isSecretWord(groups?.value ?? "") && !/\d/.test(groups?.value ?? "")
         ? indices?.groups?.value
         : undefined,
   };
@@ -61,13 +62,22 @@ export function* findListedPasswords(text: string) {
     const before = `${index > REACH ? "" : "\n"}${text.slice(Math.max(0, index - REACH), index)}`;
     if (start <= done || !BEFORE.test(before)) continue;
     const level = /#+(?=[^\n]*$)/.exec(before)?.[0].length ?? 6;
+    // Another entry of the list in which "Change passwords" is one holds none, unless a sign stands before its value.
+    const entry = /\n([ \t]*)[-*•+][ \t]+\S[^\n]*$/.exec(before);
+    const least = entry ? (entry[1] ?? "").length + 1 : 0;
     let [passwords, words]: [Span[], Span[]] = [[], []];
     for (let others = 0; start < text.length && others < MOST_OTHERS; ) {
       const next = text.indexOf("\n", start);
       const end = next < 0 ? text.length : next;
       const line = text.slice(start, Math.min(end, start + LONGEST_LINE));
       const headingLevel = /^#*/.exec(line)?.[0].length ?? 0;
-      if (end - start > LONGEST_LINE || SENTENCE.test(line) || (headingLevel > 0 && headingLevel <= level))
+      const isOutside = line.trim() !== "" && line.search(/[^ \t]/) < least && !SIGN.test(line);
+      if (
+        isOutside ||
+        end - start > LONGEST_LINE ||
+        SENTENCE.test(line) ||
+        (headingLevel > 0 && headingLevel <= level)
+      )
         break;
       const found = findInLine(line);
       const place = ([from, to]: Span): Span => [start + from, start + to];

@@ -21,7 +21,7 @@ const QUOTED = [
 ].join("|");
 /** The word may end a longer name, as in DB_PASSWORD, or have a number or a stage behind it. */
 const ASSIGNMENT = new RegExp(
-  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass|secret(?:[_-]?key)?)(?:[_-](?:${STAGES}|v?\d{1,2})|\d{1,2})?(?:\\?["']|\[\d{0,3}\])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
+  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass(?![_-]?\d{1,2}["']?[ \t]{0,3}[:=][ \t]{0,3}\d{0,9}\.\d)|secret(?:[_-]?key)?)(?:[_-](?:${STAGES}|v?\d{1,2})|\d{1,2})?(?:\\?["']|\[\d{0,3}\])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
   "dgi",
 );
 /** A setting of the environment: the whole value is the secret, however short it is and whatever it looks like. */

@@ -196,7 +196,7 @@ export function createStreamRevealer(reveal: Pseudonyms["reveal"], onText: (piec
   return {
     push(piece: string): void {
       held += piece;
-      release(/\[[A-Z0-9_]{0,50}$/.exec(held)?.index ?? held.length);
+      release(/\[(?:[A-Z0-9_]{0,50}|REDACTED:\w{0,50})$/.exec(held)?.index ?? held.length);
     },
     flush: () => release(held.length),
   };

@@ -118,7 +118,7 @@ export interface RedactOptions {
    * hidden like the rest of the key.
    */
   readonly part?: { readonly start: number; readonly end: number };
-  readonly placeholder?: (ruleId: string) => string;
+  readonly placeholder?: (ruleId: string, value: string) => string;
   /** Hears of each find, also outside the part. */
   readonly onFound?: ((ruleId: string, value: string) => void) | undefined;
   /** The ids of the rules to apply; all of them when absent. */
@@ -148,7 +148,7 @@ export function redact(
   for (const { rule, start, end } of detect(text, groups)) {
     onFound?.(rule.id, text.slice(start, end));
     if (end <= part.start || start >= part.end) continue;
-    redacted += text.slice(at, Math.max(at, start)) + placeholder(rule.id);
+    redacted += text.slice(at, Math.max(at, start)) + placeholder(rule.id, text.slice(start, end));
     at = end;
     counts.set(rule, (counts.get(rule) ?? 0) + 1);
   }

@@ -18,7 +18,7 @@ const LEADS_ON = String.raw`(?<!\p{L})(?:${PREPOSITIONS}|${PLACES}|${ARTICLES}|�
 /** With what a mail's answer or a comment puts in front of the next line. */
 const LINE_END = String.raw`[ \t]{0,3}\r?\n[ \t]{0,8}(?:[>#*/]{1,2}[ \t]{1,3})?`;
 const WRAPPED = new RegExp(
-  String.raw`(?:${NAMES})[^\n.:;=?!|<>。]{0,100}?(?=:?[ \t]{0,3}\r?\n)(?:(?:(?<=${IS}):?|:(?=\s{1,12}\S{4,64}[ \t]{0,3}(?:\r?\n|$)))${LINE_END}(?:[>#*/]{0,2}${LINE_END})?(?=\S)|${LINE_END}(?=${IS}|${LEADS_ON}|passe|sandi|khẩu|(?:ال)?(?:مرور|سر)|\p{L}[^\n.:;=?!|<>。]{0,60}?${ONLY_IS})|(?<=${LEADS_ON})${LINE_END}(?=\p{L}))`,
+  String.raw`(?:${NAMES})[^\n.:;=?!|<>。]{0,100}?(?=:?[ \t]{0,3}\r?\n)(?:(?:(?<=${IS}):?|:(?=\s{1,12}\S{4,64}[ \t]{0,3}(?:\r?\n(?!(?=\S*(?:\d|\p{L}[^\p{L}\s]\p{L}))\S{4,64}[ \t]{0,3}(?:\r?\n|$))|$)))${LINE_END}(?:[>#*/]{0,2}${LINE_END})?(?=\S)|${LINE_END}(?=${IS}|${LEADS_ON}|passe|sandi|khẩu|(?:ال)?(?:مرور|سر)|\p{L}[^\n.:;=?!|<>。]{0,60}?${ONLY_IS})|(?<=${LEADS_ON})${LINE_END}(?=\p{L}))`,
   "giu",
 );
 const END = /\s[\s>#*/]*$/;
@@ -27,12 +27,21 @@ const ENDS_OPEN = new RegExp(`${LEADS_ON}$`, "iu");
 /** The line has told its secret. */
 const TOLD = new RegExp(String.raw`\d|${ONLY_IS}[ \t]*\S|है$`, "iu");
 const LONG_LINE = 40;
+/** A table's row or a list's entry, whose heading must keep its line. */
+const ENTRY = new RegExp(String.raw`^[^\n]{0,100}?(?:\t|[,;]\S|(?<!${IS}[ \t]{0,3})[:=][ \t]{0,3}\S)`, "iu");
+/** "The new password", and below it "for the guest WiFi: …". Two such lines are a list. */
+const BEGINS_ON = new RegExp(String.raw`^(${PREPOSITIONS}|${PLACES})(?!\p{L})(?![^\n]*\n\1\s)`, "iu");
+/** Before the name of a table's last column. */
+const COLUMN = /[,;][ \t]?["']?$/;
 
 /** Below a short line, a capital begins another sentence. */
 function goesOn(text: string, { 0: found, index }: RegExpExecArray): boolean {
   const line = found.replace(END, "");
   if (ENDS_WITH_IS.test(line)) return true;
   if (TOLD.test(line)) return false;
+  const next = text.slice(index + found.length, index + found.length + 120);
+  const isRow = COLUMN.test(text.slice(Math.max(0, index - 3), index)) && /^[^\n]*,/.test(next);
+  if (!ENDS_OPEN.test(line) && (isRow || (!BEGINS_ON.test(next) && ENTRY.test(next)))) return false;
   const end = index + line.length;
   const isLong = end >= LONG_LINE && !text.slice(end - LONG_LINE, end).includes("\n");
   return ENDS_OPEN.test(line) || isLong || !/^\p{Lu}/u.test(text.charAt(index + found.length));

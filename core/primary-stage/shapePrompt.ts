@@ -4,18 +4,14 @@ import { asRecord } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import { createKnownValues, type KnownValues, textBefore } from "#common/redaction/knownValues.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
-import {
-  defaultPlaceholder,
-  mergeFindings,
-  type RedactionFinding,
-  redact,
-} from "#common/redaction/redaction.ts";
+import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/redaction.ts";
 import type { RedactionMode } from "#common/vocabulary.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { ConversationRecall } from "../retrieval/conversationRecall.ts";
 import { dedupeSources, type RetrievalSource, type VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
+import { createHiddenDetails, type HiddenDetails } from "./hiddenDetails.ts";
 
 /** An excerpt may begin or end in the middle of a key, so what stands around it is looked at too. */
 export type Excerpt =
@@ -47,13 +43,19 @@ const isExcerpt = (excerpt: unknown) =>
 const detectorsFor = (mode: RedactionMode) => detectorsOf(mode === "strict" ? mode : "balanced");
 
 /** What one of its texts gives away is known from then on. */
-function redactExcerpt(excerpt: Excerpt, mode: RedactionMode, known: KnownValues) {
+function redactExcerpt(
+  excerpt: Excerpt,
+  mode: RedactionMode,
+  known: KnownValues,
+  { markerFor }: HiddenDetails,
+) {
   const { before = "", text, after = "", saidOn } = typeof excerpt === "string" ? { text: excerpt } : excerpt;
   const part = { start: before.length, end: before.length + text.length };
   const { redacted, findings } = redact(before + text + after, {
     part,
+    placeholder: markerFor,
     detectors: detectorsFor(mode),
-    onFound: (label, value) => known.add({ label, value, token: defaultPlaceholder(label) }),
+    onFound: (label, value) => known.add({ label, value, token: markerFor(label, value) }),
   });
   return { redacted: redacted.trim(), findings, saidOn };
 }
@@ -64,6 +66,7 @@ export function shapePrompt({
   brief = "",
   redactionMode = "off",
   messages = [],
+  hidden = createHiddenDetails(),
 }: {
   question: string;
   excerpts?: readonly Excerpt[];
@@ -72,14 +75,18 @@ export function shapePrompt({
   redactionMode?: RedactionMode;
   /** The chat so far. */
   messages?: readonly Message[];
+  /** For whoever puts the details back into the answer. */
+  hidden?: HiddenDetails;
 }): ShapedPrompt {
   if (typeof question !== "string" || question.trim() === "")
     throw new Error("question must be a non-empty string");
   if (!Array.isArray(excerpts) || !excerpts.every(isExcerpt))
     throw new Error("excerpts must be an array of strings");
   const known = createKnownValues();
-  const hide = (excerpt: Excerpt) => redactExcerpt(excerpt, redactionMode, known);
+  const hide = (excerpt: Excerpt) => redactExcerpt(excerpt, redactionMode, known, hidden);
   const texts = [...messages.map(({ content }) => content), question];
+  for (const excerpt of [...texts, brief, ...excerpts])
+    hidden.reserve(typeof excerpt === "string" ? excerpt : excerpt.text);
   const said = texts.map((text, at) => hide({ before: textBefore(texts, at), text }));
   const instructions = hide(brief);
   const recalled = excerpts.map(hide);
@@ -143,6 +150,7 @@ export async function shapeQuestion(
   { store, conversations, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
   { question, shareId, projectId, contextEnabled = true, messages = [] }: Payload<"primaryStage.shapePrompt">,
   staysHere = false,
+  hidden = createHiddenDetails(),
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
   const ask = async () =>
     shareId
@@ -167,6 +175,7 @@ export async function shapeQuestion(
       excerpts,
       brief,
       messages,
+      hidden,
       redactionMode: (await readRedactionMode?.()) ?? "off",
     }),
     sources: [...pinned.map(toSource), ...dedupeSources(matches), ...[...files, ...chats].map(toSource)],

@@ -64,6 +64,8 @@ export function choosingFirstConnected(
   ): Promise<ProviderChoice> {
     const isHere = chosen ? chosen.vendor === "ollama" : (await findLocalModels()).length > 0;
     if (isHere) return chosen ?? { vendor: "ollama" };
+    // Who picks a model and then reads that it needs a key wants that model.
+    if (chosen?.vendor === newVendor) return chosen;
     const hasKey = chosen && (await keyring.get(chosen.vendor).catch(() => null)) !== null;
     return hasKey ? chosen : { vendor: newVendor };
   }

@@ -106,6 +106,10 @@ test("the first vendor with a key answers in private mode, until it has none", a
   expect([await chosenAfter("mistral"), await chosenAfter("openai")]).toEqual(["mistral", "mistral"]);
   await remove({ vendor: "mistral" });
   expect(await chosenAfter("xai")).toBe("xai");
+  const picked = { vendor: "cohere", model: "command-a" };
+  choices.set(undefined, picked);
+  await set({ vendor: "cohere", credential: "k" });
+  expect(choices.get()).toEqual(picked);
 });
 
 test("a key takes no private chat away from the models on this computer", async () => {

@@ -3,6 +3,7 @@
  * user's own key goes to the vendor of their choice.
  */
 
+import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { RULES } from "#common/redaction/redaction.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError, noteUse } from "#node/errors.ts";
@@ -18,6 +19,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
+import { createHiddenDetails } from "../primary-stage/hiddenDetails.ts";
 import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { AnsweredTurn, UnsavedTurn } from "../runtime/history/turnRecord.ts";
 import { createLiveAnswers, type LiveAnswer, type LiveAnswers } from "../runtime/models/liveAnswers.ts";
@@ -241,11 +243,15 @@ export function createPrivateModeProvider({
     const connection = await open(vendor);
     if (!connection)
       throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key on this computer.");
+    const hidden = createHiddenDetails();
     const { prompt, earlier, sourceCount, redactions, sources } = await shapeQuestion(
       shaper,
       { ...asked, messages },
       isLocal,
+      hidden,
     );
+    const written = live.onText && createStreamRevealer(hidden.reveal, live.onText);
+    const reader = { ...live, ...(written && { onText: written.push }) };
     const started = performance.now();
     /** What the vendor has not refused yet for its length. */
     let taken: readonly Message[] = earlier;
@@ -257,7 +263,7 @@ export function createPrivateModeProvider({
     const ask = async (): ReturnType<typeof send> => {
       sentEarlier = await fitToModel({ connection, modelId: called.modelId }, { earlier: taken, prompt });
       const question = { ...connection, prompt, earlier: sentEarlier, model: called.modelId };
-      return send(buildVendorQuestion(question), live).catch(async (failure) => {
+      return send(buildVendorQuestion(question), reader).catch(async (failure) => {
         const fewer = await fitToRefusal(failure, { earlier: sentEarlier, prompt });
         if (fewer) {
           taken = fewer;
@@ -273,6 +279,8 @@ export function createPrivateModeProvider({
       });
     };
     const { received, failure } = await ask();
+    written?.flush();
+    const text = hidden.reveal(received.text);
     // Who was answered here stays here, also when a key is added while Ollama is closed.
     if (isLocal && !choices.get(contextId)) noteUse(() => choices.set(undefined, choice));
     void found.lists.refresh([connection]);
@@ -293,7 +301,7 @@ export function createPrivateModeProvider({
     if (failure && !wasRead) throw failure;
     const cut = live.signal?.aborted ? "stopped" : "broken";
     const said = {
-      content: failure ? withCutNote({ text: received.text, cut }) : finishAnswer(called.vendor, received),
+      content: failure ? withCutNote({ text, cut }) : finishAnswer(called.vendor, { ...received, text }),
       vendor,
       model: called.modelId,
       ...(wanted !== called.modelId && { retired: wanted }),

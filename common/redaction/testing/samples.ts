@@ -93,6 +93,10 @@ const WRAPPED_PASSWORDS: readonly Sample[] = [
   ["WiFiのパスワードは\nhimawari77です。", "himawari77"],
   ["كلمة المرور الخاصة\nبالواي فاي هي abbad77", "abbad77"],
   ["Kamera şifresi:\nPapatya-77", "Papatya"],
+  ["Ihr neues Passwort\nfür das Kundenportal lautet: Haselmaus-81", "Haselmaus"],
+  ["Das Passwort\nfür den Server, der im Keller steht, ist Turmfalke-69", "Turmfalke"],
+  ["Password for the guest portal:\nBramble-4471\nThanks!\nAda", "Bramble"],
+  ["Dear Ada, here comes the new password\nfor the guest WiFi: Bramble-4471", "Bramble"],
 ];
 
 /** Below a heading that names them. */
@@ -110,6 +114,14 @@ const LISTED_PASSWORDS: readonly Sample[] = [
   ["Mots de passe\nBanque Tournesol7a", "Tournesol7a"],
   ["パスワード一覧\n銀行: hallo124welt", "hallo124welt"],
   ["كلمات المرور\nالبنك: hallo125welt", "hallo125welt"],
+  ["My passwords\nmy email: marmot77\nmy bank: Haselnuss7", "marmot77", "Haselnuss7"],
+  ["Passwords:\nMinka2019\nSommer!Regen", "Minka2019", "Sommer!Regen"],
+  ["name,url,username,password\nmy.bank.example,https://my.bank.example,ada,Tulpe-Zaun-9", "Tulpe-Zaun-9"],
+  ["Konto\tBenutzer\tPasswort\nmein Router\tadmin\tTulpe-Zaun-8", "Tulpe-Zaun-8"],
+  ["name, url, password\nmy bank, bank.example, Tulpe-Zaun-7", "Tulpe-Zaun-7"],
+  [" Passwords\nNetflix: Minka2019\nAmazon: Sommer!Regen", "Minka2019", "Sommer!Regen"],
+  ["- Passwords\n- Netflix: Minka2019\n- Bank: Haselnuss7", "Minka2019", "Haselnuss7"],
+  ["- My passwords\n- Netflix: Minka2019\n- Bank: Haselnuss7", "Minka2019", "Haselnuss7"],
 ];
 
 /** Hidden in every mode but "as written". */
@@ -118,6 +130,7 @@ export const CREDENTIALS: readonly Sample[] = [
   ...WRAPPED_PASSWORDS,
   ...LISTED_PASSWORDS,
   ...KEYS.map((secret): Sample => [`Why is ${secret} refused?`, secret]),
+  ["pass1: Tulpe-Zaun-9", "Tulpe-Zaun-9"],
   ['createTransport({ auth: { user: "shop", pass: "fish-and-chips" } })', "fish-and-chips"],
   ['{"db_pass": "correct horse"}', "correct horse"],
   ['SMTP_PASS="opensesame"', "opensesame"],
@@ -428,6 +441,7 @@ export const PERSONAL: readonly Sample[] = [
   ...ACCESS,
   ["Write to ada.lovelace@example.org today", "ada.lovelace@example.org"],
   ["Call +49 170 1234567 or 555-123-4567", "170 1234567", "555-123-4567"],
+  ["05/12 14:32 212 555 0199 4 min", "212 555 0199"],
   ["Pay with 4111 1111 1111 1111", "4111 1111 1111 1111"],
   ["My IBAN is DE89 3704 0044 0532 0130 00.", "3704 0044"],
   ["gb29nwbk60161331926819", "gb29nwbk60161331926819"],
@@ -543,6 +557,9 @@ export const HARMLESS: readonly string[] = [
   "Passwords\nStorage: hashed\nRotation: yearly\n\nPreise\nBrot: 3,50€\nMehl: 500g",
   'build: { appId: "example.farm.desktop" }, await page.login(form, "ada"); const PASSWORD_LENGTH = 12;',
   "Rezepte\nMehl: 500g\nButter: 250g",
+  "- Change passwords\n- Book flight LH1288\n- Pay invoice INV-2024-118\n- Dentist: Tuesday",
+  "pass1: 0.8734\npass_1=0.8734",
+  "Add up each column:\nNorth 410 520 980 1180\nSouth 95 310 640 1205\nEast 120 330 710 1460",
   "I have no password\nThe room is Building-12a\npassword:\n  type: string\nMein Passwort ist\nabgelaufen.",
   "| Feature | Password | Passkey |\n|---|---|---|\n| phishing | weak | strong |",
   "Alarm: 0630\nLocker 12, 3rd floor\nYour zip code is 90210, your code is 2000 lines long\nwifi: slow since yesterday\npass: true",
