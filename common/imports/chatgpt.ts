@@ -38,12 +38,18 @@ function writtenText(message: Item): string {
   return (Array.isArray(parts) && parts.map(partText).join("")) || (typeof text === "string" ? text : "");
 }
 
+const CANVAS: readonly unknown[] = ["canmore.create_textdoc", "canmore.update_textdoc"];
+
+/** A canvas document as it was begun, or what a later change has written: mostly all of it anew. */
+function canvasText(message: Item): string {
+  const { content, updates } = asRecord(parseJson(writtenText(message)));
+  const written = Array.isArray(updates) ? updates.map((update) => asRecord(update).replacement) : [content];
+  return written.filter((text) => typeof text === "string").join("\n\n");
+}
+
 /** As the user saw it: empty for a hidden message and one addressed to a tool, except the user's canvas document. */
 function shownText(message: Item): string {
-  if (message.recipient === "canmore.create_textdoc") {
-    const { content } = asRecord(parseJson(writtenText(message)));
-    return typeof content === "string" ? content : "";
-  }
+  if (CANVAS.includes(message.recipient)) return canvasText(message);
   if (message.recipient != null && message.recipient !== "all") return "";
   if (asRecord(message.metadata).is_visually_hidden_from_conversation === true) return "";
   const { parts } = asRecord(message.content);

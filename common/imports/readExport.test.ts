@@ -60,7 +60,7 @@ const EXPORTS: [string, ExportVendor, unknown, string[][]][] = [
     [["user: Good morning"]],
   ],
   [
-    "no tool calls, but the canvas",
+    "no tool calls, but the canvas and its changes",
     "chatgpt",
     tree({
       a: node("assistant", ["Likes tea"], 1, undefined, { recipient: "bio" }),
@@ -68,8 +68,11 @@ const EXPORTS: [string, ExportVendor, unknown, string[][]][] = [
       b: node("assistant", ['{"name":"n","content":"Dear Sam"}'], 2, undefined, {
         recipient: "canmore.create_textdoc",
       }),
+      c: node("assistant", ['{"updates":[{"pattern":".*","replacement":"Dearest Sam"}]}'], 3, "b", {
+        recipient: "canmore.update_textdoc",
+      }),
     }),
-    [["assistant: Dear Sam"]],
+    [["assistant: Dear Sam", "assistant: Dearest Sam"]],
   ],
   [
     "private-use marks",

@@ -9,6 +9,8 @@ export const MAX_TREE_DEPTH = 4;
 const TOOL_FOLDERS = [".git", "node_modules"];
 /** What systems put at the top of a disk: its own trash, which holds what was deleted, and what only they may read. */
 const DISK_FOLDER = /^(?:\.trash(?:-\d+|es)?|lost\+found|\$recycle\.bin|system volume information)$/i;
+/** Packages are fetched again on the other device. */
+const MISSED_BY_NOBODY = new RegExp(`${DISK_FOLDER.source}|^node_modules$`, "i");
 
 export const isHiddenFolder = (name: string): boolean =>
   TOOL_FOLDERS.includes(name.toLowerCase()) || DISK_FOLDER.test(name) || isCredentialFolder(name);
@@ -64,6 +66,9 @@ export async function listTree(
   const { compare } = new Intl.Collator();
   const entries: TreeEntry[] = [];
   const leftOut: TreeEntry[] = [];
+  const leaveOut = (entry: TreeEntry) => {
+    if (leftOut.length < maxEntries) leftOut.push(entry);
+  };
   let truncated = false;
   let totalBytes = 0;
 
@@ -79,7 +84,7 @@ export async function listTree(
       const full = () => entries.length >= maxEntries;
       if (item.isDirectory()) {
         if (isHiddenFolder(name)) {
-          if (!DISK_FOLDER.test(name)) leftOut.push({ path, type: "folder" });
+          if (!MISSED_BY_NOBODY.test(name)) leaveOut({ path, type: "folder" });
           continue;
         }
         if (full()) {
@@ -89,13 +94,13 @@ export async function listTree(
         entries.push({ path, type: "folder" });
         if (depth < maxDepth) await visit(join(folder, name), path, depth + 1);
         else truncated = true;
-      } else if (item.isSymbolicLink()) leftOut.push({ path, type: "file" });
+      } else if (item.isSymbolicLink()) leaveOut({ path, type: "file" });
       else if (item.isFile() && !isArriving(name)) {
         const { size: sizeBytes, mtimeMs: modifiedAt } = await files
           .stat(join(folder, name))
           .catch(() => ({ size: 0, mtimeMs: 0 }));
         if (isHiddenFile(name)) {
-          leftOut.push({ path, type: "file", sizeBytes, modifiedAt });
+          leaveOut({ path, type: "file", sizeBytes, modifiedAt });
           continue;
         }
         totalBytes += sizeBytes;

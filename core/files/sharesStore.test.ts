@@ -208,7 +208,7 @@ test("a listing leaves out links and credentials and ends at its limits", async 
   const { shareId } = await open().createShare({ absolutePath: docs(), withHandle: "@my-devices" });
   // What systems put on a disk is none of the user's files.
   expect((await open().getShare(shareId)).leftOut).toEqual({
-    count: 11,
+    count: 10,
     names: [".ENV", ".env.local", ".npmrc", "credentials", "credentials.json"],
   });
   const many = join(root, "many");

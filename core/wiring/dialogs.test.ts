@@ -29,6 +29,13 @@ test("a path is the first one chosen, or nothing", async () => {
   });
 });
 
+test("the choice of an assistant's export shows archives, as which most of them come", async () => {
+  const { shell, dialogs } = open();
+  await dialogs.chooseHistoryImport("file");
+  const extensions = expect.arrayContaining(["zip", "json"]);
+  expect(shell.dialogs[0]?.options).toMatchObject({ filters: [{ extensions }, { name: "All files" }] });
+});
+
 test.each([
   ["markdown", "md"],
   ["csv", "csv"],

@@ -49,7 +49,8 @@ export function createDialogs(shell: Shell) {
         : open("Choose an AI export file", kind, [
             {
               name: "AI conversation exports",
-              extensions: ["json", "jsonl", "csv", "js", "md", "markdown", "db", "sqlite", "sqlite3"],
+              // Most assistants deliver an archive, which the dialog would otherwise hide.
+              extensions: ["zip", "json", "jsonl", "csv", "js", "md", "markdown", "db", "sqlite", "sqlite3"],
             },
             { name: "All files", extensions: ["*"] },
           ]),

@@ -402,7 +402,13 @@ export function createWorkbench({
         }),
         historyBridge.onChanged(() => void followConversation()),
         onRemoval(removeOpen),
-        onLeaving(leaveConversation),
+        onLeaving(async () => {
+          const asked = get().turn?.question.content;
+          if (!(await leaveConversation())) return false;
+          // Stopped before its first word, a question goes back into the composer, where the next user would read it.
+          if (asked) draft.takeOut(asked);
+          return true;
+        }),
         estimates.cancel,
       ];
       return () => {

@@ -146,9 +146,14 @@ export function createOwnEdits(
     const { edits, putBack } = history;
     const [to, known] = [edits.length, putBack.get(count)];
     const lacking = known ? [known.edit, ...edits.slice(known.to)] : edits.slice(count);
-    const text = joinEdits(lacking).reduce(repeatEdit, version);
+    const own = joinEdits(lacking);
+    const text = own.reduce(repeatEdit, version);
+    // Before any of it: the next version may lack words that this one has, and have some that were deleted here.
+    const undo = (later: string, { before, after }: Edit) =>
+      repeatEdit(later, { before: after, after: before });
+    const before = own.toReversed().reduce(undo, text);
     return () => {
-      putBack.set(count, { to, edit: { before: version, after: text } });
+      putBack.set(count, { to, edit: { before, after: text } });
       write(key, text, history);
     };
   }

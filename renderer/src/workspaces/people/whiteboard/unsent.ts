@@ -31,7 +31,12 @@ export function createUnsent(document: Y.Doc, earlier: readonly Uint8Array[] = [
 
   /** What is written from here on goes into the next piece. */
   function seal(): void {
-    if (loose.length > 1) squeeze();
+    if (loose.length > 1) {
+      const merged = Y.mergeUpdates(loose);
+      squeeze();
+      // A squeezed piece lists all that was ever deleted on the board, which is much on an old one.
+      if (merged.length < looseBytes) loose = [merged];
+    }
     sealed.push(...loose);
     loose = [];
     looseBytes = 0;
