@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Routine, RoutineSource } from "#common/api/work/routines.ts";
 import { createInOrder } from "#common/inOrder.ts";
 import { asRecord, capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
-import { localTimeZone } from "#node/routines/document.ts";
+import { localTimeZone, parseRoutine } from "#node/routines/document.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { Ask } from "../services/accountApi.ts";
 import type { Services } from "../services.ts";
@@ -23,6 +23,10 @@ export function readSource(value: unknown): RoutineSource {
   const { yaml, instructions } = asRecord(value);
   return { yaml: cutText(yaml, 200_000), instructions: cutText(instructions, 20_000) };
 }
+
+/** Only the account knows what was spent, so such a routine runs at its service alone. */
+export const readsSpending = (yaml: string): boolean =>
+  parseRoutine(yaml).inputs.some(({ type }) => type === "spending");
 
 function readRoutine(value: unknown, ownRunnerId: string) {
   const routine: Partial<Record<keyof Routine, unknown>> = asRecord(value);
@@ -107,17 +111,19 @@ export function createAccountRoutines({
       write([]);
     },
 
-    /** This computer becomes the routine's runner. */
-    add: (yaml: string) =>
-      thenRefresh(
-        ask("POST /v1/routines/import", {
-          body: {
-            yaml,
-            timezone: localTimeZone(),
-            runner: { key: runnerKey, name: hostname().slice(0, 80) || "a computer" },
-          },
-        }),
-      ),
+    /** This computer becomes the routine's runner, if it can run it. */
+    add(yaml: string) {
+      const { dwpId } = parseRoutine(yaml);
+      // One that is there already goes on at its hour.
+      const isKnown = list().some((routine) => routine.dwpId === dwpId);
+      const runner = { key: runnerKey, name: hostname().slice(0, 80) || "a computer" };
+      const body = {
+        yaml,
+        ...(!isKnown && { timezone: localTimeZone() }),
+        ...(!readsSpending(yaml) && { runner }),
+      };
+      return thenRefresh(ask("POST /v1/routines/import", { body }));
+    },
     setEnabled: (id: string, enabled: boolean) =>
       thenRefresh(
         enabled

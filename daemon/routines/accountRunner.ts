@@ -19,10 +19,11 @@ import {
   runOnComputer,
 } from "#node/routines/runner.ts";
 import type { RoutineRun } from "#node/routines/store.ts";
+import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
 import type { Ask } from "../services/accountApi.ts";
 import { refusalStatus } from "../services/accountService.ts";
 import type { Services } from "../services.ts";
-import { type AccountRoutines, readSource } from "./accountRoutines.ts";
+import { type AccountRoutines, readSource, readsSpending } from "./accountRoutines.ts";
 import type { AccountRun } from "./accountRunStore.ts";
 
 const KEPT_PRIVATE =
@@ -136,6 +137,17 @@ export function createAccountRunner(
     }
   }
 
+  /** A run that fails there is refused with its reason. */
+  async function runAtService(id: string, signal: AbortSignal): Promise<RoutineRun> {
+    const startedAt = isoDate(now());
+    const { output, cost_cents } = await accountService.ask("POST /v1/routines/:id/run-now", {
+      params: { id },
+      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_TIMEOUT_MS)]),
+    });
+    const costCents = clampNumber(cost_cents, 0, 1_000_000);
+    return { startedAt, status: "success", costCents, output, errorMessage: "", toolChain: [] };
+  }
+
   /** The service knows a run by its id, so one whose reply was lost can be posted again. */
   async function postRuns(ask: Ask, signal: AbortSignal): Promise<void> {
     for (const finished of runs.listUnposted().filter(isFinished)) {
@@ -225,7 +237,9 @@ export function createAccountRunner(
 
     async runNow(id: string, caller: AbortSignal): Promise<RoutineRun> {
       const { signal } = account;
-      const done = await run(id, await routines.fetchSource(id), false, AbortSignal.any([caller, signal]));
+      const [source, end] = [await routines.fetchSource(id), AbortSignal.any([caller, signal])];
+      if (readsSpending(source.yaml)) return runAtService(id, end);
+      const done = await run(id, source, false, end);
       await tryPostRuns(signal);
       return done;
     },

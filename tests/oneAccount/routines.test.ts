@@ -186,6 +186,15 @@ test("'Run now' runs where it is pressed, joins the one history, and delivers no
   );
 });
 
+test("what reads the account's spending runs at the service, wherever it is started", async () => {
+  const { desk } = await startScene();
+  const yaml = `${YAML.replace("@me/brief", "@me/costs")}inputs: [{type: spending, days: 7}]\n`;
+  const { id, runner } = (await desk.routines.import({ yaml })).routine;
+  expect(runner).toBe("service");
+  expect((await desk.routines.runNow({ id })).output).toBe("From the service.");
+  expect(desk.countRuns()).toBe(0);
+});
+
 test("without the service no schedule runs, since the switch may be off by now", async () => {
   const { desk, browser, id, passMinute } = await startScene();
   desk.line.cut();

@@ -25,6 +25,8 @@ const byId = (id: string) => ({ params: { id } });
 const inProject = (projectId: string) => ({ params: { projectId } });
 const ofItem = (itemId: string) => ({ params: { itemId } });
 
+const readYaml = async (id: string) => (await call("GET /v1/routines/:id/source", byId(id))).yaml;
+
 export const routineRequests = {
   list: async () => listOf((await call("GET /v1/routines")).routines),
   setEnabled: (id: string, enabled: boolean) =>
@@ -38,9 +40,10 @@ export const routineRequests = {
   sendRun: (runId: string) => call("POST /v1/routines/runs/:runId/send", { params: { runId } }),
   importYaml: (yaml: string, replaces: boolean) =>
     call("POST /v1/routines/import", { body: { yaml, timezone: browserTimeZone(), replaces } }),
+  readYaml,
   /** Imports the stored text again, this time without a computer that runs it. */
   async moveToService(id: string) {
-    const { yaml } = await call("GET /v1/routines/:id/source", byId(id));
+    const yaml = await readYaml(id);
     return (await call("POST /v1/routines/import", { body: { yaml } })).routine;
   },
   rate: (run_id: string, signal: FeedbackSignal) =>

@@ -40,6 +40,11 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
         <Button busy={running.includes("toggle") && "Saving…"} onClick={() => routines.toggle(routine)}>
           {routine.enabled ? "Pause schedule" : "Enable schedule"}
         </Button>
+        {routine.runner && routine.runner !== "this-computer" && (
+          <Button busy={running.includes("move") && "Moving…"} onClick={() => routines.runHere(routine)}>
+            Schedule it on this computer
+          </Button>
+        )}
         <Button
           variant="quiet"
           busy={running.includes("export") && "Exporting…"}

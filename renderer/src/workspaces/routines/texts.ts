@@ -32,10 +32,12 @@ export function runnerText({ runner, runnerName }: Routine): string {
 
 export function runnerNote(routine: Routine): string {
   if (!routine.runner) return "Runs on this computer, and is kept here only.";
+  const needed =
+    routine.runner === "service" ? ", with a vendor key that it has: those of this computer stay here" : "";
   const rest =
     routine.runner === "this-computer"
       ? ", while it reaches your account. Its results are kept in your account"
-      : ". A preview runs here, with this computer’s keys, and is kept in your account";
+      : `${needed}. A preview runs here, with this computer’s keys, and is kept in your account`;
   return `Runs ${runnerText(routine)}${rest}, unless it draws on conversations that lie only here or Private memory is on.`;
 }
 

@@ -114,6 +114,15 @@ export function useRoutines() {
         await refresh();
       }),
 
+    /** An import makes this computer the one that runs it. */
+    runHere: ({ id }: Routine) =>
+      void run("move", async () => {
+        const { routine } = await routinesBridge.import((await routinesBridge.export(id)).yaml);
+        await load();
+        if (routine.runner === "service")
+          throw new Error("It runs at the service: only your account knows what was spent.");
+      }),
+
     export: ({ id }: Routine) =>
       void run("export", async () => {
         const { yaml } = await routinesBridge.export(id);

@@ -78,7 +78,7 @@ function requireAnswers(items: readonly Item[], answers: InstallWish["answers"] 
     throw refuse(
       409,
       "blanks_open",
-      `Fill this in on the Marketplace page first: ${blanks.map(labelOfBlank).join(", ")}.`,
+      `Install it on the web app's Marketplace page, which asks for what it needs: ${blanks.map(labelOfBlank).join(", ")}.`,
       {
         blanks,
       },

@@ -1,12 +1,13 @@
 /** What opens under a routine: its last runs, or the output of the run that was just started. */
 import { ThumbsDown, ThumbsUp, X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import type { FeedbackSignal, RoutineRunNowResult } from "#common/api/work/routines.ts";
+import type { FeedbackSignal, Routine, RoutineRunNowResult } from "#common/api/work/routines.ts";
 import {
   Badge,
   Button,
   Card,
   CardHeader,
+  CopyButton,
   IconButton,
   LoadingState,
   Notice,
@@ -18,7 +19,7 @@ import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { routineRequests } from "../api.ts";
-import { formatDateTime, formatDollars, WholeText } from "../parts.tsx";
+import { CodeBlock, formatDateTime, formatDollars, WholeText } from "../parts.tsx";
 
 export const toneOfRun = (status: string) => (status === "success" ? "good" : "danger");
 
@@ -87,6 +88,24 @@ export function RoutineHistoryPanel({
           {run.error_message && <p className="field__error">{run.error_message}</p>}
         </div>
       ))}
+    </Panel>
+  );
+}
+
+/** Whoever wants it at another time, or with other words, imports this text again with the change. */
+export function RoutineYamlPanel({ routine, onClose }: { routine: Routine; onClose(): void }) {
+  const { data: yaml, error, reload } = useLoad(() => routineRequests.readYaml(routine.id));
+  return (
+    <Panel title="YAML" actions={yaml && <CopyButton text={yaml} />} onClose={onClose}>
+      <p className="note">
+        To change this routine, copy its text, and import it again with your changes
+        {routine.runner &&
+          ", in Corvane Desktop on the computer that runs it. Imported here, it runs at the service"}
+        .
+      </p>
+      <QueryError error={error} onRetry={reload} what="this routine" />
+      {!yaml && !error && <LoadingState inline />}
+      {yaml && <CodeBlock>{yaml}</CodeBlock>}
     </Panel>
   );
 }

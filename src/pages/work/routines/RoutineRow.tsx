@@ -8,7 +8,13 @@ import { ActionError } from "../../../components/ActionError.tsx";
 import { StopButton } from "../agents/StopButton.tsx";
 import { routineRequests } from "../api.ts";
 import { formatDateTime } from "../parts.tsx";
-import { RoutineHistoryPanel, RoutineOutputPanel, RoutineRunPanel, toneOfRun } from "./RoutinePanels.tsx";
+import {
+  RoutineHistoryPanel,
+  RoutineOutputPanel,
+  RoutineRunPanel,
+  RoutineYamlPanel,
+  toneOfRun,
+} from "./RoutinePanels.tsx";
 
 const OWN_DATA = { memory: "your memory", spending: "your spending" } as const;
 
@@ -29,7 +35,7 @@ function Reach({ routine: { reads, asks, sends_to } }: { routine: Routine }) {
   );
 }
 
-export type PanelKind = "history" | "output";
+export type PanelKind = "history" | "output" | "yaml";
 
 interface RoutineRowProps {
   routine: Routine;
@@ -137,6 +143,14 @@ export function RoutineRow({
         >
           History
         </Button>
+        <Button
+          small
+          variant="quiet"
+          aria-expanded={panel === "yaml"}
+          onClick={() => onPanel(panel === "yaml" ? undefined : "yaml")}
+        >
+          YAML
+        </Button>
         <InlineConfirm
           aria-label={`Delete ${name}`}
           question="From your account and its computers?"
@@ -153,6 +167,7 @@ export function RoutineRow({
       {panel === "history" && (
         <RoutineHistoryPanel routineId={id} onOpen={onOpenRun} onClose={() => onPanel(undefined)} />
       )}
+      {panel === "yaml" && <RoutineYamlPanel routine={routine} onClose={() => onPanel(undefined)} />}
       {panel === "output" && result && (
         <RoutineOutputPanel result={result} onClose={() => onPanel(undefined)} />
       )}
