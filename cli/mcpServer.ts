@@ -76,6 +76,7 @@ export const serveHistory = () =>
       isSensitive: (id) => tests.isSensitive(id),
       isNever: (text) => tests.isNever(text),
     });
+    const stopFollowing = history.followOthers(recall.followHistory);
     const answer = async (name: string, input: unknown) => {
       // Looked at anew for every call: the window may have changed them meanwhile.
       const privacy = createPrivacy({ documents, now: Date.now });
@@ -99,5 +100,6 @@ export const serveHistory = () =>
     await Promise.allSettled(running);
     await nextTurn();
     await server.close();
+    stopFollowing();
     recall.close();
   });

@@ -14,7 +14,8 @@ test("of a very long conversation the first messages come, or to go on with it t
     rmSync(folder, { recursive: true });
   });
   const history = createHistory(db);
-  const { commands } = createGroup({ history } as Parameters<typeof createGroup>[0]);
+  const others = { recall: { followHistory() {} }, accountHistory: { onChange() {} } };
+  const { commands } = createGroup({ history, ...others } as unknown as Parameters<typeof createGroup>[0]);
   const read = async (args: object, long = "") => {
     const messages = Array.from({ length: 700 }, (_, at) => ({ role: "user", content: `${at} ${long}` }));
     history.replace({ id: "a", tool: "chat", title: "", timestamp: 1, source: "local" }, messages);

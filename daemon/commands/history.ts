@@ -38,6 +38,9 @@ export const history = (({ history, recall, projects, accountHistory, accountSer
   history.renewIndex().catch(() => {});
   // An import that was cut off has left this to others.
   history.indexNew().catch(() => {});
+  // Developer tools search beside the daemon, and enter next to nothing themselves.
+  history.followOthers(recall.followHistory);
+  accountHistory.onChange(recall.followHistory);
   return {
     commands: defineCommands({
       LIST_CONVERSATIONS(args) {

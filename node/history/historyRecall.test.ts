@@ -7,20 +7,37 @@ import { DIMENSIONS } from "../recall/vectors.ts";
 import { createHistory } from "./history.ts";
 import { createHistoryRecall } from "./historyRecall.ts";
 
-async function openRecall() {
-  const folder = mkdtempSync(join(tmpdir(), "recall-"));
+/** With the folder of another one, it is that of a developer tool beside the daemon. */
+async function openRecall(shared = "") {
+  const folder = shared || mkdtempSync(join(tmpdir(), "recall-"));
   const db = openDatabase(folder);
   const history = createHistory(db);
   // To this model, all texts are alike.
   const model = { embed: async () => new Int8Array(DIMENSIONS).fill(5), close() {} };
-  const recall = createHistoryRecall({ db, history, model, log: () => {} });
+  const recall = createHistoryRecall({ db, history, model, log: () => {}, leavesIndexing: shared !== "" });
   onTestFinished(() => {
     recall.close();
     db.close();
-    rmSync(folder, { recursive: true });
+    if (!shared) rmSync(folder, { recursive: true });
   });
-  return { history, recall };
+  return { folder, history, recall };
 }
+
+test("a developer tool finds what the daemon has entered since its last search", async () => {
+  const { folder, history, recall } = await openRecall();
+  const tool = await openRecall(folder);
+  const say = async (id: string, content: string) => {
+    const head = { id, tool: "claude-code", title: id, timestamp: 1, source: "capture" } as const;
+    history.append(head, [{ role: "user", content }]);
+    await recall.settle();
+  };
+  const find = async (query: string) => (await tool.recall.search(query, 5)).map(({ id }) => id);
+  await say("herons", "Why does the heron dashboard flicker?");
+  expect(await find("heron dashboard")).toEqual(["herons"]);
+  await say("zebras", "The zebra exporter writes no totals.");
+  tool.recall.followHistory();
+  expect(await find("zebra exporter")).toEqual(["zebras"]);
+});
 
 test("what stays with a model on this computer reaches no vendor once its chat has gone on, and a passage goes along once", async () => {
   const { history, recall } = await openRecall();

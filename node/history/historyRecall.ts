@@ -249,8 +249,12 @@ export function createHistoryRecall({
         text: cutBeforeSecret(text.trimEnd(), characters),
       };
     },
-    /** After messages came in from elsewhere. */
-    followHistory: indexing.start,
+    /** After messages came in from elsewhere, or another program has entered them. */
+    followHistory(): void {
+      // What was loaded here knows nothing of what the daemon has entered since. The next question loads it anew.
+      if (leavesIndexing) index.close();
+      else indexing.start();
+    },
     settle: indexing.settle,
     prepare: () => index.prepare([GROUP]),
     close() {
