@@ -195,13 +195,18 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   });
 }
 
-/** `passages` come text by text, each text's in their order. What bears on the question, with what stands beside it, the best first. */
+/**
+ * `passages` come text by text, each text's in their order. What bears on the question, with what stands beside it, the best
+ * first: all that is remembered, and `most` of the others. Else twenty chats about cooking would leave no memory of food.
+ */
 export function choosePassages(
   passages: readonly Passage[],
   originOf: (text: TextName) => Origin,
   question: QuestionTraits,
+  most: number,
 ): Passage[] {
-  const [filed, said]: [Passage[], { clearest: number; chosen: Passage[] }[]] = [[], []];
+  const [remembered, filed]: [Passage[], Passage[]] = [[], []];
+  const said: { clearest: number; chosen: Passage[] }[] = [];
   for (const text of groupByText(passages)) {
     const origin = originOf(text[0] as Passage);
     const bearing = listBearing(text, origin, question);
@@ -217,7 +222,7 @@ export function choosePassages(
         ...passage,
         ...{ isAskedFor, hidesTitle, score: passage.score - FURTHER * rank },
       }));
-    if (isFiled) filed.push(...chosen);
+    if (isFiled) (origin === "remembered" ? remembered : filed).push(...chosen);
     else {
       if (chosen.length > 0) said.push({ clearest: clearestOf(text), chosen });
       // An allergy was told in a chat like any other, and there is no cake without it.
@@ -234,5 +239,6 @@ export function choosePassages(
     .map(({ chosen }) => chosen)
     .sort(([a], [b]) => byScore(a as Passage, b as Passage))
     .slice(0, MOST_CHATS);
-  return [...filed, ...best.flat()].sort(byScore);
+  const others = [...filed, ...best.flat()].sort(byScore).slice(0, most);
+  return [...remembered, ...others].sort(byScore);
 }

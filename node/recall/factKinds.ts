@@ -181,9 +181,12 @@ export function listAskedKinds(question: string): FactKind[] {
     : [];
 }
 
+/** Words that only look like food: a branch in Japanese, a chair of a university, a menu of a page. */
+const NO_FOOD = /[ブフク]ランチ|ランチャー|кафе(?=[дл])|重点(?=心)|下拉菜单|드롭다운 메뉴/giu;
+
 /** Whoever recommends a dish has to know what its eater can't have, whether or not the question is like that. */
 export const isAboutFood = (question: string): boolean => {
-  const kinds = listFactKinds(question.slice(-LONGEST_QUESTION));
+  const kinds = listFactKinds(question.slice(-LONGEST_QUESTION).replace(NO_FOOD, " "));
   return kinds.has("food") || kinds.has("diet");
 };
 
@@ -230,6 +233,7 @@ const BESIDE_CHANGE = 3;
 
 /** The kinds of which a text says that its user has another one now: "I sold the Octavia and bought a Volvo". */
 function listChangedKinds(text: string): FactKind[] {
+  if (findChange(text).size === 0) return [];
   const words = text.match(WORD) ?? [];
   const isOwn = speaksOfSelf(text);
   const changed = words.flatMap((word, at) => {

@@ -830,7 +830,7 @@ export function createPassageIndex({
         isReminder: isReminder(question.text),
         sensitivity: sensitivityOf(question.text, vector),
       };
-      return choosePassages(passages, originOf, traits).slice(0, question.limit ?? 200);
+      return choosePassages(passages, originOf, traits, question.limit ?? 200);
     },
     /**
      * The best passage of each text for a search whose results stay with the user. Only what has nothing at all to do with

@@ -352,6 +352,8 @@ test("a copy in a team reaches its members, who change it only with the right to
   const recalled = await retrieve("Our drawings", { accountId: ben.id });
   expect(recalled.meta.sources).toMatchObject([{ id: copy, can_mutate: false }]);
   expect(recalled.text).toMatch(/\[Team memory of [\d-]+\] Drawings use/);
+  const inWindow = await ben.post(`${MEMORY}/recall`, { question: "Our drawings", project_id: null });
+  expect(inWindow.text).toContain("Drawings use millimetres. (a team's, said on ");
   expect((await ben.get(`${MEMORY}/${copy}`)).text).not.toContain("rival");
   expect((await ben.post(`${MEMORY}/${copy}/withdraw`)).status).toBe(403);
 

@@ -237,6 +237,26 @@ test.each([
   expect((await retrieve()).text).toContain(present);
 });
 
+test("neither a long chat about cooking nor other memories of food take the place of an allergy", async () => {
+  const hal = await register(cloud, "hal@example.org");
+  for (const fact of [
+    ...["I'm allergic to peanuts", "I cook for four people", "We have dinner at 7 pm", "I like spicy food"],
+    ...["My wife cooks on weekends", "I love Italian food", "I want to eat more vegetables"],
+  ])
+    await remember(hal, fact, { sensitive_consent: true });
+  const messages = Array.from({ length: 120 }, () => [
+    { role: "user", content: "What can I cook for dinner with chicken and rice?" },
+    { role: "assistant", content: "Brown the chicken in a pan and cook the rice in stock." },
+  ]).flat();
+  const chat = { id: "dinners", tool: "claude", title: "Dinner", encrypted: false };
+  cloud.use(createConversations).save(hal.id, { ...chat, blob: JSON.stringify({ messages }) }, Date.now());
+  await cloud.use(createRecall).settle();
+  const question = "What should I cook for dinner tonight?";
+  const { text } = await cloud.use(createRetrieval).retrieve({ accountId: hal.id, question });
+  expect(text).toContain("I'm allergic to peanuts");
+  expect(text).toContain("I cook for four people");
+});
+
 test("a secret that a later answer repeats is hidden, though the question that names it doesn't go along", async () => {
   const said = [
     ["user", "The password of our harbour wifi is barn-Door7."],
