@@ -5,6 +5,7 @@
 import { createStore } from "zustand";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, type SealedOnDevice, transact } from "../crypto/deviceKeyStore.ts";
+import { openChannel } from "../openChannel.ts";
 import { authStore, onSignOutElsewhere, signedOutHere } from "../stores/auth.ts";
 import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 import { findOpenTabs, tabId } from "./tabs.ts";
@@ -76,21 +77,44 @@ function write(name: string): void {
   writing.set(name, task);
 }
 
+function putDraft(name: string, draft: Draft | undefined): void {
+  draftStore.setState(({ byName }) => {
+    const next = new Map(byName);
+    if (draft) next.set(name, draft);
+    else next.delete(name);
+    return { byName: next };
+  });
+}
+
+/** What other tabs have left, by its name. It stays theirs until it is changed here: a browser may bring them back. */
+const leftByOthers = new Map<string, StoredDraft>();
+/** Tells of a tab that is open again, or with a name of the one draft that was changed elsewhere. */
+const takenUp = openChannel("corvane:drafts-taken-up");
+takenUp?.addEventListener("message", ({ data: { tab, name } }) => {
+  for (const draft of leftByOthers.values()) {
+    if (draft.tab !== tab || (name !== undefined && draft.name !== name)) continue;
+    leftByOthers.delete(draft.name);
+    putDraft(draft.name, undefined);
+  }
+});
+
 /** Keeps a text, or a form's changes, under a name; `undefined` removes them. */
 export function keepDraft(name: string, value: unknown, { onDevice = true } = {}): void {
   if (readDraft(name) === value) return;
-  draftStore.setState(({ byName }) => {
-    const next = new Map(byName);
-    if (value === undefined) next.delete(name);
-    else next.set(name, { value, onDevice });
-    return { byName: next };
-  });
+  putDraft(name, value === undefined ? undefined : { value, onDevice });
   write(name);
+  const left = leftByOthers.get(name);
+  leftByOthers.delete(name);
+  if (!left) return;
+  // Another tab may show it too, and would have it sent a second time.
+  takenUp?.postMessage({ tab: left.tab, name });
+  void removeStored(left).catch(() => {});
 }
 
 /** Takes up what this tab held before a reload, and what closed tabs have left. What was typed meanwhile stays. */
 async function loadDrafts(accountId: string): Promise<void> {
   if (!isDeviceKeyStoreAvailable()) return;
+  takenUp?.postMessage({ tab: tabId() });
   const stored = await transact<StoredDraft[]>("readonly", (store) => store.getAll(allDrafts()));
   const isOpen = await findOpenTabs();
   const isOwn = ({ tab }: StoredDraft) => tab === tabId();
@@ -105,8 +129,11 @@ async function loadDrafts(accountId: string): Promise<void> {
       const value = await openOnDevice(draft).catch(() => undefined);
       const { accountId: current, byName } = draftStore.getState();
       if (value === undefined || current !== accountId || byName.has(draft.name)) continue;
-      keepDraft(draft.name, value);
-      if (!isOwn(draft)) await removeStored(draft);
+      if (isOwn(draft)) keepDraft(draft.name, value);
+      else {
+        leftByOthers.set(draft.name, draft);
+        putDraft(draft.name, { value, onDevice: true });
+      }
     }
   }
 }

@@ -36,7 +36,9 @@ import { draftStore, isWritingDrafts, keepDraft, readDraft, whenDraftsLoaded } f
 const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
 
 const storedDrafts = () =>
-  transact<{ name: string }[]>("readonly", (store) => store.getAll(IDBKeyRange.bound("draft:", "draft;")));
+  transact<{ name: string; accountId: string; tab: string }[]>("readonly", (store) =>
+    store.getAll(IDBKeyRange.bound("draft:", "draft;")),
+  );
 
 /** What a reload leaves: nothing in memory, all on the device. Whoever leaves while a draft is written is asked. */
 async function reload(): Promise<void> {
@@ -63,6 +65,23 @@ test("a draft outlasts a reload, lies encrypted on the device, and goes with a s
 
   await signOutByHand();
   await waitFor(async () => expect([readDraft("letter"), await storedDrafts()]).toEqual([undefined, []]));
+});
+
+test("what another tab has left stays there until it is changed here, as the browser may bring that tab back", async () => {
+  await startTestService();
+  keepDraft("letter", "Dear harbour master");
+  await waitFor(async () => expect(await storedDrafts()).toHaveLength(1));
+  const left = { ...(await storedDrafts())[0], tab: "other" };
+  await transact("readwrite", (store) => store.delete(IDBKeyRange.bound("draft:", "draft;")));
+  await transact("readwrite", (store) => store.put(left, `draft:${left.accountId}:letter:other`));
+
+  await reload();
+  expect(readDraft("letter")).toBe("Dear harbour master");
+  expect(await storedDrafts()).toMatchObject([{ tab: "other" }]);
+  keepDraft("letter", "Dear Ms Berg");
+  await waitFor(async () =>
+    expect((await storedDrafts()).map(({ tab }) => tab === "other")).toEqual([false]),
+  );
 });
 
 test("a long turn that is on its way to the disk during a sign-out by hand does not stay there", async () => {

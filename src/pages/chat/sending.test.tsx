@@ -672,6 +672,27 @@ describe("sending", () => {
     await screen.findAllByText(new RegExp(`^${name}`));
   }
 
+  test("an address that stands in an attached table reaches the model as typed, and any other does not", async () => {
+    chat.open();
+    await attach("orders.csv", "text/csv", "mara@example.org,3 geese");
+    await chat.ask("What did Mara@example.org order? Copy kim@example.org");
+    await chat.ask("Has mara@example.org paid?");
+    const asked = chat.vendors.questions.map(({ turns }) => turns.at(-1)?.content);
+    expect(asked[0]).toMatch(/What did Mara@example\.org order\? Copy \[EMAIL_\d+\]$/);
+    expect(asked[1]).toMatch(/Has mara@example\.org paid\?$/);
+  });
+
+  test("an address stays hidden from another model that gets no table, as that came later", async () => {
+    chat.open();
+    await chat.ask("Write to mara@example.org");
+    await attach("orders.csv", "text/csv", "mara@example.org,3 geese");
+    await chat.ask("Who ordered?");
+    await chat.user.click(screen.getAllByText("try another model")[0] as Element);
+    await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(3));
+    expect(chat.vendors.questions[2]?.turns.at(-1)?.content).toMatch(/Write to \[EMAIL_\d+\]$/);
+  });
+
   test("a question that is asked again brings the files before it, and none that came later", async () => {
     chat.open();
     await attach("rules.txt", "text/plain", "Geese first");
@@ -919,10 +940,18 @@ describe("sending", () => {
       blob: JSON.stringify({ messages }),
     };
     await chat.account.post("/v1/sync/upload", imported);
-    chat.open("?continue=i&tool_chain=chatgpt,corvane");
-    await screen.findByText("Ms Berg.");
+    const visit = async () => {
+      const page = chat.open("?continue=i&tool_chain=chatgpt,corvane");
+      await screen.findByText("Ms Berg.");
+      return page;
+    };
+    const page = await visit();
+    await chat.type("How do I ");
+    page.unmount();
+    await visit();
+    expect(chat.box().value).toBe("How do I ");
     chat.vendors.answerNext("On 555 0100.");
-    await chat.ask("How do I reach her?");
+    await chat.ask("reach her?");
     expect(contextOfLastTurn()).toEqual(["Who repairs my boiler?", "Ms Berg."]);
     expect(Object.fromEntries(chat.params())).toEqual({ thread: expect.not.stringMatching(/^i$/) });
 

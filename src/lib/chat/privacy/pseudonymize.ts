@@ -24,6 +24,8 @@ export interface PseudonymizeOptions {
    * for two.
    */
   readonly reversalMap?: ReversalMap;
+  /** The texts that go along as they are, such as an attached table. Asked for only where it matters. */
+  readonly listOpenTexts?: (() => readonly string[]) | undefined;
 }
 
 export class PrivacyRedactionError extends Error {
@@ -68,17 +70,32 @@ const findEntities = (text: string, named: readonly NamedEntity[], reversalMap?:
     ({ word }) => word.trim(),
   );
 
+/**
+ * What stays as it is typed: what the user lets through, and an address or a phone number that stands in a text which goes
+ * along. No model finds "[EMAIL_001]" there. A secret is hidden in that text too.
+ */
+function createOpenTest({ excludedWords, listOpenTexts }: PseudonymizeOptions) {
+  let texts: readonly string[] | undefined;
+  return ({ word, entity_group }: NamedEntity): boolean => {
+    if (excludedWords?.has(word)) return true;
+    if (!listOpenTexts || !["EMAIL", "PHONE"].includes(entity_group)) return false;
+    texts ??= listOpenTexts().map((text) => text.toLowerCase());
+    return texts.some((text) => text.includes(word.toLowerCase()));
+  };
+}
+
 /** Fails closed. `findNames` tells the names in the text. */
 async function replaceFindings(
   text: string,
   findNames: () => Promise<readonly NamedEntity[]>,
-  { excludedWords, reversalMap = new Map() }: PseudonymizeOptions,
+  { reversalMap = new Map(), ...letThrough }: PseudonymizeOptions,
 ): Promise<Pseudonymized> {
   const [named] = await Promise.all([findNames(), fetchPatterns()]).catch((error: unknown) => {
     throw new PrivacyRedactionError(error);
   });
   // Finds and remembers in one go from here: texts of one turn pass at the same time, and share their placeholders.
-  const entities = findEntities(text, named, reversalMap).filter(({ word }) => !excludedWords?.has(word));
+  const isOpen = createOpenTest(letThrough);
+  const entities = findEntities(text, named, reversalMap).filter((entity) => !isOpen(entity));
   const placeholders = assignPlaceholders(entities, invert(reversalMap), (group) =>
     formatPlaceholder(labelOf(group), ++placeholderCount),
   );
@@ -136,22 +153,26 @@ export interface RedactionPreview {
  */
 export function previewRedaction(
   text: string,
-  { excludedWords, reversalMap }: PseudonymizeOptions = {},
+  { reversalMap, ...letThrough }: PseudonymizeOptions = {},
   named: readonly NamedEntity[] = [],
 ): RedactionPreview {
   const entities = findEntities(text, named, reversalMap);
-  const sent = entities.filter(({ word }) => !excludedWords?.has(word));
+  const isOpen = createOpenTest(letThrough);
+  const sent = entities.filter((entity) => !isOpen(entity));
   const known = invert(reversalMap);
   let count = placeholderCount;
   const make = (group: string) => formatPlaceholder(labelOf(group), ++count);
   const placeholders = assignPlaceholders(sent, known, make);
   return {
     redacted: replaceEntities(text, sent, placeholders),
-    pills: entities.map(({ word }) => ({
-      original: word,
-      token: placeholders.get(word) ?? "",
-      bypassed: excludedWords?.has(word) ?? false,
-    })),
+    // What an attached text gives away has none: a press on it would let it through without that text too.
+    pills: entities
+      .filter((entity) => letThrough.excludedWords?.has(entity.word) || !isOpen(entity))
+      .map(({ word }) => ({
+        original: word,
+        token: placeholders.get(word) ?? "",
+        bypassed: letThrough.excludedWords?.has(word) ?? false,
+      })),
   };
 }
 

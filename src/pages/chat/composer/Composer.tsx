@@ -1,6 +1,6 @@
 /** The place where the user writes, with all that stands above and below it. */
 
-import { type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { type ReactNode, Suspense, useCallback, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { LinkButton } from "#ui/index.ts";
 import { costMultiplier } from "../../../lib/chat/modeCosts.ts";
@@ -18,6 +18,7 @@ import {
   usePageState,
   useUserQuestion,
 } from "../state/context.ts";
+import { listOpenTexts } from "../turn/localStep.ts";
 import { unlockSavedKeys } from "../turn/savedKeys.ts";
 import { sendTo } from "../turn/send.ts";
 import { useWireXRay } from "../xray/useWireXRay.ts";
@@ -60,8 +61,13 @@ function PrivacyShield({ shown }: { shown: boolean }) {
   const page = useChatPage();
   const input = usePageState((state) => state.input);
   const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
-  const { reversalMap } = useConversation();
-  const xray = useWireXRay(input, { isPrivate: privacy === "private", reversalMap });
+  const attachments = usePageState((state) => state.attachments);
+  const conversation = useConversation();
+  const xray = useWireXRay(input, {
+    isPrivate: privacy === "private",
+    reversalMap: conversation.reversalMap,
+    listOpenTexts: useCallback(() => listOpenTexts(attachments, conversation), [attachments, conversation]),
+  });
   const { xrayOpen, setXrayOpen, excludedWords } = xray;
   useEffect(() => page.setState({ excludedWords }), [page, excludedWords]);
   if (!shown) return null;

@@ -17,9 +17,16 @@ interface MessageDraft {
 /** All conversations in which nothing was sent share one draft: the next new chat shows it again. */
 const NEW_CHAT = "chat:new";
 
+/** Conversations that go on from one of another tool, and in which something was asked: their address names them now. */
+const askedOn = new WeakSet<Conversation>();
+
 function nameOf(conversation: Conversation): string {
   const { phase, messages } = conversation.getState();
-  const isBegun = phase === "opening" || messages.some(({ role, _unsent }) => role === "user" && !_unsent);
+  // What it begins with was said elsewhere. Until its first question, each visit gives it another id.
+  if (conversation.continues && messages.some(({ _sentAt }) => _sentAt)) askedOn.add(conversation);
+  const isBegun = conversation.continues
+    ? askedOn.has(conversation)
+    : phase === "opening" || messages.some(({ role, _unsent }) => role === "user" && !_unsent);
   return isBegun ? `chat:${conversation.id}` : NEW_CHAT;
 }
 

@@ -5,7 +5,7 @@ import { type Attachment, isBinaryAttachment, totalSize } from "../../../lib/cha
 import type { ChatMessage, SentFile } from "../../../lib/chat/messages.ts";
 import type { Turn } from "./turn.ts";
 
-const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !== undefined;
+export const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !== undefined;
 
 /**
  * The names of files that came after a question which is asked again. The service adds all that it has kept unless they are

@@ -14,7 +14,7 @@ import {
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listBlockedPhrases, listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
-import { listFilesToResend } from "./earlierFiles.ts";
+import { isAtHand, listFilesToResend } from "./earlierFiles.ts";
 import type { Turn } from "./turn.ts";
 
 /** The service takes no more of them. */
@@ -36,10 +36,15 @@ export function refusePrivateFiles(privacy: PrivacyMode, attachments: readonly A
 }
 
 /** Replaces personal data for one conversation, and remembers the originals for its answers. */
-export function createRedactor(conversation: Conversation, excludedWords: ReadonlySet<string>) {
+export function createRedactor(
+  conversation: Conversation,
+  excludedWords: ReadonlySet<string>,
+  listOpenTexts?: () => readonly string[],
+) {
   const options = { excludedWords, reversalMap: conversation.reversalMap };
   const failClosed = async (text: string) => (await redactLocallyFailClosed(text, options)).pseudonymized;
-  const byPattern = async (text: string) => (await pseudonymizeByPattern(text, options)).pseudonymized;
+  const byPattern = async (text: string) =>
+    (await pseudonymizeByPattern(text, { ...options, listOpenTexts })).pseudonymized;
 
   return {
     failClosed,
@@ -62,6 +67,17 @@ export function createRedactor(conversation: Conversation, excludedWords: Readon
 const readText = ({ dataUrl }: Attachment): string =>
   decodeText(fromBase64(dataUrl.slice(dataUrl.indexOf(",") + 1)));
 
+/** Outside private mode: the text files of the draft, and those that earlier questions have sent as they are. */
+export const listOpenTexts = (own: readonly Attachment[], { getState }: Conversation): string[] =>
+  [
+    ...own,
+    ...getState().messages.flatMap(({ _privacy, attachments = [] }) =>
+      _privacy === "private" ? [] : attachments.filter(isAtHand),
+    ),
+  ]
+    .filter((file) => !isBinaryAttachment(file))
+    .map(readText);
+
 async function redactTextFile(
   file: Attachment,
   redact: (text: string) => Promise<string>,
@@ -80,10 +96,24 @@ const asAttached = ({ dataUrl, ...file }: Attachment): WireAttachment => ({
   content_base64: dataUrl,
 });
 
+/** An address stays only for a file that goes along: one that came later, or was never sent, gives nothing away. */
+function openRedactor(turn: Turn) {
+  const { conversation, page, plan } = turn;
+  let texts: readonly string[] | undefined;
+  const readTexts = () =>
+    [...plan.attachments, ...listFilesToResend(turn, [])]
+      .filter((file) => !isBinaryAttachment(file))
+      .map(readText);
+  return createRedactor(conversation, page.getState().excludedWords, () => {
+    texts ??= readTexts();
+    return texts;
+  });
+}
+
 /** The messages before the turn's question, as they may leave. */
 export function listContext(turn: Turn): Promise<OutboundTexts["context"]> {
   const { plan, privacy } = turn;
-  const redactor = createRedactor(turn.conversation, turn.page.getState().excludedWords);
+  const redactor = openRedactor(turn);
   // The model would answer the unanswered ones all together with this one.
   const earlier = plan.injectContext
     ? turn.earlierMessages().filter((_, index, all) => !isUnanswered(all, index))
@@ -110,7 +140,7 @@ export function listFiles(turn: Turn, earlier = listFilesToResend(turn)): Promis
 /** In private mode it fails with a `PrivacyRedactionError` unless every text has passed. */
 export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const { plan, privacy } = turn;
-  const redactor = createRedactor(turn.conversation, turn.page.getState().excludedWords);
+  const redactor = openRedactor(turn);
   const isPrivate = privacy === "private";
 
   // What earlier messages give away may stand alone in the question.

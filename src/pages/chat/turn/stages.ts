@@ -50,17 +50,29 @@ export function formatStageLog(stage: Partial<TraceStage>, fallbackId = "stage")
   return parts.filter(Boolean).join(" · ");
 }
 
-/** Opens the conversation's trace stream, and returns what closes it. A turn does without it when it fails. */
+/**
+ * Opens the conversation's trace stream, and returns what closes it. A turn does without it when it fails, and while another
+ * tab has one: without HTTP/2 a browser opens six connections for all its tabs, and each answer takes one itself.
+ */
 export function openTraceStream(sessionId: string, onStage: (report: TraceStage) => void): () => void {
-  try {
+  let close = () => {};
+  const hasEnded = new Promise<void>((resolve) => {
+    close = resolve;
+  });
+  async function follow(): Promise<void> {
     const source = new EventSource(traceStreamUrl(sessionId), { withCredentials: true });
     source.addEventListener("stage", ({ data }) => {
       const report = parseJson(data) as TraceStage | undefined;
       if (report?.stage) onStage(report);
     });
     source.addEventListener("close", () => source.close());
-    return () => source.close();
-  } catch {
-    return () => {};
+    await hasEnded;
+    source.close();
   }
+  const following =
+    navigator.locks?.request("corvane:trace", { ifAvailable: true }, (lock) =>
+      lock ? follow() : undefined,
+    ) ?? follow();
+  following.catch(() => {});
+  return close;
 }

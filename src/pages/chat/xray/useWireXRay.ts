@@ -28,7 +28,11 @@ function useNames(text: string, wanted: boolean): readonly NamedEntity[] | undef
 
 export function useWireXRay(
   text: string,
-  { isPrivate, reversalMap }: { isPrivate: boolean; reversalMap: ReversalMap },
+  {
+    isPrivate,
+    reversalMap,
+    listOpenTexts,
+  }: { isPrivate: boolean; reversalMap: ReversalMap; listOpenTexts?: () => readonly string[] },
 ) {
   const [xrayOpen, setXrayOpen] = useState(false);
   const [excludedWords, setExcludedWords] = useState<ReadonlySet<string>>(new Set());
@@ -67,8 +71,13 @@ export function useWireXRay(
 
   const names = useNames(settledText, isPrivate && settledText !== "");
   const { pills, redacted } = useMemo(
-    () => previewRedaction(settledText, { excludedWords, reversalMap }, names),
-    [settledText, excludedWords, reversalMap, names],
+    () =>
+      previewRedaction(
+        settledText,
+        { excludedWords, reversalMap, listOpenTexts: isPrivate ? undefined : listOpenTexts },
+        names,
+      ),
+    [settledText, excludedWords, reversalMap, isPrivate, listOpenTexts, names],
   );
   const namesFollow = isPrivate && settledText !== "" && !names;
   return { xrayOpen, setXrayOpen, excludedWords, pills, wireText: redacted, namesFollow, toggleBypassWord };
