@@ -1,9 +1,11 @@
 /** An operator removes somebody who leaves, by a command that reaches the running service. */
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { type TOTP, URI } from "otpauth";
 import { expect, onTestFinished, test } from "vitest";
 import { openControl, sendCommand } from "./control.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { createLostFactor } from "./services/auth/lostFactor.ts";
 import { createDeparture } from "./services/departure.ts";
 import { createAccountPeople } from "./services/people.ts";
 import { newProof, register, startTestCloud, WEB } from "./testing/testCloud.ts";
@@ -115,4 +117,17 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
   for (const path of [`remove/${ben.email}`, "%"])
     expect((await fetch(`http://127.0.0.1:${port}/${path}`, guess)).status).toBe(403);
   await expect(sendCommand("/nowhere", "remove", ben.email)).rejects.toThrow("No service runs on the data");
+});
+
+test("whoever has lost phone and recovery codes gets in again once the operator has ended the second factor", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const { email, authKeyHex, ...ada } = await register(cloud, "ada@example.org");
+  const app = URI.parse((await ada.post("/v1/auth/corvane-2fa/setup")).body.qr_url) as TOTP;
+  await ada.post("/v1/auth/corvane-2fa/enable", { code: app.generate({ timestamp: cloud.clock.now }) });
+  const login = async () => (await cloud.browser().post("/v1/auth/login", { email, authKeyHex })).body;
+  expect(await login()).toEqual({ requires_2fa: true });
+
+  await cloud.use(createLostFactor)("Ada@example.org");
+  expect((await login()).user.email).toBe(email);
 });

@@ -13,6 +13,7 @@ import { openControl, sendCommand } from "./control.ts";
 import { type Deployment, readDeployment, UnusableSetting } from "./deployment.ts";
 import { listen } from "./listen.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
+import { createLostFactor } from "./services/auth/lostFactor.ts";
 import { compilePatterns } from "./services/compilePatterns.ts";
 import { createDeparture } from "./services/departure.ts";
 import { createDiskReserve, makeRoomToStart } from "./services/diskReserve.ts";
@@ -97,7 +98,7 @@ function run(): void {
 
   const control = openControl(
     folder,
-    { remove: cloud.use(createDeparture).remove },
+    { remove: cloud.use(createDeparture).remove, "end-second-factor": cloud.use(createLostFactor) },
     cloud.use(createDiskReserve).spend,
   );
   control.catch((failure) => log(`No command can reach this service: ${messageOf(failure)}`));
@@ -116,12 +117,13 @@ function run(): void {
   if (process.connected === false) void end();
 }
 
-const USAGE = `"remove ada@example.org" deletes the account of whoever has left. Without a command, the service starts.`;
+const COMMANDS = ["remove", "end-second-factor"];
+const USAGE = `"remove ada@example.org" deletes the account of whoever has left, and "end-second-factor ada@example.org" lets in who has lost phone and recovery codes. Without a command, the service starts.`;
 
 /** What the operator wants of the service that runs already. */
 async function runCommand([name = "", address, ...more]: readonly string[]): Promise<void> {
   try {
-    if (name !== "remove" || !address?.includes("@") || more.length > 0) throw new Error(USAGE);
+    if (!COMMANDS.includes(name) || !address?.includes("@") || more.length > 0) throw new Error(USAGE);
     for (const line of await sendCommand(findDataFolder(), name, address)) console.log(line);
   } catch (failure) {
     console.error(messageOf(failure));

@@ -123,6 +123,9 @@ test("the operator lets a colleague in, who writes on her whiteboard, and anothe
   await fillRegistration(ada, "ada@example.org");
   await acceptAgreement(ada);
   await ada.waitForURL("**/app/chat");
+  // Else three answers at once would take all connections that a browser opens.
+  const protocol = () => performance.getEntriesByType("navigation")[0]?.toJSON().nextHopProtocol;
+  expect(await ada.evaluate(protocol)).toBe("h2");
   const cookies = await ada.context().cookies();
   expect(cookies.filter(({ secure, name }) => !secure && name.startsWith("corvane"))).toEqual([]);
 

@@ -132,6 +132,11 @@ export function createSessions({ db, now, use }: ServiceContext) {
   );
   const end = db.prepare("DELETE FROM sessions WHERE id = ? AND account_id = ?");
 
+  function rememberBrowser(accountId: string, browser: string): void {
+    addKnown.run(accountId, hashBrowser(accountId, browser));
+    trimKnown.run({ id: accountId });
+  }
+
   const issue = db.transaction((session: Pick<Session, "id" | "platform" | "remembered">): Grant => {
     const { access, refresh } = lifetimeOf(session);
     const [accessToken, refreshToken] = [newToken(), newToken()];
@@ -161,10 +166,7 @@ export function createSessions({ db, now, use }: ServiceContext) {
       );
     const browserHash = browser === undefined ? null : hashBrowser(accountId, browser);
     endOfBrowser.run(accountId, browserHash);
-    if (browserHash) {
-      addKnown.run(accountId, browserHash);
-      trimKnown.run({ id: accountId });
-    }
+    if (browser !== undefined) rememberBrowser(accountId, browser);
     insert.run(
       session.id,
       accountId,
@@ -240,6 +242,9 @@ export function createSessions({ db, now, use }: ServiceContext) {
     /** Whether the account has signed in with this browser before. */
     knowsBrowser: (accountId: string, browser: string): boolean =>
       isKnown.get(accountId, hashBrowser(accountId, browser)) !== undefined,
+
+    /** As a sign-in does, for an owner who has shown otherwise that the account is theirs. */
+    rememberBrowser,
 
     forgetBrowsers: (accountId: string): void =>
       void db.prepare("DELETE FROM known_browsers WHERE account_id = ?").run(accountId),

@@ -100,6 +100,10 @@ export function createSignIn({ config, use }: ServiceContext) {
       return { name, sender: senderOf(c), isKnown };
     },
 
+    /** For whoever has opened the owner's mail. Strangers' guesses then close this browser to them no longer. */
+    rememberBrowser: (c: Context, accountId: string): void =>
+      void noteUse(() => sessions.rememberBrowser(accountId, nameBrowser(c))),
+
     /** Starts the browser's session, and ends the one whose cookies it replaces. The answer tells whose it is. */
     enter(
       c: Context,

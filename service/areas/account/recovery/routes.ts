@@ -79,7 +79,7 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
       return {};
     },
 
-    "POST /v1/auth/password-reset/confirm": ({ account, body }) => {
+    "POST /v1/auth/password-reset/confirm": ({ account, body, c }) => {
       const issued = tokens.read<ForAccount>("password-reset", body.token);
       if (!issued || issued === "expired")
         throw refuse(400, "invalid_token", "This link is not valid any more. Ask for a new one.");
@@ -89,6 +89,7 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
         throw belongsToOther();
       const proof = { authKeyHex: body.newAuthKeyHex, argon2Salt: body.newArgon2Salt };
       setPassword({ accountId, proof, isOwnChange, rewrapped: body });
+      signIn.rememberBrowser(c, accountId);
       return {};
     },
 

@@ -351,6 +351,23 @@ test("guessing a password is slowed down, and keeps nobody out of a browser that
   expect(events).toContainEqual({ at: expect.any(String), action: "wrong-passwords" });
 });
 
+test("strangers who guess from many addresses keep nobody out who sets a new password by mail", async () => {
+  const { email } = await register(cloud, "a@example.org");
+  for (let tries = 0; tries < 60; tries++) {
+    const stranger = cloud.browser({ "x-forwarded-for": `192.0.2.${tries % 6}` });
+    await stranger.post("/v1/auth/login", { email, ...newProof() });
+  }
+  const tablet = cloud.browser({ "x-forwarded-for": "198.51.100.1" });
+  const { authKeyHex, argon2Salt } = newProof();
+  const signIn = async () => (await tablet.post("/v1/auth/login", { email, authKeyHex })).status;
+  expect(await signIn()).toBe(429);
+  await tablet.post("/v1/auth/password-reset/request", { email });
+  const token = cloud.lastLink().split("token=")[1];
+  const body = { token, newAuthKeyHex: authKeyHex, newArgon2Salt: argon2Salt };
+  expect((await tablet.post("/v1/auth/password-reset/confirm", body)).status).toBe(200);
+  expect(await signIn()).toBe(200);
+});
+
 test("signing in through another provider binds the trip to the browser and the address to its owner", async () => {
   await cloud.close();
   cloud = startTestCloud({ env: { CORVANE_GITHUB_CLIENT_ID: "id", CORVANE_GITHUB_CLIENT_SECRET: "secret" } });
