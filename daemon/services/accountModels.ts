@@ -9,6 +9,8 @@ import { isVendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { type ModelRef, priceTokens, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
+import { dropRefused } from "#node/vendors/readableMessages.ts";
+import { isTooLong } from "#node/vendors/refusals.ts";
 import { checkEnding } from "#node/vendors/stopReasons.ts";
 import { withoutHurry } from "#node/wayOut.ts";
 import type { Privacy } from "./privacy.ts";
@@ -21,6 +23,13 @@ export interface AccountAnswer {
   readonly usage: TokenUsage;
 }
 
+interface Asked {
+  readonly model: ModelRef | undefined;
+  readonly projectId: string | undefined;
+  readonly incognito: boolean;
+  readonly signal: AbortSignal;
+}
+
 export type AccountModels = ReturnType<typeof createAccountModels>;
 
 /** The service's own name for whichever model it finds fitting. */
@@ -31,67 +40,62 @@ export function createAccountModels(
   session: Pick<Session, "cloud" | "isSignedOut">,
   privacy: Pick<Privacy, "settings">,
 ) {
-  return {
-    /** Undefined where the service has no key for this account either. */
-    async ask(
-      messages: readonly (Message | { readonly role: "system"; readonly content: string })[],
-      {
-        model: wanted,
-        incognito,
-        projectId,
-        signal,
-      }: {
-        readonly model: ModelRef | undefined;
-        readonly projectId: string | undefined;
-        readonly incognito: boolean;
-        readonly signal: AbortSignal;
+  /** Undefined where the service has no key for this account either. */
+  async function ask(
+    system: string,
+    messages: readonly Message[],
+    asked: Asked,
+  ): Promise<AccountAnswer | undefined> {
+    const { model: wanted, incognito, projectId, signal } = asked;
+    const { cloudMode, localPrivateMode } = privacy.settings();
+    if (session.isSignedOut() || localPrivateMode || cloudMode === "private") return undefined;
+    const request = {
+      method: "POST",
+      headers: {
+        "content-type": "application/json",
+        "x-dw-privacy-mode": incognito ? "incognito" : "smart",
+        ...(projectId && { [PROJECT_HEADER]: projectId }),
       },
-    ): Promise<AccountAnswer | undefined> {
-      const { cloudMode, localPrivateMode } = privacy.settings();
-      if (session.isSignedOut() || localPrivateMode || cloudMode === "private") return undefined;
-      const request = {
-        method: "POST",
-        headers: {
-          "content-type": "application/json",
-          "x-dw-privacy-mode": incognito ? "incognito" : "smart",
-          ...(projectId && { [PROJECT_HEADER]: projectId }),
-        },
-        // Who has selected a model on this computer asks no vendor. The service may have the same one.
-        body: JSON.stringify({
-          model: wanted?.vendor === "ollama" ? `ollama:${wanted.modelId}` : ANY_MODEL,
-          messages,
-        }),
-        signal,
-      };
-      const response = await session
-        .cloud("/v1/chat/completions", await withoutHurry(request))
-        .catch((failure) => {
-          // Out of reach, the service is no help, and the user is told what is.
-          if (signal.aborted || isCodedError(failure)) throw failure;
-          return undefined;
-        });
-      const reply = asRecord(await response?.json().catch(() => undefined));
-      if (!response?.ok) {
-        const { code, message } = asRecord(reply.error);
-        if (!response || code === NO_KEY || !message) return undefined;
-        throw new CodedError("CLOUD_REFUSED", cutText(message, 600), {
-          details: { status: response.status },
-        });
-      }
-      const choice = asRecord(Array.isArray(reply.choices) ? reply.choices[0] : undefined);
-      const [vendor = "", ...name] = (response.headers.get(ANSWERING_MODEL_HEADER) ?? "").split(":");
-      const model = { vendor: isVendorId(vendor) ? vendor : "openai", modelId: name.join(":") } as const;
-      const { content, refusal } = asRecord(choice.message);
-      const ending = {
-        text: asText(content),
-        stopReason: asText(choice.finish_reason),
-        refusal: asText(refusal),
-      };
-      // The reply has this form whoever wrote it.
-      const counts = usageOf({ ...model, vendor: "openai" }, reply);
-      const { inputTokens, outputTokens } = counts;
-      const usage = { inputTokens, outputTokens, ...priceTokens(model, inputTokens, outputTokens) };
-      return { ...checkEnding("The model", ending), model, usage };
-    },
-  };
+      // Who has selected a model on this computer asks no vendor. The service may have the same one.
+      body: JSON.stringify({
+        model: wanted?.vendor === "ollama" ? `ollama:${wanted.modelId}` : ANY_MODEL,
+        messages: [...(system ? [{ role: "system", content: system }] : []), ...messages],
+      }),
+      signal,
+    };
+    const response = await session
+      .cloud("/v1/chat/completions", await withoutHurry(request))
+      .catch((failure) => {
+        // Out of reach, the service is no help, and the user is told what is.
+        if (signal.aborted || isCodedError(failure)) throw failure;
+        return undefined;
+      });
+    const reply = asRecord(await response?.json().catch(() => undefined));
+    if (!response?.ok) {
+      const { code, message } = asRecord(reply.error);
+      if (!response || code === NO_KEY || !message) return undefined;
+      const refusal = asText(message);
+      const fewer = isTooLong(refusal) && dropRefused(messages, { system, refusal });
+      if (fewer) return ask(system, fewer, asked);
+      throw new CodedError("CLOUD_REFUSED", cutText(message, 600), {
+        details: { status: response.status },
+      });
+    }
+    const choice = asRecord(Array.isArray(reply.choices) ? reply.choices[0] : undefined);
+    const [vendor = "", ...name] = (response.headers.get(ANSWERING_MODEL_HEADER) ?? "").split(":");
+    const model = { vendor: isVendorId(vendor) ? vendor : "openai", modelId: name.join(":") } as const;
+    const { content, refusal } = asRecord(choice.message);
+    const ending = {
+      text: asText(content),
+      stopReason: asText(choice.finish_reason),
+      refusal: asText(refusal),
+    };
+    // The reply has this form whoever wrote it.
+    const counts = usageOf({ ...model, vendor: "openai" }, reply);
+    const { inputTokens, outputTokens } = counts;
+    const usage = { inputTokens, outputTokens, ...priceTokens(model, inputTokens, outputTokens) };
+    return { ...checkEnding("The model", ending), model, usage };
+  }
+
+  return { ask };
 }

@@ -139,19 +139,12 @@ export function createAssistant(options: {
     const { system, earlier, asked, reveal } = hideQuestion(question);
     const timeout = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
     const startedAt = performance.now();
-    const found = await accountModels.ask(
-      [
-        ...(system ? [{ role: "system" as const, content: system }] : []),
-        ...earlier,
-        { role: "user", content: asked },
-      ],
-      {
-        model: choices.selected(),
-        incognito,
-        projectId: question.accountProjectId,
-        signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
-      },
-    );
+    const found = await accountModels.ask(system, [...earlier, { role: "user", content: asked }], {
+      model: choices.selected(),
+      incognito,
+      projectId: question.accountProjectId,
+      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+    });
     if (!found) return undefined;
     const { text, cut, model, usage: used } = found;
     const content = withCutNote({ text: reveal(text), cut });

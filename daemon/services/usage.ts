@@ -13,7 +13,7 @@ import type { Database } from "#node/database.ts";
 import { noteUse } from "#node/errors.ts";
 import type { AnsweredCall } from "#node/models/askModels.ts";
 import { createKeyedQueue } from "#node/queue.ts";
-import type { AccountService } from "./accountService.ts";
+import { type AccountService, refusalStatus } from "./accountService.ts";
 import type { AccountSync } from "./accountSync.ts";
 import type { Documents } from "./documents.ts";
 import type { Privacy } from "./privacy.ts";
@@ -50,15 +50,22 @@ export function createUsage(options: {
     queue.run(COPY, async () => {
       for (let isFull = true; isFull; ) {
         const calls = unsent.listWaiting();
+        const read = () => accountService.ask("GET /v1/usage/desktop");
+        let isTaken = true;
         const totals = await (calls.length > 0
-          ? accountService.ask("POST /v1/usage/desktop", { body: { calls } })
-          : accountService.ask("GET /v1/usage/desktop"));
+          ? accountService.ask("POST /v1/usage/desktop", { body: { calls } }).catch((failure) => {
+              // The service takes only so many calls a day. The limits hold all the same, and the calls wait.
+              if (refusalStatus(failure) !== 429) throw failure;
+              isTaken = false;
+              return read();
+            })
+          : read());
         if (!Array.isArray(totals.caps)) throw refuseCommand("CLOUD_REFUSED", "The service sent no usage.");
         db.transaction(() => {
-          unsent.removeReported(calls);
+          if (isTaken) unsent.removeReported(calls);
           documents.set(COPY, { ...totals, readAt: now() } satisfies Copy);
         })();
-        isFull = calls.length === MAX_REPORTED.calls;
+        isFull = isTaken && calls.length === MAX_REPORTED.calls;
       }
     });
 

@@ -110,7 +110,7 @@ test("whoever stops a model that thinks pays for what it has thought by then", (
   expect(spend("openai", "gpt-4.1-mini")).toMatchObject({ inputTokens: 100, outputTokens: 0 });
 });
 
-test.each([1.5, 1_000_001, 1e308])("an answer whose vendor counts %d tokens is estimated", (count) => {
+test.each([1.5, 300_001, 1e308])("an answer whose vendor counts %d tokens is estimated", (count) => {
   const counts = { usage: { prompt_tokens: count, completion_tokens: count } };
   const traffic = { counts, sentLength: 400, receivedLength: 40, isWhole: true };
   const spent = spentOn({ vendor: "azure", modelId: "gpt-5.4" }, traffic);

@@ -176,7 +176,7 @@ function readCharge(vendor: VendorId, reply: unknown): number | undefined {
  * In one call, and more than any model takes. A server of somebody's own could else use up a budget that others share, with a
  * single number.
  */
-const [MOST_READ, MOST_WRITTEN] = [10_000_000, 1_000_000];
+const [MOST_READ, MOST_WRITTEN] = [10_000_000, 300_000];
 
 /** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */
 export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {

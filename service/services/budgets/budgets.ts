@@ -39,7 +39,7 @@ export interface Expense extends Payer {
   readonly expectedUsd: number;
   /**
    * Of what is under way: the price of long answers. On the operator's and a team's keys it counts for administrators'
-   * budgets, as many answers at once would else pass them with each.
+   * budgets, as many answers to one person at once would else pass them with each.
    */
   readonly longestUsd?: number;
   readonly expectedTokens?: number | undefined;
@@ -76,6 +76,8 @@ const NO_LIMITS: SpendLimits = {
 const CONSTRAINED_FROM = 0.8;
 const CRITICAL_FROM = 0.95;
 
+const NEARLY_ALL = 0.9;
+
 const isMonthly = ({ period }: Cap) => period === "monthly" || period === "cycle";
 const lowestOf = (amounts: readonly (number | null)[]) =>
   amounts.reduce(
@@ -102,28 +104,36 @@ export function createBudgets({ now, use }: ServiceContext) {
     ...(payer.keySource === "team" && payer.teamId ? capTeamGuest(payer.accountId, payer.teamId) : []),
   ];
 
-  function sumUsed({ owner: { party, ...owner }, period, metric }: Cap): number {
+  /** A call on somebody's own key counts for them alone, also in a project: what it costs may be their word only. */
+  function sumUsed({ owner: { party, ...owner }, period, metric }: Cap, payerId?: string): number {
     const since = startOfBudgetPeriod(period, now());
     return party
       ? operatorsKeys.sumOfParty(party, since)
-      : reports.sum({ ...owner, since }, [metric])[metric];
+      : reports.sum({ ...owner, payerId, since }, [metric])[metric];
   }
 
   /** Each sum reads all calls of its period, and many rules can ask for the same one. */
-  function listUsed(caps: readonly Cap[]): { cap: Cap; used: number }[] {
+  function createSums(payerId: string | undefined): (cap: Cap) => number {
     const sums = new Map<string, number>();
-    return caps.map((cap) => {
+    return (cap) => {
       const key = JSON.stringify([cap.owner, cap.period, cap.metric]);
-      const used = sums.get(key) ?? sumUsed(cap);
+      const used = sums.get(key) ?? sumUsed(cap, payerId);
       sums.set(key, used);
-      return { cap, used };
-    });
+      return used;
+    };
+  }
+  function listUsed(caps: readonly Cap[], payerId: string): { cap: Cap; used: number }[] {
+    const sum = createSums(payerId);
+    return caps.map((cap) => ({ cap, used: sum(cap) }));
   }
 
   /** Who can act on an administrator's budget hears of it too, under the name of whom it binds. */
   function alert(accountId: string, cap: Cap, level: "warning" | "limit", used: number): void {
     const envelope = cap.limit === "envelope" && envelopes.list().find(({ id }) => id === cap.id);
-    if (envelope) {
+    // In a team's project, what one member asks on their own key closes the budget to that member alone.
+    const line = (level === "limit" ? cap.blockAt : cap.warnAt) ?? used;
+    const isForAll = cap.owner.accountId !== undefined || sumUsed(cap, "") >= NEARLY_ALL * line;
+    if (envelope && isForAll) {
       const { scope, name } = envelope;
       // It can be mailed, and a team's or a project's name is its members' choice.
       const named = capOfEnvelope(envelope, scope === "user" ? name : `the ${scope} “${plainWords(name)}”`);
@@ -136,12 +146,16 @@ export function createBudgets({ now, use }: ServiceContext) {
   function sumExpected(
     { limit, owner: { party, ...owner }, metric }: Cap,
     expenses: Iterable<Expense>,
+    askerId: string | undefined,
   ): number {
     const fields = Object.keys(owner) as (keyof typeof owner)[];
     const byAccount = new Map<string, number>();
     for (const expense of expenses) {
       const { accountId, keySource = "own", expectedTokens = 0, expectedUsd } = expense;
-      const usd = limit === "envelope" && keySource !== "own" ? expense.longestUsd : undefined;
+      // Of others in the team, whose long answers would make everybody wait, the usual price counts.
+      const isWhole = party !== undefined || accountId === askerId;
+      if (keySource === "own" && !isWhole) continue;
+      const usd = limit === "envelope" && keySource !== "own" && isWhole ? expense.longestUsd : undefined;
       if (fields.some((field) => expense[field] !== owner[field])) continue;
       if (party && !operatorsKeys.isOfParty(party, accountId)) continue;
       const amount = metric === "tokens" ? expectedTokens : (usd ?? expectedUsd);
@@ -153,11 +167,12 @@ export function createBudgets({ now, use }: ServiceContext) {
   }
 
   /** What a cap has used, also with what is held, where the expenses do not fit into it any more. */
-  function findExcess(cap: Cap, expenses: readonly Expense[]) {
+  function findExcess(cap: Cap, expenses: readonly Expense[], sum: (cap: Cap) => number) {
     if (cap.blockAt === null) return undefined;
-    const used = sumUsed(cap);
-    const committed = used + sumExpected(cap, reservations);
-    const expected = cap.letsLastCallPass ? 0 : sumExpected(cap, expenses);
+    const askerId = expenses[0]?.accountId;
+    const used = sum(cap);
+    const committed = used + sumExpected(cap, reservations, askerId);
+    const expected = cap.letsLastCallPass ? 0 : sumExpected(cap, expenses, askerId);
     // A limit of $0 leaves the free models.
     const isReached = cap.blockAt > 0 && committed >= cap.blockAt;
     if (!isReached && committed + expected <= cap.blockAt) return undefined;
@@ -175,8 +190,13 @@ export function createBudgets({ now, use }: ServiceContext) {
           ? "project"
           : undefined;
 
-  function checkCap(cap: Cap, expenses: readonly Expense[], accountId: string): Breach | undefined {
-    const excess = findExcess(cap, expenses);
+  function checkCap(
+    cap: Cap,
+    expenses: readonly Expense[],
+    accountId: string,
+    sum: (cap: Cap) => number,
+  ): Breach | undefined {
+    const excess = findExcess(cap, expenses, sum);
     if (!excess) return undefined;
     const { blockAt, used, committed, expected, isUsedUp } = excess;
     if (isUsedUp) alert(accountId, cap, "limit", used);
@@ -200,7 +220,7 @@ export function createBudgets({ now, use }: ServiceContext) {
   }
 
   calls.onBooked((call) => {
-    for (const { cap, used } of listUsed(listCaps(call))) {
+    for (const { cap, used } of listUsed(listCaps(call), call.accountId)) {
       if (cap.blockAt !== null && used >= cap.blockAt) alert(call.accountId, cap, "limit", used);
       else if (cap.warnAt !== null && used >= cap.warnAt) alert(call.accountId, cap, "warning", used);
     }
@@ -242,7 +262,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     sumEnvelope: (envelope: Envelope) => sumUsed(capOfEnvelope(envelope)),
 
     /** The account's own caps, each with what it has used in its present period. */
-    listStandings: (accountId: string) => listUsed(listCaps({ accountId })),
+    listStandings: (accountId: string) => listUsed(listCaps({ accountId }), accountId),
 
     /** The administrators' caps on the account's projects and teams, and on what it may ask at the operator's cost. */
     listSharedStandings: (accountId: string) =>
@@ -251,7 +271,7 @@ export function createBudgets({ now, use }: ServiceContext) {
         ...envelopes
           .listShared(accountId)
           .map(({ title, ...envelope }) => capOfEnvelope(envelope, `the ${envelope.scope} “${title}”`)),
-      ].map((cap) => ({ cap, used: sumUsed(cap) })),
+      ].map((cap) => ({ cap, used: sumUsed(cap, accountId) })),
 
     /** The lowest of the account's monthly token quotas. */
     findTokenQuota: (accountId: string): number | null =>
@@ -261,9 +281,10 @@ export function createBudgets({ now, use }: ServiceContext) {
 
     /** The sentence for the banner under an answer, while a budget stands above its warning level. */
     findWarning(payer: Payer): string | undefined {
+      const sum = createSums(payer.accountId);
       for (const cap of listCaps(payer)) {
         if (cap.warnAt === null || cap.channels?.includes("in_app") === false) continue;
-        const used = sumUsed(cap);
+        const used = sum(cap);
         if (used >= cap.warnAt) return describeUse(cap, used);
       }
       return undefined;
@@ -278,17 +299,20 @@ export function createBudgets({ now, use }: ServiceContext) {
     },
 
     /** Whether the caps on the team's and the operator's keys have room for the expense. */
-    hasOthersRoom: (expense: Expense): boolean =>
-      listCaps(expense)
+    hasOthersRoom(expense: Expense): boolean {
+      const sum = createSums(expense.accountId);
+      return listCaps(expense)
         .filter((cap) => placeOf(cap) === "team" || placeOf(cap) === "operators-keys")
-        .every((cap) => !findExcess(cap, [expense])?.isUsedUp),
+        .every((cap) => !findExcess(cap, [expense], sum)?.isUsedUp);
+    },
 
     /** The limit that the expense would go over, if any. `parts` says which team pays for what of it. */
     check(expense: Expense, parts: readonly Expense[] = [expense]): Breach | undefined {
       const { accountId, expectedUsd } = expense;
       const caps = new Map(parts.flatMap(listCaps).map((cap) => [cap.id, cap]));
+      const sum = createSums(parts[0]?.accountId);
       for (const cap of caps.values()) {
-        const breach = checkCap(cap, parts, accountId);
+        const breach = checkCap(cap, parts, accountId, sum);
         if (breach) return breach;
       }
       const { per_message_usd, on_limit } = findLimits(accountId);

@@ -10,6 +10,8 @@ export interface CallScope {
   readonly teamId?: string | undefined;
   readonly projectId?: string | undefined;
   readonly keySource?: NewCall["keySource"] | undefined;
+  /** Of the calls on members' own keys, only this account's count. */
+  readonly payerId?: string | undefined;
   readonly since?: number;
   /** The first moment that no longer counts. */
   readonly until?: number;
@@ -113,6 +115,7 @@ export function createCallReports({ db, use }: ServiceContext) {
       scope.teamId !== undefined && "team_id = $teamId",
       scope.projectId !== undefined && "project_id = $projectId",
       scope.keySource !== undefined && "key_source = $keySource",
+      scope.payerId !== undefined && "(key_source != 'own' OR account_id = $payerId)",
       scope.accountId === undefined && `purpose != '${DESKTOP_PURPOSE}'`,
       "at >= $since",
       scope.until !== undefined && "at < $until",

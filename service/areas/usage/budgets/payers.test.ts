@@ -113,7 +113,7 @@ test("while several models answer, the team's budget holds long answers of the p
   const reserve = vi.spyOn(budgets, "reserve");
   onTestFinished(() => reserve.mockRestore());
   const hasRoomFor = (expectedUsd: number) =>
-    budgets.check({ accountId: user.owner.id, teamId: user.teamId, expectedUsd }) === undefined;
+    budgets.check({ accountId: user.id, teamId: user.teamId, expectedUsd }) === undefined;
   let release = () => {};
   const holdUntil = new Promise<void>((resolve) => {
     release = resolve;
@@ -133,6 +133,24 @@ test("while several models answer, the team's budget holds long answers of the p
   release();
   await answer;
   expect(user.listCalls().map(({ team_id }) => team_id)).toEqual(expect.arrayContaining([null, user.teamId]));
+});
+
+test("what a member asks on their own key in a team's project uses up and holds its budget for nobody else", async () => {
+  const { id: memberId, owner, projectId, teamId } = await newMember();
+  const cap = { scope: "project", scope_id: projectId, period: "monthly", cap_usd: 1 } as const;
+  scene.cloud.use(createEnvelopes).put({ ...cap, on_breach: "hard-block" });
+  const budgets = scene.cloud.use(createBudgets);
+  const listOpen = () =>
+    [memberId, owner.id].map((accountId) => {
+      const expense = { accountId, projectId, teamId, keySource: "team", expectedUsd: 0.02 } as const;
+      return budgets.check(expense) === undefined;
+    });
+  const release = budgets.reserve([{ accountId: memberId, projectId, keySource: "own", expectedUsd: 1 }]);
+  expect(listOpen()).toEqual([false, true]);
+  release();
+  expect(listOpen()).toEqual([true, true]);
+  bookCall(scene.cloud, memberId, { projectId, costUsd: 1 });
+  expect(listOpen()).toEqual([false, true]);
 });
 
 test("the team's lead and the administrator hear once of its budget, whoever's question crossed the line", async () => {
