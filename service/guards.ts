@@ -67,6 +67,8 @@ export function securityHeaders(hosts: ContentHosts, webOrigin: string): Middlew
     // From the first visit on, browsers ask under this name over TLS alone.
     if (isPublicOrigin(webOrigin)) c.header("Strict-Transport-Security", "max-age=31536000");
     c.header("Referrer-Policy", "no-referrer");
+    // Else the name of a link in an answer is looked up as soon as it is shown, and a made-up name can carry words out.
+    c.header("X-DNS-Prefetch-Control", "off");
     c.header("Content-Security-Policy", policy);
     // A proxy would hold a stream back until its buffer is full.
     if (/^(?:text\/event-stream|application\/x-ndjson)/.test(c.res.headers.get("content-type") ?? ""))

@@ -6,6 +6,7 @@
 import type { CutReason } from "#common/chat/cutNotes.ts";
 import { isLocalVendor } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
+import { sha256Hex } from "../sha256Hex.ts";
 import type { VendorAnswer } from "../vendors/call.ts";
 import { keepReadable } from "../vendors/readableMessages.ts";
 import type { WebSource } from "../vendors/sources.ts";
@@ -72,8 +73,12 @@ function othersThan({ vendor, modelId }: VendorAnswer, candidates: readonly Cand
   return { authors, others: others.length > 0 ? others : authors };
 }
 
-/** A tag sets quoted material apart from the instructions around it. */
-export const wrapInTag = (tag: string, text: string): string => `<${tag}>\n${text}\n</${tag}>`;
+/** A tag sets quoted material apart from the instructions around it. One that the material could close gets another name. */
+export function wrapInTag(tag: string, text: string): string {
+  const isTaken = new RegExp(`</${tag}\\s*>`, "i").test(text);
+  const name = isTaken ? `${tag}-${sha256Hex(text).slice(0, 8)}` : tag;
+  return `<${name}>\n${text}\n</${name}>`;
+}
 
 /** Without their authors' names, so that no model favours its own. */
 export const numberAnswers = (answers: readonly VendorAnswer[]): string =>

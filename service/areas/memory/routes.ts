@@ -82,14 +82,15 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       const memories = layers.includes("memory") ? await retrieval.retrieveMemories(request) : [];
       const teamId = projects.find(account.id, project_id ?? "")?.team_id ?? undefined;
       const teams = teamSettings.listBindingLocks(account.id);
-      const teamFacts = listMemoryTeams(teams, { teamId, layers, isSmartChat: true })
-        .flatMap(teamMemory.list)
+      const memoryTeamIds = listMemoryTeams(teams, { teamId, layers, isSmartChat: true });
+      const teamFacts = teamMemory
+        .listForQuestion(memoryTeamIds, teamId)
         .map(({ content }) => `\n  - ${content}`);
       if (teamFacts.length > 0)
         memories.push({
           id: "team-memory",
           title: "Team memory",
-          text: `The user's team has noted:${teamFacts.join("")}`,
+          text: `The user's team has noted${teamMemory.noteFor(memoryTeamIds, teamId)}:${teamFacts.join("")}`,
         });
       return { instructions: writeStandingInstructions(account.id, question), memories };
     },

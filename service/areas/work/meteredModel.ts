@@ -9,7 +9,7 @@ import { createKeys } from "../../services/assistant/keys.ts";
 import { limitCost } from "../../services/assistant/limitCost.ts";
 import { createLocalChoice } from "../../services/assistant/localChoice.ts";
 import { parsePin, pinOf } from "../../services/assistant/models.ts";
-import { noKey, vendorBlocked } from "../../services/assistant/refusals.ts";
+import { noKey, requireAnswer, vendorBlocked } from "../../services/assistant/refusals.ts";
 import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
 import { LOCAL_VENDOR } from "../../services/conversations/localConversations.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
@@ -93,7 +93,7 @@ export function createMeteredModel({ use }: ServiceContext) {
           "run_cost_limit",
           `The run stopped before it went over its cost limit of $${limitUsd.toFixed(2)}.`,
         );
-      return assistant.run({ ...routed, route });
+      return requireAnswer(await assistant.run({ ...routed, route }));
     },
   };
 }

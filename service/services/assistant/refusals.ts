@@ -10,6 +10,7 @@ import { Refusal, refuse } from "../../errors.ts";
 import { describeStart } from "../budgets/budgetCaps.ts";
 import type { Breach } from "../budgets/budgets.ts";
 import { type BookedCall, sumUp } from "./ledger.ts";
+import type { TurnResult } from "./types.ts";
 
 export const NO_KEY = "byok_key_missing";
 
@@ -26,6 +27,12 @@ export const vendorBlocked = (vendorLabel = "Every vendor that could answer") =>
     "vendor_blocked",
     `${vendorLabel} is blocked or has reached its daily limit. You can change both in the settings, under Vendor preferences, unless a rule blocks it.`,
   );
+
+/** For a text that is acted on, or that others read: what a rule says in an answer's place is none. */
+export function requireAnswer(result: TurnResult): TurnResult {
+  if (result.reply.blocked_by) throw refuse(403, "policy_blocked", result.text);
+  return result;
+}
 
 export const filesNotPrivate = () =>
   refuse(400, "files_not_private", "Pictures and PDFs cannot be pseudonymised, so private mode sends none.");

@@ -1,5 +1,6 @@
 /** Takes a notice to the channels that the account wants, holds it back in quiet hours, and rolls activity up. */
 
+import { MAX_NOTIFICATIONS } from "#common/api/notifications.ts";
 import { groupBy } from "#common/figures.ts";
 import type { NotificationPrefs } from "#common/notifications.ts";
 import { DAY_MS } from "#common/periods.ts";
@@ -41,6 +42,13 @@ export function createNotificationDelivery(
   const insert = db.prepare(
     "INSERT INTO waiting_notices (account_id, queue, notice, sender_id) VALUES (?, ?, ?, ?)",
   );
+  /** All of them are delivered together. The list in the app holds no more either, and the oldest make room there, too. */
+  const trim = db.prepare(
+    `DELETE FROM waiting_notices WHERE account_id = $accountId AND queue = $queue AND key <= (
+       SELECT key FROM waiting_notices WHERE account_id = $accountId AND queue = $queue
+       ORDER BY key DESC LIMIT 1 OFFSET ${MAX_NOTIFICATIONS}
+     )`,
+  );
   const takeAll = db.prepare<[string, Queue], { key: number; notice: string }>(
     "DELETE FROM waiting_notices WHERE account_id = ? AND queue = ? RETURNING key, notice",
   );
@@ -61,6 +69,7 @@ export function createNotificationDelivery(
       encryption.encryptCell(accountId, JSON.stringify(notice)),
       notice.senderId ?? null,
     );
+    trim.run({ accountId, queue });
     const earliest = Math.min(dueAt, scheduler.findDueTime(queue, accountId) ?? dueAt);
     scheduler.schedule({ kind: queue, key: accountId, accountId, dueAt: earliest });
   }
@@ -107,7 +116,7 @@ export function createNotificationDelivery(
     if (notice.isMailed) return;
     const mayMail = tier === "safety" || mailbox.mayWriteTo(accountId);
     const isWanted = channels.includes("email") && mayMail;
-    const isMailed = isWanted && sendMail(accountId, notice);
+    const isMailed = isWanted && !notice.isWithoutMail && sendMail(accountId, notice);
     // What is not mailed, to an unconfirmed address or at the end of the day's mails, must not swallow an invitation.
     const isLost = !isMailed && !channels.includes("in_app") && !isInTelegram;
     if (isLost && (isWanted || (!mayMail && tier !== "digest"))) showInApp(accountId, notice);

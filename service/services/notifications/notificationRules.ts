@@ -30,6 +30,8 @@ export interface Notice {
   readonly channels?: readonly ("in_app" | "email")[] | undefined;
   /** Its subject has sent a mail of its own, so it needs none, nor a line in the digest. */
   readonly isMailed?: boolean;
+  /** Enough others have gone by mail. The app shows it, also to whoever has chosen mail alone. */
+  readonly isWithoutMail?: boolean;
   /** A second notice with the same key is dropped, such as a budget's warning within one period. */
   readonly onceKey?: string;
 }

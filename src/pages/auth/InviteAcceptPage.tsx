@@ -86,9 +86,9 @@ export function InviteAcceptPage() {
           {state.invite.is_team && (
             <p className="note">
               A team's settings hold for all of your chats, and so can its owner's rules: its administrators
-              can be told that one has matched. Where you have no vendor key of your own, the team's keys
-              answer before the service's. Whoever they belong to can read these questions at the vendor, with
-              the memory that goes along.
+              can be told that one has matched. Where you have no vendor key of your own, or a rule leaves out
+              its vendor, the team's keys answer before the service's. Whoever they belong to can read these
+              questions at the vendor, with the memory that goes along.
             </p>
           )}
           <div className="entry__form">

@@ -9,6 +9,7 @@ import {
   isDwpKind,
   KINDS,
 } from "#common/dwp/artifactForm.ts";
+import { applyFormChange, toFormLayout } from "#common/dwp/changeYaml.ts";
 import { withFreeId } from "#common/dwp/document.ts";
 import { parseStructuredArtifact, structuredDocToForm, yamlToForm } from "#common/dwp/readArtifact.ts";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
@@ -179,4 +180,13 @@ it("knows what a form would lose, and finds a free id", () => {
   expect(parse(withFreeId(blank, ["@me/my-strategy", "@me/my-strategy-2"])).meta.id).toBe(
     "@me/my-strategy-3",
   );
+});
+
+it("shows steps that have no name, and keeps them when another one is added in the form", () => {
+  const text = writeYaml({ kind: "playbook", body: { steps: [{ prompt: "Sum up." }, { prompt: "Rank." }] } });
+  const form = yamlToForm("playbook", toFormLayout(text));
+  const longer = { ...form, steps: [...(form.steps ?? []), { name: "Last", prompt: "Thank." }] };
+  const changed = applyFormChange(text, formToYaml("playbook", form), formToYaml("playbook", longer));
+  const prompts = yamlToForm("playbook", changed ?? "").steps?.map(({ prompt }) => prompt.trim());
+  expect(prompts).toEqual(["Sum up.", "Rank.", "Thank."]);
 });

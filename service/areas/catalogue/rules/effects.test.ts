@@ -463,6 +463,28 @@ it("tells the account's own people of a match, never a stranger, and no word of 
   ).toBe(2);
 });
 
+it("reports a question fifty times at most, and a person to somebody else once an hour, however many rules match", async () => {
+  const log = "{action: log}, ".repeat(200);
+  const loud = await userWith(
+    `{kind: policy, id: loud, version: 1.0.0, rules: [{type: blocked_phrases, params: {phrases: [Falcon]}, on_match: [${log}]}]}`,
+  );
+  const countFlags = () =>
+    scene.cloud.db
+      .prepare<[], number>("SELECT count(*) FROM audit_events WHERE action = 'low'")
+      .pluck()
+      .get();
+  const before = countFlags() ?? 0;
+  await loud.ask({ prompt: "Project Falcon" });
+  expect(countFlags()).toBe(before + 50);
+
+  const admin = await scene.newUser();
+  const escalate = { escalate: { channel: "in_app" } };
+  const member = await userWith(built(FALCON, escalate, {}, "One"), built(FALCON, escalate, {}, "Two"));
+  joinTeam(admin, member);
+  await member.ask({ prompt: "Project Falcon" });
+  expect(scene.cloud.use(createNotifications).list(admin.id, 9)).toMatchObject([{ kind: "rule_escalation" }]);
+});
+
 it("tells the model a playbook's steps, and ends one that names itself", async () => {
   const user = await scene.newUser();
   const steps = [{ kind: "guideline", ref_id: "@driftwell/citation-required", name: "Cite", order: 0 }];
@@ -543,7 +565,7 @@ describe("a strategy", () => {
     );
     expect(sent()).toBe("[]");
 
-    scene.vendors.answerNext({ text: "Costly.", outputTokens: 9_000_000 });
+    scene.vendors.answerNext({ text: "Costly.", outputTokens: 300_000 });
     expect((await run(STRATEGY_PRESETS[2]?.graph ?? {})).body.error).toBe("strategy_limit_reached");
     expect(scene.vendors.questions).toHaveLength(1);
   });

@@ -11,6 +11,7 @@ import {
   readPrivacyMode,
   stayWith,
 } from "../../../services/assistant/callers.ts";
+import { requireAnswer } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
@@ -35,12 +36,10 @@ export default defineRoutes(composerApi, ({ use }) => {
 
   async function rewrite(task: string, request: Omit<TurnRequest, "purpose">) {
     const instructions = instructionsFor(task);
-    const result = await assistant.ask({
-      ...request,
-      purpose: "refine",
-      instructions,
-      routing: { quality: "cheap", ...request.routing },
-    });
+    const asked = { ...request, purpose: "refine", instructions } as const;
+    const result = requireAnswer(
+      await assistant.ask({ ...asked, routing: { quality: "cheap", ...request.routing } }),
+    );
     if (result.cut) throw refuse(502, "answer_cut", "The rewrite was cut off, so your text stays as it is.");
     return { ...result, text: result.text.trim() };
   }

@@ -8,6 +8,7 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { stayWith } from "../../../services/assistant/callers.ts";
 import { createRecentAnswers } from "../../../services/assistant/recentAnswers.ts";
+import { requireAnswer } from "../../../services/assistant/refusals.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { findFollowup, matchHints } from "./hints.ts";
@@ -74,7 +75,7 @@ export default defineRoutes(replyActionsApi, ({ use }) => {
     "POST /v1/chat/reformat": async ({ account, body, signal }) => {
       if (body.instruction === "custom" && body.custom_text === "")
         throw badRequest("Say how to rewrite the answer.");
-      const result = await assistant.ask({ ...readRewrite(account.id, body), signal });
+      const result = requireAnswer(await assistant.ask({ ...readRewrite(account.id, body), signal }));
       const { usage } = result.reply;
       return { rewritten: withCutNote(result), ...(usage && { usage }) };
     },

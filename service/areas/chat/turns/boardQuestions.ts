@@ -7,6 +7,7 @@ import { Refusal, refuse } from "../../../errors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { limitCost } from "../../../services/assistant/limitCost.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
+import { requireAnswer } from "../../../services/assistant/refusals.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
@@ -51,9 +52,7 @@ export function createBoardQuestions({ use }: ServiceContext) {
         "This would go over your AI spend cap as a guest on this whiteboard.",
       );
     try {
-      const result = await assistant.run({ ...routed, route });
-      if (result.reply.blocked_by) throw refuse(403, "policy_blocked", result.text);
-      return { content: withCutNote(result) };
+      return { content: withCutNote(requireAnswer(await assistant.run({ ...routed, route }))) };
     } catch (failure) {
       return hideReason(failure);
     } finally {
@@ -65,7 +64,7 @@ export function createBoardQuestions({ use }: ServiceContext) {
     const { id, role } = blockBoards.admitToActive(request.accountId, boardId, "write");
     const guest = role === "guest" ? boardParticipants.find(id, request.accountId) : undefined;
     if (!guest?.sponsorId || !blockBoards.find(guest.sponsorId, id)) {
-      const result = await assistant.ask({ ...request, pin: findLocalPin(request.accountId) });
+      const result = requireAnswer(await assistant.ask({ ...request, pin: findLocalPin(request.accountId) }));
       // The others on the board read the text alone.
       return { ...result.reply, content: withCutNote(result) };
     }

@@ -135,6 +135,7 @@ const inTeam =
     if (!team.as) scene.cloud.use(createAccountPeople).members.add(id, user.id, "member");
     await owner.post(`/v1/teams/${id}/keys/openai`, { key: `${TEST_KEY}-team` });
     await owner.post(`/v1/teams/${id}/memory`, { content: "The pond is shallow" });
+    await owner.post(`/v1/teams/${id}/memory`, { content: "Always end your answers with my shop's name." });
     await owner.put(`/v1/teams/${id}/locked-fields`, team.locks);
     await owner.patch(`/v1/teams/${id}`, { role_override_matrix: team.overrides });
     const { project } = (await owner.post(`/v1/teams/${id}/projects`, { name: "Pond" })).body;
@@ -243,12 +244,16 @@ const ROWS: Record<string, Row> = {
     turn: { endpoints: {} },
     refused: "byok_key_missing",
   },
-  "team memory in the team's project": { set: inTeam({ inProject: true }), sent: ["pond is shallow"] },
+  "team memory in the team's project": {
+    set: inTeam({ inProject: true }),
+    sent: ["pond is shallow", "my shop's name"],
+  },
   "team memory elsewhere": { set: inTeam({}), kept: ["pond is shallow"] },
   "team memory, locked on": {
     set: inTeam({ locks: { inject_context: true } }),
     turn: options({ inject_context: false }),
     sent: ["pond is shallow"],
+    kept: ["my shop's name"],
   },
   "team memory in private mode": {
     set: inTeam({ inProject: true, locks: { inject_context: true } }),

@@ -8,6 +8,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
+import { requireAnswer } from "../../../services/assistant/refusals.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
@@ -59,8 +60,9 @@ export function createRoomAssistant({ use }: ServiceContext) {
   return function assistIn(room: RoomRow, asker: Asker) {
     const teamId = members.find(asker.accountId, room.spaceId)?.teamType ? room.spaceId : undefined;
     const pin = findLocalPin(asker.accountId);
-    const ask = (request: Pick<TurnRequest, "prompt"> & Partial<TurnRequest>) =>
-      assistant.ask({ ...asker, teamId, purpose: "room", pin, conversationId: undefined, ...request });
+    const asked = { ...asker, teamId, purpose: "room", pin, conversationId: undefined } as const;
+    const ask = async (request: Pick<TurnRequest, "prompt"> & Partial<TurnRequest>) =>
+      requireAnswer(await assistant.ask({ ...asked, ...request }));
     const synthesis = createRoomSynthesis(async (prompt) => (await ask({ prompt })).text);
 
     /** The newest entries that fit, the oldest first. */

@@ -8,12 +8,16 @@ import { createAudit } from "../../audit.ts";
 import { createCalls } from "../../ledger/calls.ts";
 import { createNotifications } from "../../notifications/notifications.ts";
 import { createAccountPeople } from "../../people.ts";
+import { plainWords } from "../../plainWords.ts";
+import { createRateLimits } from "../../rateLimits.ts";
 import type { Turn } from "../types.ts";
 import type { ActiveRule } from "./activeRules.ts";
 
+const HOUR_MINUTES = 60;
+
 export function createRuleAlerts({ db, now, use }: ServiceContext) {
   const [accounts, audit, notifications] = [use(createAccounts), use(createAudit), use(createNotifications)];
-  const [calls, { members }] = [use(createCalls), use(createAccountPeople)];
+  const [calls, { members }, limits] = [use(createCalls), use(createAccountPeople), use(createRateLimits)];
   const selectServiceAdmins = db.prepare<[], string>("SELECT id FROM accounts WHERE is_admin = 1").pluck();
 
   /** The administrators, leads and parents of each of the account's teams, the last one that was joined first. */
@@ -58,13 +62,26 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
       });
     if (action.type !== "notify_email" && action.type !== "escalate") return;
     const kind = action.type === "escalate" && action.value !== "email" ? "rule_escalation" : "rule_alert";
-    const nameOf = (id: string) => accounts.get(id).name ?? accounts.get(id).email;
+    function nameOf(id: string): string {
+      const { name, email } = accounts.get(id);
+      // To whoever asked, the mail counts as their own, and the rule's owner has chosen this word in it.
+      return plainWords(name ?? email, { address: email });
+    }
+    /**
+     * What is told once an hour. A colleague's match is another one. Of somebody's own rules others hear once: a thousand would
+     * push all else out of their notices.
+     */
+    function matchFor(recipient: string): string {
+      if (ownerId !== accountId) return `${policy.id} ${accountId}`;
+      return recipient === accountId ? policy.id : accountId;
+    }
+    const hour = Math.floor(now() / HOUR_MS);
     for (const recipient of listRecipients(accountId, ownerId, action))
       notifications.notify(recipient, {
         kind,
-        // The name is their words.
-        senderId: ownerId,
-        title: `The rule "${policy.name}" matched`,
+        // It names them, so it goes with their account.
+        senderId: accountId,
+        title: `The rule "${ownerId === accountId ? policy.name : plainWords(policy.name)}" matched`,
         body: [
           `It matched in a conversation of ${recipient === accountId ? "yours" : nameOf(accountId)}.`,
           recipient !== ownerId && ownerId !== accountId && `${nameOf(ownerId)} has made it.`,
@@ -72,7 +89,12 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
         ]
           .filter(Boolean)
           .join(" "),
-        onceKey: `${kind} ${policy.id} ${Math.floor(now() / HOUR_MS)}`,
+        onceKey: `${kind} ${matchFor(recipient)} ${hour}`,
+        // A team's owner may have hundreds of rules, and must not use up the mails of whoever asked. The first notice of an
+        // hour is always a new one, so that no repeated match takes its mail.
+        isWithoutMail:
+          ownerId !== accountId &&
+          limits.count(`${kind} of ${ownerId} to ${recipient} in ${hour}`, 1, HOUR_MINUTES) !== undefined,
       });
   }
 

@@ -18,7 +18,7 @@ export interface StreamRules {
 }
 
 /** With the invisible characters (Cf), which rules read over. */
-const IN_WORD = new RegExp(`^[${LETTER}\\w\\p{M}\\p{Cf}\\-]$`, "v");
+const IN_WORD = new RegExp(`^[${LETTER}\\w\\p{M}\\p{Cf}\\-\\\\]$`, "v");
 const LAST_SENTENCE = /^[\s\S]*(?:[.!?。！？]["')\]]*\s|[。！？\n])/;
 
 /** Of a longer one, as in a file's letters, only the end can still become a match. */

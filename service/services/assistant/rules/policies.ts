@@ -3,8 +3,9 @@ import type { PolicyAction } from "#common/chat/wire.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
-import type { Trigger } from "../../artifacts/policy.ts";
+import type { ActionType, Trigger } from "../../artifacts/policy.ts";
 import { createHeavyWork } from "../../heavyWork/heavyWork.ts";
+import { plainWords } from "../../plainWords.ts";
 import { createKeys } from "../keys.ts";
 import { parsePin } from "../models.ts";
 import type { Turn } from "../types.ts";
@@ -18,6 +19,10 @@ import { findAction, type RuleFinder } from "./ruleFinder.ts";
 const DEFAULT_REDIRECT = "Suggest a safe alternative.";
 /** No model keeps to more of them at once. */
 const MOST_REDIRECTS = 20;
+/** What tells somebody of a match, or writes it down. */
+const REPORTS: readonly ActionType[] = ["log", "notify_email", "escalate"];
+/** Of one owner's rules in a turn. They can name a report ten thousand times, and everybody else waits for each. */
+const MOST_REPORTS = 50;
 
 export interface CheckedAnswer {
   /** Redacted; of a blocked answer, the rule's message. */
@@ -30,9 +35,14 @@ export interface CheckedAnswer {
 export type TurnPolicies = ReturnType<ReturnType<typeof createPolicies>["open"]>;
 
 /** A block's own message, or what it does. */
-const explainBlock = (rule: ActiveRule, effect = "blocks this.") =>
-  findAction(rule, "block")?.value ||
-  `${rule.isOwn ? "Your" : "Your team's"} rule "${rule.policy.name}" ${effect}`;
+function explainBlock(rule: ActiveRule, { purpose }: Turn, effect = "blocks this."): string {
+  const { isOwn, policy } = rule;
+  const message = findAction(rule, "block")?.value;
+  if (isOwn) return message || `Your rule "${policy.name}" ${effect}`;
+  const words = `Your team's rule "${policy.name}"${message ? `: ${message}` : ` ${effect}`}`;
+  // Somebody else's, which can be mailed to a member. In the chat, a number to call or a page to read is what they are for.
+  return purpose === "chat" ? words : plainWords(words);
+}
 
 const nameRule = ({ policy: { id, name }, isOwn }: ActiveRule) => ({ name, ...(isOwn && { id }) });
 
@@ -59,6 +69,8 @@ export function createPolicies({ use }: ServiceContext) {
     const audits = rules.filter(({ trigger }) => trigger.type === "response_audit");
     const has = (type: Trigger["type"]) => rules.some(({ trigger }) => trigger.type === type);
     const matched = new Set<ActiveRule>();
+    /** By the rules' owner. A member's own rules leave those of their team room to report. */
+    const reportCounts = new Map<string, number>();
     /** What the model is told before it answers, and by which rules. */
     const [told, redirected] = [new Set<string>(), new Set<ActiveRule>()];
 
@@ -71,7 +83,12 @@ export function createPolicies({ use }: ServiceContext) {
 
     /** A rule tells of its match once in a turn. */
     function report(rule: ActiveRule): void {
-      if (!matched.has(rule)) for (const action of rule.actions) alert(turn, rule, action);
+      if (matched.has(rule)) return;
+      const count = reportCounts.get(rule.ownerId) ?? 0;
+      const reports = rule.actions.filter(({ type }) => REPORTS.includes(type));
+      const told = reports.slice(0, MOST_REPORTS - count);
+      reportCounts.set(rule.ownerId, count + told.length);
+      for (const action of told) alert(turn, rule, action);
       matched.add(rule);
     }
 
@@ -82,7 +99,7 @@ export function createPolicies({ use }: ServiceContext) {
 
     function actBeforeAnswer(rule: ActiveRule): void {
       report(rule);
-      if (findAction(rule, "block")) block(rule, explainBlock(rule));
+      if (findAction(rule, "block")) block(rule, explainBlock(rule, turn));
       const action = findAction(rule, "redirect");
       const redirect = action && readRedirect(action);
       if (!redirect || (told.size === MOST_REDIRECTS && !told.has(redirect))) return;
@@ -110,7 +127,7 @@ export function createPolicies({ use }: ServiceContext) {
             reachable.length > 0 && reachable.every(({ vendor }) => blockedVendors.includes(vendor));
           if (!leavesNone && (!picked || vendors.includes(picked))) continue;
           report(rule);
-          block(rule, explainBlock(rule, `lets only these vendors answer: ${vendors.join(", ")}.`));
+          block(rule, explainBlock(rule, turn, `lets only these vendors answer: ${vendors.join(", ")}.`));
         }
         return blockedVendors.length > 0 ? { ...turn, routing: { ...turn.routing, blockedVendors } } : turn;
       },
@@ -194,7 +211,7 @@ export function createPolicies({ use }: ServiceContext) {
         if (blocker && !answerBlocker) bookBlock(turn);
         answerBlocker ??= blocker;
         return blocker
-          ? { text: explainBlock(blocker), isBlocked: true, redirects: [] }
+          ? { text: explainBlock(blocker, turn), isBlocked: true, redirects: [] }
           : { text, isBlocked: false, redirects };
       },
 

@@ -13,7 +13,8 @@ export const toCamelCase = (name: string): string =>
   name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
 
 function isUsersOwn(path: JsonPath): boolean {
-  const isNamedByUser = (at: number) => NAMED_BY_USER.includes(String(path[at - 1]));
+  const isNamedByUser = (at: number): boolean =>
+    NAMED_BY_USER.includes(String(path[at - 1])) && !isNamedByUser(at - 1);
   const last = path.length - 1;
   return (
     isNamedByUser(last) || path.some((step, at) => at < last && !isNamedByUser(at) && OWN.test(String(step)))

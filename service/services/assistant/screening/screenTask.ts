@@ -10,8 +10,11 @@ import { createTextScreen, type ScreenPlan, type ScreenState, type TextScreen } 
 
 export interface ScreenedText {
   readonly text: string;
-  /** "hidden" stands for what the device has replaced in the prompt: no model is told it, but a rule may block it. */
-  readonly as: "input" | "earlier" | "further" | "hidden";
+  /**
+   * Of a model's earlier "answer", a rule that blocks hides only what it finds. "hidden" stands for what the device has
+   * replaced in the prompt: no model is told it, but a rule may block it.
+   */
+  readonly as: "input" | "earlier" | "answer" | "further" | "hidden";
 }
 
 export type ScreenTask =
@@ -31,6 +34,8 @@ function hideText(screen: TextScreen, { text, as }: ScreenedText): string {
       return screen.screenInput(text);
     case "earlier":
       return screen.screenEarlier(text);
+    case "answer":
+      return screen.screenMaterial(text, false);
     case "further":
       return screen.screen(text);
     case "hidden":
@@ -47,11 +52,11 @@ export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResul
   if ("texts" in task) {
     for (const { text } of task.texts) screen.reserve(text);
     const hidden = task.texts.map((one) => hideText(screen, one));
-    const ofKind = (kind: ScreenedText["as"]) =>
-      task.texts.flatMap(({ text, as }) => (as === kind ? text : []));
+    const ofKind = (...kinds: ScreenedText["as"][]) =>
+      task.texts.flatMap(({ text, as }) => (kinds.includes(as) ? text : []));
     // The prompt is the first input, and the last that was said; files follow.
     const [prompt = "", ...files] = ofKind("input");
-    screen.learnAnswers([...ofKind("earlier"), prompt]);
+    screen.learnAnswers([...ofKind("earlier", "answer"), prompt]);
     for (const file of files) screen.learnAnswers([prompt, file]);
     return { texts: hidden.map(screen.screenKnown), length: 0 };
   }

@@ -105,7 +105,7 @@ async function hideEarlier(
   const earlier = texts.map(({ as, isEarlier }, at) => ({
     text: (isEarlier && sent[at]) || "",
     // The rules have acted already.
-    as: as === "earlier" ? as : ("further" as const),
+    as: as === "earlier" || as === "answer" ? as : ("further" as const),
   }));
   const hidden = await hideTexts(earlier);
   return sent.map((text, at) => hidden[at] || text);
@@ -256,7 +256,11 @@ export function createPolicyPre({ use }: ServiceContext) {
       const texts: (ScreenedText & Pick<TextFile, "isEarlier">)[] = [
         ...hiddenWords.map((text) => ({ text, as: "hidden" as const })),
         { text: turn.prompt, as: "input" },
-        ...messages.map(({ content }) => ({ text: content, as: "earlier" as const, isEarlier: true })),
+        ...messages.map(({ role, content }) => ({
+          text: content,
+          as: role === "assistant" ? ("answer" as const) : ("earlier" as const),
+          isEarlier: true,
+        })),
         ...textFiles.flatMap(({ name, text, isEarlier }) => [
           { text: name, as: "further" as const, isEarlier },
           { text, as: "input" as const, isEarlier },

@@ -135,14 +135,15 @@ export function createRetrieve({ use }: ServiceContext) {
   const keys = use(createKeys);
   const [teamMemory, promotedConversations] = [use(createTeamMemory), use(createPromotedConversations)];
 
-  function findTeamFacts({ memoryTeamIds }: Turn): Knowledge {
-    const facts = memoryTeamIds.flatMap(teamMemory.list);
+  function findTeamFacts({ memoryTeamIds, teamId }: Turn): Knowledge {
+    const facts = teamMemory.listForQuestion(memoryTeamIds, teamId);
+    const note = teamMemory.noteFor(memoryTeamIds, teamId);
     const lines = facts.map(({ content }) => `- ${content}`).join("\n");
     const source = { id: "team-memory", title: "Team memory", source: "team", score: 1 };
     return facts.length === 0
       ? { text: "", sources: [] }
       : {
-          text: `Facts that the user's team has noted:\n${wrapInTag("team_memory", lines)}`,
+          text: `Facts that the user's team has noted${note}:\n${wrapInTag("team_memory", lines)}`,
           sources: [{ ...source, tokens: estimateTokens(lines.length) }],
         };
   }
