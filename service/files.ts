@@ -14,7 +14,12 @@ export const toCsv = <Column extends string>(
 export const toJsonLines = (rows: readonly object[]): string =>
   rows.map((row) => `${JSON.stringify(row)}\n`).join("");
 
-export const fileReply = (name: string, type: string, body: string | Uint8Array<ArrayBuffer>, headers = {}) =>
+export const fileReply = (
+  name: string,
+  type: string,
+  body: string | Uint8Array<ArrayBuffer> | ReadableStream,
+  headers = {},
+) =>
   new Response(body, {
     headers: {
       "Content-Type": type,

@@ -7,6 +7,7 @@ import { ROOM_ENTRY_KINDS } from "#common/vocabulary.ts";
 import { type Args, isoDate, refuseCommand, requiredText, takeWithinBytes } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
 import { takeWithinLength } from "../takeWithinLength.ts";
+import { createPoliteYielder } from "../yielder.ts";
 import { createFollowers } from "./followers.ts";
 import type { Members, Right } from "./members.ts";
 import { findFreePlace, groupPlaces, type LaidNote, type Place } from "./noteLayout.ts";
@@ -83,6 +84,7 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
     DROP TABLE earlier_entries;
     CREATE INDEX room_entries_by_room ON room_entries (room_id, key);
     CREATE INDEX room_entries_by_account ON room_entries (account_id)`,
+    "CREATE INDEX rooms_by_space ON rooms (space_id)",
   ]);
   const insertRoom = db.prepare(
     "INSERT INTO rooms (id, space_id, name, mode, state, created_at) VALUES (?, ?, ?, ?, 'active', ?)",
@@ -91,6 +93,7 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
     "SELECT id, space_id AS spaceId, name, mode, summary, summarised_at AS summarisedAt FROM rooms";
   const selectRoom = db.prepare<[string], RoomRow>(`${ROOMS} WHERE id = ?`);
   const selectRooms = db.prepare<[string], RoomRow>(`${ROOMS} WHERE space_id = ? ORDER BY rowid`);
+  const countRooms = db.prepare<[string], number>("SELECT count(*) FROM rooms WHERE space_id = ?").pluck();
   const updateMode = db.prepare("UPDATE rooms SET mode = ? WHERE id = ?");
   const updateSummary = db.prepare("UPDATE rooms SET summary = ?, summarised_at = ? WHERE id = ?");
   const ofSpace = db.prepare<
@@ -243,8 +246,9 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
 
     // From here on the caller has checked the right.
     listOfSpace: (spaceId: string): RoomRow[] => selectRooms.all(spaceId),
+    countOfSpace: (spaceId: string): number => countRooms.get(spaceId) ?? 0,
     add(spaceId: string, name: string, mode = "open"): RoomRow {
-      if (selectRooms.all(spaceId).length >= MAX_ROOMS)
+      if ((countRooms.get(spaceId) ?? 0) >= MAX_ROOMS)
         throw refuseCommand("TOO_MANY_ROOMS", `A space can have at most ${MAX_ROOMS} rooms.`);
       const id = randomUUID();
       insertRoom.run(id, spaceId, name, mode, isoDate(now()));
@@ -261,12 +265,15 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
       takeWithinLength(following.iterate(roomId, entryId, roomId), lengthOf).map(entryOf),
     post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
       commit(roomId, activity, () => writeAll(roomId, authorId, notes.flatMap(splitNote))),
-    moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): void {
-      // Each move writes the note's whole text again.
+    async moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): Promise<void> {
       const lastPlaces = new Map(positions.map((position) => [position.entryId, position]));
-      commit(roomId, "notes moved", () => {
-        for (const { entryId, x, y } of lastPlaces.values()) place.run(x, y, entryId, roomId);
-      });
+      const yieldIfDue = createPoliteYielder();
+      for (const { entryId, x, y } of lastPlaces.values()) {
+        // It writes the note's whole text again, and those of a room can be a gigabyte.
+        place.run(x, y, entryId, roomId);
+        await yieldIfDue();
+      }
+      commit(roomId, "notes moved", () => {});
     },
     *writtenBy(accountId: string): Generator<Entry> {
       for (const id of idsOfAuthor.all(accountId)) {

@@ -148,6 +148,10 @@ export function createAudit({ db, now, use }: ServiceContext) {
   const selectPrograms = db.prepare<[string], { event_id: number; program: string }>(
     "SELECT event_id, program FROM audit_programs WHERE account_id = ?",
   );
+  const selectProgramsOf = db.prepare<[string, string], { event_id: number; program: string }>(
+    `SELECT event_id, program FROM json_each(?) AS wanted CROSS JOIN audit_programs ON event_id = wanted.value
+     WHERE account_id = ?`,
+  );
 
   const selectPage = db.prepare<[string, number], AuditEntry>(
     "SELECT * FROM audit_events WHERE actor = ? AND id > ? ORDER BY id LIMIT 5000",
@@ -217,9 +221,13 @@ export function createAudit({ db, now, use }: ServiceContext) {
     /** The pseudonym under which an account stands in the log. */
     findActor: (accountId: string): string | undefined => selectActor.get(accountId),
 
-    /** By the ids of the entries that they caused. */
-    programsOf: (accountId: string): ReadonlyMap<number, string> =>
-      new Map(selectPrograms.all(accountId).map(({ event_id, program }) => [event_id, program])),
+    /** By the ids of the entries that they caused, of which there can be a million. */
+    programsOf: (accountId: string, ids: readonly number[]): ReadonlyMap<number, string> =>
+      new Map(
+        selectProgramsOf
+          .all(JSON.stringify(ids), accountId)
+          .map(({ event_id, program }) => [event_id, program]),
+      ),
 
     /** The newest first. */
     list,

@@ -91,15 +91,13 @@ export function createDeepDeletion({ db, use }: ServiceContext) {
     async function deleteRows(table: string, condition: string, parameters: object): Promise<void> {
       if (!HOLDERS.includes(table)) return deleteAlone(table, condition, parameters);
       while (mayGoOn()) {
-        const rowIds = db
-          .prepare<object, number>(`SELECT rowid FROM ${table} WHERE ${condition} LIMIT ${MOST_HOLDERS}`)
+        // A row's number is given to another one once it is gone, and its id never.
+        const ids = db
+          .prepare<object, string>(`SELECT id FROM ${table} WHERE ${condition} LIMIT ${MOST_HOLDERS}`)
           .pluck()
           .all(parameters);
-        if (rowIds.length === 0) return;
-        const chosen = [
-          "rowid IN (SELECT value FROM json_each($rowIds))",
-          { rowIds: JSON.stringify(rowIds) },
-        ] as const;
+        if (ids.length === 0) return;
+        const chosen = ["id IN (SELECT value FROM json_each($ids))", { ids: JSON.stringify(ids) }] as const;
         await deleteBelow(table, ...chosen);
         await deleteAlone(table, ...chosen);
       }

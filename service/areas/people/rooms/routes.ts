@@ -95,8 +95,8 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     },
     "POST /v1/rooms/room/:roomId/entries": (request) =>
       replyWithLast(post(request, "new message", [request.body])),
-    "PATCH /v1/rooms/room/:roomId/canvas-positions": (request) => {
-      rooms.moveEntries(admit(request, "write").id, request.body.positions);
+    "PATCH /v1/rooms/room/:roomId/canvas-positions": async (request) => {
+      await rooms.moveEntries(admit(request, "write").id, request.body.positions);
       return {};
     },
     "GET /v1/rooms/room/:roomId/stream": (request) => {

@@ -24,7 +24,7 @@ export default defineRoutes(spacesApi, ({ use }) => {
     type,
     role,
     may_write: RIGHT_OF_ROLE[role] !== "read",
-    room_count: rooms.listOfSpace(id).length,
+    room_count: rooms.countOfSpace(id),
   });
   const noSuchMember = () => notFound("This person is not a member.");
 

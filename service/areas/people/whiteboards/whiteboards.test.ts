@@ -138,7 +138,7 @@ test("an AI block is redacted and reads no memory, and a guest spends the invite
   const token = scene.cloud.lastLink().replace("/join/", "");
   expect((await (await scene.newUser()).post("/v1/whiteboards/join", { token })).status).toBe(403);
   await ben.post("/v1/whiteboards/join", { token });
-  scene.vendors.answerNext({ text: "Costly.", outputTokens: 10_000_000 });
+  scene.vendors.answerNext({ text: "Costly.", outputTokens: 300_000 });
   expect((await ben.post("/v1/orchestrate", question)).body).toEqual({ content: "Costly." });
   expect(scene.lastQuestion().raw, "no answer may be longer than the cap pays for").toMatch(/"max_\w+":\d/);
   expect([ada.listCalls().length, ben.listCalls().length]).toEqual([2, 0]);
@@ -148,7 +148,7 @@ test("an AI block is redacted and reads no memory, and a guest spends the invite
 
   await ada.post(`${path}/invite`, { email: ben.email, spend_cap_usd: 1 });
   await ben.post("/v1/whiteboards/join", { token: scene.cloud.lastLink().replace("/join/", "") });
-  await ada.put("/v1/account/spend-limits", { per_day_usd: 7, on_limit: "block" });
+  await ada.put("/v1/account/spend-limits", { per_day_usd: 0.1, on_limit: "block" });
   const kept = await ben.post("/v1/orchestrate", question);
   expect([kept.status, kept.body.error]).toEqual([402, "kept_back_by_inviter"]);
   expect(kept.text, "what the inviter spends").not.toMatch(/[\d$]/);

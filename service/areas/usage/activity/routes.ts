@@ -1,4 +1,5 @@
 /** An account's single calls: to models from the ledger, to tools from the audit log. */
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { activityApi, type ToolAuditEvent } from "#common/api/usage/activity.ts";
 import { sumBy } from "#common/figures.ts";
 import { readPeriodStart } from "#common/periods.ts";
@@ -6,7 +7,7 @@ import { isoDate } from "#node/commands.ts";
 import { CSV, fileReply, JSON_LINES, toCsv, toJsonLines } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccessLog } from "../../../services/accessLog.ts";
-import { type AuditQuery, createAudit } from "../../../services/audit.ts";
+import { type AuditEntry, type AuditQuery, createAudit } from "../../../services/audit.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createToolCounts } from "../../../services/toolCounts.ts";
 import { listMonthCosts } from "../months.ts";
@@ -26,23 +27,38 @@ const SESSION_COLUMNS = [
   "status",
 ] as const;
 
+/** Of the file with all tool calls. Others are answered between the pieces. */
+const READ_AT_ONCE = 1_000;
+
 export default defineRoutes(activityApi, ({ now, use }) => {
   const [callLog, audit] = [use(createCallLog), use(createAudit)];
   const [reports, toolCounts] = [use(createCallReports), use(createToolCounts)];
 
-  function listToolCalls(accountId: string, query: AuditQuery = {}): ToolAuditEvent[] {
+  function findToolCalls(accountId: string, query: AuditQuery): AuditEntry[] {
     const actor = audit.findActor(accountId);
-    if (!actor) return [];
-    const programs = audit.programsOf(accountId);
-    return audit
-      .list({ ...query, actor, kind: "tool_call", notInPrivacyMode: "incognito" })
-      .map(({ id, occurred_at, vendor, action, status }) => ({
-        occurred_at,
-        vendor: vendor ?? "",
-        tool_name: action ?? "",
-        program: programs.get(id),
-        status,
-      }));
+    return actor ? audit.list({ ...query, actor, kind: "tool_call", notInPrivacyMode: "incognito" }) : [];
+  }
+  function describeToolCalls(accountId: string, entries: readonly AuditEntry[]): ToolAuditEvent[] {
+    const ids = entries.map(({ id }) => id);
+    const programs = audit.programsOf(accountId, ids);
+    return entries.map(({ id, occurred_at, vendor, action, status }) => ({
+      occurred_at,
+      vendor: vendor ?? "",
+      tool_name: action ?? "",
+      program: programs.get(id),
+      status,
+    }));
+  }
+  const listToolCalls = (accountId: string, query: AuditQuery) =>
+    describeToolCalls(accountId, findToolCalls(accountId, query));
+
+  async function* writeToolCalls(accountId: string): AsyncGenerator<Buffer> {
+    for (let beforeId: number | undefined; ; await nextTurn()) {
+      const entries = findToolCalls(accountId, { beforeId, limit: READ_AT_ONCE });
+      if (entries.length === 0) return;
+      yield Buffer.from(toJsonLines(describeToolCalls(accountId, entries)));
+      beforeId = entries.at(-1)?.id;
+    }
   }
 
   return {
@@ -71,7 +87,7 @@ export default defineRoutes(activityApi, ({ now, use }) => {
 
     "GET /v1/tool-audit/events": ({ account, query }) => listToolCalls(account.id, query),
     "GET /v1/tool-audit/export": ({ account }) =>
-      fileReply("tool-audit.jsonl", JSON_LINES, toJsonLines(listToolCalls(account.id))),
+      fileReply("tool-audit.jsonl", JSON_LINES, ReadableStream.from(writeToolCalls(account.id))),
 
     "GET /v1/trace": ({ account, query }) =>
       [

@@ -95,9 +95,18 @@ export function createRunStore({ db, use }: ServiceContext) {
     },
   ]);
   const selectOne = select<[string]>("id = ?");
-  const selectLatest = select<[string, number]>("account_id = ? ORDER BY key DESC LIMIT ?");
   const selectByStatus = select<[string, string]>("account_id = ? AND status = ? ORDER BY key");
   const selectRunning = select<[]>("status = 'running'");
+  const OPEN = "status IN ('running', 'awaiting_approval')";
+  const countOpen = db
+    .prepare<[string], number>(`SELECT count(*) FROM agent_runs WHERE account_id = ? AND ${OPEN}`)
+    .pluck();
+  const selectOpenOfAgent = select<[string, string]>(
+    `account_id = ? AND agent_id = ? AND ${OPEN} ORDER BY key`,
+  );
+  const selectOfAgent = select<[string, string]>(
+    "account_id = ? AND agent_id = ? ORDER BY key DESC LIMIT 50",
+  );
   const selectListed = select<[{ accountId: string; agentIds: string; runId: string | null }]>(
     `account_id = $accountId AND (status = 'running' OR id = $runId OR key IN (
        SELECT key FROM agent_runs WHERE account_id = $accountId ORDER BY key DESC LIMIT ${LISTED_RUNS}
@@ -120,7 +129,6 @@ export function createRunStore({ db, use }: ServiceContext) {
   );
 
   const seal = (run: StoredRun) => encryption.encryptJson(run.accountId, run);
-  const listLatest = (accountId: string, limit: number) => selectLatest.all(accountId, limit).map(open);
   const selectIds = db
     .prepare<[string], string>("SELECT id FROM agent_runs WHERE account_id = ? ORDER BY key DESC")
     .pluck();
@@ -134,7 +142,6 @@ export function createRunStore({ db, use }: ServiceContext) {
     selectByStatus.all(accountId, status).map(open);
 
   return {
-    listLatest,
     /** The latest of all, of each of these agents, and the one that is asked for. Whatever runs can be stopped. */
     listShown: (accountId: string, agentIds: readonly string[], runId: string | undefined) =>
       selectListed
@@ -144,6 +151,16 @@ export function createRunStore({ db, use }: ServiceContext) {
     /** Those that run or wait. */
     listOpen: (accountId: string) =>
       (["running", "awaiting_approval"] as const).flatMap((status) => listByStatus(accountId, status)),
+    countOpen: (accountId: string): number => countOpen.get(accountId) ?? 0,
+    listOpenOf: (accountId: string, agentId: string) => selectOpenOfAgent.all(accountId, agentId).map(open),
+    /** The agent's latest run that its schedule has started. Each is opened only if it is needed. */
+    findLastScheduled(accountId: string, agentId: string): StoredRun | undefined {
+      for (const row of selectOfAgent.all(accountId, agentId)) {
+        const run = open(row);
+        if (run.startedBy === "schedule") return run;
+      }
+      return undefined;
+    },
     listRunningOfAll: () => selectRunning.all().map(open),
     find(id: string): StoredRun | undefined {
       const row = selectOne.get(id);

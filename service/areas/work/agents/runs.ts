@@ -25,6 +25,8 @@ const CUT_OFF = "The service was stopped during this run.";
 const STOPPED = "The run was stopped.";
 const NOT_SHARED = "Whoever started this run has kept its answer to themselves.";
 const NOTICE_LENGTH = 500;
+/** Of one account, those that wait for approval included. The page opens all of them, and each can be a megabyte. */
+const MOST_OPEN = 100;
 
 export interface RunOrder extends Pick<StoredRun, "accountId" | "agent" | "task"> {
   readonly goal: string;
@@ -263,6 +265,12 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
       };
       store.add(run);
       return drive(run, async () => {
+        if (store.countOpen(accountId) > MOST_OPEN)
+          throw refuse(
+            409,
+            "too_many_runs",
+            `${MOST_OPEN} runs of your agents are under way or wait for your approval. Answer or stop some first.`,
+          );
         if (!task && !agent.modelRef)
           run.agent = { ...agent, modelRef: (await model.findLocal(accountId)) ?? null };
       });

@@ -107,9 +107,7 @@ export function createSavedAgents(context: ServiceContext) {
   /** The day's first run above the daily limit fails, which its owner is told. More of the same would only be noise. */
   function isKnownToBeStopped(accountId: string, id: string): boolean {
     if (readDailyBudget(accountId).status !== "tripped") return false;
-    const last = runStore
-      .listLatest(accountId, -1)
-      .find(({ agent, startedBy }) => agent.id === id && startedBy === "schedule");
+    const last = runStore.findLastScheduled(accountId, id);
     return (
       last?.status === "failed" &&
       last.modelsUsed.length === 0 &&
@@ -139,7 +137,7 @@ export function createSavedAgents(context: ServiceContext) {
     plan(accountId, agent);
     runs.failLost(accountId);
     // An hourly agent must not pile up approvals overnight.
-    const earlier = runStore.listOpen(accountId).find((open) => open.agent.id === id && isScheduled(open));
+    const earlier = runStore.listOpenOf(accountId, id).find(isScheduled);
     if (earlier) return tellOfHoldUp(earlier);
     const schedule = scheduleOf(agent);
     if (schedule) jobs.tellMissed(accountId, dueAt, schedule, { name: agent.name, path: "/app/agents" });
@@ -168,7 +166,7 @@ export function createSavedAgents(context: ServiceContext) {
     async remove(accountId: string, id: string): Promise<void> {
       records.remove(accountId, KIND, get(accountId, id).id);
       jobs.plan(accountId, id, undefined);
-      const own = runStore.listOpen(accountId).filter(({ agent }) => agent.id === id);
+      const own = runStore.listOpenOf(accountId, id);
       await Promise.all(own.map((run) => runs.stop(run.id, DELETED)));
       runStore.forgetAgent(accountId, id);
     },

@@ -92,6 +92,7 @@ export function createTrackerConnections({ db, now, config, use }: ServiceContex
 
   const addNew = db.transaction(
     (projectId: string, source: string, issues: readonly TrackerIssue[]): ConnectionSyncResult => {
+      items.requireRoom(projectId);
       let imported = 0;
       for (const issue of issues) {
         const item = { ...toItem(issue), source: `${source} ${issue.id}` };

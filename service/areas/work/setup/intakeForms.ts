@@ -105,6 +105,7 @@ export function createIntakeForms({ now, config, use }: ServiceContext) {
       const answers = form.fields
         .slice(1)
         .flatMap(({ key, label }) => (answerTo(key) ? `${label}: ${answerTo(key)}` : []));
+      items.requireRoom(projectId);
       items.add(projectId, {
         title: answerTo("title"),
         description: [`Sent through the form "${form.title}".`, ...answers].join("\n\n"),

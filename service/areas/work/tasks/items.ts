@@ -82,6 +82,8 @@ const MOST_LISTED_CHARACTERS = 4_000_000;
  */
 const MOST_BLOCKERS = 100;
 const MOST_IN_CHAIN = 2_000;
+/** Of one project, without archived ones. Its report reads all of them into the memory. */
+const MOST_ITEMS = 50_000;
 const IS_OPEN = "business_status != 'done'";
 const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
 
@@ -129,6 +131,9 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
   const count = db
     .prepare<[string], number>("SELECT count(*) FROM work_items WHERE NOT is_archived AND project_id = ?")
     .pluck();
+  const isFull = db.prepare<[string]>(
+    `SELECT 1 FROM work_items WHERE NOT is_archived AND project_id = ? LIMIT 1 OFFSET ${MOST_ITEMS - 1}`,
+  );
   const selectSource = db.prepare("SELECT 1 FROM work_items WHERE project_id = ? AND source = ?");
   const selectImported = db.prepare("SELECT 1 FROM work_items WHERE id = ? AND source NOT NULL");
   const insert = db.prepare(
@@ -143,7 +148,8 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
      WHERE item_id = ? AND ${IS_OPEN_BLOCKER} ORDER BY blocker.key`,
   );
   const hasMostBlockers = db.prepare<[itemId: string, besides: string]>(
-    `SELECT 1 FROM work_dependencies WHERE item_id = ? AND blocker_id != ? LIMIT 1 OFFSET ${MOST_BLOCKERS - 1}`,
+    `SELECT 1 FROM work_dependencies JOIN work_items blocker ON blocker.id = blocker_id
+     WHERE item_id = ? AND blocker_id != ? AND ${IS_OPEN_BLOCKER} LIMIT 1 OFFSET ${MOST_BLOCKERS - 1}`,
   );
   const selectChain = db
     .prepare<[string], string>(
@@ -167,6 +173,16 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
   function find(id: string): Item | undefined {
     const row = selectOne.get(id);
     return row && fromRow(row);
+  }
+
+  /** Asked once for several tasks that come together. */
+  function requireRoom(projectId: string): void {
+    if (isFull.get(projectId))
+      throw refuse(
+        409,
+        "too_many_tasks",
+        `A project holds ${MOST_ITEMS.toLocaleString("en")} tasks at most. Delete some first.`,
+      );
   }
 
   function add(projectId: string, { source, ...fields }: NewItem): Item {
@@ -193,6 +209,8 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
 
   return {
     find,
+    requireRoom,
+    /** The caller has asked for room. */
     add,
     /** For a change of what belongs to a task. */
     announce,
@@ -227,6 +245,7 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     },
 
     addChained: db.transaction((projectId: string, tasks: readonly ChainedItem[]) => {
+      requireRoom(projectId);
       const added: Item[] = [];
       for (const { after, ...fields } of tasks) {
         const item = add(projectId, fields);

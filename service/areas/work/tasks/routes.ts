@@ -114,9 +114,11 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
         isAllowed: () => sessions.isOpen(session.id) && projects.find(account.id, id) !== undefined,
       });
     },
-    "POST /v1/work-management/projects/:projectId/items": ({ account, params, body }) => ({
-      item: items.add(projects.admit(account.id, params.projectId, "write").id, body),
-    }),
+    "POST /v1/work-management/projects/:projectId/items": ({ account, params, body }) => {
+      const { id } = projects.admit(account.id, params.projectId, "write");
+      items.requireRoom(id);
+      return { item: items.add(id, body) };
+    },
     "GET /v1/work-management/items/:itemId": ({ account, params }) => {
       const item = items.admit(account.id, params.itemId, "read");
       return {
