@@ -73,6 +73,7 @@ async function readBody(c: Context): Promise<string | ArrayBuffer[]> {
     c.header("Connection", "close");
     throw tooMuchAtOnce();
   }
+  arrival.weigh?.(pieces.length * PIECE_BYTES - free);
   const last = pieces.pop()?.slice(0, PIECE_BYTES - free) ?? new Uint8Array();
   if (pieces.length === 0 && last.length < LARGE_BODY) return new TextDecoder().decode(last);
   return [...pieces, last].map(({ buffer }) => buffer);

@@ -1,9 +1,9 @@
 /** The addresses at which programs that were written for a model vendor find the service in its place. */
 import { type Contract, rawReply } from "./contract.ts";
 
-/** Names the vendor and the model of an answer, as in "mistral:mistral-small-latest". */
 /** The account's project in which the question is asked: whose keys answer it, and whose budget pays. */
 export const PROJECT_HEADER = "X-Corvane-Project";
+/** Names the vendor and the model of an answer, as in "mistral:mistral-small-latest". */
 export const ANSWERING_MODEL_HEADER = "X-Corvane-Model";
 
 /** The pictures and files of a whole conversation come with each question. */

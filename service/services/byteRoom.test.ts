@@ -53,6 +53,19 @@ test("uploads that never end make room for whoever brings less", async () => {
   expect(cut).toEqual(["a", "b"]);
 });
 
+test("a body of unknown length keeps no more room than it has turned out to need", async () => {
+  const room = createByteRoom();
+  const arrivals = Array.from({ length: 4 }, (): Arrival => ({}));
+  const releases = await Promise.all(arrivals.map((arrival) => room.enter("ada", 32 * MB, arrival)));
+  const fifth = room.enter("ada", 32 * MB);
+  arrivals[0]?.weigh?.(2_000);
+  expect(await Promise.race([fifth.then(() => "entered"), nextTurn("waits")])).toBe("waits");
+  arrivals[1]?.weigh?.(2_000);
+  (await fifth)();
+  for (const release of releases) release();
+  await room.enter("ada", 128 * MB);
+});
+
 test("a reply keeps its room until it has been read", async () => {
   const room = createByteRoom();
   let count = 0;

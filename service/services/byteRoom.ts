@@ -18,6 +18,8 @@ const USUAL_ARRIVAL_MS = 5_000;
 export interface Arrival {
   /** Set until all of it is there. */
   cut?: (() => void) | undefined;
+  /** Called once all of a body is there: not every sender says how long it is, and then it has room for the longest. */
+  weigh?: ((bytes: number) => void) | undefined;
 }
 
 export const tooMuchAtOnce = () =>
@@ -25,7 +27,7 @@ export const tooMuchAtOnce = () =>
 
 interface Waiting {
   readonly accountId: string;
-  readonly bytes: number;
+  bytes: number;
   readonly enter: () => void;
   readonly arrival?: Arrival | undefined;
   since: number;
@@ -73,6 +75,14 @@ export function createByteRoom(_: Partial<ServiceContext> = {}) {
     admitWaiting();
   }
 
+  function shrink(one: Waiting, bytes: number): void {
+    const spare = Math.max(one.bytes - bytes, 0);
+    one.bytes -= spare;
+    held.set(one.accountId, (held.get(one.accountId) ?? 0) - spare);
+    total -= spare;
+    admitWaiting();
+  }
+
   return {
     /** Resolves with what frees the room again, or refuses when there was none for a minute. */
     enter: (accountId: string, bytes: number, arrival?: Arrival): Promise<() => void> =>
@@ -91,6 +101,7 @@ export function createByteRoom(_: Partial<ServiceContext> = {}) {
           enter() {
             clearInterval(lookAgain);
             clearTimeout(giveUp);
+            if (arrival) arrival.weigh = (arrived) => shrink(one, arrived);
             let isReleased = false;
             resolve(() => {
               if (!isReleased) release(one);

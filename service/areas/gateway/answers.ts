@@ -74,11 +74,18 @@ const brokeOff = (reason = "The model's vendor broke off its answer.") =>
 const brokeOffBecause = (reason: string) =>
   brokeOff(`The model's vendor broke off its answer: ${reason.slice(0, 300)}`);
 
+const serviceEnded = () =>
+  refuse(503, "service_ended", "The service was stopped before the answer was whole. Ask again.");
+
 /** What a program is told of an answer that could not be read to its end. */
-const explainBreak = (failure: unknown): Refusal =>
-  failure instanceof Refusal
-    ? failure
-    : brokeOff(failure instanceof CodedError ? failure.message : undefined);
+function explainBreak(failure: unknown): Refusal {
+  if (failure instanceof Refusal) return failure;
+  if (!(failure instanceof CodedError)) return brokeOff();
+  // Programs repeat what broke off, and would pay again for an answer that is too large.
+  return failure.code === "PROVIDER_REFUSED"
+    ? refuse(422, "provider_refused", failure.message)
+    : brokeOff(failure.message);
+}
 
 export const writeError = (form: Form, data: object): string =>
   writeEvent({ ...(FORMS[form].name === "anthropic" && { name: "error" }), data });
@@ -106,13 +113,16 @@ async function* follow(
   isWhole: () => boolean,
 ): AsyncGenerator<string> {
   let errorCode: string | undefined = "ABORTED";
+  let ending = "";
   try {
     yield* texts;
     errorCode = isWhole() ? undefined : "PROVIDER_BROKE_OFF";
   } catch (failure) {
-    if (relay.signal.aborted) return;
-    errorCode = failure instanceof Refusal && failure.status < 500 ? undefined : "PROVIDER_BROKE_OFF";
-    yield writeFailure(form, failure);
+    const isStopped = relay.signal.aborted;
+    if (!isStopped)
+      errorCode = failure instanceof Refusal && failure.status < 500 ? undefined : "PROVIDER_BROKE_OFF";
+    // Whoever has hung up reads nothing of it. Where the service ends, half an answer would pass for a whole one.
+    ending = writeFailure(form, isStopped ? serviceEnded() : failure);
   } finally {
     record?.close();
     // At a stop word, at its longest length or by a rule, an answer is ended here, before its vendor has counted it.
@@ -120,6 +130,8 @@ async function* follow(
     relay.finish({ ...meter.spent(errorCode === "ABORTED" || isEndedHere), errorCode });
     stop();
   }
+  // Last, as nobody may ask for it.
+  if (ending) yield ending;
 }
 
 async function readWhole<Result>(

@@ -101,7 +101,9 @@ const COUNTED = /"(?:prompt_tokens|promptTokenCount)"\s*:\s*(\d{1,15})\b/;
 export function passEmbeddings(relay: Relay, response: Response, sentLength: number): Response {
   let tail = Buffer.alloc(0);
   function book(errorCode: string | undefined): void {
-    const inputTokens = Number(COUNTED.exec(tail.toString())?.[1] ?? estimateTokens(sentLength));
+    const told = Number(COUNTED.exec(tail.toString())?.[1] ?? Number.POSITIVE_INFINITY);
+    // No text has more tokens than bytes.
+    const inputTokens = told <= 3 * sentLength ? told : estimateTokens(sentLength);
     const price = priceTokens(modelOf(relay.candidate), inputTokens, 0);
     relay.finish({ inputTokens, outputTokens: 0, ...price, errorCode });
   }

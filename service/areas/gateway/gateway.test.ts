@@ -644,6 +644,33 @@ test("the service ends although a program has stopped reading", async () => {
   await own.close();
 });
 
+test("an answer that the service's end cuts off does not pass for a whole one", async () => {
+  const own = startTestCloud({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY },
+  });
+  const account = await register(own, "ada@example.org");
+  const { key } = (await account.post("/v1/api-keys")).body;
+  const replies: Response[] = [];
+  // One is passed on, the other one written anew.
+  for (const model of [MODELS.openai, MODELS.anthropic]) {
+    vendors.answerNext({ text: Array(200).fill("word "), pieceDelayMs: 20 });
+    const messages = [{ role: "user", content: "Hello" }];
+    const reply = await own.request("http://127.0.0.1:4000/v1/chat/completions", {
+      method: "POST",
+      headers: { authorization: `Bearer ${key}` },
+      body: JSON.stringify({ model, stream: true, messages }),
+    });
+    replies.push(reply);
+  }
+  const texts = replies.map((reply) => reply.text());
+  await own.close();
+  for (const text of await Promise.all(texts)) {
+    const last = text.trim().split("data: ").at(-1) ?? "";
+    expect(JSON.parse(last).error.code).toBe("service_ended");
+  }
+});
+
 test("the service ends although a call could not be booked", async () => {
   const own = startTestCloud({
     vendorOrigins: vendors.origins,

@@ -3,7 +3,13 @@
 import { parseJson } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
-import { hideCredential, isTooLong, parseRefusal, readErrorReason } from "#node/vendors/refusals.ts";
+import {
+  hideCredential,
+  isTooLong,
+  needsBilling,
+  parseRefusal,
+  readErrorReason,
+} from "#node/vendors/refusals.ts";
 import { readRefusal } from "#node/vendors/replies.ts";
 import { spentOn } from "#node/vendors/spent.ts";
 import { describeFailure } from "../../dialectErrors.ts";
@@ -22,6 +28,8 @@ export interface ExplainedRefusal {
   readonly reply: Response;
   /** The vendor no longer has the model. */
   readonly isModelGone: boolean;
+  /** The key can't ask the model without billing. */
+  readonly isNotFree: boolean;
 }
 
 /** `isPassed`: the program speaks the vendor's own dialect, and reads its own words. */
@@ -39,13 +47,14 @@ export async function explainRefusal(
   relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
   const headers = passHeaders(response);
   const isModelGone = failure.code === "PROVIDER_MODEL_GONE";
+  const isNotFree = failure.code === "PROVIDER_QUOTA" && needsBilling(text);
 
   // The key is the service's, so the program's user could not make sense of the vendor's own words.
   const isAboutKey = failure.code === "PROVIDER_AUTH" || failure.code === "PROVIDER_QUOTA";
   if (isPassed && !isAboutKey && parseJson(text) !== undefined)
     return {
       reply: new Response(await revealTexts(text, screen.reveal), { status: response.status, headers }),
-      isModelGone,
+      ...{ isModelGone, isNotFree },
     };
 
   const booked = {
@@ -75,7 +84,7 @@ export async function explainRefusal(
     status: refusal.status,
     headers: { ...(retryAfter && { "retry-after": retryAfter }) },
   });
-  return { reply, isModelGone };
+  return { reply, isModelGone, isNotFree };
 }
 
 /** For a request that got no answer. `sentLength` is missing where it did not even leave. */

@@ -20,6 +20,7 @@ import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys, type VendorKey } from "../../services/assistant/keys.ts";
 import { describeModel, writeModelList } from "../../services/assistant/modelLists.ts";
 import {
+  AUTO_MODEL,
   isKnownName,
   listModelNames,
   type NamedModel,
@@ -245,8 +246,14 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     if (!response.ok && client && !needsNewerForm && newerForm.isNeededBy(candidate, question))
       return askVendor(question, { relay, hidden, continuation }, stopping);
     if (!response.ok) {
-      const { reply, isModelGone } = await explainRefusal(relay, form, response, isPassed);
-      return (isModelGone && (await askNext(question, candidate, stopping))) || reply;
+      const { reply, isModelGone, isNotFree } = await explainRefusal(relay, form, response, isPassed);
+      // Some refusals repeat the program's own words. On a key that others use too, the vendor's list has to agree.
+      if (isModelGone)
+        await lists.forgetModel(candidate.connection, candidate.modelId, {
+          isCertain: candidate.connection.source === "own",
+        });
+      const needsNext = isModelGone || (isNotFree && question.model === AUTO_MODEL);
+      return (needsNext && (await askNext(question, candidate, stopping))) || reply;
     }
     const record = openRecord(relay, question);
     const onId = (answerId: string) => continuation?.keep(relay.screen, answerId);
@@ -262,14 +269,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     return answer;
   }
 
-  /** The vendor's next model answers for one that is gone; undefined where there is none. */
-  async function askNext(
-    asked: Question,
-    { connection, modelId }: KeyedCandidate,
-    stopping: AbortController,
-  ) {
-    // Some refusals repeat the program's own words. On a key that others use too, the vendor's list has to agree.
-    await lists.forgetModel(connection, modelId, { isCertain: connection.source === "own" });
+  /** The vendor's next model answers for one that is refused; undefined where there is none. */
+  async function askNext(asked: Question, { modelId }: KeyedCandidate, stopping: AbortController) {
     const question = { ...asked, refusedModels: [...(asked.refusedModels ?? []), modelId] };
     if (question.refusedModels.length > MOST_REFUSED) return undefined;
     const opened = await openRequest(question).catch(() => undefined);
