@@ -51,11 +51,11 @@ function listAt(lines: Lines, spaces: number, key: string): string[] {
   );
 }
 
-/** Cuts a list of mappings at each entry's first key. The dash becomes blanks, so that key reads like the others. */
-function entriesOf(lines: Lines, spaces: number, firstKey: string): Lines[] {
+/** Cuts a list of mappings at its dashes. These become blanks, so that each entry's first key reads like the others. */
+function entriesOf(lines: Lines, spaces: number): Lines[] {
   const entries: string[][] = [];
   for (const line of lines) {
-    if (line.startsWith(indent(spaces, `- ${firstKey}:`))) entries.push([line.replace("- ", "  ")]);
+    if (line.startsWith(indent(spaces, "- "))) entries.push([line.replace("- ", "  ")]);
     else entries.at(-1)?.push(line);
   }
   return entries;
@@ -64,7 +64,7 @@ function entriesOf(lines: Lines, spaces: number, firstKey: string): Lines[] {
 export const extractScalar = (text: string, key: string): string => scalarAt(splitLines(text), 0, key);
 
 function readPolicy(lines: Lines): Partial<ArtifactForm> {
-  const patterns = entriesOf(linesUnder(lines, 0, "patterns"), 2, "id").map((entry) => ({
+  const patterns = entriesOf(linesUnder(lines, 0, "patterns"), 2).map((entry) => ({
     id: scalarAt(entry, 4, "id"),
     regex: scalarAt(entry, 4, "regex"),
     replacement: scalarAt(entry, 4, "replacement"),
@@ -96,7 +96,7 @@ function readStep(entry: Lines): FormStep {
 }
 
 function readPlaybook(lines: Lines): Partial<ArtifactForm> {
-  const steps = entriesOf(linesUnder(linesUnder(lines, 0, "body"), 2, "steps"), 4, "name").map(readStep);
+  const steps = entriesOf(linesUnder(linesUnder(lines, 0, "body"), 2, "steps"), 4).map(readStep);
   return { goal: scalarAt(lines, 0, "goal"), steps: steps.length > 0 ? steps : [{ name: "", prompt: "" }] };
 }
 

@@ -32,12 +32,13 @@ const DEFAULT_PERSONA: Persona = {
   profile_json: { sample_greeting: "What are you working on?" },
 };
 
-/** The profiles page has no field for instructions, so there the description stands in for them. */
+/** The profiles page has no field for instructions, so what is written there into the description counts too. */
 function writeSystemPrompt({ name, description, body }: Artifact): string {
   const [tone, voice] = [trimText(body.tone, 200), trimText(body.voice, 200)];
   return [
     `Answer as the persona "${name}".`,
-    trimText(body.instructions, MAX_INSTRUCTIONS_LENGTH) || description,
+    trimText(body.instructions, MAX_INSTRUCTIONS_LENGTH),
+    description,
     tone && `Tone: ${tone}`,
     voice && `Voice: ${voice}`,
   ]

@@ -147,6 +147,9 @@ export const ADMIN_PAGES: readonly (readonly [path: string, page: PageName])[] =
   ["__components", "ComponentsDemo"],
 ];
 
+/** An operator who is no administrator has these alone, to which an operator's notices lead. */
+const OPERATOR_PAGES: readonly string[] = ["admin/access", "admin/bug-reports"];
+
 /** Paths under /app that only lead on. */
 const APP_REDIRECTS: readonly (readonly [path: string, target: string])[] = [
   ["home", "/app/chat"],
@@ -252,8 +255,11 @@ export function AppRoutes() {
           {(user?.isAdmin || user?.is_operator) && (
             <Route path="admin/dashboard" element={page("OperatorDashboard")} />
           )}
-          {user?.isAdmin &&
-            ADMIN_PAGES.map(([path, name]) => <Route key={path} path={path} element={page(name)} />)}
+          {ADMIN_PAGES.filter(
+            ([path]) => user?.isAdmin || (user?.is_operator && OPERATOR_PAGES.includes(path)),
+          ).map(([path, name]) => (
+            <Route key={path} path={path} element={page(name)} />
+          ))}
           <Route path="*" element={<AppNotFoundPage />} />
         </Route>
         <Route path="*" element={<NotFoundPage />} />

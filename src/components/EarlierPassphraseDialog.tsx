@@ -1,9 +1,10 @@
 /** Opens the conversations and vendor keys that stayed encrypted when their owner gave a passphrase up. */
 import { useState } from "react";
-import { Button, Dialog, errorText, Meter, useAction } from "#ui/index.ts";
+import { Button, Dialog, errorText, Meter, Notice, useAction } from "#ui/index.ts";
 import { deriveSignInKeys } from "../lib/crypto/accountKeys.ts";
 import { type Bytes, fromBase64 } from "../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../lib/history/earlierChats.ts";
+import { authStore } from "../lib/stores/auth.ts";
 import { ForgottenPassphrase } from "../lib/vault/ForgottenPassphrase.tsx";
 import { SecretForm } from "../lib/vault/SecretForm.tsx";
 import { useContentKey } from "../lib/vault/useContentKey.tsx";
@@ -25,6 +26,7 @@ export function EarlierPassphraseDialog({
   onCancel,
 }: EarlierPassphraseDialogProps) {
   const [ensureContentKey, vaultDialogs] = useContentKey();
+  const isShared = authStore((state) => state.user?.encryption_mode !== "private");
   /** Opened already, perhaps by a recovery code that is spent now. */
   const [earlierKey, setEarlierKey] = useState<Bytes>();
   const [progress, setProgress] = useState<{ done: number; total: number }>();
@@ -47,6 +49,12 @@ export function EarlierPassphraseDialog({
         description={`They are encrypted under a passphrase that you have given up since. Once open, they are saved like your other ${wanted.split(" ").at(-1)}.`}
         onOpenChange={onCancel}
       >
+        {isShared && (
+          <Notice kind="warning">
+            All conversations under that passphrase are opened, and Corvane can then read them. To keep them
+            end-to-end encrypted, switch to Private mode first, under Privacy.
+          </Notice>
+        )}
         {progress && (
           <Meter
             label="Opening conversations"

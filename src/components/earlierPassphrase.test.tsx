@@ -42,6 +42,7 @@ test("the vendor keys under an earlier passphrase are kept with its conversation
       onCancel={() => {}}
     />,
   );
+  screen.getByText(/Corvane can then read them/);
   await userEvent.type(screen.getByLabelText("Earlier passphrase"), "a passphrase of mine{Enter}");
   await userEvent.type(await screen.findByLabelText("Password"), `${PASSWORD}{Enter}`);
   await expect.poll(() => opened).toBe(true);

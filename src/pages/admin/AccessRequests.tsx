@@ -48,6 +48,7 @@ function RequestRow({ request, onDecided }: { request: AccessRequest; onDecided(
           </Button>
         </div>
       </div>
+      {decision.error && <AlertLine>{decision.error}</AlertLine>}
     </li>
   );
 }

@@ -1,7 +1,7 @@
 /** The account's projects. All goes through the store that the project switcher reads too. */
 import { Folder, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useSearchParams } from "react-router";
+import { useLocation } from "react-router";
 import { AlertLine, Button, Notice, Skeleton, SvgIcon } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
@@ -12,9 +12,13 @@ import "./projects/projects.css";
 
 export default function Projects() {
   const { projects, activeProject, status, load } = projectsStore();
-  const [params] = useSearchParams();
-  const [creating, setCreating] = useState(params.get("create") === "1");
+  const location = useLocation();
+  const [creating, setCreating] = useState(false);
   useEffect(() => void load(), [load]);
+  // The project switcher leads here also while the page is open.
+  useEffect(() => {
+    if (new URLSearchParams(location.search).get("create") === "1") setCreating(true);
+  }, [location]);
   const isEmpty = projects.length === 0;
 
   return (

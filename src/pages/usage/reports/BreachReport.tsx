@@ -11,6 +11,7 @@ import {
   useLoad,
   useSave,
 } from "#ui/index.ts";
+import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 import { loadNotifications, loadPrivacyStats, mailUsageReport } from "../api.ts";
@@ -39,7 +40,12 @@ export function BreachReport() {
         </Button>
       }
     >
-      {mail.saved && <StatusLine>Report sent to your email</StatusLine>}
+      {mail.saved && (
+        <>
+          <StatusLine>Report sent to your email</StatusLine>
+          <LocalMailNote />
+        </>
+      )}
       {mail.error && <AlertLine>{mail.error}</AlertLine>}
       <ReportState of={stats} failure={REPORT_FAILURE}>
         {({ dlp_hits, injection_quarantines }) => (

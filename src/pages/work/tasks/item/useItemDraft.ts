@@ -82,7 +82,7 @@ export function useItemDraft(item: WorkItem) {
         due_at: due === stored.due ? item.due_at : due ? new Date(due).toISOString() : null,
         title: fields.title.trim(),
         assignment: kind === "unassigned" ? { kind } : { kind, ref: ref.trim() },
-        labels: csvToList(fields.labels),
+        labels: fields.labels === stored.labels ? [...item.labels] : csvToList(fields.labels),
       };
     },
   };
