@@ -37,9 +37,11 @@ export function createBodies({ db, now, use }: ServiceContext) {
        WHERE NOT EXISTS (SELECT 1 FROM conversations WHERE revision = one.revision)`,
     )
     .pluck();
+  // What was stored ahead when `unused` was read may have been saved since.
   const removePiece = db.prepare(
     `DELETE FROM conversation_pieces WHERE revision = $revision
-       AND part = (SELECT min(part) FROM conversation_pieces WHERE revision = $revision)`,
+       AND part = (SELECT min(part) FROM conversation_pieces WHERE revision = $revision)
+       AND NOT EXISTS (SELECT 1 FROM conversations WHERE revision = $revision)`,
   );
   const repeat = use(createGradualDeletion);
   /** When the pieces were stored whose conversation is not saved yet. */
