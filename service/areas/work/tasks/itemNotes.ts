@@ -7,7 +7,7 @@ import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
 import { createDirectory } from "../../../services/directory.ts";
-import { createWorkItems, type Item } from "./items.ts";
+import { createWorkItems, type Item, WITHOUT_WORDS } from "./items.ts";
 
 export function createItemNotes({ db, now, use }: ServiceContext) {
   const [items, directory] = [use(createWorkItems), use(createDirectory)];
@@ -23,6 +23,11 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
     ) STRICT;
     CREATE INDEX work_attachments_by_item ON work_attachments (item_id)`,
     "ALTER TABLE work_comments ADD COLUMN author_id TEXT REFERENCES accounts ON DELETE SET NULL",
+    // Earlier versions kept the words of deleted tasks.
+    `DELETE FROM work_comments WHERE item_id IN (SELECT id FROM work_items WHERE is_archived);
+    DELETE FROM work_attachments WHERE item_id IN (SELECT id FROM work_items WHERE is_archived);
+    DELETE FROM work_items WHERE is_archived AND source IS NULL;
+    UPDATE work_items SET ${WITHOUT_WORDS} WHERE is_archived`,
   ]);
   const selectComments = db.prepare<[string], Omit<WorkComment, "author"> & { author_id: string | null }>(
     "SELECT id, body, attempt_id, created_at, author_id FROM work_comments WHERE item_id = ? ORDER BY key DESC",

@@ -9,6 +9,7 @@ import { mapYielding } from "#node/yielder.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { createEvents } from "../../../services/events.ts";
+import { createDeepDeletion } from "../../../services/gradualDeletion.ts";
 import { createProjects } from "../../../services/projects.ts";
 
 export interface Item extends WorkItem {
@@ -84,6 +85,9 @@ const MOST_BLOCKERS = 100;
 const MOST_IN_CHAIN = 2_000;
 /** Of one project, without archived ones. Its report reads all of them into the memory. */
 const MOST_ITEMS = 50_000;
+/** What is left of a deleted task that was imported: its source, so that the next import does not bring it back. */
+export const WITHOUT_WORDS = `title = '', description = NULL, acceptance_criteria = NULL, labels = '[]',
+  assignment = '{"kind":"unassigned"}'`;
 const IS_OPEN = "business_status != 'done'";
 const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
 
@@ -142,7 +146,9 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
   const update = db.prepare(
     `UPDATE work_items SET ${CHANGES.join(", ")}, changed_at = $changed_at WHERE id = $id`,
   );
-  const archive = db.prepare("UPDATE work_items SET is_archived = 1 WHERE id = ?");
+  const openDeletion = use(createDeepDeletion);
+  const removeOwn = db.prepare("DELETE FROM work_items WHERE id = ? AND source IS NULL");
+  const emptyImported = db.prepare(`UPDATE work_items SET ${WITHOUT_WORDS}, is_archived = 1 WHERE id = ?`);
   const selectBlockers = db.prepare<[string], { id: string; title: string }>(
     `SELECT blocker.id, blocker.title FROM work_dependencies JOIN work_items blocker ON blocker.id = blocker_id
      WHERE item_id = ? AND ${IS_OPEN_BLOCKER} ORDER BY blocker.key`,
@@ -262,8 +268,11 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
       announce(item);
       return changed;
     },
-    archive(item: Item): void {
-      archive.run(item.id);
+    /** With its comments and links, which go first: there can be thousands. */
+    async remove(item: Item): Promise<void> {
+      await openDeletion().deleteBelow("work_items", "id = $id", { id: item.id });
+      removeOwn.run(item.id);
+      emptyImported.run(item.id);
       announce(item);
     },
 

@@ -131,10 +131,10 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     "PATCH /v1/work-management/items/:itemId": ({ account, params, body }) => ({
       item: changeItem(account.id, items.admit(account.id, params.itemId, "write"), body),
     }),
-    "DELETE /v1/work-management/items/:itemId": ({ account, params }) => {
+    "DELETE /v1/work-management/items/:itemId": async ({ account, params }) => {
       const item = items.admit(account.id, params.itemId, "write");
       attempts.requireIdle(item);
-      items.archive(item);
+      await items.remove(item);
       return {};
     },
     "POST /v1/work-management/items/:itemId/accept": ({ account, params, body }) => {

@@ -33,6 +33,23 @@ test("a due date is kept by other changes, and a deleted task is neither listed 
   expect((await ada.get(`${project}/items`)).body).toEqual({ items: [], total: 0 });
 });
 
+test("a deleted task leaves no word behind, and an imported one is known to the next import", async () => {
+  const { ada, cloud, item, path, projectId } = await startWithTask();
+  const tasks = cloud.use(createWorkItems);
+  const imported = tasks.add(projectId, { title: "Feed the geese", source: "github 7" });
+  for (const { id } of [item, imported]) {
+    await ada.post(`${WORK}/items/${id}/comments`, { body: "Twelve geese" });
+    await ada.post(`${WORK}/items/${id}/attachments`, { name: "Geese", url: "https://example.org/" });
+  }
+  expect((await ada.delete(path)).status).toBe(200);
+  expect((await ada.delete(`${WORK}/items/${imported.id}`)).status).toBe(200);
+  const left = ["work_items", "work_comments", "work_attachments"].map((table) =>
+    cloud.db.prepare(`SELECT * FROM ${table}`).all(),
+  );
+  expect(left).toEqual([[expect.objectContaining({ id: imported.id, title: "" })], [], []]);
+  expect(tasks.hasSource(projectId, "github 7")).toBe(true);
+});
+
 test("the board lists open tasks before those that are done, however much later these have changed", async () => {
   const { ada, addTask, project } = await startWithTask();
   const { id, revision } = await addTask("Done");
