@@ -42,8 +42,9 @@ function answersChats(item: Json, modelId: string): boolean {
   if (Array.isArray(methods) && !methods.includes("generateContent")) return false;
   if (Array.isArray(outputs) && !outputs.includes("text")) return false;
   if (asRecord(item.capabilities).completion_chat === false || item.supports_chat === false) return false;
-  // Together names the kind of each model.
-  if (typeof type === "string" && !["chat", "language", "model"].includes(type)) return false;
+  // Together names the kind of each model. Mistral says there whether it was trained further.
+  const kinds = ["chat", "language", "model", "base", "fine-tuned"];
+  if (typeof type === "string" && !kinds.includes(type)) return false;
   return isForChats(modelId);
 }
 

@@ -16,7 +16,7 @@ const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 20_000;
 
 /** Some accounts must prove who they are before they may have a stream, and get the same answer whole. */
-const REFUSES_STREAM = /must be verified to stream/i;
+export const REFUSES_STREAM = /must be verified to stream/i;
 
 /** Some small models know a user and themselves alone. */
 const REFUSES_SYSTEM =

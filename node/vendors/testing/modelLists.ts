@@ -145,7 +145,7 @@ export function listModels(vendor: ListingVendorId, live: LiveModels, { searchPa
     object: "model",
     created: 1_780_000_000,
     owned_by: vendor,
-    ...(vendor === "mistral" && { capabilities: { completion_chat: !others.includes(id) } }),
+    ...(vendor === "mistral" && { type: "base", capabilities: { completion_chat: !others.includes(id) } }),
     ...(vendor === "groq" && { active: true }),
     ...(vendor === "together" && { type: "chat", pricing: { hourly: 0, input: 1.2, output: 4 } }),
     ...(vendor === "openrouter" && {

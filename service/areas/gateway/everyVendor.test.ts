@@ -73,6 +73,18 @@ test.each(OTHERS)("%s answers whole and in pieces, and its own counts are booked
   }
 });
 
+test.each([
+  ["in the vendor's own form", sendInChatForm],
+  ["in another one", (model: string, more: object) => ask("openai", { model, ...more })],
+])("an account that may not have a stream gets the program's all the same: %s", async (_form, send) => {
+  const message = "Your organization must be verified to stream this model.";
+  vendors.answerNext({ status: 400, body: { error: { message, param: "stream" } } }, "Twelve grey geese");
+  const reply = await send(`openai:${modelOf("openai")}`, { stream: true });
+  expect(reply.headers.get("content-type")).toContain("text/event-stream");
+  expect(await reply.text()).toContain("Twelve grey geese");
+  expect(vendors.questions.map(({ stream }) => stream)).toEqual([true, false]);
+});
+
 test("a program in Google's form finds and asks models whose names have slashes", async () => {
   const headers = { authorization: `Bearer ${key}` };
   const body = JSON.stringify({ contents: [{ role: "user", parts: [{ text: "How many?" }] }] });

@@ -10,7 +10,7 @@ import { modelOf } from "#node/models/askModels.ts";
 import { chooseFetch } from "#node/vendors/call.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { isWebPage, readWebPage } from "#node/vendors/replies.ts";
-import { sendRequest } from "#node/vendors/send.ts";
+import { REFUSES_STREAM, sendRequest } from "#node/vendors/send.ts";
 import { createBodies } from "../../bodies.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { guessDialect } from "../../guards.ts";
@@ -78,6 +78,8 @@ interface Question extends Caller {
   readonly c: Context;
   /** The models that the vendor has refused for it so far, as it no longer has them. */
   readonly refusedModels?: readonly string[];
+  /** The vendor gives this account no stream, so the program's is written from the whole answer. */
+  readonly isAskedWhole?: boolean;
 }
 
 /** How many models are asked in each other's place: what a vendor refuses of all of them is the request. */
@@ -200,10 +202,10 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     { relay, hidden, continuation }: Awaited<ReturnType<typeof openRequest>>,
     stopping: AbortController,
   ): Promise<Response> {
-    const { form, body, isStream, c } = question;
+    const { form, body, isStream, isAskedWhole = false, c } = question;
     const { candidate, maxTokens } = relay;
     const needsNewerForm = newerForm.isNeededBy(candidate, question);
-    const isPassed = speaks(candidate, form, body) && !needsNewerForm;
+    const isPassed = speaks(candidate, form, body) && !needsNewerForm && !isAskedWhole;
     const { client } = FORMS[form];
     const stop = () => stopping.abort();
     relay.signal.addEventListener("abort", stop, { once: true });
@@ -215,7 +217,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       if (relay.screen.policies.mayChangeAnswer && readAnswerCount(body) > 1)
         throw refuse(400, "not_supported", "One of your rules checks answers. Ask for one at a time.");
       const protocol = needsNewerForm ? ("responses" as const) : undefined;
-      const to = { candidate, isStream, origins: config.vendorOrigins, protocol };
+      const to = { candidate, isStream: isStream && !isAskedWhole, origins: config.vendorOrigins, protocol };
       let request: ReturnType<typeof passRequest>;
       const json = await tellRedirects(hidden.json, form, relay.screen);
       const isOwnMoney = keys.paysFor(question.accountId, candidate.connection);
@@ -245,6 +247,9 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     }
     if (!response.ok && client && !needsNewerForm && newerForm.isNeededBy(candidate, question))
       return askVendor(question, { relay, hidden, continuation }, stopping);
+    const mayAskWhole = !response.ok && client && isStream && !isAskedWhole;
+    if (mayAskWhole && REFUSES_STREAM.test(await response.clone().text()))
+      return askVendor({ ...question, isAskedWhole: true }, { relay, hidden, continuation }, stopping);
     if (!response.ok) {
       const { reply, isModelGone, isNotFree } = await explainRefusal(relay, form, response, isPassed);
       // Some refusals repeat the program's own words. On a key that others use too, the vendor's list has to agree.
