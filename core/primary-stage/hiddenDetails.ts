@@ -11,7 +11,22 @@ export function createHiddenDetails() {
   const values = new Map<string, string>();
   const counts = new Map<string, number>();
   const reserved = new Set<string>();
+  let chat = "";
   return {
+    /** Only what the chat itself says comes back: the next question knows it, and hides it again. */
+    begin(texts: readonly string[]): void {
+      chat = texts.join("\n");
+    },
+    /** For answers that got details back: nothing else tells a PIN, or a password that is a plain word. */
+    openHider(): (text: string) => string {
+      const escapeSigns = (value: string) => value.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+      const longestFirst = [...markers.keys()].sort((a, b) => b.length - a.length).map(escapeSigns);
+      const alone = new RegExp(
+        `(?<![\\p{L}\\p{N}_])(?:${longestFirst.join("|") || "(?!)"})(?![\\p{L}\\p{N}_])`,
+        "gu",
+      );
+      return (text) => text.replace(alone, (value) => markers.get(value) ?? value);
+    },
     /** A marker that stands in a text already, as in an older answer, is given to no value. */
     reserve(text: string): void {
       for (const [marker] of listMatches(text, MARKER)) reserved.add(marker);
@@ -30,6 +45,10 @@ export function createHiddenDetails() {
       values.set(marker, value);
       return marker;
     },
-    reveal: (text: string): string => text.replace(MARKER, (marker) => values.get(marker) ?? marker),
+    reveal: (text: string): string =>
+      text.replace(MARKER, (marker) => {
+        const value = values.get(marker);
+        return value !== undefined && chat.includes(value) ? value : marker;
+      }),
   };
 }

@@ -85,6 +85,7 @@ export function shapePrompt({
   const known = createKnownValues();
   const hide = (excerpt: Excerpt) => redactExcerpt(excerpt, redactionMode, known, hidden);
   const texts = [...messages.map(({ content }) => content), question];
+  hidden.begin(texts);
   for (const excerpt of [...texts, brief, ...excerpts])
     hidden.reserve(typeof excerpt === "string" ? excerpt : excerpt.text);
   const said = texts.map((text, at) => hide({ before: textBefore(texts, at), text }));
@@ -97,6 +98,7 @@ export function shapePrompt({
     ({ redacted, saidOn }, at) =>
       `<memory-excerpt index="${at + 1}"${saidOn ? ` said-on="${saidOn}"` : ""}>${known.hide(redacted)}</memory-excerpt>`,
   );
+  const hideAgain = hidden.openHider();
   const findings = mergeFindings([...said.slice(-1), instructions, ...recalled].map((part) => part.findings));
   return {
     prompt: [
@@ -109,10 +111,10 @@ export function shapePrompt({
       .join("\n\n")
       .toWellFormed(),
     question: asked ?? "",
-    earlier: messages.map(({ role }, at) => ({
-      role,
-      content: known.hide(said[at]?.redacted ?? "").toWellFormed(),
-    })),
+    earlier: messages.map(({ role }, at) => {
+      const text = known.hide(said[at]?.redacted ?? "");
+      return { role, content: (role === "assistant" ? hideAgain(text) : text).toWellFormed() };
+    }),
     sourceCount: included.length,
     redactions: findings.reduce((sum, { count }) => sum + count, 0),
     findings,

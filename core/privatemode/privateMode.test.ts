@@ -141,6 +141,17 @@ test("what a question hid stands in the answer again, each detail in its own pla
   expect(answer).toMatchObject({ content: "From 0171 2345678 to 0172 8765432." });
 });
 
+test("a PIN that an answer got back does not leave with the next question", async () => {
+  const { provider } = await start();
+  await provider.setProviderChoice({ vendor: "anthropic" });
+  const messages = [
+    { role: "user" as const, content: "The PIN of my bank card is 4711. Write a hint." },
+    { role: "assistant" as const, content: "Think of perfume: 4711 is its name." },
+  ];
+  await provider.dispatch({ question: "Make it shorter.", messages });
+  expect(JSON.stringify(vendors.questions.at(-1)?.turns)).not.toContain("4711");
+});
+
 test("no secret reaches the vendor or the disk, and the ledger shows the one request", async () => {
   const filePath = join(folder, "trace-ledger.jsonl");
   const ledger = createTraceLedger({ filePath });

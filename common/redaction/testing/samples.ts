@@ -96,6 +96,7 @@ const WRAPPED_PASSWORDS: readonly Sample[] = [
   ["Ihr neues Passwort\nfür das Kundenportal lautet: Haselmaus-81", "Haselmaus"],
   ["Das Passwort\nfür den Server, der im Keller steht, ist Turmfalke-69", "Turmfalke"],
   ["Password for the guest portal:\nBramble-4471\nThanks!\nAda", "Bramble"],
+  ["Here is the password for the portal:\nBramble-4471\nhttps://portal.example", "Bramble"],
   ["Dear Ada, here comes the new password\nfor the guest WiFi: Bramble-4471", "Bramble"],
 ];
 
@@ -442,6 +443,14 @@ export const PERSONAL: readonly Sample[] = [
   ["Write to ada.lovelace@example.org today", "ada.lovelace@example.org"],
   ["Call +49 170 1234567 or 555-123-4567", "170 1234567", "555-123-4567"],
   ["05/12 14:32 212 555 0199 4 min", "212 555 0199"],
+  ["1. 212 555 1234\n2. 415 555 9876", "212 555 1234", "415 555 9876"],
+  [
+    "Ada 212 555 1234 415 555 9876\nBen 646 555 7788 917 555 2345",
+    "212 555",
+    "415 555",
+    "646 555",
+    "917 555",
+  ],
   ["Pay with 4111 1111 1111 1111", "4111 1111 1111 1111"],
   ["My IBAN is DE89 3704 0044 0532 0130 00.", "3704 0044"],
   ["gb29nwbk60161331926819", "gb29nwbk60161331926819"],
