@@ -57,6 +57,12 @@ export const NOTIFICATION_KINDS = {
     description: "Somebody asks for access to the service that you run.",
     tier: "direct",
   },
+  review_request: {
+    label: "Bug reports and submissions",
+    description:
+      "Somebody reports a bug in the service that you run, or submits something to its marketplace.",
+    tier: "activity",
+  },
   mail_failure: {
     label: "Mails that failed",
     description: "The mail server of the service that you run did not take a mail.",

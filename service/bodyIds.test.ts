@@ -18,7 +18,15 @@ const SECRET = "only-for-the-owner";
 const NAMES_AN_ID = /(?:^|_)ids?$|Ids?$/;
 
 /** What the export itself and a sign-in add, and the requests for a connection that anybody may send. */
-const GROWS = ["exported_at", "access_log", "audit_events", "devices", "connections", "notifications"];
+const GROWS = [
+  "exported_at",
+  "access_log",
+  "audit_events",
+  "devices",
+  "connections",
+  "notifications",
+  "waiting_notifications",
+];
 
 type Schema = z.core.JSONSchema.BaseSchema;
 

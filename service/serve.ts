@@ -102,7 +102,11 @@ function run(): void {
     cloud.use(createDiskReserve).spend,
   );
   control.catch((failure) => log(`No command can reach this service: ${messageOf(failure)}`));
+  let isEnding = false;
   async function end() {
+    // A Ctrl+C comes twice, from the terminal and through npm. The second must not close the database under the first.
+    if (isEnding) return;
+    isEnding = true;
     server.close();
     await control.then((closeControl) => closeControl()).catch(() => {});
     await cloud.close();
@@ -113,7 +117,7 @@ function run(): void {
     process.exit(0);
   }
   // "disconnect": whoever started the service through a channel has gone.
-  for (const event of ["SIGINT", "SIGTERM", "disconnect"]) process.once(event, () => void end());
+  for (const event of ["SIGINT", "SIGTERM", "disconnect"]) process.on(event, () => void end());
   if (process.connected === false) void end();
 }
 

@@ -1,9 +1,12 @@
 /** The bug reports of users, which the operator reads. */
 import type { BugReport } from "#common/api/help.ts";
+import { startOfDay } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
+import { createAccounts } from "./accounts.ts";
 import { createEncryption } from "./encryption.ts";
+import { createNotifications } from "./notifications/notifications.ts";
 
 export interface StoredBugReport {
   readonly at: number;
@@ -14,7 +17,11 @@ export interface StoredBugReport {
 const LISTED = 200;
 
 export function createBugReports({ db, now, use }: ServiceContext) {
-  const encryption = use(createEncryption);
+  const [accounts, encryption, notifications] = [
+    use(createAccounts),
+    use(createEncryption),
+    use(createNotifications),
+  ];
   migrate(db, "bug-reports", [
     `CREATE TABLE bug_reports (
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -49,7 +56,16 @@ export function createBugReports({ db, now, use }: ServiceContext) {
     /** A conversation is kept only when the user said so. */
     add(accountId: string, report: BugReport): void {
       const kept = { ...report, context: report.include_context ? report.context : undefined };
-      insert.run(accountId, report.client_id, now(), encryption.encryptCell(accountId, JSON.stringify(kept)));
+      const cell = encryption.encryptCell(accountId, JSON.stringify(kept));
+      if (insert.run(accountId, report.client_id, now(), cell).changes === 0) return;
+      for (const { id } of accounts.listOperators())
+        notifications.notify(id, {
+          kind: "review_request",
+          title: "Somebody has reported a bug",
+          body: "You are told once a day, however many there are.",
+          path: "/app/admin/bug-reports",
+          onceKey: `bug reports ${startOfDay(now())}`,
+        });
     },
     listLatest: (): StoredBugReport[] =>
       selectLatest.all().map(({ id, report, ...row }) => ({ ...row, report: open(id, report) })),

@@ -26,9 +26,10 @@ test("deleting an account changes no figure of its team or of the service, and l
     personaId: "bens-persona",
     workItemId: "bens-task",
     turnId: "turn-1",
+    keySource: "team" as const,
     redactions: { "Bens own rule": 2 },
   };
-  bookCall(cloud, ada.id, { teamId, costUsd: 1 });
+  bookCall(cloud, ada.id, { teamId, keySource: "team", costUsd: 1 });
   bookCall(cloud, ben.id, { ...turn, status: "error", costUsd: 2 });
   bookCall(cloud, ben.id, { ...turn, costUsd: 4 });
   bookCall(cloud, ben.id, { purpose: "desktop", costUsd: 8 });

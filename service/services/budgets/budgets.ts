@@ -259,7 +259,8 @@ export function createBudgets({ now, use }: ServiceContext) {
     findMessageLimit: (accountId: string) => findLimits(accountId).per_message_usd,
     setLimits: (accountId: string, limits: SpendLimits) => records.put(accountId, "spend-limits", limits),
     readState,
-    sumEnvelope: (envelope: Envelope) => sumUsed(capOfEnvelope(envelope)),
+    sumEnvelope: (envelope: Envelope) =>
+      sumUsed(capOfEnvelope(envelope), envelope.scope === "user" ? envelope.scope_id : ""),
 
     /** The account's own caps, each with what it has used in its present period. */
     listStandings: (accountId: string) => listUsed(listCaps({ accountId }), accountId),

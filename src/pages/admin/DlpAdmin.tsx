@@ -83,7 +83,7 @@ export default function DlpAdmin() {
   return (
     <ReportPage
       title="Data Loss Prevention"
-      lead="Configure what sensitive data the service redacts before it reaches a vendor. Pictures and PDFs are not searched."
+      lead="Configure what sensitive data the service redacts before it reaches a vendor. Pictures and PDFs are not searched, nor what Corvane Desktop sends to a vendor that is connected there."
     >
       <ReportState of={loaded}>
         {({ profile, saved, finds_names }) => (

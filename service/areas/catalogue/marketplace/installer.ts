@@ -23,8 +23,8 @@ import type { Item } from "./listing.ts";
 const SOURCE = "marketplace";
 const PLACED = "marketplace-placed";
 const COPY_EDITED = "copy_edited";
-/** These go from the computer straight to the vendor, and the service sees none of them. */
-const NOT_IN_PRIVATE_DESKTOP = "but not in Corvane Desktop's Private chats";
+/** Its chats then go from the computer straight to the vendor, and the service sees none of them. */
+const NOT_IN_DESKTOP = "but not in Corvane Desktop while a vendor is connected there";
 /** What the user must fill in before the item means anything. A playbook takes it from the message that starts it. */
 const KINDS_WITH_BLANKS = ["memory", "routine"];
 
@@ -56,7 +56,7 @@ function describeEffect({ kind, name, slug, body }: Artifact): string {
   if (kind === "strategy")
     return `"${name}" is among your workflows. "/capability ${slug}" in a message starts it.`;
   if (kind === "redaction-pattern")
-    return `"${name}" hides what it finds from your next message on, ${NOT_IN_PRIVATE_DESKTOP}.`;
+    return `"${name}" hides what it finds from your next message on, ${NOT_IN_DESKTOP}.`;
   if (kind === "theme") return `"${name}" is among your themes, under Settings, Appearance.`;
   return `"${name}" applies from your next message${body.post_rewrite ? ", as a second pass over each answer" : ""}.`;
 }
@@ -153,7 +153,7 @@ export function createInstaller({ db, use }: ServiceContext) {
 
   function installPrivacyPack(accountId: string, { name, body }: Item): Installation {
     privacyPacks.install(accountId, body as PseudonymizerPackManifest);
-    return { message: `"${name}" applies from your next message, ${NOT_IN_PRIVATE_DESKTOP}.` };
+    return { message: `"${name}" applies from your next message, ${NOT_IN_DESKTOP}.` };
   }
 
   function listMembers({ name, members = [] }: Item): Item[] {

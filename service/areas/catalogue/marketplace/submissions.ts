@@ -2,12 +2,13 @@
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import type { SavedSubmission, TemplateSubmission } from "#common/api/marketplace.ts";
 import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
+import { startOfDay } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
-import type { Account } from "../../../services/accounts.ts";
+import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createListLimit } from "../../../services/wholeLists.ts";
 import { createItems } from "./items.ts";
@@ -41,8 +42,8 @@ function pathOf({ kind, slug }: Listing): string {
   return kind === PRIVACY_PACK_KIND ? `/app/marketplace?kind=${kind}` : "/app/marketplace?source=community";
 }
 
-export function createSubmissions({ db, use }: ServiceContext) {
-  const [items, notifications] = [use(createItems), use(createNotifications)];
+export function createSubmissions({ db, now, use }: ServiceContext) {
+  const [accounts, items, notifications] = [use(createAccounts), use(createItems), use(createNotifications)];
   migrate(db, "market-submissions", [
     `CREATE TABLE market_submissions (
       account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, slug TEXT NOT NULL, is_pending INTEGER NOT NULL,
@@ -132,6 +133,15 @@ export function createSubmissions({ db, use }: ServiceContext) {
     requireRoom(listing.slug, Buffer.byteLength(stored), author.id);
     put.run(author.id, listing.slug, Number(isPending), stored);
     trimDrafts.run(author.id);
+    if (!isPending) return;
+    for (const { id } of accounts.listAdministrators())
+      notifications.notify(id, {
+        kind: "review_request",
+        title: "A submission waits for your review",
+        body: "Nothing is in the marketplace before you approve it. You are told once a day.",
+        path: "/app/admin/moderation",
+        onceKey: `submissions ${startOfDay(now())}`,
+      });
   }
 
   function getPending(slug: string): Row {

@@ -94,7 +94,11 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
         // hour is always a new one, so that no repeated match takes its mail.
         isWithoutMail:
           ownerId !== accountId &&
-          limits.count(`${kind} of ${ownerId} to ${recipient} in ${hour}`, 1, HOUR_MINUTES) !== undefined,
+          limits.count(
+            `${kind} of ${ownerId} about ${accountId} to ${recipient} in ${hour}`,
+            1,
+            HOUR_MINUTES,
+          ) !== undefined,
       });
   }
 

@@ -167,8 +167,9 @@ export function PseudonymizerPackDrawer({
         </Notice>
         <DrawerSection title={`Patterns (${patterns.data?.length ?? "…"})`}>
           <p className="note">
-            Once installed, they apply to every message but one that you send as written, and those in Corvane
-            Desktop's Private chats, which go from your computer straight to the vendor.
+            Once installed, they apply to every message but one that you send as written, and those from
+            Corvane Desktop while a vendor is connected there: they go from your computer straight to the
+            vendor.
           </p>
           {patterns.loading && <LoadingState inline />}
           <QueryError error={patterns.error} onRetry={patterns.reload} />
