@@ -1,6 +1,7 @@
 /** Amounts in US dollars, and other numbers, as people of all countries type them. All fields read them here. */
 
 import { formatPlainUsd } from "./figures.ts";
+import { readPlainly } from "./foldText.ts";
 
 export type ReadAmount = { readonly value: number | null } | { readonly error: string };
 
@@ -19,10 +20,12 @@ const GROUPED_BY_COMMA = /^\d{1,3}(,\d{2,3})*,\d{3}\.\d{1,4}$|^\d{1,3}(,\d{2,3})
 /** "1.250,50" */
 const GROUPED_BY_POINT = /^\d{1,3}(\.\d{3})+,\d{1,2}$/;
 
-/** An East Asian keyboard types "１２．５０". */
+/** An East Asian keyboard types "１２．５０", and an Arabic one "١٢٫٥٠". */
 const toPlainSigns = (typed: unknown) =>
-  String(typed ?? "")
-    .replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+  readPlainly(String(typed ?? ""))
+    .text.replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replaceAll("٫", ".")
+    .replaceAll("٬", ",")
     .trim();
 
 /** "12 500" and "12'500" mean the same everywhere. */

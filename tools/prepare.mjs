@@ -6,8 +6,10 @@ import { spawn } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync, realpathSync } from "node:fs";
 import { createRequire } from "node:module";
 import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
 
-export const root = join(import.meta.dirname, "..");
+/** In words that an older Node.js knows too: it has to get as far as the sentence that asks for a newer one. */
+export const root = join(fileURLToPath(import.meta.url), "../..");
 
 /** Program to look for, or the path of something else, and the Debian packages that bring it. */
 const TO_RUN = {

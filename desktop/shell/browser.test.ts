@@ -72,15 +72,23 @@ test("says that the browser is missing, silent, broken or without a sandbox", as
   });
 });
 
-test("starts on a profile that a renamed computer has left locked, but not on one in use", async () => {
+test("starts on a profile that a renamed or crashed computer left locked, not on one in use", async () => {
   const folder = profileFolder(userData, "locked");
   mkdirSync(folder, { recursive: true });
-  symlinkSync("old-name-4242", join(folder, "SingletonLock"));
-  const browser = await startBrowser({ userData, profile: "locked", headless: true, flags: [] });
-  await browser.end();
-  rmSync(join(folder, "SingletonLock"), { force: true });
-  symlinkSync(`${hostname()}-${process.pid}`, join(folder, "SingletonLock"));
+  const lock = (holder: string) => {
+    rmSync(join(folder, "SingletonLock"), { force: true });
+    symlinkSync(holder, join(folder, "SingletonLock"));
+  };
+  // The second number belongs to another program by now.
+  for (const holder of ["old-name-4242", `${hostname()}-${process.pid}`]) {
+    lock(holder);
+    const browser = await startBrowser({ userData, profile: "locked", headless: true, flags: [] });
+    await browser.end();
+  }
+  const ending = spawn(program("ending", "read line"), [`--user-data-dir=${folder}`]);
+  lock(`${hostname()}-${ending.pid}`);
   await expect(start("locked")).rejects.toMatchObject({ code: "BROWSER_PROFILE_IN_USE" });
+  ending.kill();
 });
 
 test("without an X server, makes a window small that is to be hidden, and large enough again", async () => {

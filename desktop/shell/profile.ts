@@ -107,7 +107,9 @@ export async function clearLock(folder: string, patience: number): Promise<void>
   const holder = () => {
     try {
       const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(folder, "SingletonLock"))) ?? [];
-      return host === hostname() && isAlive(Number(pid));
+      if (host !== hostname()) return false;
+      // A killed browser leaves its lock, and after a restart of the computer any program may have its number.
+      return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(`--user-data-dir=${folder}`);
     } catch {
       return false;
     }

@@ -1,5 +1,6 @@
 /** The field for a code of the authenticator app, or for a recovery code when the app is lost. */
 import { useState } from "react";
+import { readPlainly } from "#common/foldText.ts";
 import { LinkButton, TextField } from "#ui/index.ts";
 
 const SHORTEST_CODE = 6;
@@ -46,7 +47,10 @@ export function useSecondFactorCode(onSwitch: () => void) {
         key={kind}
         label={<span className="unseen">{factor.label}</span>}
         value={code}
-        onChange={(event) => setCode(event.target.value.replace(factor.dropped, "").slice(0, factor.longest))}
+        onChange={({ target }) =>
+          // Some keyboards have the digits of their own script alone.
+          setCode(readPlainly(target.value).text.replace(factor.dropped, "").slice(0, factor.longest))
+        }
         placeholder={factor.placeholder}
         inputMode={kind === "app" ? "numeric" : "text"}
         autoComplete="one-time-code"

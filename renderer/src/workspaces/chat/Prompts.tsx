@@ -49,16 +49,18 @@ function OverLimit() {
         </>
       }
     >
-      {waiting.reason ? (
-        waiting.reason
-      ) : hasEstimate ? (
-        <>
-          This message may cost up to <span className="cost">{usdText(high)}</span>; your limit is{" "}
-          {usdText(limit)}.
-        </>
-      ) : (
-        "This message may cost more than your limit."
-      )}
+      <span role="alert">
+        {waiting.reason ? (
+          waiting.reason
+        ) : hasEstimate ? (
+          <>
+            This message may cost up to <span className="cost">{usdText(high)}</span>; your limit is{" "}
+            {usdText(limit)}.
+          </>
+        ) : (
+          "This message may cost more than your limit."
+        )}
+      </span>
     </Notice>
   );
 }

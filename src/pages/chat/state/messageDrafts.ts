@@ -55,8 +55,10 @@ export function followMessageDrafts(page: ChatPage): () => void {
     name = current;
     const privacy = privacyOf(conversation);
     const isEmpty = text === "" && attachments.length === 0;
-    const draft: MessageDraft | undefined = isEmpty ? undefined : { text, privacy };
-    keepDraft(name, draft, { onDevice: text !== "" && privacy !== "incognito" });
+    const kept = readDraft(name) as MessageDraft | undefined;
+    // A text that is only shown stays with the tab that has left it.
+    const draft = kept?.text === text && kept.privacy === privacy ? kept : { text, privacy };
+    keepDraft(name, isEmpty ? undefined : draft, { onDevice: text !== "" && privacy !== "incognito" });
     keepFiles(name, attachments);
   };
   const show = ({ text, privacy }: MessageDraft) => {

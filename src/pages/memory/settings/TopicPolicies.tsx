@@ -14,6 +14,8 @@ const POLICIES = [
   ["never", "Never remember"],
 ] as const;
 
+const NOT_IN_TOPIC = /[^\p{L}\p{M}\p{N}_.-]/gu;
+
 export function TopicPolicies() {
   const { data: policies, error: loadError, reload, setData } = useLoad(listTopicPolicies);
   const [newTopic, setNewTopic] = useDraft<string>("memory:topic", "");
@@ -36,8 +38,9 @@ export function TopicPolicies() {
 
   async function addTopic() {
     // Adding a topic again must not weaken its "Never remember". What is stored already, the service keeps.
-    const isListed = policies?.some(({ topic }) => topic === newTopic.toLowerCase());
-    if (isListed || (await save({ topic: newTopic, policy: "ask", sensitiveConsent: false })))
+    const topic = newTopic.replace(NOT_IN_TOPIC, "");
+    const isListed = policies?.some((listed) => listed.topic === topic.toLowerCase());
+    if (!topic || isListed || (await save({ topic, policy: "ask", sensitiveConsent: false })))
       setNewTopic("");
   }
 
@@ -56,7 +59,11 @@ export function TopicPolicies() {
           placeholder="For example: health"
           maxLength={64}
           value={newTopic}
-          onChange={({ target }) => setNewTopic(target.value.replace(/[^\p{L}\p{M}\p{N}_.-]/gu, ""))}
+          onChange={({ target, nativeEvent }) => {
+            // An input method parts the syllables of an unfinished word, and ends it if they are changed.
+            const { isComposing } = nativeEvent as InputEvent;
+            setNewTopic(isComposing ? target.value : target.value.replace(NOT_IN_TOPIC, ""));
+          }}
         />
         <Button type="submit" disabled={!policies || !newTopic}>
           Add topic

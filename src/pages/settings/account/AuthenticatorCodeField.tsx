@@ -1,4 +1,5 @@
 /** The field for an authenticator app's code. It takes digits alone. */
+import { readPlainly } from "#common/foldText.ts";
 import { TextField } from "#ui/index.ts";
 
 export const SHORTEST_CODE = 6;
@@ -14,7 +15,10 @@ export function AuthenticatorCodeField({ value, onChange }: { value: string; onC
       placeholder="000000"
       value={value}
       autoFocus
-      onChange={(event) => onChange(event.target.value.replace(/\D/g, "").slice(0, LONGEST_CODE))}
+      onChange={({ target }) =>
+        // Some keyboards have the digits of their own script alone.
+        onChange(readPlainly(target.value).text.replace(/\D/g, "").slice(0, LONGEST_CODE))
+      }
     />
   );
 }
