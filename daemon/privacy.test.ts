@@ -341,7 +341,10 @@ test("what a model on this computer has answered goes to no vendor by itself", a
     ...{ vendor_session_id: here, client: "corvane-desktop", captured_at: "2020-01-01T10:00:00.000Z" },
     ...{ payload_kind: "response", payload: "Swans have wings.", raw_vendor: "openai" },
   });
-  expect(await ask(later, merger)).toMatchObject({ vendor: "openai", system: "" });
+  expect(await ask(later, merger)).toMatchObject({
+    vendor: "openai",
+    system: expect.stringMatching(/^Today is [^\n]+$/),
+  });
   // As it goes on from the Memory page, which knows of no model.
   expect(await ask(here, merger)).toMatchObject({ vendor: "ollama" });
 

@@ -1,8 +1,13 @@
 /** What a private question leaves out, each under a marker of its own, which leads back to it in the answer. */
 import { listMatches } from "#common/listMatches.ts";
-import { defaultPlaceholder } from "#common/redaction/redaction.ts";
+import { detectorsOf } from "#common/redaction/pseudonyms.ts";
+import { defaultPlaceholder, redact } from "#common/redaction/redaction.ts";
 
 const MARKER = /\[REDACTED:\w{1,50}\]/g;
+
+/** Its form alone gives it away, so the next question hides it again wherever it stands. */
+const tellsItself = (value: string) =>
+  redact(value, { detectors: detectorsOf("balanced"), placeholder: () => "" }).redacted === "";
 
 export type HiddenDetails = ReturnType<typeof createHiddenDetails>;
 
@@ -22,7 +27,7 @@ export function createHiddenDetails() {
       const escapeSigns = (value: string) => value.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
       const longestFirst = [...markers.keys()].sort((a, b) => b.length - a.length).map(escapeSigns);
       const alone = new RegExp(
-        `(?<![\\p{L}\\p{N}_])(?:${longestFirst.join("|") || "(?!)"})(?![\\p{L}\\p{N}_])`,
+        `(?<![\\p{Lu}\\p{Ll}\\p{N}_])(?:${longestFirst.join("|") || "(?!)"})(?![\\p{Lu}\\p{Ll}\\p{N}_])`,
         "gu",
       );
       return (text) => text.replace(alone, (value) => markers.get(value) ?? value);
@@ -48,7 +53,7 @@ export function createHiddenDetails() {
     reveal: (text: string): string =>
       text.replace(MARKER, (marker) => {
         const value = values.get(marker);
-        return value !== undefined && chat.includes(value) ? value : marker;
+        return value !== undefined && (chat.includes(value) || tellsItself(value)) ? value : marker;
       }),
   };
 }

@@ -4,7 +4,7 @@ import { shapePrompt } from "./shapePrompt.ts";
 test("a blank excerpt is left out, and the numbers of the others close up", () => {
   const { prompt, sourceCount } = shapePrompt({ question: " Why? ", excerpts: ["Geese", " \n", "Swans"] });
   expect(sourceCount).toBe(2);
-  expect(prompt.split("\n\n").slice(2)).toEqual([
+  expect(prompt.split("\n\n").slice(3)).toEqual([
     '<memory-context>\n<memory-excerpt index="1">Geese</memory-excerpt>\n<memory-excerpt index="2">Swans</memory-excerpt>\n</memory-context>',
     "<user-question>Why?</user-question>",
   ]);

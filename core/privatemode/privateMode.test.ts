@@ -242,7 +242,7 @@ test("each refusal says what is missing, in order", async () => {
     connected: true,
     unavailableReason: "offline",
   });
-  expect((await provider.shapePrompt({ question })).prompt.split("\n\n")).toHaveLength(3);
+  expect((await provider.shapePrompt({ question })).prompt.split("\n\n")).toHaveLength(4);
 });
 
 test("a vendor that is silent, gone, elsewhere or in clear is not waited for, followed or asked", async () => {

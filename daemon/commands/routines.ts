@@ -5,6 +5,7 @@
 
 import { clampNumber } from "#common/normalise.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
+import { tellDay } from "#node/models/tellDay.ts";
 import { parseRoutine } from "#node/routines/document.ts";
 import type { RoutineHost } from "#node/routines/execute.ts";
 import { type Answer, createRoutineRunner } from "#node/routines/runner.ts";
@@ -31,7 +32,12 @@ const idIn = (args: Args) => requiredText(args, "id", 160);
 export const routines = ((services) => {
   const { db, assistant, actions, outgoing, session, privacy, now, log } = services;
   const createHost = (instructions = ""): RoutineHost<Answer> => ({
-    askModel: (question) => assistant.askModel({ ...question, instructions, mode: "single" }),
+    askModel: (question) =>
+      assistant.askModel({
+        ...question,
+        instructions: [instructions, tellDay(now())].filter(Boolean).join("\n\n"),
+        mode: "single",
+      }),
     findAction: actions.find,
     admitPage: outgoing.admitPage,
     log,

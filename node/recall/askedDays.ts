@@ -27,6 +27,12 @@ const NAMED = new RegExp(
 /** Only such a question means when something was said, and not when something is. */
 const ASKS_FOR_PAST = /\b(?:did|said|told|asked|talked|spoke|discussed|were|was|wrote|mentioned)\b/i;
 
+/** Early in a week or month, the last one ended only days ago. */
+function countDaysSince(ago: string, date: Date): number {
+  if (ago === "last month") return date.getUTCDate();
+  return ago === "last week" ? ((date.getUTCDay() + 6) % 7) + 1 : Number.POSITIVE_INFINITY;
+}
+
 export function readAskedDays(question: string, now: number): Period | undefined {
   const [, ago, weekday, month] = (ASKS_FOR_PAST.test(question) && NAMED.exec(question)) || [];
   const today = Math.floor(now / DAY_MS) * DAY_MS;
@@ -34,7 +40,10 @@ export function readAskedDays(question: string, now: number): Period | undefined
     from: today - first * DAY_MS,
     to: today + (1 - last) * DAY_MS,
   });
-  if (ago) return days(...(AGO[ago.toLowerCase()] as readonly [number, number]));
+  if (ago) {
+    const [first, last] = AGO[ago.toLowerCase()] as readonly [number, number];
+    return days(first, Math.min(last, countDaysSince(ago.toLowerCase(), new Date(now))));
+  }
   if (weekday) {
     const back = (new Date(now).getUTCDay() - WEEKDAYS.indexOf(weekday.toLowerCase()) + 6) % 7;
     return days(back + 1, back + 1);

@@ -346,6 +346,13 @@ test.each([
   expect(readAskedDays(question, Date.parse("2026-03-31T12:00Z"))).toEqual(period);
 });
 
+test.each([
+  ["What did we talk about last month?", "2027-01-01"],
+  ["What did we talk about last week?", "2027-01-04"],
+])("%s reaches up to yesterday on the first day of the next one", (question, day) => {
+  expect(readAskedDays(question, Date.parse(`${day}T12:00Z`))?.to).toBe(Date.parse(day));
+});
+
 test("a question about a day brings what was said then", async () => {
   for (const [day, said] of [
     ["2026-03-30", "Which paint suits a damp wall?"],

@@ -534,7 +534,7 @@ test("a fact that was corrected in the account is so from the window's next answ
     { role: "assistant", content: "Dear Kim Osei, your patient is late." },
   ] as const;
   expect(await ask("Who is my dentist?")).toContain(OLD_DENTIST);
-  expect(await ask("Write it again, shorter.", messages)).toBe("");
+  expect(await ask("Write it again, shorter.", messages)).toMatch(/^Today is [^\n]+$/);
 
   await assertMemory(browser, "My dentist is Ada Lind.", { intent: "correction", target_memory_id: id });
   expect(await ask("Who is my dentist?")).not.toContain("Osei");

@@ -486,6 +486,7 @@ describe("the built-in items", () => {
         text: expect.stringContaining("Give the answer first"),
         cache_control: { type: "ephemeral" },
       },
+      { type: "text", text: expect.stringMatching(/^\s*Today is [^\n]+$/) },
     ]);
   });
 

@@ -149,7 +149,7 @@ test("a structured debate gives roles and context to its participants, and ends 
     telemetry: { totalCostUsd: expect.closeTo(bookedUsd(), 8) },
   });
   expect(scene.vendors.questions.find(({ model }) => model === GPT_MINI)).toMatchObject({
-    system: "Count in dozens.",
+    system: expect.stringMatching(/^Count in dozens\.\n\nToday is /),
     raw: expect.stringContaining("Doubt the obvious"),
   });
   scene.vendors.reset();

@@ -843,7 +843,9 @@ test("the estimate counts what the turn then adds", async () => {
   const { injected } = (await user.post("/v1/orchestrate/estimate", estimate)).body;
   const { body } = await user.ask({ ...ABOUT_GEESE, ...asked });
   expect(injected.memory_tokens).toBe(body.context_meta.tokens_injected);
-  expect(injected.total_tokens).toBeCloseTo(scene.lastQuestion().system.length / 4, -1);
+  // Every question tells the day, with nothing of the user's.
+  const [added = ""] = scene.lastQuestion().system.split("\n\nToday is ");
+  expect(injected.total_tokens).toBeCloseTo(added.length / 4, -1);
 });
 
 test("a turn leaves no word in the service's files, and an incognito one only its figures", async () => {

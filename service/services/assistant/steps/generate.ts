@@ -9,6 +9,7 @@ import {
   type Stage,
 } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
+import { tellDay } from "#node/models/tellDay.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
@@ -38,9 +39,13 @@ export interface Generated extends StepResult {
   readonly answer: TurnAnswer;
 }
 
+/** A question without any context gets no date either. */
+const knowsDay = ({ layers, purpose }: Turn) =>
+  layers.length > 0 || purpose === "routine" || purpose === "agent";
+
 const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed" } as const;
 
-export function createGenerate({ config, use, onClose }: ServiceContext) {
+export function createGenerate({ config, now, use, onClose }: ServiceContext) {
   const { fetchNamed } = use(createWayOut);
   const lists = use(createVendorLists);
   const closing = new AbortController();
@@ -81,11 +86,12 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
 
     const redirects = screened.policies.writeRedirects();
     const told = redirects && (await screened.hide(redirects));
+    const day = knowsDay(turn) && tellDay(now(), turn.preferences.profile_timezone ?? "UTC");
     return {
       ...route.settings,
       candidates: route.candidates,
       isAutomatic: route.isAutomatic,
-      system: [retrieved.system, route.instruction, told].filter(Boolean).join("\n\n"),
+      system: [retrieved.system, route.instruction, told, day].filter(Boolean).join("\n\n"),
       cachedPrefix: retrieved.cachedPrefix,
       messages: retrieved.messages,
       files: screened.mediaFiles,
