@@ -7,8 +7,8 @@ const KEY = "corvane.openChat";
 
 export const openChatStore = create<{ id: string | null }>(() => ({ id: sessionStore.get(KEY) }));
 
-export function keepOpenChat(id: string | null): void {
-  if (id) sessionStore.set(KEY, id);
+export function keepOpenChat(id: string | null, { outlastsReload = true } = {}): void {
+  if (id && outlastsReload) sessionStore.set(KEY, id);
   else sessionStore.remove(KEY);
   openChatStore.setState({ id });
 }

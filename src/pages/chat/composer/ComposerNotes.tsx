@@ -64,7 +64,7 @@ export function ComposerNotes() {
       {privacy === "private" && (
         <p className="composer__note">
           <span>{PRIVATE_MODE_TEXT}</span>{" "}
-          {!isEncrypted && <span>Without end-to-end encryption it is not saved either.</span>}
+          {!isEncrypted && <span>Without end-to-end encryption, what you say here is not saved either.</span>}
         </p>
       )}
       {privacy === "smart" && usesFreeTier && <FreeTierNotice />}

@@ -5,10 +5,10 @@
 import { useEffect } from "react";
 import { useSearchParams } from "react-router";
 import { isForHistory, storableMessages } from "../../../lib/chat/outbound.ts";
-import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
 import { keepOpenChat } from "../../../lib/stores/openChat.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { keepOnlyCopy } from "../state/conversation.ts";
 import { addToComposerDraft } from "../state/page.ts";
 import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { chooseMode, chooseModel, modeOfStrategy } from "./settingsCommands.ts";
@@ -73,18 +73,20 @@ export function useChatAddress(): void {
     };
   }, [page, conversation]);
 
-  // One that no history gets can't be opened again.
+  // One that no history gets can't be opened again after a reload.
   const canReturn = useConversationState(
     ({ phase, messages }) =>
       phase === "opening" ||
       messages.some((message) => storableMessages([message], isHistoryEncrypted()).length > 0),
   );
-  useEffect(() => keepOpenChat(thread && canReturn ? thread : null), [thread, canReturn]);
-
   const hasOnlyCopy = useConversationState(({ messages }) =>
     messages.some((message) => !isForHistory(message, isHistoryEncrypted())),
   );
-  useEffect(() => (hasOnlyCopy ? holdOffReload() : undefined), [hasOnlyCopy]);
+  useEffect(() => keepOnlyCopy(hasOnlyCopy ? conversation : undefined), [conversation, hasOnlyCopy]);
+  useEffect(
+    () => keepOpenChat(canReturn || hasOnlyCopy ? thread : null, { outlastsReload: canReturn }),
+    [thread, canReturn, hasOnlyCopy],
+  );
 
   useWindowEvent("dw:new-chat", () => {
     startNewChat(page);

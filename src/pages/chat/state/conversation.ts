@@ -20,6 +20,7 @@ import {
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import type { ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
+import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
 import { type AnswerSoFar, onDeletionHere } from "../../../lib/history/outbox.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
@@ -189,9 +190,20 @@ export function holdConversation(conversation: Conversation): () => void {
 export const findHeldConversation = (id: string): Conversation | undefined =>
   [...holds].find(({ conversation }) => conversation.id === id)?.conversation;
 
+let dropOnlyCopy = () => {};
+/** For the open chat that no history gets: it is there again after a visit to another page. The next chat takes its place. */
+export function keepOnlyCopy(conversation: Conversation | undefined): void {
+  dropOnlyCopy();
+  const releases = conversation ? [holdConversation(conversation), holdOffReload()] : [];
+  dropOnlyCopy = () => {
+    for (const release of releases) release();
+  };
+}
+
 onSignOut(() => {
   for (const { conversation } of holds) conversation.abort?.abort();
   holds.clear();
+  keepOnlyCopy(undefined);
 });
 
 onDeletionHere((ids) => {
