@@ -393,7 +393,10 @@ export function createFolderSync({
         if (isDoubtful(share, source, pass, missing)) return "syncing";
       }
 
-      if (share.kind === "folder")
+      // A disk that is not there leaves an empty folder behind. What came into that one would pass for deleted or dated back
+      // once the disk is there again.
+      const isEmptied = here.files.size === 0 && !isSettled;
+      if (share.kind === "folder" && !isEmptied)
         await addFolders(pass).catch(() => {
           isWhole = false;
         });
@@ -408,6 +411,7 @@ export function createFolderSync({
       for (const [path, step] of wanted.sort(([a], [b]) => sizeOf(a) - sizeOf(b))) {
         // The device that shares the folder keeps its version; the other one puts its own beside it.
         if (
+          isEmptied ||
           (olderNow.get(path) ?? OLDER_PASSES) < OLDER_PASSES ||
           (step === "compare" && share.from === undefined)
         ) {

@@ -568,6 +568,19 @@ test("a folder that is empty all of a sudden asks before anything is deleted els
   await expectBoth({});
 });
 
+test("what is done elsewhere while a folder's disk is away is there once the disk is back", async () => {
+  const { docs, copy, write, sync, expectBoth, laptop } = await shareDocs({ "a.txt": "a", "b.txt": "b" });
+  renameSync(docs, `${docs} on its disk`);
+  mkdirSync(docs);
+  await sync();
+  write(copy, { "a.txt": "edited", "new.txt": "new" });
+  await sync();
+  rmSync(docs, { recursive: true });
+  renameSync(`${docs} on its disk`, docs);
+  await expectBoth({ "a.txt": "edited", "b.txt": "b", "new.txt": "new" });
+  expect(readdirSync(laptop.dir)).not.toContain("Trash");
+});
+
 test("another disk's files in the place of a folder's own delete nothing unasked, and a rename needs no question", async () => {
   const names = Array.from({ length: 12 }, (_, at) => `${at}.txt`);
   const files = Object.fromEntries(names.map((name) => [`a/${name}`, name]));
