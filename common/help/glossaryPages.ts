@@ -68,7 +68,7 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
   retrieval: [
     "Search and retrieval",
     "page-history",
-    "Both kinds of search compare words. A search for “car” does not find a conversation that only says “vehicle”.",
+    "A search by keywords finds only the words that you type. The one by meaning also finds an English conversation that says “vehicle” when you look for a “car”.",
   ],
   embeddings: [
     "Embeddings",
@@ -93,7 +93,7 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
   dlp: [
     "Secret detection",
     "what-dw-redacts",
-    "An administrator can set a profile that holds for every message, also for one that is sent as written.",
+    "An administrator can set a profile that holds for every message that passes the service, also for one that is sent as written.",
   ],
   byok: [
     "Your own API keys",

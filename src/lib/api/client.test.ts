@@ -166,11 +166,13 @@ describe("a failed call", () => {
     await expect(failing(() => response).post("/v1/auth/login", {})).rejects.toMatchObject(expected);
   });
 
-  it("is remembered for a bug report, without the token that its path carries", async () => {
+  it("is remembered for a bug report, without the token or the search words that its path carries", async () => {
     const client = failing(() => json(500));
     await expect(client.get("/v1/auth/verify-email?token=secret")).rejects.toThrow();
     const { last_failed_api_call: call } = clientDiagnostics.snapshot();
     expect(call).toMatchObject({ method: "GET", path: "/v1/auth/verify-email?token=…", status: 500 });
+    await expect(client.get("/v1/sync/search?q=divorce&limit=50")).rejects.toThrow();
+    expect(clientDiagnostics.snapshot().last_failed_api_call?.path).toBe("/v1/sync/search?q=…&limit=50");
   });
 
   it("tells a cancellation from a time-out", async () => {

@@ -27,9 +27,9 @@ const clean = (value: unknown) =>
     .trim()
     .slice(0, LONGEST_TEXT);
 
-/** A report may travel; the one-time tokens that some paths carry must not travel with it. */
-const withoutTokens = (path: string) =>
-  path.replace(/([?&]token=)[^&]*/g, "$1…").replace(/(\/invites\/)[^/?]+/, "$1…");
+/** A report may travel; the one-time tokens and the search words that some paths carry must not travel with it. */
+const withoutSecrets = (path: string) =>
+  path.replace(/([?&](?:token|q)=)[^&]*/g, "$1…").replace(/(\/invites\/)[^/?]+/, "$1…");
 
 function createDiagnostics() {
   let errors: ClientErrorEntry[] = [];
@@ -45,7 +45,7 @@ function createDiagnostics() {
       if (!call.method || !call.path) return;
       lastFailedCall = {
         method: clean(call.method).toUpperCase(),
-        path: clean(withoutTokens(call.path)),
+        path: clean(withoutSecrets(call.path)),
         status: Number.isFinite(call.status) ? (call.status as number) : null,
         request_id: clean(call.requestId) || null,
         at: new Date().toISOString(),
