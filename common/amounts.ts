@@ -25,7 +25,7 @@ const toPlainSigns = (typed: unknown) =>
   readPlainly(String(typed ?? ""))
     .text.replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replaceAll("٫", ".")
-    .replaceAll("٬", ",")
+    .replaceAll("٬", "")
     .trim();
 
 /** "12 500" and "12'500" mean the same everywhere. */

@@ -22,6 +22,8 @@ import { findSettingFaults } from "./settingFaults.ts";
 
 /** For whoever starts the service again when it ends: the same start would fail the same way. */
 const NO_USE_TO_RESTART = 78;
+/** For an end that hangs. After it, another signal ends the process at once. */
+const END_PATIENCE_MS = 3_000;
 
 process.umask(0o077);
 process.title = "corvane-cloud";
@@ -102,11 +104,14 @@ function run(): void {
     cloud.use(createDiskReserve).spend,
   );
   control.catch((failure) => log(`No command can reach this service: ${messageOf(failure)}`));
-  let isEnding = false;
+  let endingSince: number | undefined;
   async function end() {
     // A Ctrl+C comes twice, from the terminal and through npm. The second must not close the database under the first.
-    if (isEnding) return;
-    isEnding = true;
+    if (endingSince !== undefined) {
+      if (performance.now() - endingSince > END_PATIENCE_MS) process.exit(1);
+      return;
+    }
+    endingSince = performance.now();
     server.close();
     await control.then((closeControl) => closeControl()).catch(() => {});
     await cloud.close();

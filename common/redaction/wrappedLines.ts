@@ -18,7 +18,7 @@ const LEADS_ON = String.raw`(?<!\p{L})(?:${PREPOSITIONS}|${PLACES}|${ARTICLES}|�
 /** With what a mail's answer or a comment puts in front of the next line. */
 const LINE_END = String.raw`[ \t]{0,3}\r?\n[ \t]{0,8}(?:[>#*/]{1,2}[ \t]{1,3})?`;
 const WRAPPED = new RegExp(
-  String.raw`(?:${NAMES})[^\n.:;=?!|<>。]{0,100}?(?=:?[ \t]{0,3}\r?\n)(?:(?:(?<=${IS}):?|:(?=\s{1,12}\S{4,64}[ \t]{0,3}(?:\r?\n|$)))${LINE_END}(?:[>#*/]{0,2}${LINE_END})?(?=\S)|${LINE_END}(?=${IS}|${LEADS_ON}|passe|sandi|khẩu|(?:ال)?(?:مرور|سر)|\p{L}[^\n.:;=?!|<>。]{0,60}?${ONLY_IS})|(?<=${LEADS_ON})${LINE_END}(?=\p{L}))`,
+  String.raw`(?:${NAMES})[^\n.:;=?!|<>。]{0,100}?(?=:?[ \t]{0,3}\r?\n)(?:(?:(?<=${IS}):?|:(?=\s{1,12}\S{4,64}[ \t]{0,3}(?:\r?\n(?!(?!\w{1,10}:\/\/)(?=\S*(?:\d|\p{L}[^\p{L}\s]\p{L}))\S{4,64}[ \t]{0,3}(?:\r?\n|$))|$)))${LINE_END}(?:[>#*/]{0,2}${LINE_END})?(?=\S)|${LINE_END}(?=${IS}|${LEADS_ON}|passe|sandi|khẩu|(?:ال)?(?:مرور|سر)|\p{L}[^\n.:;=?!|<>。]{0,60}?${ONLY_IS})|(?<=${LEADS_ON})${LINE_END}(?=\p{L}))`,
   "giu",
 );
 const END = /\s[\s>#*/]*$/;

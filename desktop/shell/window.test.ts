@@ -189,6 +189,8 @@ test("opens no window and leaves the page for nothing that the core process refu
   expect(opened).toEqual(["https://docs.example/a", "https://docs.example/"]);
   await window.evaluate("void (location.href = 'https://elsewhere.example/')");
   await window.evaluate("void (location.href = './main.js')");
+  // The frame's own process asks apart from the page's.
+  await until(() => navigations.length === 2);
   await window.evaluate("document.getElementById('app').contentWindow.postMessage('login', '*'); 0");
   await until(() => navigations.length === 3);
   const main = { isMainFrame: true };

@@ -270,9 +270,9 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     },
     /** With its comments and links, which go first: there can be thousands. */
     async remove(item: Item): Promise<void> {
+      emptyImported.run(item.id);
       await openDeletion().deleteBelow("work_items", "id = $id", { id: item.id });
       removeOwn.run(item.id);
-      emptyImported.run(item.id);
       announce(item);
     },
 
