@@ -334,7 +334,7 @@ test("what a model on this computer has answered goes to no vendor by itself", a
   await ask(here, "Ermintrude plans a merger with the swans.");
   expect((await ask(there, merger))?.system).toContain("with the swans");
 
-  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false, redactionMode: "strict" });
   await daemon.connect();
   // What another device has asked a vendor earlier may come here later.
   await daemon.client.request("CAPTURE", {
@@ -343,7 +343,7 @@ test("what a model on this computer has answered goes to no vendor by itself", a
   });
   expect(await ask(later, merger)).toMatchObject({
     vendor: "openai",
-    system: expect.stringMatching(/^Today is [^\n]+$/),
+    system: expect.stringMatching(/^Today is [^\n]+ \d{4}\.$/),
   });
   // As it goes on from the Memory page, which knows of no model.
   expect(await ask(here, merger)).toMatchObject({ vendor: "ollama" });

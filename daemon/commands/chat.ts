@@ -8,7 +8,6 @@ import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
 import { noteUse } from "#node/errors.ts";
 import { titleOf } from "#node/history/history.ts";
 import { readMessage } from "#node/models/askModels.ts";
-import { tellDay } from "#node/models/tellDay.ts";
 import { type Verification, verificationReply } from "#node/models/verify.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { NOTHING_REMEMBERED } from "../services/accountMemories.ts";
@@ -115,7 +114,8 @@ export const chat = ((services) => {
           messages,
           mode,
           context: known.text,
-          instructions: [known.instructions, isAllowed && tellDay(now())].filter(Boolean).join("\n\n"),
+          instructions: known.instructions,
+          tellsDay: isAllowed,
           preferredVendors: known.preferredVendors,
           verifyLevel,
           incognito: args.save_history === false,

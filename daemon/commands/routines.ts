@@ -5,7 +5,6 @@
 
 import { clampNumber } from "#common/normalise.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
-import { tellDay } from "#node/models/tellDay.ts";
 import { parseRoutine } from "#node/routines/document.ts";
 import type { RoutineHost } from "#node/routines/execute.ts";
 import { type Answer, createRoutineRunner } from "#node/routines/runner.ts";
@@ -35,7 +34,8 @@ export const routines = ((services) => {
     askModel: (question) =>
       assistant.askModel({
         ...question,
-        instructions: [instructions, tellDay(now())].filter(Boolean).join("\n\n"),
+        instructions,
+        tellsDay: true,
         mode: "single",
       }),
     findAction: actions.find,

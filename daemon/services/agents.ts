@@ -10,7 +10,6 @@ import type { Database } from "#node/database.ts";
 import { createDocumentTable } from "#node/documentTable.ts";
 import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
 import type { History } from "#node/history/history.ts";
-import { tellDay } from "#node/models/tellDay.ts";
 import { askPatiently } from "#node/patientAsking.ts";
 import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
@@ -124,9 +123,8 @@ export function createAgents(options: {
       listTools: () => tools(mayLeave, seen),
       async askModel(question) {
         const whom = choices.goOnHere(work.author);
-        const instructions = `${question.instructions}\n\n${tellDay(Date.now())}`;
-        const where = { mode: "single", localOnly: !mayLeave, ...whom, signal } as const;
-        const asked = { ...question, instructions, ...where };
+        const where = { mode: "single", tellsDay: true, localOnly: !mayLeave, ...whom, signal } as const;
+        const asked = { ...question, ...where };
         const answer = await askPatiently(() => assistant.askModel(asked), signal);
         run.steps++;
         run.modelPath = `${answer.vendor}/${answer.modelId}`;
