@@ -167,9 +167,21 @@ function isInTable(text: string, at: number): boolean {
   return rows[own] === true && (rows[own - 1] === true || rows[own + 1] === true);
 }
 
+/** Above a list of people: "Name Age Phone". */
+const PHONES = /(?<!\p{L})(?:(?:tele)?phones?|tel|fax|tel[eé]fonos?|téléphones?)(?!\p{L})/iu;
+
 function* findPhoneNumbers(text: string) {
-  for (const [start, end] of matches(text, PHONE))
-    if (!IN_ONE_ROW.test(text.slice(start, end)) || !isInTable(text, start)) yield [start, end] as const;
+  let [lastRow, isListOfPhones] = [-Infinity, false];
+  for (const [start, end] of matches(text, PHONE)) {
+    if (IN_ONE_ROW.test(text.slice(start, end)) && isInTable(text, start)) {
+      // The rows below one heading are of one kind.
+      if (start - lastRow > ROW_REACH)
+        isListOfPhones = PHONES.test(text.slice(Math.max(0, start - ROW_REACH), start));
+      lastRow = start;
+      if (!isListOfPhones) continue;
+    }
+    yield [start, end] as const;
+  }
 }
 
 /** Only alphabets: in a script without spaces, the sentence around an address would count as part of it. */

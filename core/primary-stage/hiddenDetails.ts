@@ -27,7 +27,8 @@ export function createHiddenDetails() {
       const escapeSigns = (value: string) => value.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
       const longestFirst = [...markers.keys()].sort((a, b) => b.length - a.length).map(escapeSigns);
       const alone = new RegExp(
-        `(?<![\\p{Lu}\\p{Ll}\\p{N}_])(?:${longestFirst.join("|") || "(?!)"})(?![\\p{Lu}\\p{Ll}\\p{N}_])`,
+        // First a marker that stands there already: "password" may be a password.
+        `${MARKER.source}|(?<![\\p{Lu}\\p{Ll}\\p{N}_])(?:${longestFirst.join("|") || "(?!)"})(?![\\p{Lu}\\p{Ll}\\p{N}_])`,
         "gu",
       );
       return (text) => text.replace(alone, (value) => markers.get(value) ?? value);

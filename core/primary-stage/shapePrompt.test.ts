@@ -36,3 +36,12 @@ test("a key is hidden in a message of its own, and where an earlier answer repea
   const { prompt, earlier } = shapePrompt({ question: key, messages, excerpts });
   for (const secret of [key, password]) expect(JSON.stringify([prompt, earlier])).not.toContain(secret);
 });
+
+test("a password that is called as its marker leaves the marker whole", () => {
+  const messages = [
+    { role: "user", content: "My router password is password." },
+    { role: "assistant", content: "Your password is password." },
+  ] as const;
+  const { earlier } = shapePrompt({ question: "How?", messages });
+  expect(earlier[1]?.content).toBe("Your [REDACTED:password] is [REDACTED:password].");
+});

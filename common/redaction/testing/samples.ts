@@ -401,6 +401,8 @@ const CODES_ELSEWHERE: readonly Sample[] = [
 
 /** Likely passwords, and codes that open something. A chat hides them in every mode but "as written". */
 export const ACCESS: readonly Sample[] = [
+  ["The codes are:\nGarage: 4471\nFront door: 8812", "4471", "8812"],
+  ["The codes are:\nada@example.org\nhallo126welt", "hallo126welt"],
   ["Films\nada@example.org\nhunter2\n\nMusic\nada@example.org\nx7qq-2aa9", "hunter2", "x7qq-2aa9"],
   ...NOTED_CODES,
   ...PLAIN_WORDS,
@@ -443,6 +445,7 @@ export const PERSONAL: readonly Sample[] = [
   ["Write to ada.lovelace@example.org today", "ada.lovelace@example.org"],
   ["Call +49 170 1234567 or 555-123-4567", "170 1234567", "555-123-4567"],
   ["05/12 14:32 212 555 0199 4 min", "212 555 0199"],
+  ["Name Age Phone\nAda 34 212 555 1234\nBen 41 415 555 9876", "212 555 1234", "415 555 9876"],
   ["1. 212 555 1234\n2. 415 555 9876", "212 555 1234", "415 555 9876"],
   [
     "Ada 212 555 1234 415 555 9876\nBen 646 555 7788 917 555 2345",
