@@ -105,10 +105,10 @@ function run(): void {
   );
   control.catch((failure) => log(`No command can reach this service: ${messageOf(failure)}`));
   let endingSince: number | undefined;
-  async function end() {
+  async function end(reason: string) {
     // A Ctrl+C comes twice, from the terminal and through npm. The second must not close the database under the first.
     if (endingSince !== undefined) {
-      if (performance.now() - endingSince > END_PATIENCE_MS) process.exit(1);
+      if (reason !== "disconnect" && performance.now() - endingSince > END_PATIENCE_MS) process.exit(1);
       return;
     }
     endingSince = performance.now();
@@ -122,8 +122,8 @@ function run(): void {
     process.exit(0);
   }
   // "disconnect": whoever started the service through a channel has gone.
-  for (const event of ["SIGINT", "SIGTERM", "disconnect"]) process.on(event, () => void end());
-  if (process.connected === false) void end();
+  for (const event of ["SIGINT", "SIGTERM", "disconnect"]) process.on(event, () => void end(event));
+  if (process.connected === false) void end("disconnect");
 }
 
 const COMMANDS = ["remove", "end-second-factor"];
