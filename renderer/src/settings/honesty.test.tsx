@@ -1,6 +1,6 @@
 /** The settings report as done only what was done. */
 
-import { render, screen, waitFor, within } from "@testing-library/react";
+import { act, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../dev/answerQuestions.ts";
@@ -123,6 +123,29 @@ test("the window hears of a privacy change also after its section was left", asy
   unmount();
   answer();
   await waitFor(() => expect(onChanged).toHaveBeenCalledWith(changed));
+});
+
+test("privacy settings that were read before a sign-in don't replace the newer ones", async () => {
+  const fake = bridge();
+  const signedOut = {
+    ...(await privacyBridge.getState()),
+    cloudAvailable: false,
+    cloudState: "signed-out",
+  } as const;
+  let answer = () => {};
+  fake.answer({
+    "privacy.getState": () =>
+      new Promise((resolve) => {
+        answer = () => resolve(signedOut);
+      }),
+  });
+  const onChanged = vi.fn();
+  const { rerender } = render(<PrivacyWorkspace state={signedOut} onChanged={onChanged} />);
+  const signedIn = { ...signedOut, cloudAvailable: true, cloudState: "ready" } as const;
+  rerender(<PrivacyWorkspace state={signedIn} onChanged={onChanged} />);
+  await act(async () => answer());
+  expect(onChanged).not.toHaveBeenCalled();
+  expect(screen.getByRole<HTMLButtonElement>("radio", { name: /^Private memory/ }).disabled).toBe(false);
 });
 
 test("an account that was not deleted or exported is not reported as such", async () => {

@@ -44,17 +44,20 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
     try {
       const isNewest = begin();
       const loaded = await privacyBridge.getState();
-      if (isNewest()) take(loaded);
+      // The window reads for itself: told of this, it would drop a newer answer that is on its way to it.
+      if (isNewest()) setState(loaded);
     } catch (error) {
       setLoadError(errorText(error));
     }
   };
 
+  useEffect(() => {
+    if (!given) return;
+    begin();
+    setState(given);
+  }, [given, begin]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once each time the section opens
   useEffect(() => void load(), []);
-  useEffect(() => {
-    if (given) setState(given);
-  }, [given]);
 
   const update = (changes: Payload<"privacy.update">, label: string) => {
     setNotice("");
