@@ -74,6 +74,9 @@ const brokeOff = (reason = "The model's vendor broke off its answer.") =>
 const brokeOffBecause = (reason: string) =>
   brokeOff(`The model's vendor broke off its answer: ${reason.slice(0, 300)}`);
 
+/** How long a program may take to read why its answer was cut off. */
+const LAST_READ_MS = 500;
+
 const serviceEnded = () =>
   refuse(503, "service_ended", "The service was stopped before the answer was whole. Ask again.");
 
@@ -101,8 +104,9 @@ function followStream(
   isWhole = () => true,
 ): AsyncGenerator<string> {
   const followed = follow(exchange, meter, texts, isWhole);
-  // A program that has stopped reading would otherwise keep the call open for ever.
-  exchange.relay.signal.addEventListener("abort", () => void followed.return(undefined), { once: true });
+  // A program that has stopped reading would otherwise keep the call open for ever. One that reads on gets the reason first.
+  const endSoon = () => setTimeout(() => void followed.return(undefined), LAST_READ_MS);
+  exchange.relay.signal.addEventListener("abort", endSoon, { once: true });
   return followed;
 }
 
