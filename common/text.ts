@@ -1,4 +1,4 @@
-/** Small changes of wording that every layer needs. */
+/** Small work on texts that every layer needs. */
 
 export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
@@ -8,3 +8,10 @@ const language = "document" in globalThis ? undefined : "en";
 /** "1 item", "2,000 items", or "2.000 items" where the reader's language writes it so. */
 export const pluralize = (count: number, one: string, many = `${one}s`): string =>
   `${count.toLocaleString(language)} ${count === 1 ? one : many}`;
+
+/** What somebody has typed between commas. The keyboards of Chinese, Japanese and Arabic have commas of their own. */
+export const csvToList = (text = ""): string[] =>
+  text
+    .split(/[,，、،]/)
+    .map((entry) => entry.trim())
+    .filter(Boolean);

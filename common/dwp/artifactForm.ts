@@ -1,5 +1,6 @@
 /** The ten kinds of artifact, and the editor's working copy of one. */
 import { foldText } from "../foldText.ts";
+import { csvToList } from "../text.ts";
 import type { BrelActionBinding } from "./actions.ts";
 
 export const KINDS = [
@@ -159,13 +160,6 @@ export type ArtifactForm = typeof COMMON_FIELDS &
 
 export const defaultForm = (kind: ArtifactKind): ArtifactForm =>
   structuredClone({ ...COMMON_FIELDS, ...OWN_FIELDS[kind] });
-
-/** The keyboards of Chinese, Japanese and Arabic have commas of their own. */
-export const csvToList = (text = ""): string[] =>
-  text
-    .split(/[,，、،]/)
-    .map((entry) => entry.trim())
-    .filter(Boolean);
 
 /** Lower-case words joined by hyphens; empty for a text without Latin letters or digits. */
 export const slugify = (text: string): string =>

@@ -1,5 +1,6 @@
 /** The visual rule builder's blocks as a policy document, and back. The reader knows the writer's layout only. */
-import { csvToList, slugify } from "./artifactForm.ts";
+import { csvToList } from "../text.ts";
+import { slugify } from "./artifactForm.ts";
 import { metaLines } from "./document.ts";
 import { createBlock, type RuleBlock } from "./ruleBlocks.ts";
 import { doubleQuoted, indent, readScalar, writeNumber } from "./yamlText.ts";

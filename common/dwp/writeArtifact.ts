@@ -1,9 +1,9 @@
 /** Writes the artifact editor's form as a document. `readArtifact.ts` relies on this layout. */
+import { csvToList } from "../text.ts";
 import { type BrelActionBinding, bindingName } from "./actions.ts";
 import {
   type ArtifactForm,
   type ArtifactKind,
-  csvToList,
   type FormStep,
   formToArtifactBody,
   isDwpKind,

@@ -2,7 +2,6 @@
  * Routines: kept, scheduled, tried out, and moved in and out as YAML. One that is imported while signed in lies with
  * the account; one that was imported without an account, or with "Local only", stays on this computer.
  */
-
 import { clampNumber } from "#common/normalise.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
 import { parseRoutine } from "#node/routines/document.ts";
@@ -31,13 +30,7 @@ const idIn = (args: Args) => requiredText(args, "id", 160);
 export const routines = ((services) => {
   const { db, assistant, actions, outgoing, session, privacy, now, log } = services;
   const createHost = (instructions = ""): RoutineHost<Answer> => ({
-    askModel: (question) =>
-      assistant.askModel({
-        ...question,
-        instructions,
-        tellsDay: true,
-        mode: "single",
-      }),
+    askModel: (question) => assistant.askModel({ ...question, instructions, tellsDay: true, mode: "single" }),
     findAction: actions.find,
     admitPage: outgoing.admitPage,
     log,

@@ -1,7 +1,6 @@
 /** The form that puts a piece of work into the library, or changes one that is there. */
-
 import { type FormEvent, useId, useState } from "react";
-import { csvToList } from "#common/dwp/artifactForm.ts";
+import { csvToList } from "#common/text.ts";
 import {
   Button,
   Checkbox,

@@ -1,9 +1,10 @@
 /** Turns the rule files of other tools into documents. Nothing is stored here: the user sees the result first. */
 import type { Conversion, ConvertedArtifact } from "#common/api/artifacts.ts";
-import { csvToList, slugify } from "#common/dwp/artifactForm.ts";
+import { slugify } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
 import { readScalar } from "#common/dwp/yamlText.ts";
 import { asRecord, capList, isRecord, trimText } from "#common/normalise.ts";
+import { csvToList } from "#common/text.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { badRequest, Refusal } from "../../../errors.ts";
 import { parseYamlMapping, writeYaml } from "../../../services/artifacts/yaml.ts";

@@ -3,7 +3,6 @@ import type { Artifact, EditBase } from "#common/api/artifacts.ts";
 import {
   type ArtifactForm,
   type ArtifactKind,
-  csvToList,
   defaultForm,
   formToArtifactBody,
   isArtifactKind,
@@ -21,6 +20,7 @@ import {
 } from "#common/dwp/readArtifact.ts";
 import { formToYaml } from "#common/dwp/writeArtifact.ts";
 import { isRecord } from "#common/normalise.ts";
+import { csvToList } from "#common/text.ts";
 import { errorText } from "#ui/index.ts";
 import { importDocument, validateDocument } from "../../../lib/dwp/api.ts";
 import { saveArtifact } from "./api.ts";

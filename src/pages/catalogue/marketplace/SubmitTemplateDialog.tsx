@@ -3,8 +3,9 @@ import { type ChangeEvent, useState } from "react";
 import type { TemplateSubmission } from "#common/api/marketplace.ts";
 import { AUDIENCES, type Audience, isOffered } from "#common/catalogue/kinds.ts";
 import { validateTemplate } from "#common/catalogue/validateTemplate.ts";
-import { csvToList, KINDS } from "#common/dwp/artifactForm.ts";
+import { KINDS } from "#common/dwp/artifactForm.ts";
 import { parseJson } from "#common/normalise.ts";
+import { csvToList } from "#common/text.ts";
 import {
   Button,
   Chip,

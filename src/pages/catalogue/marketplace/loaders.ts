@@ -1,10 +1,9 @@
 /** The marketplace's list and shelves. Where the service has too little, the built-in catalogue stands in. */
-
 import type { MarketplaceItem, TemplateItem } from "#common/api/marketplace.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { PRIVACY_PACK_KIND } from "#common/catalogue/kinds.ts";
-import { csvToList } from "#common/dwp/artifactForm.ts";
 import { createTextFilter } from "#common/foldText.ts";
+import { csvToList } from "#common/text.ts";
 import { listInstalledPacks } from "../privacyPacks/api.ts";
 import { listItems, listTemplates } from "./api.ts";
 

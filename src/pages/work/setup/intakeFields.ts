@@ -1,7 +1,6 @@
 /** Turns the question rows of the editor into the fields of a request form. */
-
 import type { IntakeField } from "#common/api/work/setup.ts";
-import { csvToList } from "#common/dwp/artifactForm.ts";
+import { csvToList } from "#common/text.ts";
 
 export interface Question extends Pick<IntakeField, "label" | "type" | "required"> {
   /** Separated by commas. */

@@ -2,12 +2,11 @@
  * The user's unsaved edits of a task. They are a draft, which outlasts leaving the page, and never overwrite what somebody
  * else has changed meanwhile.
  */
-
 import { useStore } from "zustand";
 import type { ItemChange, WorkItem } from "#common/api/work/tasks.ts";
-import { csvToList } from "#common/dwp/artifactForm.ts";
 import type { Conflict } from "#common/mergeChanges.ts";
 import { isRecord } from "#common/normalise.ts";
+import { csvToList } from "#common/text.ts";
 import { draftStore, keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 
 /** The service takes a change of these alone, and passes over any other. */
