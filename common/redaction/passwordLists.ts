@@ -19,13 +19,16 @@ const HEADING = new RegExp(
 );
 /** What stands before the name in its line, such as "My" or "#". */
 const BEFORE = /\n[^\n\d.:;=?!|,"'(){}<>、。।？]{0,30}$/;
+/** What may stand there if a colon ends the line: "Can you sort these? My passwords:" */
+const SENTENCE_BEFORE = /\n[^\n:=|{}<>]{0,120}$/;
+const ENDS_WITH_COLON = /:[*_]{0,3}\s*$/;
 /** What opens a line: a sign or a number, and the account. */
 const ACCOUNT = /^[ \t]*(?:(?:[-*•+]|\d{1,3}[.)])[ \t]+)?[*_]{0,2}[^\s:=|]{1,40}(?:[ \t]*[:=|])?/u;
 const WORD = /[^\s"'`„“”|]{4,64}/g;
 /** One word behind a sign, which may be a plain one. */
 const ONLY_WORD = /[:=|–—→-][ \t]{1,8}(?<value>[^\s:=|]{4,64})[ \t\r]*$/du;
 const SIGN = /[:=|–—→]|\S[ \t]+-[ \t]/;
-const REACH = 31;
+const REACH = 121;
 /** "500g", "3,50€" */
 const AMOUNT = /^[\d.,]+(?:\p{L}{0,5}|\p{Sc})$/u;
 const LONGEST_LINE = 120;
@@ -60,7 +63,8 @@ export function* findListedPasswords(text: string) {
   for (const { 0: heading, index } of listMatches(text, HEADING)) {
     let start = index + heading.length;
     const before = `${index > REACH ? "" : "\n"}${text.slice(Math.max(0, index - REACH), index)}`;
-    if (start <= done || !BEFORE.test(before)) continue;
+    const isHeading = BEFORE.test(before) || (ENDS_WITH_COLON.test(heading) && SENTENCE_BEFORE.test(before));
+    if (start <= done || !isHeading) continue;
     const level = /#+(?=[^\n]*$)/.exec(before)?.[0].length ?? 6;
     // Another entry of the list in which "Change passwords" is one holds none, unless a sign stands before its value.
     const entry = /\n([ \t]*)[-*•+][ \t]+\S[^\n]*$/.exec(before);

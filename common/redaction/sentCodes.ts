@@ -43,11 +43,11 @@ const PATTERNS: readonly RegExp[] = [
   ),
   // A note of its own: "alarm: 4471", "Safe 12-34-56".
   new RegExp(
-    String.raw`(?<=^|[\n.;,(][ \t]{0,2}|(?:the|my|our|gym|bike|mein|unser)[ \t])(?:${OPENED})(?:[ \t](?:off|on|aus|an|combo|combination|is))?(?:[ \t]?[:=])?[ \t](?<value>${COMBINATION})(?=[ \t]{0,4}(?:[.,;)]|\r?\n|$))`,
+    String.raw`(?<=^|[\n.;,(][ \t]{0,2}(?:[-*•][ \t]{1,2})?|(?:the|my|our|gym|bike|mein|unser)[ \t])(?:${OPENED})(?:[ \t](?:off|on|aus|an|combo|combination|is))?(?:[ \t]?[:=])?[ \t](?<value>${COMBINATION})(?=[ \t]{0,4}(?:[.,;)]|\r?\n|$))`,
     "dgiu",
   ),
   new RegExp(
-    String.raw`(?<=^|[\n.;,(][ \t]{0,2}|(?:the|my|our|gym|bike|mein|unser)[ \t])(?:${OPENED}|combo)(?:[ \t](?:off|on|aus|an|combo|combination))?[ \t]?[:=][ \t]?(?<value>${NUMBER})(?=[ \t]{0,4}(?:[.,;)]|\r?\n|$))`,
+    String.raw`(?<=^|[\n.;,(][ \t]{0,2}(?:[-*•][ \t]{1,2})?|(?:the|my|our|gym|bike|mein|unser)[ \t])(?:${OPENED}|combo)(?:[ \t](?:off|on|aus|an|combo|combination))?[ \t]?[:=][ \t]?(?<value>${NUMBER})(?=[ \t]{0,4}(?:[.,;)]|\r?\n|$))`,
     "dgiu",
   ),
   new RegExp(

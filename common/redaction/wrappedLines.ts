@@ -31,9 +31,10 @@ const LONG_LINE = 40;
 const ENTRY = new RegExp(String.raw`^[^\n]{0,100}?(?:\t|[,;]\S|(?<!${IS}[ \t]{0,3})[:=][ \t]{0,3}\S)`, "iu");
 /** "The new password", and below it "for the guest WiFi: …". Two such lines are a list. */
 const BEGINS_ON = new RegExp(String.raw`^(${PREPOSITIONS}|${PLACES})(?!\p{L})(?![^\n]*\n\1\s)`, "iu");
-/** What tells its secret by lines of its own: an address with the password below it, or "Garage: 4471". */
+/** What tells its secret by lines of its own: an address with the password below it, or "Netflix: hunter2". */
 const LOGIN = /^[\w.+-]{1,64}@[\w.-]{3,80}[ \t]{0,20}\r?\n[ \t]{0,20}\S{6,64}[ \t]{0,20}(?:\r?\n|$)/;
-const LABELLED_CODE = /^\p{L}[\p{L} -]{1,30}:[ \t]{0,3}\d{3,8}[ \t]{0,3}(?:\r?\n|$)/u;
+const LABELLED =
+  /^(?:[-•][ \t]{1,3})?\p{L}[^\n:=]{1,30}[:=](?:[ \t]{1,3}\S{3,64}|\d{3,8})[ \t]{0,3}(?:\r?\n|$)/u;
 /** Before the name of a table's last column. */
 const COLUMN = /[,;][ \t]?["']?$/;
 
@@ -44,7 +45,7 @@ function goesOn(text: string, { 0: found, index }: RegExpExecArray): boolean {
   if (/^\S+:$/.test(line)) return false;
   const next = text.slice(index + found.length, index + found.length + 120);
   if (LOGIN.test(next)) return false;
-  if (ENDS_WITH_IS.test(line)) return !line.endsWith(":") || !LABELLED_CODE.test(next);
+  if (ENDS_WITH_IS.test(line)) return !line.endsWith(":") || !LABELLED.test(next);
   if (TOLD.test(line)) return false;
   const isRow = COLUMN.test(text.slice(Math.max(0, index - 3), index)) && /^[^\n]*,/.test(next);
   if (!ENDS_OPEN.test(line) && (isRow || (!BEGINS_ON.test(next) && ENTRY.test(next)))) return false;

@@ -2,7 +2,7 @@
  * Keeps one shared folder in step with another device's. Each device changes its own files alone: it looks at what the
  * other one has, and takes over what has changed there since both agreed.
  */
-import { chmod, mkdir, rm, rmdir } from "node:fs/promises";
+import { chmod, mkdir, rm, rmdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { asRecord, clampNumber, cutText, textList } from "#common/normalise.ts";
 import { readFreeBytes } from "#node/diskRoom.ts";
@@ -172,6 +172,8 @@ export function createFolderSync({
 }: FolderSyncOptions) {
   /** By share and peer: what was missing there in the last pass. A file that is being replaced is missing for a moment. */
   const missingBefore = new Map<string, ReadonlySet<string>>();
+  /** By share: the disk and number of the folder that held its files last. */
+  const heldIn = new Map<string, string>();
   /** By share and peer: in how many passes on end a file was older there than here. */
   const older = new Map<string, ReadonlyMap<string, number>>();
   /** By share: whose missing files the user is asked for. Each answer is for that device alone. */
@@ -393,9 +395,11 @@ export function createFolderSync({
         if (isDoubtful(share, source, pass, missing)) return "syncing";
       }
 
-      // A disk that is not there leaves an empty folder behind. What came into that one would pass for deleted or dated back
-      // once the disk is there again.
-      const isEmptied = here.files.size === 0 && !isSettled;
+      const { dev, ino } = await stat(root);
+      if (here.files.size > 0) heldIn.set(share.id, `${dev} ${ino}`);
+      // A disk that is not there leaves another, empty folder in its place. What came into that one would pass for deleted or
+      // dated back once the disk is there again.
+      const isEmptied = here.files.size === 0 && !isSettled && heldIn.get(share.id) !== `${dev} ${ino}`;
       if (share.kind === "folder" && !isEmptied)
         await addFolders(pass).catch(() => {
           isWhole = false;

@@ -1,13 +1,13 @@
 /** What a private question leaves out, each under a marker of its own, which leads back to it in the answer. */
 import { listMatches } from "#common/listMatches.ts";
-import { detectorsOf } from "#common/redaction/pseudonyms.ts";
-import { defaultPlaceholder, redact } from "#common/redaction/redaction.ts";
+import type { Detector } from "#common/redaction/detectors.ts";
+import { replaceSpans } from "#common/redaction/pseudonyms.ts";
+import { defaultPlaceholder, detect } from "#common/redaction/redaction.ts";
 
 const MARKER = /\[REDACTED:\w{1,50}\]/g;
 
-/** Its form alone gives it away, so the next question hides it again wherever it stands. */
-const tellsItself = (value: string) =>
-  redact(value, { detectors: detectorsOf("balanced"), placeholder: () => "" }).redacted === "";
+/** So much of what has been shown tells whether a detail in the next piece of an answer is hidden again. */
+const REMEMBERED = 1_000;
 
 export type HiddenDetails = ReturnType<typeof createHiddenDetails>;
 
@@ -17,10 +17,43 @@ export function createHiddenDetails() {
   const counts = new Map<string, number>();
   const reserved = new Set<string>();
   let chat = "";
+  let detectors: readonly (readonly Detector[])[] = [];
+
+  /** A detail stays out where the next question, which has this answer in it, would send it along. `before` is shown already. */
+  function reveal(text: string, before = ""): string {
+    const places: { token: string; start: number; end: number }[] = [];
+    let whole = before;
+    let done = 0;
+    for (const { 0: token, index } of listMatches(text, MARKER)) {
+      const value = values.get(token);
+      if (value === undefined) continue;
+      whole += text.slice(done, index) + value;
+      places.push({ token, start: whole.length - value.length, end: whole.length });
+      done = index + token.length;
+    }
+    if (places.length === 0) return text;
+    whole += text.slice(done);
+    const valueAt = ({ start, end }: { start: number; end: number }) => whole.slice(start, end);
+    const found = new Set(detect(whole, detectors).map(valueAt));
+    const kept = places.filter((place) => !found.has(valueAt(place)) && !chat.includes(valueAt(place)));
+    return replaceSpans(whole, kept).slice(before.length);
+  }
+
   return {
-    /** Only what the chat itself says comes back: the next question knows it, and hides it again. */
-    begin(texts: readonly string[]): void {
+    reveal,
+    /** For an answer that comes in pieces. */
+    createPieceRevealer(): (piece: string) => string {
+      let shown = "";
+      return (piece) => {
+        const revealed = reveal(piece, shown);
+        shown = (shown + revealed).slice(-REMEMBERED);
+        return revealed;
+      };
+    },
+    /** What the chat itself says is known to the next question, as is what these detectors find. */
+    begin(texts: readonly string[], used: readonly (readonly Detector[])[]): void {
       chat = texts.join("\n");
+      detectors = used;
     },
     /** For answers that got details back: nothing else tells a PIN, or a password that is a plain word. */
     openHider(): (text: string) => string {
@@ -51,10 +84,5 @@ export function createHiddenDetails() {
       values.set(marker, value);
       return marker;
     },
-    reveal: (text: string): string =>
-      text.replace(MARKER, (marker) => {
-        const value = values.get(marker);
-        return value !== undefined && (chat.includes(value) || tellsItself(value)) ? value : marker;
-      }),
   };
 }

@@ -86,7 +86,7 @@ export function shapePrompt({
   const known = createKnownValues();
   const hide = (excerpt: Excerpt) => redactExcerpt(excerpt, redactionMode, known, hidden);
   const texts = [...messages.map(({ content }) => content), question];
-  hidden.begin(texts);
+  hidden.begin(texts, detectorsFor(redactionMode));
   for (const excerpt of [...texts, brief, ...excerpts])
     hidden.reserve(typeof excerpt === "string" ? excerpt : excerpt.text);
   const said = texts.map((text, at) => hide({ before: textBefore(texts, at), text }));

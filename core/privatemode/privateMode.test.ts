@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { asRecord } from "#common/normalise.ts";
 import { parsePrivacySettings } from "#node/privacySettings.ts";
 import { AZURE_VERSION } from "#node/vendors/testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -139,6 +140,28 @@ test("what a question hid stands in the answer again, each detail in its own pla
   const answer = await ask("anthropic", "Write that I moved from 0171 2345678 to 0172 8765432.");
   expect(vendors.questions.at(-1)?.turns[0]?.content).not.toMatch(/2345678|8765432/);
   expect(answer).toMatchObject({ content: "From 0171 2345678 to 0172 8765432." });
+});
+
+test("a password that only an earlier chat tells stands in the answer, where the next question hides it again", async () => {
+  const written: string[] = [];
+  const { provider } = await start({
+    liveAnswers: createLiveAnswers((_, event) => void written.push(String(asRecord(event).text))),
+    recallChats: async () => [{ id: "wifi", title: "Wi-Fi", text: "The Wi-Fi password is Minka2019." }],
+  });
+  await provider.setProviderChoice({ vendor: "anthropic" });
+  vendors.answerNext("Your Wi-Fi password is [REDACTED:password]. [REDACTED:password] is easy to guess.");
+  const question = "What is our Wi-Fi password?";
+  const { content } = await provider.dispatch({ question, turnId: "wifi" });
+  expect(vendors.questions.at(-1)?.turns[0]?.content).not.toContain("Minka2019");
+  expect(content).toMatch(/^Your Wi-Fi password is Minka2019\./);
+  expect(written[0]).toBeTruthy();
+  expect(content.startsWith(written.join(""))).toBe(true);
+  const messages = [
+    { role: "user" as const, content: question },
+    { role: "assistant" as const, content },
+  ];
+  await provider.dispatch({ question: "Make it shorter.", messages });
+  expect(JSON.stringify(vendors.questions.at(-1)?.turns)).not.toContain("Minka2019");
 });
 
 test("a PIN that an answer got back does not leave with the next question", async () => {

@@ -250,7 +250,7 @@ export function createPrivateModeProvider({
       isLocal,
       hidden,
     );
-    const written = live.onText && createStreamRevealer(hidden.reveal, live.onText);
+    const written = live.onText && createStreamRevealer(hidden.createPieceRevealer(), live.onText);
     const reader = { ...live, ...(written && { onText: written.push }) };
     const started = performance.now();
     /** What the vendor has not refused yet for its length. */

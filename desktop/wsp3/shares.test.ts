@@ -581,6 +581,15 @@ test("what is done elsewhere while a folder's disk is away is there once the dis
   expect(readdirSync(laptop.dir)).not.toContain("Trash");
 });
 
+test("a folder whose last file was taken out gets the next one that is put in on the other side", async () => {
+  const { docs, copy, write, sync } = await shareDocs({ "a.txt": "a" });
+  rmSync(join(copy, "a.txt"));
+  await sync();
+  write(docs, { "next.txt": "next" });
+  await sync();
+  expect(readdirSync(copy)).toEqual(["next.txt"]);
+});
+
 test("another disk's files in the place of a folder's own delete nothing unasked, and a rename needs no question", async () => {
   const names = Array.from({ length: 12 }, (_, at) => `${at}.txt`);
   const files = Object.fromEntries(names.map((name) => [`a/${name}`, name]));

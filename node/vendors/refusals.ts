@@ -21,10 +21,10 @@ export const needsBilling = (reason: string): boolean => NEEDS_BILLING.test(reas
 /** Longer than what the account may ask within a minute. Some vendors call that a busy moment, and waiting never helps. */
 const ABOVE_LIMIT = /request too large/i;
 
-/** A "string too long" is a single field, such as a name. */
+/** A "string too long" is a single field, such as a name, and what "took too long" a busy service. */
 const TOO_LONG = new RegExp(
   [
-    "context[_ ](?:length|window)|maximum (?:context|prompt)|request too large|(?<!string )too long",
+    "context[_ ](?:length|window)|maximum (?:context|prompt)|request too large|(?<!string |took |service )too long",
     "exceeds? the (?:maximum|model's) .{0,200}token|tokens in the prompt cannot exceed",
     "reduce the length of (?:the|your) (?:input|messages|prompt)",
   ].join("|"),

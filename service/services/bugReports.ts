@@ -1,12 +1,11 @@
 /** The bug reports of users, which the operator reads. */
 import type { BugReport } from "#common/api/help.ts";
-import { startOfDay } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createAccounts } from "./accounts.ts";
 import { createEncryption } from "./encryption.ts";
-import { createNotifications } from "./notifications/notifications.ts";
+import { createQueueNotices } from "./notifications/queueNotices.ts";
 
 export interface StoredBugReport {
   readonly at: number;
@@ -16,12 +15,15 @@ export interface StoredBugReport {
 
 const LISTED = 200;
 
-export function createBugReports({ db, now, use }: ServiceContext) {
-  const [accounts, encryption, notifications] = [
-    use(createAccounts),
-    use(createEncryption),
-    use(createNotifications),
-  ];
+export function createBugReports(context: ServiceContext) {
+  const { db, now, use } = context;
+  const [accounts, encryption] = [use(createAccounts), use(createEncryption)];
+  const notices = createQueueNotices(context, {
+    kind: "review_request",
+    title: "Somebody has reported a bug",
+    body: "Others that come before you look may have no notice of their own.",
+    path: "/app/admin/bug-reports",
+  });
   migrate(db, "bug-reports", [
     `CREATE TABLE bug_reports (
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -58,16 +60,11 @@ export function createBugReports({ db, now, use }: ServiceContext) {
       const kept = { ...report, context: report.include_context ? report.context : undefined };
       const cell = encryption.encryptCell(accountId, JSON.stringify(kept));
       if (insert.run(accountId, report.client_id, now(), cell).changes === 0) return;
-      for (const { id } of accounts.listOperators())
-        notifications.notify(id, {
-          kind: "review_request",
-          title: "Somebody has reported a bug",
-          body: "You are told once a day, however many there are.",
-          path: "/app/admin/bug-reports",
-          onceKey: `bug reports ${startOfDay(now())}`,
-        });
+      notices.tell(accounts.listOperators().filter(({ id }) => id !== accountId));
     },
-    listLatest: (): StoredBugReport[] =>
-      selectLatest.all().map(({ id, report, ...row }) => ({ ...row, report: open(id, report) })),
+    listLatest(): StoredBugReport[] {
+      notices.noteLook();
+      return selectLatest.all().map(({ id, report, ...row }) => ({ ...row, report: open(id, report) }));
+    },
   };
 }

@@ -117,6 +117,8 @@ const LISTED_PASSWORDS: readonly Sample[] = [
   ["كلمات المرور\nالبنك: hallo125welt", "hallo125welt"],
   ["My passwords\nmy email: marmot77\nmy bank: Haselnuss7", "marmot77", "Haselnuss7"],
   ["Passwords:\nMinka2019\nSommer!Regen", "Minka2019", "Sommer!Regen"],
+  ["Can you sort these? My passwords:\nNetflix: hunter2\nAmazon: sunflower9", "hunter2", "sunflower9"],
+  ["My passwords are:\nNetflix: hunter2\nAmazon: sunflower9", "hunter2", "sunflower9"],
   ["name,url,username,password\nmy.bank.example,https://my.bank.example,ada,Tulpe-Zaun-9", "Tulpe-Zaun-9"],
   ["Konto\tBenutzer\tPasswort\nmein Router\tadmin\tTulpe-Zaun-8", "Tulpe-Zaun-8"],
   ["name, url, password\nmy bank, bank.example, Tulpe-Zaun-7", "Tulpe-Zaun-7"],
@@ -402,6 +404,7 @@ const CODES_ELSEWHERE: readonly Sample[] = [
 /** Likely passwords, and codes that open something. A chat hides them in every mode but "as written". */
 export const ACCESS: readonly Sample[] = [
   ["The codes are:\nGarage: 4471\nFront door: 8812", "4471", "8812"],
+  ["Door codes:\n- Garage: 4471\n- Front door: 8812", "4471", "8812"],
   ["The codes are:\nada@example.org\nhallo126welt", "hallo126welt"],
   ["Films\nada@example.org\nhunter2\n\nMusic\nada@example.org\nx7qq-2aa9", "hunter2", "x7qq-2aa9"],
   ...NOTED_CODES,

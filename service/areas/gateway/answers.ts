@@ -150,7 +150,7 @@ async function readWhole<Result>(
     return result;
   } catch (failure) {
     if (relay.signal.aborted) errorCode = "ABORTED";
-    throw explainBreak(failure);
+    throw relay.signal.aborted ? serviceEnded() : explainBreak(failure);
   } finally {
     record?.close();
     relay.finish({ ...meter.spent(errorCode === "ABORTED"), errorCode });

@@ -1,19 +1,24 @@
 /** The people who asked for access and wait for an operator's yes. */
 import type { AccessRequest } from "#common/api/admin/access.ts";
-import { HOUR_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { createAccounts } from "../accounts.ts";
-import { createNotifications } from "../notifications/notifications.ts";
+import { createQueueNotices } from "../notifications/queueNotices.ts";
 import { createInvitations } from "./invitations.ts";
 
 /** The oldest make room for new ones: a flood of made-up requests closes the door to nobody. */
 const KEPT = 1_000;
 
-export function createAccessRequests({ db, now, use }: ServiceContext) {
+export function createAccessRequests(context: ServiceContext) {
+  const { db, now, use } = context;
   const [accounts, invitations] = [use(createAccounts), use(createInvitations)];
-  const notifications = use(createNotifications);
+  const notices = createQueueNotices(context, {
+    kind: "access_request",
+    title: "Somebody asks for access",
+    body: "Nobody gets an account before you say yes.",
+    path: "/app/admin/access",
+  });
   migrate(db, "access-requests", [
     `CREATE TABLE access_requests (email TEXT PRIMARY KEY, name TEXT NOT NULL, asked_at INTEGER NOT NULL) STRICT;
     CREATE TRIGGER access_request_of_account AFTER INSERT ON accounts BEGIN
@@ -40,27 +45,16 @@ export function createAccessRequests({ db, now, use }: ServiceContext) {
     invitations.invite(email);
   });
 
-  /** Whoever has seen the list needs another notice of what comes after that. */
-  let lookedAt = now();
-
   return {
     ask(email: string, name: string): void {
       if (accounts.isEmpty())
         throw refuse(409, "not_set_up", "Whoever runs this service has not set it up yet. Ask again later.");
       if (insert.run(email, name, now()).changes === 0) return;
       trim.run();
-      for (const { id } of accounts.listOperators())
-        notifications.notify(id, {
-          kind: "access_request",
-          title: "Somebody asks for access",
-          body: "Nobody gets an account before you say yes.",
-          path: "/app/admin/access",
-          // The list says the rest: a flood of requests must not become one of mails.
-          onceKey: `access_request ${Math.floor(now() / HOUR_MS)} ${lookedAt}`,
-        });
+      notices.tell(accounts.listOperators());
     },
     list(): AccessRequest[] {
-      lookedAt = now();
+      notices.noteLook();
       return select
         .all()
         .map(({ asked_at, ...request }) => ({ ...request, asked_at: new Date(asked_at).toISOString() }));

@@ -2,7 +2,6 @@
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import type { SavedSubmission, TemplateSubmission } from "#common/api/marketplace.ts";
 import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
-import { startOfDay } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -10,6 +9,7 @@ import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createQueueNotices } from "../../../services/notifications/queueNotices.ts";
 import { createListLimit } from "../../../services/wholeLists.ts";
 import { createItems } from "./items.ts";
 import { type Listing, publicHandleOf } from "./listing.ts";
@@ -42,8 +42,15 @@ function pathOf({ kind, slug }: Listing): string {
   return kind === PRIVACY_PACK_KIND ? `/app/marketplace?kind=${kind}` : "/app/marketplace?source=community";
 }
 
-export function createSubmissions({ db, now, use }: ServiceContext) {
+export function createSubmissions(context: ServiceContext) {
+  const { db, use } = context;
   const [accounts, items, notifications] = [use(createAccounts), use(createItems), use(createNotifications)];
+  const notices = createQueueNotices(context, {
+    kind: "review_request",
+    title: "A submission waits for your review",
+    body: "Nothing is in the marketplace before you approve it.",
+    path: "/app/admin/moderation",
+  });
   migrate(db, "market-submissions", [
     `CREATE TABLE market_submissions (
       account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, slug TEXT NOT NULL, is_pending INTEGER NOT NULL,
@@ -133,15 +140,7 @@ export function createSubmissions({ db, now, use }: ServiceContext) {
     requireRoom(listing.slug, Buffer.byteLength(stored), author.id);
     put.run(author.id, listing.slug, Number(isPending), stored);
     trimDrafts.run(author.id);
-    if (!isPending) return;
-    for (const { id } of accounts.listAdministrators())
-      notifications.notify(id, {
-        kind: "review_request",
-        title: "A submission waits for your review",
-        body: "Nothing is in the marketplace before you approve it. You are told once a day.",
-        path: "/app/admin/moderation",
-        onceKey: `submissions ${startOfDay(now())}`,
-      });
+    if (isPending) notices.tell(accounts.listAdministrators());
   }
 
   function getPending(slug: string): Row {
