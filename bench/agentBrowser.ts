@@ -119,6 +119,7 @@ export async function run(): Promise<Row[]> {
       () => ours.view.describeTarget(`link ${LINKS - 1}`),
       () =>
         ours.page.evaluate(`[...document.links].findIndex((link) => link.innerText === "Link ${LINKS - 1}")`),
+      ROUNDS,
     ),
   );
   await ours.end();

@@ -55,6 +55,8 @@ export async function run(): Promise<Row[]> {
     const { key: guardedKey } = (await guarded.post("/v1/api-keys")).body;
     for (const { kind, slug } of BUILTIN_CATALOGUE)
       if (kind === "redaction-pattern") await guarded.post(`/v1/templates/${slug}/install`, {});
+    // Before its compiler is warm, a service that has just begun takes twice as long.
+    for (let at = 0; at < 60; at++) await untilFirstByte(`${origin}/v1/messages`, key, writeRequest(3, 2));
     let turns = LONG_TURNS;
     /** The next turn of a conversation of 500 kB, which must be answered. */
     const proceed = (asKey: string) => {

@@ -65,7 +65,7 @@ export function* findListedPasswords(text: string) {
     const before = `${index > REACH ? "" : "\n"}${text.slice(Math.max(0, index - REACH), index)}`;
     const isHeading = BEFORE.test(before) || (ENDS_WITH_COLON.test(heading) && SENTENCE_BEFORE.test(before));
     if (start <= done || !isHeading) continue;
-    const level = /#+(?=[^\n]*$)/.exec(before)?.[0].length ?? 6;
+    const level = /(?<!#)#{1,6}(?=[^\n#]*$)/.exec(before)?.[0].length ?? 6;
     // Another entry of the list in which "Change passwords" is one holds none, unless a sign stands before its value.
     const entry = /\n([ \t]*)[-*•+][ \t]+\S[^\n]*$/.exec(before);
     const least = entry ? (entry[1] ?? "").length + 1 : 0;

@@ -21,7 +21,7 @@ const WRAPPED = new RegExp(
   String.raw`(?:${NAMES})[^\n.:;=?!|<>。]{0,100}?(?=:?[ \t]{0,3}\r?\n)(?:(?:(?<=${IS}):?|:(?=\s{1,12}\S{4,64}[ \t]{0,3}(?:\r?\n(?!(?!\w{1,10}:\/\/)(?=\S*(?:\d|\p{L}[^\p{L}\s]\p{L}))\S{4,64}[ \t]{0,3}(?:\r?\n|$))|$)))${LINE_END}(?:[>#*/]{0,2}${LINE_END})?(?=\S)|${LINE_END}(?=${IS}|${LEADS_ON}|passe|sandi|khẩu|(?:ال)?(?:مرور|سر)|\p{L}[^\n.:;=?!|<>。]{0,60}?${ONLY_IS})|(?<=${LEADS_ON})${LINE_END}(?=\p{L}))`,
   "giu",
 );
-const END = /\s[\s>#*/]*$/;
+const END = /\s[\s>#*/]{0,60}$/;
 const ENDS_WITH_IS = new RegExp(`(?:${IS}|:)$`, "iu");
 const ENDS_OPEN = new RegExp(`${LEADS_ON}$`, "iu");
 /** The line has told its secret. */
