@@ -9,7 +9,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocket } from "ws";
 import { type CloudService, startCloudService } from "#e2e/cloudService.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
-import { median, type Row } from "./row.ts";
+import { allow, median, type Row } from "./row.ts";
 import { ATTACKS, type Attack, SLOW_PDFS, writePdf } from "./service/attacks.ts";
 import { watchWaits } from "./service/waits.ts";
 
@@ -165,7 +165,7 @@ async function measureAttack(what: string, attack: Attack, watch: Watch = watchP
     const [ours = [], plain = []] = await watch(attacked, idle, asking, aside);
     end.abort();
     await attacking;
-    const [ourWait, plainWait] = [percentile(ours, 1), percentile(plain, 1) + ALLOWED_MS];
+    const [ourWait, plainWait] = [percentile(ours, 1), percentile(plain, 1) + allow(ALLOWED_MS)];
     return {
       what: `a guest sends ${what}: the longest wait of somebody else`,
       ours: ourWait,
@@ -233,8 +233,9 @@ async function measureWork(): Promise<Row[]> {
     end.abort();
     await Promise.allSettled(work);
 
+    const allowed = allow(ALLOWED_MS);
     const compareWaits = (what: string, part: number): Row => {
-      const [ourWait, plainWait] = [percentile(ours, part), percentile(plain, part) + ALLOWED_MS];
+      const [ourWait, plainWait] = [percentile(ours, part), percentile(plain, part) + allowed];
       return { what, ours: ourWait, plain: plainWait, ratio: ourWait / plainWait, limit: 1, unit: "ms" };
     };
     const beside = `(plain: an idle service's and ${ALLOWED_MS} ms)`;

@@ -3,7 +3,7 @@ import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import type * as TestCloud from "#service/testing/testCloud.ts";
-import { compareReported, type Row } from "./row.ts";
+import { allow, compareReported, type Row } from "./row.ts";
 import { importWithVite } from "./service/importWithVite.ts";
 
 const ALLOWED_MS = 10;
@@ -63,6 +63,7 @@ export async function run(): Promise<Row[]> {
       turns += 2;
       return untilFirstByte(`${origin}/v1/messages`, asKey, writeRequest(turns, 50));
     };
+    const allowed = allow(ALLOWED_MS);
     const measure = (what: string, body: string) =>
       compareReported(
         `${what} (plain: the vendor itself, the search for secrets and ${ALLOWED_MS} ms)`,
@@ -74,7 +75,7 @@ export async function run(): Promise<Row[]> {
           const searched = performance.now() - started;
           return (
             searched +
-            ALLOWED_MS +
+            allowed +
             (await untilFirstByte(`${vendors.origins.anthropic}/v1/messages`, TEST_KEY, body))
           );
         },

@@ -6,7 +6,7 @@ import { callVendor } from "#node/vendors/call.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
 import type * as TestCloud from "#service/testing/testCloud.ts";
-import { compareReported, type Row } from "./row.ts";
+import { allow, compareReported, type Row } from "./row.ts";
 import { importWithVite } from "./service/importWithVite.ts";
 
 const MEMORIES = 5_000;
@@ -67,7 +67,8 @@ export async function run(): Promise<Row[]> {
       }),
     );
     const what = `a turn reaches the vendor, ${MEMORIES} memories, ${RULES} rules (plain: a direct call and ${ALLOWED_MS} ms)`;
-    return [await compareReported(what, 1, throughService, async () => (await direct()) + ALLOWED_MS, 21)];
+    const allowed = allow(ALLOWED_MS);
+    return [await compareReported(what, 1, throughService, async () => (await direct()) + allowed, 21)];
   } finally {
     await Promise.all([cloud.close(), vendors.stop()]);
   }

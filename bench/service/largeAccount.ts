@@ -4,7 +4,7 @@ import { createCalls } from "#service/services/ledger/calls.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createRetrieval } from "#service/services/retrieval.ts";
 import { register, startTestCloud, type TestAccount } from "#service/testing/testCloud.ts";
-import { compare, type Row } from "../row.ts";
+import { compare, type Row, within } from "../row.ts";
 
 const ROUNDS = 41;
 
@@ -92,23 +92,14 @@ export async function run(): Promise<Row[]> {
       await bySize("History: a common word in titles", "/v1/sync/search?q=notes"),
       await bySize("Memory: a page", "/v1/tesk/memory?status=active&expiry=active"),
       await bySize("Memory: a search", "/v1/tesk/memory?status=active&q=word"),
-      { ...retrieval, plain: 50, ratio: retrieval.ours / 50 },
+      within(retrieval.what, retrieval.ours, 50),
       searched,
     ];
     bookCalls(large, 100_000);
     const started = performance.now();
     await account.delete("/v1/auth/me", { confirm: "DELETE" });
     const answered = performance.now() - started;
-    return [
-      ...rows,
-      {
-        ...retrieval,
-        what: "Account: the deletion of a large one is confirmed / 6 s",
-        ours: answered,
-        plain: 6_000,
-        ratio: answered / 6_000,
-      },
-    ];
+    return [...rows, within("Account: the deletion of a large one is confirmed / 6 s", answered, 6_000)];
   } finally {
     await Promise.all([large.cloud.close(), small.cloud.close()]);
   }
