@@ -22,11 +22,17 @@ async function writeLate(reply: Promise<Response>): Promise<string> {
   }
 }
 
-export async function replyInTime(reply: Promise<Response>, dueMs = REPLY_DUE_MS): Promise<Response> {
+/** The time counts once the request has `arrived`: over a slow line, a question's files can take minutes. */
+export async function replyInTime(
+  reply: Promise<Response>,
+  arrived: Promise<void>,
+  dueMs = REPLY_DUE_MS,
+): Promise<Response> {
   const waiting = new AbortController();
   const wait = (ms: number) =>
     delay(ms, undefined, { signal: waiting.signal, ref: false }).catch(() => undefined);
-  const response = await Promise.race([reply, wait(dueMs)]).finally(() => waiting.abort());
+  const due = arrived.then(() => wait(dueMs));
+  const response = await Promise.race([reply, due]).finally(() => waiting.abort());
   if (response) return response;
 
   async function* write(): AsyncGenerator<Buffer> {

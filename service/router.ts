@@ -138,23 +138,24 @@ export function createRouter({ use, config, steadyNow: now }: ServiceContext, ro
   }
 
   /** A large body waits here before any of it is read. */
-  async function serveInRoom(c: Context, route: Route): Promise<Response> {
+  async function serveInRoom(c: Context, route: Route, onArrived: () => void): Promise<Response> {
     const bytes = weighBody(c, route.endpoint);
-    if (!(bytes >= LARGE_BODY)) return serve(c, route);
+    if (!(bytes >= LARGE_BODY)) return serve(c, route, onArrived);
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const release = await byteRoom.enter(caller.account?.id ?? "", bytes, openArrival(c));
     try {
-      return await serve(c, route);
+      return await serve(c, route, onArrived);
     } finally {
       release();
     }
   }
 
-  async function serve(c: Context, route: Route): Promise<Response> {
+  async function serve(c: Context, route: Route, onArrived: () => void): Promise<Response> {
     const { key, endpoint, handle } = route;
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const accountId = caller.account?.id ?? "";
     const parseBody = endpoint.body && (await bodies.receive(c, accountId, endpoint));
+    onArrived();
     const user = accountId || strangerOf(c);
     await turns.take(user);
     // A body may take minutes to arrive. Whoever was signed out meanwhile must not make themselves a new key with it.
@@ -215,9 +216,13 @@ export function createRouter({ use, config, steadyNow: now }: ServiceContext, ro
     // The web app puts /api in front of every path when it has no other address for the service.
     const pattern = path.replace(/\.\.\.$/, "{.+}");
     app.on(method, [pattern, `/api${pattern}`], every(speak, noStore), every(...guards), (c) => {
-      const reply = serveInRoom(c, route);
+      let onArrived = () => {};
+      const arrived = new Promise<void>((resolve) => {
+        onArrived = resolve;
+      });
+      const reply = serveInRoom(c, route, onArrived);
       // Programs of the vendors' own wait for as long as a model takes.
-      return route.endpoint.dialect ? reply : replyInTime(reply);
+      return route.endpoint.dialect ? reply : replyInTime(reply, arrived);
     });
     endpoints.push({ method, path, access });
   }

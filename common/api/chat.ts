@@ -113,6 +113,8 @@ export const turnBody = z
     /** How many messages stand before this turn; ratings name it so. The length of `context` when left out. */
     turn_idx: z.int().min(0).optional(),
     context: earlierMessages,
+    /** Where the user is: the model is told the day there. */
+    time_zone: z.string().max(100).optional(),
     flags: z.object({ cheap: z.boolean(), careful: z.boolean() }).partial().default({}),
     endpoints: vendorKeys.optional(),
     attachments,

@@ -74,6 +74,7 @@ export interface OrchestrateRequest {
   answered_here?: true;
   /** How many messages stand before this turn. */
   turn_idx: number;
+  time_zone?: string;
   mode: ChatMode;
   context: { role: "user" | "assistant"; content: string }[];
   flags: { cheap?: true; careful?: true };

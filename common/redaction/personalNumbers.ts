@@ -33,11 +33,11 @@ const findsAfter = (
 ): Detector => {
   const patterns = [
     new RegExp(
-      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}["' :#=]{1,4}(${value})(?![\p{L}\d])`,
+      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}["'*\x60 :#=]{1,6}(${value})(?![\p{L}\d])`,
       "dgiu",
     ),
     new RegExp(
-      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${PURPOSE}(?: (?:${IS_WORDS}) |[ \t]?[:=][ \t]?)(${value})(?![\p{L}\d])`,
+      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${PURPOSE}(?: (?:${IS_WORDS}) |[ \t]?[:=][ \t]?)["'*\x60]{0,3}(${value})(?![\p{L}\d])`,
       "dgiu",
     ),
   ];
@@ -87,7 +87,7 @@ const PHONE_WORDS = [
   "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร",
 ].join("|");
 const AFTER_PHONE = new RegExp(
-  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}|[ -](?:number|no|nr))\.?${IS}["' :#=]{0,4}$`,
+  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}|[ -](?:number|no|nr))\.?${IS}["'*\x60 :#=]{0,6}$`,
   "iu",
 );
 const AROUND = 40;

@@ -1,6 +1,7 @@
 /** What a private question leaves out, each under a marker of its own, which leads back to it in the answer. */
 import { listMatches } from "#common/listMatches.ts";
 import type { Detector } from "#common/redaction/detectors.ts";
+import { textBefore } from "#common/redaction/knownValues.ts";
 import { replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { defaultPlaceholder, detect } from "#common/redaction/redaction.ts";
 
@@ -17,10 +18,12 @@ export function createHiddenDetails() {
   const counts = new Map<string, number>();
   const reserved = new Set<string>();
   let chat = "";
+  /** What stands before the answer in the next question too: it tells what "It's …" is about. */
+  let asked = "";
   let detectors: readonly (readonly Detector[])[] = [];
 
   /** A detail stays out where the next question, which has this answer in it, would send it along. `before` is shown already. */
-  function reveal(text: string, before = ""): string {
+  function reveal(text: string, before = asked): string {
     const places: { token: string; start: number; end: number }[] = [];
     let whole = before;
     let done = 0;
@@ -43,7 +46,7 @@ export function createHiddenDetails() {
     reveal,
     /** For an answer that comes in pieces. */
     createPieceRevealer(): (piece: string) => string {
-      let shown = "";
+      let shown = asked;
       return (piece) => {
         const revealed = reveal(piece, shown);
         shown = (shown + revealed).slice(-REMEMBERED);
@@ -53,6 +56,7 @@ export function createHiddenDetails() {
     /** What the chat itself says is known to the next question, as is what these detectors find. */
     begin(texts: readonly string[], used: readonly (readonly Detector[])[]): void {
       chat = texts.join("\n");
+      asked = textBefore(texts, texts.length);
       detectors = used;
     },
     /** For answers that got details back: nothing else tells a PIN, or a password that is a plain word. */

@@ -194,7 +194,7 @@ export function createMembers(db: Database, now: () => number) {
       if (isLastManager(spaceId, accountId) && ofSpace.all(spaceId).length > 1)
         throw refuseCommand(
           "LAST_ADMINISTRATOR",
-          "The last administrator can only leave after everybody else.",
+          "Make somebody else an administrator first: in the web app, under Rooms, in the space's Members.",
         );
       // Before the last member takes the space along, and with it what tells of their work there.
       void sayFarewell(spaceId, accountId);

@@ -78,6 +78,7 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
       <MemoryCorrectionMenu
         describedBy={titleId}
         memoryId={memory.id}
+        scope={memory}
         disabled={memory.can_mutate === false}
         {...correction}
       />

@@ -1,5 +1,6 @@
 /** Corrects a memory in one click: withdraws it as wrong, expires it as outdated, or moves it to the project. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import type { ContextSource } from "#common/chat/wire.ts";
 import { Badge, Button, Menu, MenuItem, useAction, useDismissOnOutsideClick } from "#ui/index.ts";
 import {
   MEMORY_CORRECTION_REASONS,
@@ -15,6 +16,8 @@ export interface MemoryCorrectionMenuProps {
   /** The element with the memory's own words, where several stand in a list. */
   describedBy?: string | undefined;
   projectScopeId?: string | null | undefined;
+  /** Where the memory lies now. */
+  scope?: Pick<ContextSource, "scope_id" | "scope_type"> | undefined;
   disabled?: boolean;
   onCorrected?: ((reason: MemoryCorrectionReason) => void) | undefined;
   size?: "sm" | "md";
@@ -24,6 +27,7 @@ export function MemoryCorrectionMenu({
   memoryId,
   describedBy,
   projectScopeId,
+  scope,
   disabled = false,
   onCorrected,
   size = "sm",
@@ -32,9 +36,11 @@ export function MemoryCorrectionMenu({
   const [marked, setMarked] = useState("");
   const { busy, error, run } = useAction();
   const isOfTeam = useIsReadByTeam(projectScopeId);
+  const isTeams = useIsReadByTeam(scope?.scope_id, scope?.scope_type);
   // It is there to keep a memory to fewer questions, and must not tell it to more people.
   const withoutProject = projectScopeId
-    ? isOfTeam && "A team reads what this project remembers"
+    ? (isTeams && "It is a team's, which would lose it") ||
+      (isOfTeam && "A team reads what this project remembers")
     : "No project is available for this memory";
   const root = useRef<HTMLDivElement>(null);
   const trigger = useRef<HTMLButtonElement>(null);

@@ -17,7 +17,7 @@ import { createPreferences } from "../../services/preferences.ts";
 
 /** Who pays for a run, how much at the most, and the model that answers it from its start to its end, if that is fixed. */
 export interface RunBudget
-  extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId" | "pin"> {
+  extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId" | "pin" | "timeZone"> {
   readonly runId: string;
   readonly limitUsd: number;
 }

@@ -145,6 +145,8 @@ export interface TurnRequest
     isAnsweredHere: boolean;
     /** How many messages of the conversation stand before this turn. */
     turnIndex: number;
+    /** Of whoever reads the answer. Left out, the one of the account's profile, which most leave empty. */
+    timeZone: string;
     /** Groups the calls of several turns in the ledger, such as those of one agent run. */
     runId: string;
     workItemId: string;

@@ -99,7 +99,9 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
       </header>
       {share.from && (
         <p>
-          Kept in sync while {share.from} is connected. It lies in <code>{share.path}</code>.
+          Kept in sync while {share.from} is connected. It lies in <code>{share.path}</code>. What you delete
+          in it is deleted on {share.from} too, and a copy that you delete as a whole comes back: to have none
+          here, stop sharing it there.
         </p>
       )}
       <p>{share.from ? copyText(syncState) : syncText(syncState)}</p>

@@ -835,6 +835,18 @@ test.each([
   },
 );
 
+test("a question is told the day where it is asked", async () => {
+  const user = await scene.newUser();
+  const days: (string | undefined)[] = [];
+  // Between these two it is never the same day.
+  for (const time_zone of ["Pacific/Kiritimati", "Pacific/Pago_Pago"]) {
+    await user.ask({ ...options({}), time_zone });
+    days.push(/Today is ([^\n]+)\./.exec(scene.lastQuestion().system)?.[1]);
+  }
+  expect(days[0]).toBeTruthy();
+  expect(days[0]).not.toBe(days[1]);
+});
+
 test("the estimate counts what the turn then adds", async () => {
   const user = await scene.newUser();
   await rememberGeese(user);

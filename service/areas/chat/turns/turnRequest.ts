@@ -66,6 +66,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     prompt: body.prompt,
     messages: body.context.filter(({ content }) => content !== ""),
     turnIndex: body.turn_idx ?? body.context.length,
+    timeZone: body.time_zone,
     mode: oneOf(body.mode, CHAT_MODES, "auto" as const),
     verifyLevel: body.verify_level,
     // A chat turn names all keys that the user has: with none, the remembered ones are dropped.

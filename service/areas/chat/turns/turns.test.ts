@@ -296,6 +296,18 @@ describe("with the operator's shared key", () => {
     expect(user.listCalls().map((call) => call.key_source)).toEqual([...Array(3).fill("shared"), "own"]);
   });
 
+  test("it answers where the key of a team fails, which its members can't mend", async () => {
+    const user = await shared.newUser();
+    const { id } = (await user.post("/v1/teams", { name: "Farm" })).body.team;
+    await user.post(`/v1/teams/${id}/keys/google`, { key: `${TEST_KEY}-team` });
+    shared.vendors.answerNext({ status: 401, body: { message: "No" } });
+    expect((await user.ask({ endpoints: {} })).status).toBe(200);
+    expect(user.listCalls().map(({ vendor, key_source }) => [vendor, key_source])).toEqual([
+      ["google", "team"],
+      ["mistral", "shared"],
+    ]);
+  });
+
   test("a refusal that repeats somebody's own words takes no model from the others", async () => {
     const [user, other] = [await shared.newUser(), await shared.newUser()];
     const { model } = (await other.ask({ endpoints: {} })).body;

@@ -19,6 +19,7 @@ export interface AgentSettings
   readonly id: string;
   readonly name?: string;
   readonly tools: readonly string[];
+  readonly scheduleTz?: string | null;
 }
 
 export interface StoredRun {

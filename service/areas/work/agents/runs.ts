@@ -44,6 +44,7 @@ const budgetOf = ({ id: runId, accountId, agent, task }: StoredRun): RunBudget =
   ...task,
   purpose: task ? "task" : "agent",
   pin: agent.modelRef ?? undefined,
+  timeZone: agent.scheduleTz ?? undefined,
   limitUsd: agent.maxCostUsd,
 });
 

@@ -37,6 +37,15 @@ test.each([
   expect(vendors.questions).toHaveLength(1);
 });
 
+test("a morning's routine is told the day where its user is", async () => {
+  const { vendors, runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    'schedule: {cron: "0 8 * * *", timezone: Asia/Tokyo}',
+  );
+  await runDueAt("2031-05-05T23:00Z");
+  expect(vendors.questions[0]?.system).toContain("Today is Tuesday, 6 May 2031.");
+});
+
 test("after a kill the cut-off run has failed with a notice, and three missed days make one run and a notice", async () => {
   const { ada, id, history, vendors, restartAfterKill } = await startWithRoutine(
     "2031-05-05T10:00Z",

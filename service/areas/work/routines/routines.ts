@@ -192,7 +192,8 @@ export function createRoutines(context: ServiceContext) {
     const { accountId, budgetCentsPerRun } = routine;
     store.beginRun(routine, runId);
     const pin = await model.findLocal(accountId);
-    const budget = { accountId, runId, purpose: "routine", pin, limitUsd: budgetCentsPerRun / 100 };
+    const limitUsd = budgetCentsPerRun / 100;
+    const budget = { accountId, runId, purpose: "routine", pin, timeZone: routine.timezone, limitUsd };
     const host = hostFor(budget, writeInstructions(routine));
     const patience = isScheduled ? askWithinBudget : undefined;
     const outcome = await executeRoutine(routine, host, signal, patience).catch((failure) => {

@@ -384,6 +384,19 @@ export function createRoute({ use }: ServiceContext) {
     return payable.length > 0 ? payable : ranked.slice(0, 1);
   }
 
+  /** A team's key fails for all its members at once, and they can't mend it: the operator's keys answer then. */
+  function listStandby(
+    turn: Turn,
+    facts: RoutingFacts,
+    { first, inputTokens, fixed }: { first: RankedCandidate; inputTokens: number; fixed: number },
+  ): RankedCandidate[] {
+    if (first.connection.source !== "team") return [];
+    const keys = facts.keys.filter(({ source }) => source === "shared");
+    return leaveOutSpentKeys(turn, ranking.list(turn, { ...facts, keys }), inputTokens).filter(
+      (candidate) => !findMisfit(turn, candidate, fixed),
+    );
+  }
+
   function choose(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
     const facts = gatherFacts(turn, classification);
     const { pinned, missing, unknown } = turn.pin
@@ -413,7 +426,9 @@ export function createRoute({ use }: ServiceContext) {
     const expectedUsd = estimateCost(planned);
     const limitUsd = budgets.findMessageLimit(turn.accountId);
     const isAutomatic = !pinned || turn.isDefaultPin === true;
-    const fallbacks = isAutomatic ? chooseFallbacks(turn, [first, ...others]) : [];
+    const fallbacks = isAutomatic
+      ? chooseFallbacks(turn, [first, ...others, ...listStandby(turn, facts, { first, inputTokens, fixed })])
+      : [];
     const model = modelOf(first);
     const replaced =
       unknown ?? (pinned && !isSameCandidate(pinned, first) ? pinOf(modelOf(pinned)) : undefined);

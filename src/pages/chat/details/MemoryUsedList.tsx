@@ -84,7 +84,9 @@ function MemoryItemRow({ item }: { item: ContextSource }) {
       {memoryId && (
         <div className="details-line">
           <Link to={memoryLibraryLink(memoryId, item)}>Jump to memory</Link>
-          {item.can_mutate && <MemoryCorrectionMenu memoryId={memoryId} projectScopeId={projectScopeId} />}
+          {item.can_mutate && (
+            <MemoryCorrectionMenu memoryId={memoryId} scope={item} projectScopeId={projectScopeId} />
+          )}
         </div>
       )}
     </li>

@@ -6,6 +6,7 @@ import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { chosenModel, isModelPinExplicit, vendorOfPin } from "../../../lib/chat/models.ts";
 import { type ChatPrefs, loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
+import { browserTimeZone } from "../../../lib/format.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { listLaterFiles } from "./earlierFiles.ts";
 import type { OutboundTexts } from "./localStep.ts";
@@ -97,6 +98,7 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
     prompt: texts.prompt,
     ...turn.name(),
     turn_idx: turn.countEarlier(),
+    time_zone: browserTimeZone(),
     mode: plan.mode,
     context: texts.context,
     flags: FLAGS_BY_BUDGET.get(plan.budget) ?? {},
