@@ -191,6 +191,14 @@ export interface VendorMemoryStatus {
 /** For a model, which else answers "Forget that" with "I have forgotten it". */
 export const HOW_TO_FORGET =
   "You can't change what is saved: whoever wants something forgotten or corrected does it in the settings, under “What Corvane remembers”.";
+/** The same in the window, which shows conversations alone. */
+export const HOW_TO_FORGET_IN_WINDOW =
+  "You can't change what is saved: whoever wants something forgotten removes its conversation under “Memory”, and corrects what their account remembers in the web app's settings, under “What Corvane remembers”.";
+
+const FORGET =
+  /(?<!\p{L})(?:forget|vergiss|vergess|oubli|olvid|diment|esque[cç]|vergeet|zapomn|zapome|glöm|glem)|забуд|忘|잊/iu;
+/** "Forget that" shares no word with what is saved, so that nothing goes along with it which would tell the model how. */
+export const asksToForget = (question: string): boolean => FORGET.test(question);
 
 /** As a form shows it: a text unchanged, any other value as indented JSON. */
 export const editableText = (value: unknown): string =>

@@ -1,5 +1,5 @@
 /** What a question is given besides its own words: the project's brief and pinned memories, and related history. */
-import { HOW_TO_FORGET } from "#common/memory.ts";
+import { asksToForget, HOW_TO_FORGET_IN_WINDOW } from "#common/memory.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import type { Message } from "#node/vendors/messages.ts";
@@ -73,12 +73,11 @@ export async function contextFor(
   const instructions = [
     turn.remembered.instructions,
     project?.systemPrompt,
-    memories.length > 0 &&
-      [
-        "What is remembered about the user:",
-        ...memories.map((memory) => `- ${memory.text}`),
-        HOW_TO_FORGET,
-      ].join("\n"),
+    [
+      ...(memories.length > 0 ? ["What is remembered about the user:"] : []),
+      ...memories.map((memory) => `- ${memory.text}`),
+      ...(memories.length > 0 || asksToForget(turn.prompt) ? [HOW_TO_FORGET_IN_WINDOW] : []),
+    ].join("\n"),
   ]
     .filter(Boolean)
     .join("\n\n");

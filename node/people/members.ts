@@ -194,7 +194,7 @@ export function createMembers(db: Database, now: () => number) {
       if (isLastManager(spaceId, accountId) && ofSpace.all(spaceId).length > 1)
         throw refuseCommand(
           "LAST_ADMINISTRATOR",
-          "Make somebody else an administrator first: in the web app, under Rooms, in the space's Members.",
+          "The last administrator can't leave. Make somebody else one first: in the web app, under Rooms, in the space's Members.",
         );
       // Before the last member takes the space along, and with it what tells of their work there.
       void sayFarewell(spaceId, accountId);

@@ -3,7 +3,7 @@
  * sources and earlier conversations that bear on its question.
  */
 import type { ContextMeta, ContextSource } from "#common/chat/wire.ts";
-import { HOW_TO_FORGET } from "#common/memory.ts";
+import { asksToForget, HOW_TO_FORGET } from "#common/memory.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { isAnswerWish } from "#node/recall/topics.ts";
@@ -281,7 +281,9 @@ export function createRetrieval({ now, use }: ServiceContext) {
       if (request.countUse ?? true)
         for (const { origin } of items)
           if (origin.canonical_memory_id) memorySearch.countUse(origin.canonical_memory_id);
-      return describe(items, strategy, breadth ? noteChanges(request, items) : [], request.repeats);
+      const notes = breadth ? noteChanges(request, items) : [];
+      const isUntold = items.length === 0 && (request.withMemories ?? true) && asksToForget(request.question);
+      return describe(items, strategy, isUntold ? [...notes, HOW_TO_FORGET] : notes, request.repeats);
     },
 
     /** For a chat that looks through sources and conversations itself. */

@@ -68,6 +68,10 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
       MOST_COMPARED_CHARACTERS,
     ).reverse();
     if (wordings.length === 0) return "present";
+    // Without a title of its own, a memory is called by the beginning of its present words, which are no part of the earlier ones.
+    const title = textOf(memory.content).startsWith((memory.title ?? "").replace(/…$/, ""))
+      ? undefined
+      : memory.title;
     let targetId = brought?.id;
     for (const content of isLatestOnly ? wordings.slice(-1) : wordings) {
       const { action, memory_id } = assertions.remember(accountId, {
@@ -76,7 +80,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
         isFromFile: true,
         ...(memory.project_id && { scope: { type: "project", id: memory.project_id } }),
         targetId,
-        title: memory.title,
+        title,
         declaredSensitive: memory.sensitive,
         // The account that it comes from has remembered it.
         consent: true,

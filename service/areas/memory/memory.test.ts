@@ -40,7 +40,9 @@ test("an export's memories come along once, and what no longer holds stays out o
   });
   const sent = {
     memories: [
-      exported("1", "My dog is called Fido.", { earlier: ["My dog is called Rex."], pinned: true }),
+      exported("1", "My dog is called Fido.", {
+        ...{ title: "My dog is called Fido.", earlier: ["My dog is called Rex."], pinned: true },
+      }),
       exported("2", "I work at the harbour.", { status: "tombstoned" }),
       exported("3", "My sister lives in Porto.", { said_at: "2021-05-01T10:00:00.000Z" }),
       exported("4", " "),
@@ -108,6 +110,7 @@ test("a fact is used where it fits, corrected, withdrawn, and brought back by ea
   const id = await remember(ada, "My dog is called Rex.");
   expect(await used("What do dogs like?")).toEqual(["My dog is called Rex."]);
   expect((await retrieve("What is the capital of France?")).text).toBe("");
+  expect((await retrieve("Forget that, please.")).text).toContain("What Corvane remembers");
 
   await assertMemory(ada, "My dog is called Fido.", { intent: "correction", target_memory_id: id });
   expect((await retrieve("My dog?")).meta.sources).toMatchObject([
