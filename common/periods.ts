@@ -33,6 +33,10 @@ export const dayKey = (time: number): string => new Date(time).toISOString().sli
 /** "2026-01" */
 export const monthKey = (time: number): string => dayKey(time).slice(0, 7);
 
+/** What the clocks of that time zone show, as a time in UTC. Without one, those of this computer. */
+export const readWallClock = (time: number, timeZone?: string): number =>
+  Date.parse(`${new Date(time).toLocaleString("sv-SE", { timeZone }).replace(" ", "T")}Z`);
+
 /** The start of every day or week from the one that begins at `first` up to `last`. */
 export const listSteps = (first: number, last: number, step = DAY_MS): number[] =>
   Array.from({ length: Math.max(0, Math.floor((last - first) / step) + 1) }, (_, n) => first + n * step);

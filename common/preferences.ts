@@ -90,3 +90,7 @@ export function isTimeZone(name: string): boolean {
     return false;
   }
 }
+
+/** The first that exists: a routine without a schedule can name any. */
+export const pickTimeZone = (...zones: (string | undefined)[]): string =>
+  zones.find((zone) => zone && isTimeZone(zone)) ?? "UTC";

@@ -130,7 +130,11 @@ export const memoryApi = {
   /** For the window's chat: what is set for every answer, and the memories that its question needs. */
   "POST /v1/tesk/memory/recall": {
     access: "account",
-    body: z.object({ question: z.string().max(100_000), project_id: id.nullable() }),
+    body: z.object({
+      question: z.string().max(100_000),
+      project_id: id.nullable(),
+      time_zone: z.string().max(100).optional(),
+    }),
     reply: reply<{ instructions: string; memories: { id: string; title: string; text: string }[] }>(),
   },
   /** The present titles of what answers were given, by the ids that those keep: memories, conversations and sources. */

@@ -3,6 +3,7 @@
  * The service chooses them, as for the web app's chat.
  */
 import { asRecord, capList, cutText } from "#common/normalise.ts";
+import { localTimeZone } from "#node/routines/document.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Project } from "./ownProjects.ts";
 import { waitAtMost } from "./waitAtMost.ts";
@@ -35,7 +36,8 @@ export function createAccountMemories(accountService: Pick<AccountService, "ask"
     async recall(question: string, project: Project | undefined): Promise<Remembered> {
       let found = NOTHING_REMEMBERED;
       const project_id = project?.synced ? project.id : null;
-      const asked = accountService.ask("POST /v1/tesk/memory/recall", { body: { question, project_id } });
+      const body = { question, project_id, time_zone: localTimeZone() };
+      const asked = accountService.ask("POST /v1/tesk/memory/recall", { body });
       await waitAtMost(
         PATIENCE_MS,
         asked.then(({ instructions, memories }) => {

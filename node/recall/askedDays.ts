@@ -1,5 +1,5 @@
 /** The days that an English question names, such as "yesterday", "last week", "on Monday" or "in March". */
-import { DAY_MS } from "#common/periods.ts";
+import { DAY_MS, MINUTE_MS, readWallClock } from "#common/periods.ts";
 
 export interface Period {
   readonly from: number;
@@ -33,7 +33,15 @@ function countDaysSince(ago: string, date: Date): number {
   return ago === "last week" ? ((date.getUTCDay() + 6) % 7) + 1 : Number.POSITIVE_INFINITY;
 }
 
-export function readAskedDays(question: string, now: number): Period | undefined {
+/** Without a time zone, the days of this computer. */
+export function readAskedDays(question: string, now: number, timeZone?: string): Period | undefined {
+  const ahead = Math.round((readWallClock(now, timeZone) - now) / MINUTE_MS) * MINUTE_MS;
+  const period = readDays(question, now + ahead);
+  return period && { from: period.from - ahead, to: period.to - ahead };
+}
+
+/** `now` and the period are what the clocks show, as times in UTC. */
+function readDays(question: string, now: number): Period | undefined {
   const [, ago, weekday, month] = (ASKS_FOR_PAST.test(question) && NAMED.exec(question)) || [];
   const today = Math.floor(now / DAY_MS) * DAY_MS;
   const days = (first: number, last: number): Period => ({

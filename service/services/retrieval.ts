@@ -41,6 +41,8 @@ export interface RetrievalRequest {
   readonly readOutside?: (text: string) => string;
   /** The question goes to nobody but a model on this computer. */
   readonly staysHere?: boolean | undefined;
+  /** Of whoever asks: memories and chats are dated by its days. UTC when left out. */
+  readonly timeZone?: string | undefined;
   /** False for an estimate or a preview. */
   readonly countUse?: boolean | undefined;
   /** What else goes along with the question, so that nothing is sent twice. */
@@ -94,11 +96,11 @@ function describe(
   items: readonly Item[],
   strategy: string,
   notes: readonly string[],
-  repeats?: Repeats,
+  { repeats, timeZone = "UTC" }: RetrievalRequest,
 ): { text: string; meta: ContextMeta } {
   const blocks = items.map((item) => {
     const { heading, title, text, saidAt, begunAt } = item;
-    const days = describeDays(saidAt, begunAt);
+    const days = describeDays(saidAt, begunAt, timeZone);
     return isMemory(item)
       ? `[${heading} of ${days}] ${text}`
       : `[${heading} of ${days}: ${title}]\n${repeats?.replacePassages(text) ?? text}`;
@@ -170,7 +172,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     breadth: NonNullable<(typeof BREADTHS)[string]>,
   ): Promise<Item[]> {
     const { accountId, question, conversationId = "", projectId = null, excludedIds = [] } = request;
-    const { withMemories = true, withConversations = true, messagesLeftOut = 0 } = request;
+    const { withMemories = true, withConversations = true, messagesLeftOut = 0, timeZone } = request;
     const pinnedIds = (request.pinnedIds ?? []).slice(0, MAX_PINNED);
     const readable = scopes.listForTurn(accountId, projectId);
     const heldBack = listHeldBack(request);
@@ -190,7 +192,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
         ];
       const [row] = memorySearch.findByIds(readable, [found.id]);
       if (!row || isNever(found.text, memoryStore.stateOf(row).words.topics)) return [];
-      const told = `${found.text}${reviews.describeDispute(accountId, row.id, heldBack)}`;
+      const told = `${found.text}${reviews.describeDispute(accountId, row.id, heldBack, timeZone)}`;
       // A colleague may have written it, which is no word of the user's.
       const heading = HEADINGS[scopes.isShared(memoryStore.stateOf(row).scope) ? "team" : "memory"];
       return [{ ...found, text: told, heading, origin: originOf(row, readable) }];
@@ -226,7 +228,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     if (kinds.length > 0)
       take(
         await recall.choose({
-          ...{ accountId, question, projectId, kinds, ...breadth },
+          ...{ accountId, question, projectId, timeZone, kinds, ...breadth },
           except: [...(messagesLeftOut > 0 ? [] : [conversationId]), ...excludedIds, ...chosen.keys()],
           underWay: { id: conversationId, messages: messagesLeftOut },
           staysHere: request.staysHere,
@@ -283,16 +285,19 @@ export function createRetrieval({ now, use }: ServiceContext) {
           if (origin.canonical_memory_id) memorySearch.countUse(origin.canonical_memory_id);
       const notes = breadth ? noteChanges(request, items) : [];
       const isUntold = items.length === 0 && (request.withMemories ?? true) && asksToForget(request.question);
-      return describe(items, strategy, isUntold ? [...notes, HOW_TO_FORGET] : notes, request.repeats);
+      return describe(items, strategy, isUntold ? [...notes, HOW_TO_FORGET] : notes, request);
     },
 
     /** For a chat that looks through sources and conversations itself. */
-    async retrieveMemories(request: Pick<RetrievalRequest, "accountId" | "question" | "projectId">) {
+    async retrieveMemories(
+      request: Pick<RetrievalRequest, "accountId" | "question" | "projectId" | "timeZone">,
+    ) {
       const items = await select(request, { memories: USUAL_MEMORIES, characters: 0 });
       return items.map(({ id, title, text, saidAt, heading }) => {
         memorySearch.countUse(id);
         const source = heading === HEADINGS.team ? "a team's, said" : "said";
-        return { id, title, text: `${text} (${source} on ${describeDays(saidAt)})` };
+        const day = describeDays(saidAt, saidAt, request.timeZone ?? "UTC");
+        return { id, title, text: `${text} (${source} on ${day})` };
       });
     },
   };

@@ -3,6 +3,7 @@ import { hash } from "node:crypto";
 import { memoryApi } from "#common/api/memory.ts";
 import { type MemoryProfile, TOPIC } from "#common/memory.ts";
 import { DAY_MS, startOfMonth } from "#common/periods.ts";
+import { pickTimeZone } from "#common/preferences.ts";
 import { badRequest } from "../../errors.ts";
 import { createInTurns } from "../../loopTurns.ts";
 import { defineRoutes } from "../../routes.ts";
@@ -76,9 +77,12 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       return { ...page, memories: [...page.memories, ...byMeaning].slice(0, query.limit) };
     },
     "GET /v1/tesk/memory/retired": ({ account, query }) => retiredWordings.list(account.id, query.known),
-    "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => {
-      const layers = chooseLayers(withPromptDefaults({}, preferences.get(account.id).prompt_defaults));
-      const request = { accountId: account.id, question, projectId: project_id };
+    "POST /v1/tesk/memory/recall": async ({ account, body }) => {
+      const { question, project_id, time_zone } = body;
+      const saved = preferences.get(account.id);
+      const layers = chooseLayers(withPromptDefaults({}, saved.prompt_defaults));
+      const timeZone = pickTimeZone(time_zone, saved.profile_timezone);
+      const request = { accountId: account.id, question, projectId: project_id, timeZone };
       const memories = layers.includes("memory") ? await retrieval.retrieveMemories(request) : [];
       const teamId = projects.find(account.id, project_id ?? "")?.team_id ?? undefined;
       const teams = teamSettings.listBindingLocks(account.id);

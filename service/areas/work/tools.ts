@@ -3,6 +3,7 @@
 import { roundAmounts } from "#common/figures.ts";
 import { clampNumber } from "#common/normalise.ts";
 import { DAY_MS, startOfDay } from "#common/periods.ts";
+import { pickTimeZone } from "#common/preferences.ts";
 import {
   type Action,
   readMemoryAction,
@@ -21,6 +22,7 @@ import { createLocalConversations, LOCAL_VENDOR } from "../../services/conversat
 import { createCallReports } from "../../services/ledger/callReports.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
+import { createPreferences } from "../../services/preferences.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRetrieval } from "../../services/retrieval.ts";
 import { createMeteredModel, type RunBudget } from "./meteredModel.ts";
@@ -37,7 +39,7 @@ const HARMLESS_EFFECTS = ["none", "database_read"];
 export function createWorkTools({ now, use }: ServiceContext) {
   const [assistant, model, audit] = [use(createAssistant), use(createMeteredModel), use(createAudit)];
   const [retrieval, assertions] = [use(createRetrieval), use(createAssertions)];
-  const localConversations = use(createLocalConversations);
+  const [localConversations, preferences] = [use(createLocalConversations), use(createPreferences)];
   const [reports, projects, calls] = [use(createCallReports), use(createProjects), use(createCalls)];
 
   const readSpendingAction = (accountId: string): Action => ({
@@ -79,8 +81,9 @@ export function createWorkTools({ now, use }: ServiceContext) {
       readMemoryAction(
         "Look up what your memory and earlier conversations say about a subject.",
         async (question) => {
-          const asked = { accountId, projectId: findPlace(run), question, strategy: "aggressive", staysHere };
-          return (await retrieval.retrieve(asked)).text;
+          const timeZone = pickTimeZone(run.timeZone, preferences.get(accountId).profile_timezone);
+          const place = { accountId, projectId: findPlace(run), timeZone };
+          return (await retrieval.retrieve({ ...place, question, strategy: "aggressive", staysHere })).text;
         },
       ),
       readSpendingAction(accountId),

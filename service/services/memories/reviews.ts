@@ -10,6 +10,7 @@ import {
 } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { describeDays } from "#node/recall/passages.ts";
 import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
@@ -328,7 +329,12 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
      * What a model must know of a memory that newer statements contradict, until the user has decided; else empty. One memory
      * can hold two things, of which each has changed since. What was said in the chats that are held back is not repeated.
      */
-    describeDispute(accountId: string, memoryId: string, heldBack: ReadonlySet<string>): string {
+    describeDispute(
+      accountId: string,
+      memoryId: string,
+      heldBack: ReadonlySet<string>,
+      timeZone = "UTC",
+    ): string {
       const newer = takeWithinLength(
         waitingFor.iterate(memoryId),
         ({ account_id, candidate }) => (account_id === accountId ? candidate.length : 0),
@@ -343,7 +349,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
           const text = isUntold ? "something else" : `"${memoryBodyText(words.body)}"`;
           // A letter that was to be improved may be the user's or a friend's.
           const whose = reason === MAY_BE_QUOTED ? ", perhaps as somebody else's words" : "";
-          return `on ${isoDate(saidAt).slice(0, 10)} the user wrote ${text}${whose}`;
+          return `on ${describeDays(saidAt, saidAt, timeZone)} the user wrote ${text}${whose}`;
         });
       return newer.length > 0
         ? `\n(May be outdated: ${newer.join(", ")}, and has not decided yet what holds.)`

@@ -1,6 +1,6 @@
 /** Works out a project's plan from its tasks and what they wait for, in one sort and a few passes. */
 import type { CapacityRow, GroupProgress, WorkMilestone, WorkPlan } from "#common/api/work/tasks.ts";
-import { DAY_MS } from "#common/periods.ts";
+import { DAY_MS, readWallClock } from "#common/periods.ts";
 import { isCalendarDay, rankOfPriority } from "#common/work.ts";
 import type { Item } from "./items.ts";
 
@@ -11,11 +11,7 @@ const CAPACITY = { open: 10, due: 5 };
 export type SavedGroup = WorkMilestone & { readonly id: string };
 type BlockersOf = (id: string) => readonly string[];
 
-/** What the clocks of that time zone show, as a time in UTC. Days are stored like that. */
-const readWallClock = (now: number, timeZone: string): number =>
-  Date.parse(`${new Date(now).toLocaleString("sv-SE", { timeZone }).replace(" ", "T")}Z`);
-
-/** A task that is due on a day has all of that day, where its reader is. */
+/** A task that is due on a day has all of that day, where its reader is. Days are stored as their midnight in UTC. */
 function createOverdueTest(now: number, timezone: string): (item: Item) => boolean {
   const wallClock = readWallClock(now, timezone);
   return ({ due_at }) => {

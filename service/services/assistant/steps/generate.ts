@@ -1,6 +1,6 @@
 /** The step "generate": the only place where the service calls a vendor for an answer. Every call is booked. */
 
-import { isTimeZone } from "#common/preferences.ts";
+import { pickTimeZone } from "#common/preferences.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import {
   createQuestions,
@@ -43,10 +43,6 @@ export interface Generated extends StepResult {
 /** A question without any context gets no date either. */
 const knowsDay = ({ layers, purpose }: Turn) =>
   layers.length > 0 || purpose === "routine" || purpose === "agent";
-
-/** A routine without a schedule can name a time zone that does not exist. */
-const zoneOf = ({ timeZone, preferences }: Turn) =>
-  [timeZone, preferences.profile_timezone].find((zone) => zone && isTimeZone(zone)) ?? "UTC";
 
 const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed" } as const;
 
@@ -91,7 +87,8 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
 
     const redirects = screened.policies.writeRedirects();
     const told = redirects && (await screened.hide(redirects));
-    const day = knowsDay(turn) && tellDay(now(), zoneOf(turn));
+    const zone = pickTimeZone(turn.timeZone, turn.preferences.profile_timezone);
+    const day = knowsDay(turn) && tellDay(now(), zone);
     return {
       ...route.settings,
       candidates: route.candidates,

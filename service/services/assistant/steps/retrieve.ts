@@ -1,6 +1,7 @@
 /** The step "retrieve": gathers what the model is told besides the prompt, and passes it through the turn's screen. */
 import type { CompactionStats, ContextMeta, ContextSource } from "#common/chat/wire.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
+import { pickTimeZone } from "#common/preferences.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import { showFile } from "#node/models/readableFiles.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
@@ -222,6 +223,7 @@ export function createRetrieve({ use }: ServiceContext) {
       withMemories: turn.layers.includes("memory"),
       withConversations: turn.layers.includes("history"),
       countUse,
+      timeZone: pickTimeZone(turn.timeZone, turn.preferences.profile_timezone),
       readOutside: (text) => holdBackTricks(text, heldBack ?? []),
       repeats,
     });
