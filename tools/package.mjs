@@ -64,7 +64,8 @@ exec "$here/resources/runtime/node" "$here/resources/app/dist/cloud/serve.js" "$
 const folder = resolve(process.argv[2] ?? join(root, "dist/corvane-desktop"));
 if (existsSync(folder) && !existsSync(join(folder, "resources/runtime")))
   fail(`${folder} is there already and holds something else. Name another folder.`);
-const { meanwhile } = await prepare();
+// A server, where no window opens, makes its folder too.
+const { meanwhile } = await prepare({ forService: true });
 await meanwhile(build);
 pruneBuilds(0);
 

@@ -12,7 +12,8 @@ import {
 } from "./pseudonyms.ts";
 
 const MIN_LENGTH = 6;
-const WORD_CHARACTER = /[\p{L}\p{N}_]/u;
+/** Only letters that have capitals: Chinese, Japanese, Korean and Thai write on behind a value without a blank. */
+const WORD_CHARACTER = /[\p{Lu}\p{Ll}\p{N}_]/u;
 
 /** A plain word, such as a password "postgres", has its meaning everywhere else. */
 const isTelling = (value: string) => value.length >= MIN_LENGTH && /[^\p{L}]/u.test(value);

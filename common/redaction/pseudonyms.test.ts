@@ -99,6 +99,7 @@ test("spans say where each token belongs, and a stream is revealed across its pi
 
 test.each([
   ["It is barn-Door7.", "It is [PASSWORD_1]."],
+  ["次にbarn-Door7を入力してください", "次に[PASSWORD_1]を入力してください"],
   [
     "Set PWD=[PASSWORD_1] or PASSWORD_1 for barn-Door77",
     "Set PWD=[PASSWORD_1] or [PASSWORD_3] for barn-Door77",

@@ -74,9 +74,8 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
           "--test-type",
           ...(headless ? [] : [`--ozone-platform=${screen ? "x11" : "wayland"}`]),
           `--host-resolver-rules=${["MAP * ~NOTFOUND", ...reachable.map((host) => `EXCLUDE ${host}`)].join(", ")}`,
-          ...(reachable.some((host) => LOOPBACK.includes(host))
-            ? ["--disable-features=LocalNetworkAccessChecks"]
-            : []),
+          // The service may lie on this computer or in the team's own network.
+          "--disable-features=LocalNetworkAccessChecks",
         ],
       });
       void browser.ended.then(() => taken.delete(profile));

@@ -99,10 +99,11 @@ test("a model is asked in Ollama's own form, with a context that holds the chat"
 
   const long = { role: "user", content: "word ".repeat(6_000) } as const;
   await ask({ modelId: "llava:latest", messages: [long] });
+  await ask({ modelId: "llava:latest", messages: [{ ...long, content: "鳥".repeat(11_000) }] });
   await ask({ modelId: "qwen3:8b", messages: [{ ...long, content: "word ".repeat(20_000) }] });
   await ask({ modelId: "qwen3:8b", reasoning: "low" });
   expect(vendors.questions.slice(1).map(({ body }) => (body.options as { num_ctx: number }).num_ctx)).toEqual(
-    [16_384, 20_000, 20_000],
+    [16_384, 16_384, 20_000, 20_000],
   );
 });
 

@@ -127,14 +127,17 @@ export function createLocalModels(server: Server = {}) {
 }
 
 const CONTEXT_STEPS = [8_192, 16_384, 24_576, 32_768, 65_536, 131_072, 262_144];
-/** Code and many languages need more than one token for four characters. */
-const CHARACTERS_PER_TOKEN = 3;
+/**
+ * Of UTF-8. English has some four for a token and code has fewer; a Chinese, Japanese or Indian sign takes three, and is
+ * mostly a token of its own.
+ */
+const BYTES_PER_TOKEN = 3;
 const ANSWER_TOKENS = 4_096;
 const THOUGHT_TOKENS = 12_288;
 
 /** Of a question with everything that goes along. */
 export interface SentSize {
-  readonly characters: number;
+  readonly bytes: number;
   readonly pictures: number;
 }
 
@@ -145,13 +148,13 @@ export interface SentSize {
 export function contextLengthFor(
   contextWindow = Number.POSITIVE_INFINITY,
   {
-    characters,
+    bytes,
     pictures,
     maxTokens = ANSWER_TOKENS,
     thinks = false,
   }: SentSize & { maxTokens?: number | undefined; thinks?: boolean },
 ): number {
-  const sent = Math.ceil(characters / CHARACTERS_PER_TOKEN) + pictures * PICTURE_TOKENS;
+  const sent = Math.ceil(bytes / BYTES_PER_TOKEN) + pictures * PICTURE_TOKENS;
   const written = thinks ? Math.max(maxTokens, ANSWER_TOKENS) + THOUGHT_TOKENS : maxTokens;
   const needed = sent + written;
   return Math.min(CONTEXT_STEPS.find((step) => step >= needed) ?? needed, contextWindow);

@@ -3,7 +3,7 @@ import { chmodSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { temporaryFolder, until } from "../testing/testShell.ts";
-import { registerScheme } from "./scheme.ts";
+import { findNamedService, registerScheme } from "./scheme.ts";
 
 let folder: string;
 beforeAll(() => {
@@ -41,4 +41,12 @@ test("makes the system open the scheme's links with the command, its arguments u
     "corvane://work/p1/w1",
     "",
   ]);
+});
+
+test("a team's service that a start has named is known to the next one, until one names none", async () => {
+  const program = [process.execPath, "--"];
+  await registerScheme("corvane", ["env", "CORVANE_APP_URL=https://corvane.example.org", ...program]);
+  expect(await findNamedService()).toBe("https://corvane.example.org");
+  await registerScheme("corvane", program);
+  expect(await findNamedService()).toBeUndefined();
 });

@@ -2,7 +2,7 @@
 import { execFile } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { isMissing, writeOwnerFile } from "#node/ownerFiles.ts";
 
@@ -35,10 +35,18 @@ function desktopEntry(scheme: string, command: readonly string[]): string {
   ].join("\n")}\n`;
 }
 
+const findEntry = () =>
+  join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "applications", ENTRY);
+
+/** The team's service to which the desktop's menu leads, since the last start has named it. */
+export async function findNamedService(): Promise<string | undefined> {
+  const entry = await readFile(findEntry(), "utf8").catch(() => "");
+  return /^Exec=env CORVANE_APP_URL=(https:\S+) /m.exec(entry)?.[1];
+}
+
 /** Whether the system now opens the scheme's links with this command. */
 export async function registerScheme(scheme: string, command: readonly string[]): Promise<boolean> {
-  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "applications");
-  const file = join(folder, ENTRY);
+  const file = findEntry();
   const entry = desktopEntry(scheme, command);
   const known = await readFile(file, "utf8").catch((failure) => {
     if (isMissing(failure)) return undefined;
@@ -47,7 +55,7 @@ export async function registerScheme(scheme: string, command: readonly string[])
   if (known === entry) return true;
   await writeOwnerFile(file, entry);
   const programs: [string, string[]][] = [
-    ["update-desktop-database", [folder]],
+    ["update-desktop-database", [dirname(file)]],
     ["xdg-mime", ["default", ENTRY, `x-scheme-handler/${scheme}`]],
   ];
   const done = await Promise.allSettled(programs.map(([name, args]) => run(name, args, { timeout: 5_000 })));

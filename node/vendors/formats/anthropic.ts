@@ -116,7 +116,9 @@ export const anthropic: Format = {
   headers: (credential) => ({ "x-api-key": credential, "anthropic-version": "2023-06-01" }),
 
   writeQuestion({ question, model, name, isStream }) {
-    const { system, cachedPrefix, turns, tools, stop, webSearch } = question;
+    const { system, cachedPrefix, turns, tools, webSearch } = question;
+    // A blank one, such as a line's end, is refused. Whoever sends it ends the answer there all the same.
+    const stop = question.stop.filter((word) => word.trim() !== "");
     const { temperature, effort, limit } = settingsFor(model, question);
     const toolChoice = writeToolChoice(question);
     const schema = question.answerForm?.schema;

@@ -51,7 +51,12 @@ export const ollama: Format = {
     const tools = writeTools(asked);
     const pictures = turns.flatMap(({ parts }) => filesIn(parts));
     const pictureLength = pictures.reduce((sum, { base64 }) => sum + base64.length, 0);
-    const characters = JSON.stringify([messages, tools]).length - pictureLength;
+    const contextLength = contextLengthFor(model.listed?.contextWindow, {
+      bytes: Buffer.byteLength(JSON.stringify([messages, tools])) - pictureLength,
+      pictures: pictures.length,
+      thinks: thinks(model, effort !== undefined),
+      maxTokens: question.maxTokens,
+    });
     return {
       model: name,
       messages,
@@ -60,16 +65,13 @@ export const ollama: Format = {
       ...(question.answerForm && { format: question.answerForm.schema ?? "json" }),
       // A full context ends the answer. Otherwise the server forgets the question, and writes on without a word.
       shift: false,
+      // Nor may it leave out the oldest messages: a coding tool shortens its conversation by itself once it is refused.
+      ...(tools.length > 0 && contextLength === model.listed?.contextWindow && { truncate: false }),
       options: {
         temperature,
         top_p: topP,
         num_predict: limit,
-        num_ctx: contextLengthFor(model.listed?.contextWindow, {
-          characters,
-          pictures: pictures.length,
-          thinks: thinks(model, effort !== undefined),
-          maxTokens: question.maxTokens,
-        }),
+        num_ctx: contextLength,
         ...(stop.length > 0 && { stop }),
       },
       // It streams unless it is told not to.

@@ -142,6 +142,10 @@ function writeSettings({ question, model }: Asked): Json {
   };
 }
 
+/** The router's other models keep the beginning of a conversation by themselves. */
+const cachesOnRequest = ({ vendor, modelId }: ModelRef) =>
+  vendor === "openrouter" && modelId.startsWith("anthropic/");
+
 /** Some vendors give a list of chunks, with the thoughts among them, where others give a text. */
 const readContent = (content: unknown): string =>
   typeof content === "string"
@@ -193,6 +197,7 @@ export const openai: Format = {
       ...(stop.length > 0 && !refuses(model, "stop") && { stop }),
       ...(answerForm && { response_format: writeAnswerForm(answerForm) }),
       ...writeSettings(asked),
+      ...(question.isGrowing && cachesOnRequest(model) && { cache_control: { type: "ephemeral" } }),
       ...(isStream && { stream: true }),
       ...(isStream && asksForCounts && { stream_options: { include_usage: true } }),
     };

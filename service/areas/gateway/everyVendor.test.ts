@@ -435,6 +435,29 @@ test("Claude keeps another vendor's program's conversation in its cache, and rea
   expect(vendors.questions[1]?.body).toMatchObject({ cache_control: { type: "ephemeral" } });
 });
 
+test("a coding tool's conversation stays the same at its beginning, and in the cache of the router's Claude models", async () => {
+  const lines = ["x-anthropic-billing-header: cc_version=2.1.40; cch=0a4a1;", "Be brief"];
+  await ask("openrouter", {
+    model: "openrouter:anthropic/claude-sonnet-5.5",
+    system: lines.map((text) => ({ type: "text", text })),
+    tools: [TOOL],
+    messages: [
+      { role: "user", content: "How many geese?" },
+      { role: "assistant", content: [call("toolu_1")] },
+      { role: "user", content: [result("toolu_1")] },
+    ],
+  });
+  expect(vendors.questions[0]).toMatchObject({
+    system: "Be brief",
+    body: { cache_control: { type: "ephemeral" } },
+  });
+});
+
+test("a coding tool hears that a model on this computer can't read its whole conversation", async () => {
+  await ask("ollama", { tools: [TOOL], messages: [{ role: "user", content: "geese ".repeat(25_000) }] });
+  expect(vendors.questions[0]?.body).toMatchObject({ truncate: false, options: { num_ctx: 40_960 } });
+});
+
 test("calls that a vendor writes at the same time reach a program one after the other", async () => {
   const write = (index: number, input: string, id?: string) => {
     const called = { index, ...(id && { id }), function: { ...(id && { name: id }), arguments: input } };
@@ -764,6 +787,19 @@ test("what a program wants a model of this computer to embed goes to no vendor",
     body: JSON.stringify({ model: "nomic-embed-text", input: "My diary" }),
   });
   expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
+});
+
+test("a computer that has a model for vectors alone makes them", async () => {
+  vendors.localModels.length = 0;
+  vendors.localModels.push({ name: "nomic-embed-text:latest", capabilities: ["embedding"] });
+  cloud.use(createServersModels).forget();
+  const reply = await cloud.request("http://127.0.0.1:4000/v1/embeddings", {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({ model: "nomic-embed-text", input: "My diary" }),
+  });
+  cloud.use(createServersModels).forget();
+  expect(reply.status).toBe(200);
 });
 
 test.each<[VendorId, object]>([

@@ -971,6 +971,7 @@ test.each([
   "Please reduce the length of the messages or completion.",
   "This model's maximum prompt length is 131072 but the request contains 157612 tokens.",
   "too many tokens: total number of tokens in the prompt cannot exceed 128000",
+  "the input length exceeds the context length",
 ])("a coding tool reads the words by which it shortens its conversation: %s", async (tooLong) => {
   vendors.answerNext({ status: 400, body: { error: { message: tooLong } } });
   const asked = { model: MODELS.openai, max_tokens: 9, messages: [{ role: "user", content: "Hi" }] };

@@ -110,7 +110,8 @@ test("a fact is used where it fits, corrected, withdrawn, and brought back by ea
   const id = await remember(ada, "My dog is called Rex.");
   expect(await used("What do dogs like?")).toEqual(["My dog is called Rex."]);
   expect((await retrieve("What is the capital of France?")).text).toBe("");
-  expect((await retrieve("Forget that, please.")).text).toContain("What Corvane remembers");
+  for (const request of ["Forget that, please.", "Bunu unut lütfen.", "انسَ ذلك", "इसे भूल जाओ"])
+    expect((await retrieve(request)).text).toContain("What Corvane remembers");
 
   await assertMemory(ada, "My dog is called Fido.", { intent: "correction", target_memory_id: id });
   expect((await retrieve("My dog?")).meta.sources).toMatchObject([

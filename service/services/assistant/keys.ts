@@ -34,7 +34,8 @@ export const findPayingTeam = (
   { source, teamId }: Pick<VendorKey, "source" | "teamId">,
 ): string | undefined => (source === "own" ? undefined : (teamId ?? turn.teamId));
 
-export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys" | "paidBy"> & Partial<Audience>;
+export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys" | "paidBy" | "wantsVectors"> &
+  Partial<Audience>;
 
 /** The kind of the records that name the vendors whose keys were removed, until one is stored again. */
 export const REMOVED_VENDOR_KEY = "removed-vendor-key";
@@ -103,9 +104,12 @@ export function createKeys({ steadyNow: now, config, use, onClose }: ServiceCont
   const { ollama: origin } = config.vendorOrigins;
   const isPublic = isPublicOrigin(config.webOrigin);
   const offersLocalModels = origin !== undefined || !isPublic;
-  function localServer(): VendorKey[] {
-    const server = offersLocalModels && localModels.connection();
-    return server ? [{ ...server, source: "own" }] : [];
+  function localServer(wantsVectors = false): VendorKey[] {
+    if (!offersLocalModels) return [];
+    const server = localModels.connection();
+    if (server) return [{ ...server, source: "own" }];
+    // No list names the models that make vectors, and the server may have no other.
+    return wantsVectors ? [{ vendor: LOCAL_VENDOR, credential: "", source: "own" }] : [];
   }
 
   /** An invitation is for an address, and only its mail shows that it is theirs who registered with it. */
@@ -115,8 +119,8 @@ export function createKeys({ steadyNow: now, config, use, onClose }: ServiceCont
     return account.email_verified_at !== null || accounts.isOperator(account);
   }
 
-  const listOperators = (accountId: string): VendorKey[] =>
-    mayUseOperators(accountId) ? [...localServer(), ...shared] : [];
+  const listOperators = (accountId: string, wantsVectors?: boolean): VendorKey[] =>
+    mayUseOperators(accountId) ? [...localServer(wantsVectors), ...shared] : [];
 
   /** One key for each vendor, with the models that it reaches: the first in the order of precedence. */
   function resolve(request: KeyRequest): VendorKey[] {
@@ -124,7 +128,7 @@ export function createKeys({ steadyNow: now, config, use, onClose }: ServiceCont
       ...takeOwnKeys(request),
       ...listKeptKeys(request.accountId),
       ...listTeamKeys(request),
-      ...listOperators(request.accountId),
+      ...listOperators(request.accountId, request.wantsVectors),
     ].filter(({ source }) => !request.paidBy || source === request.paidBy);
     const first = all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
     void lists.refresh(first);

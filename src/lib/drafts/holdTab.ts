@@ -1,3 +1,5 @@
+import { keepAwake } from "../keepAwake.ts";
+
 /** What would end with the tab. While there is any, the tab reloads only if its user asks for that. */
 const held = new Set<symbol>();
 /** Work that goes on behind other pages: until it is done, leaving asks first. */
@@ -10,6 +12,15 @@ export function holdOffReload(): () => void {
   const hold = Symbol("hold");
   held.add(hold);
   return () => void held.delete(hold);
+}
+
+/** For a question to models. Call what it returns once the answer is there. */
+export function holdForAnswer(): () => void {
+  const [allowReload, allowSleep] = [holdOffReload(), keepAwake()];
+  return () => {
+    allowReload();
+    allowSleep();
+  };
 }
 
 /** Call what it returns once the work is done. */

@@ -1,5 +1,20 @@
 /** Whether memory may be changed in the privacy mode on screen. */
-import { getActivePrivacyMode } from "../api/privacyMode.ts";
+import { useState } from "react";
+import { sessionStore } from "#ui/helpers/storage.ts";
+import { ACTIVE_PRIVACY_KEY, getActivePrivacyMode } from "../api/privacyMode.ts";
 
 /** Only the exact value counts: a stored text that is no mode pauses memory too. */
 export const isMemoryOpen = (): boolean => getActivePrivacyMode() === "smart";
+
+/**
+ * With the way to open it. Who chats in private wants to delete what is remembered, too. The mode is that of the chat that
+ * was on screen last: it keeps its own, which counts again once it is back.
+ */
+export function useMemoryGate(): [isOpen: boolean, open: () => void] {
+  const [, setOpenings] = useState(0);
+  const open = () => {
+    sessionStore.set(ACTIVE_PRIVACY_KEY, "smart");
+    setOpenings((count) => count + 1);
+  };
+  return [isMemoryOpen(), open];
+}

@@ -15,7 +15,9 @@ import { rememberNextPath } from "../../lib/navigation/nextPath.ts";
 import { issueTrayTokens, loadSessionUser } from "./api.ts";
 
 const MISSING = "Missing port or nonce. Open this link from Corvane Desktop.";
-const NOT_WAITING = "Corvane Desktop no longer waits for this sign-in. Choose “Sign in” there again.";
+/** Browsers ask before a site may reach a program on this device, and give no reason where it may not. */
+const NOT_WAITING =
+  "Corvane Desktop no longer waits for this sign-in, or your browser keeps this site from reaching it. Beside the site's address, allow it to reach apps on this device and the local network. Then choose “Sign in” in Corvane Desktop again.";
 
 type State =
   | { name: "checking" | "need_login" | "posting" | "done" }
@@ -133,7 +135,9 @@ export function TrayAuthorizePage() {
           {state.user.email && <p className="named">{state.user.email}</p>}
           <p className="entry__after note">
             It will be able to sync your contexts and capture conversations on this device. You can revoke
-            access at any time from Settings → Security and devices.
+            access at any time from Settings → Security and devices. If your browser asks whether this site
+            may reach apps on this device or the local network, allow it: else Corvane Desktop can't be signed
+            in.
           </p>
           <div className="entry__buttons">
             <Button onClick={() => window.close()}>Cancel</Button>

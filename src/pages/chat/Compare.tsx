@@ -40,7 +40,7 @@ export default function Compare() {
   const [chosenEngines, setEngines] = useState<(ModelPin | null)[]>();
   const [chosenStages, setStages] = useState<Partial<Record<PipelineRole, string>>>({});
   const [outcome, setOutcome] = useKeptResult<{ mode: ResearchMode; result: ResearchResult }>("compare");
-  const research = useStoppableAction((failure) =>
+  const research = useStoppableAction("compare", (failure) =>
     wasStopped(failure) ? "Stopped. Nothing was kept from this run." : errorText(failure, "Request failed"),
   );
 

@@ -33,7 +33,7 @@ export default function Debate() {
   const [question, setQuestion] = useDraft<string>("debate:question", "");
   const [settings, setSettings] = useState(DEFAULT_DEBATE_SETTINGS);
   const [outcome, setOutcome] = useKeptResult<{ result: DebateResult; raw?: DebateResult }>("debate");
-  const debate = useStoppableAction(reportFailure);
+  const debate = useStoppableAction("debate", reportFailure);
 
   /** With `compareWith` the run is raw, and its result goes beside that one. */
   const start = (compareWith?: DebateResult) => {

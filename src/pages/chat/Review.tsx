@@ -20,7 +20,7 @@ export default function Review() {
   const [estimate, setEstimate] = useState<ReviewEstimate>();
   const [report = "", setReport] = useKeptResult<string>("review");
   const estimating = useAction();
-  const review = useStoppableAction((failure) => errorText(failure, "DuzadOduduv failed"));
+  const review = useStoppableAction("review", (failure) => errorText(failure, "DuzadOduduv failed"));
   const input = text.trim();
 
   const askEstimate = () =>

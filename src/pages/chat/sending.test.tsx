@@ -738,6 +738,16 @@ describe("sending", () => {
     expect(chat.turns().at(-1)?.prompt).toBe("What is this?");
   });
 
+  test("a text file goes along with later questions also where no memory does", async () => {
+    localStorage.setItem("dw_context_strategy", "off");
+    chat.open();
+    await attach("notes.txt", "text/plain", "Twelve geese");
+    await chat.ask("What is this?");
+    await chat.ask("How many are they?");
+    expect(chat.vendors.questions[1]?.raw).toContain("Twelve geese");
+    expect(screen.queryByText(/^Answered without/)).toBeNull();
+  });
+
   test("incognito turns stay out of history, also after a change to smart", async () => {
     chat.vendors.answerNext("Secret answer", "Open answer");
     chat.open();

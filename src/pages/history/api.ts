@@ -49,8 +49,9 @@ export const listCaptureTools = async () => (await call("GET /v1/capture/sources
 /** The daemon on this computer is asked directly, without the account's cookies. */
 const LOCAL_RUNTIME_URL = "http://127.0.0.1:7841";
 
+/** The browser may ask its user first, who needs some seconds to answer. */
 export const isDaemonRunning = (): Promise<boolean> =>
-  fetch(`${LOCAL_RUNTIME_URL}/health`, { signal: AbortSignal.timeout(1_500), credentials: "omit" }).then(
+  fetch(`${LOCAL_RUNTIME_URL}/health`, { signal: AbortSignal.timeout(30_000), credentials: "omit" }).then(
     (reply) => reply.ok,
     () => false,
   );

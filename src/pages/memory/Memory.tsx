@@ -2,12 +2,12 @@
 import { CirclePause } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { Badge, Skeleton, useLoad } from "#ui/index.ts";
+import { Badge, Button, Skeleton, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { getActivePrivacyMode } from "../../lib/api/privacyMode.ts";
-import { isMemoryOpen } from "../../lib/memory/gate.ts";
+import { useMemoryGate } from "../../lib/memory/gate.ts";
 import { listReviews } from "./api.ts";
 import { LearnedLately } from "./home/LearnedLately.tsx";
 import { ProjectChoice } from "./home/ProjectChoice.tsx";
@@ -15,7 +15,7 @@ import { RecentMemories } from "./home/RecentMemories.tsx";
 import { RememberThis } from "./home/RememberThis.tsx";
 import { ImportReadings } from "./learning/ImportReadings.tsx";
 
-function PausedMemory() {
+function PausedMemory({ onOpen }: { onOpen(): void }) {
   const text =
     getActivePrivacyMode() === "incognito"
       ? "Incognito chats are never remembered. Switch back to Smart mode to see and add memory."
@@ -24,6 +24,7 @@ function PausedMemory() {
     <>
       <PageIntro title="Memory" />
       <EmptyPanel icon={CirclePause} title="Memory is paused" text={text}>
+        <Button onClick={onOpen}>Open memory for changes</Button>
         <Link to="/app/memory/library">See everything Corvane remembers</Link>
       </EmptyPanel>
     </>
@@ -66,5 +67,6 @@ function OpenMemory() {
 }
 
 export default function Memory() {
-  return <div className="page flow">{isMemoryOpen() ? <OpenMemory /> : <PausedMemory />}</div>;
+  const [isOpen, open] = useMemoryGate();
+  return <div className="page flow">{isOpen ? <OpenMemory /> : <PausedMemory onOpen={open} />}</div>;
 }

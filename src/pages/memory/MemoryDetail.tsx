@@ -12,7 +12,7 @@ import {
   useLoad,
 } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
-import { isMemoryOpen } from "../../lib/memory/gate.ts";
+import { useMemoryGate } from "../../lib/memory/gate.ts";
 import { getMemoryWithRevisions, mutationsOf } from "./api.ts";
 import { Section } from "./parts.tsx";
 import { ContentEditor } from "./record/ContentEditor.tsx";
@@ -26,6 +26,7 @@ function RecordPage({ id }: { id: string }) {
   const { busy, error: actionError, clearError, run } = useAction();
   const [confirm, question] = useConfirmDialog();
   const mutations = mutationsOf(id);
+  const [isOpen, open] = useMemoryGate();
   const error = actionError || loadError?.message;
 
   // The controls at the bottom are far from the line that says why they failed.
@@ -51,7 +52,7 @@ function RecordPage({ id }: { id: string }) {
 
   if (!data && !error) return <Skeleton lines={6} label="Loading memory record…" />;
   const memory = data?.memory;
-  const changeable = isMemoryOpen() && memory?.can_mutate === true;
+  const changeable = isOpen && memory?.can_mutate === true;
   return (
     <>
       {!memory && <h1 className="unseen">Memory record</h1>}
@@ -89,7 +90,9 @@ function RecordPage({ id }: { id: string }) {
             <Notice>This memory was deleted. Its words are erased; only its audit history is left.</Notice>
           ) : (
             !changeable && (
-              <Notice>This record is read-only in the current privacy mode or shared scope.</Notice>
+              <Notice action={memory.can_mutate && <Button onClick={open}>Open memory for changes</Button>}>
+                This record is read-only in the current privacy mode or shared scope.
+              </Notice>
             )
           )}
           {revision && (

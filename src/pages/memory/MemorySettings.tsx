@@ -1,8 +1,8 @@
 /** What is remembered and where it comes from: privacy modes, other assistants, topics, profiles and repositories. */
 import { Link } from "react-router";
-import { Disclosure, Notice } from "#ui/index.ts";
+import { Button, Disclosure, Notice } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
-import { isMemoryOpen } from "../../lib/memory/gate.ts";
+import { useMemoryGate } from "../../lib/memory/gate.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { ImportReadings } from "./learning/ImportReadings.tsx";
 import { LearningSwitch } from "./learning/LearningSwitch.tsx";
@@ -13,6 +13,7 @@ import { VendorMemoryCards } from "./settings/VendorMemoryCards.tsx";
 
 export default function MemorySettings() {
   const holdsOwnKey = authStore((state) => state.user?.encryption_mode === "private");
+  const [isOpen, open] = useMemoryGate();
   return (
     <div className="page flow">
       <PageIntro title="Memory settings" trail={<Link to="/app/memory">← Memory</Link>}>
@@ -29,7 +30,7 @@ export default function MemorySettings() {
             : "Encrypted"}
         </p>
       </Section>
-      {isMemoryOpen() ? (
+      {isOpen ? (
         <>
           <LearningSwitch />
           <ImportReadings />
@@ -47,7 +48,9 @@ export default function MemorySettings() {
           </section>
         </>
       ) : (
-        <Notice>Memory settings are available in Smart mode.</Notice>
+        <Notice action={<Button onClick={open}>Open memory for changes</Button>}>
+          Memory settings are available in Smart mode.
+        </Notice>
       )}
     </div>
   );

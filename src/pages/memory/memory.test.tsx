@@ -65,6 +65,18 @@ it.each([
   expect(service.requests.filter((request) => request !== "GET /v1/prefs")).toEqual([]);
 });
 
+it("what is remembered can be deleted after a private chat, too", async () => {
+  const id = await remember(service.account, "The barn is red");
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "private");
+  renderPage(<MemoryDetail />, { at: `/${id}`, path: "/:id" });
+  await press("Open memory for changes");
+  await press("Delete record");
+  await userEvent.click(
+    within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete record" }),
+  );
+  await screen.findByText(/This memory was deleted/);
+});
+
 it("the correction menu skips what is not available, and two quick presses send one request", async () => {
   await remember(service.account, "The barn is red");
   renderPage(<MemoryLibrary />);

@@ -29,7 +29,7 @@ export interface Debate {
 
 const REVISE = `Criticise the other answers, then give your own revised answer in full. End with one line: "POSITION: AGREE" if all answers now come to the same conclusion, else "POSITION: DISAGREE".`;
 const POSITION = /\*{0,2}POSITION:\s*(AGREE|DISAGREE)\W{0,8}$/i;
-/** A further round starts only while this much is left for it and the verdict. */
+/** A further round starts only while this much is left for it and the verdict, and twice what the slowest has taken. */
 const MIN_TIME_LEFT_MS = 60_000;
 
 const withoutPosition = ({ answer, ...entry }: PanelAnswer): PanelAnswer =>
@@ -59,11 +59,13 @@ export async function holdDebate(
     );
   }
 
+  const slowestMs = () => Math.max(...[...latest.values()].map(({ latencyMs }) => latencyMs));
+
   async function argue(): Promise<Debate["stoppedAt"]> {
     if (latest.size < 2) return "error";
     while (rounds.length < maxRounds) {
       if (!canAfford(rounds.length)) return "budget";
-      if (questions.timeLeft() < MIN_TIME_LEFT_MS) return "time";
+      if (questions.timeLeft() < Math.max(MIN_TIME_LEFT_MS, 2 * slowestMs())) return "time";
       const round = await questions.attempt(() =>
         questions.askAll("Revise", revisionFor, [...latest.keys()]),
       );

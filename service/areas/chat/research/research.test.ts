@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
 import { DUZADODUDUV_STRATEGY_ID } from "#common/chat/research.ts";
-import type { Questions } from "#node/models/askModels.ts";
+import type { Candidate, Questions } from "#node/models/askModels.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import type { Answer, ReceivedQuestion } from "#node/vendors/testing/testVendors.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
+import { holdDebate } from "./debate.ts";
 import { synthesise } from "./synthesis.ts";
 
 /** Answers by a text that the question holds, or by the model's id; the first that fits. */
@@ -115,6 +116,22 @@ test.each([
     expect(revision?.raw).toContain(`${GEMINI} has spoken.`);
   },
 );
+
+test("models that think for minutes leave time for the verdict", async () => {
+  let left = 600_000;
+  const questions = {
+    timeLeft: () => left,
+    attempt: (ask: () => unknown) => ask(),
+    askAll: async (_label: string, _text: unknown, asked: readonly Candidate[]) => {
+      left -= 130_000;
+      const answer = { text: "Geese.", latencyMs: 130_000 };
+      return { panel: asked.map((candidate) => ({ candidate, answer })), answers: [answer] };
+    },
+  } as unknown as Questions;
+  const debaters = [{ modelId: GPT }, { modelId: GEMINI }] as Candidate[];
+  const { stoppedAt, rounds } = await holdDebate(questions, debaters, "Geese?", { maxRounds: 5 });
+  expect([stoppedAt, rounds.length, left]).toEqual(["time", 3, 210_000]);
+});
 
 test("a pipeline hands each stage's work on, and passes over one that fails", async () => {
   const stages = [

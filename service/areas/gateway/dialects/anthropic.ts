@@ -109,6 +109,12 @@ const refuseThread = () =>
     { details: { error_code: "thread_unsupported_request", unsupported: ["model"] } },
   );
 
+/**
+ * A coding tool's instructions begin with a line for its vendor's books. It is another one each time, so no other vendor's
+ * cache would know the conversation behind it again.
+ */
+const BILLING_LINE = /^x-anthropic-billing-header:.*\n*/;
+
 const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens = 0 }: TokenUsage) => ({
   input_tokens: Math.max(inputTokens - cacheReadTokens, 0),
   cache_read_input_tokens: cacheReadTokens,
@@ -130,7 +136,7 @@ export const anthropic: Dialect = {
     const messages = records(body.messages);
     return {
       system: [body.system, ...messages.flatMap(({ role, content }) => (role === "system" ? content : []))]
-        .map(readText)
+        .map((content) => readText(content).replace(BILLING_LINE, ""))
         .filter(Boolean)
         .join("\n\n"),
       turns: messages.flatMap(({ role, content }) =>

@@ -85,6 +85,7 @@ interface Reading {
 /** What the engine stores without asking. */
 const SURE = 0.75;
 const MAX_EVIDENCE = 50;
+/** In bytes: "我对花生过敏" says as much in six signs as "I'm allergic to peanuts". */
 const MIN_LENGTH = 8;
 const MAX_ANSWER_TOKENS = 4_000;
 const EMPTY_ANSWER = "provider_empty_response";
@@ -335,7 +336,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   /** Fails with the assistant's refusal when no model could be asked. */
   async function learn(lesson: Lesson): Promise<Learned> {
     const { accountId, messages } = lesson;
-    const heard = messages.filter((message) => heardText(message).length >= MIN_LENGTH);
+    const heard = messages.filter((message) => Buffer.byteLength(heardText(message)) >= MIN_LENGTH);
     if (heard.length === 0) return { stored: 0, waiting: 0, costUsd: 0 };
     const said = heard.map((message) => ({ at: message.at, text: heardText(message) }));
     const { facts, costUsd } = await ask(lesson, { known: [], messages: said });

@@ -1,22 +1,21 @@
 /** As `useState` for what several models were paid for: it is there again after a visit to another page. */
-import { useState } from "react";
+import { createStore, useStore } from "zustand";
 import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
-const kept = new Map<string, unknown>();
+const keptResults = createStore<Readonly<Record<string, unknown>>>(() => ({}));
 let allowReload = () => {};
 onSignOut(() => {
-  kept.clear();
+  keptResults.setState({}, true);
   allowReload();
 });
 
 export function useKeptResult<Result>(name: string) {
-  const [result, setResult] = useState(() => kept.get(name) as Result | undefined);
+  const result = useStore(keptResults, (kept) => kept[name]) as Result | undefined;
   const keep = (next: Result | undefined) => {
-    kept.set(name, next);
+    keptResults.setState({ [name]: next });
     allowReload();
-    if ([...kept.values()].some(Boolean)) allowReload = holdOffReload();
-    setResult(next);
+    if (Object.values(keptResults.getState()).some(Boolean)) allowReload = holdOffReload();
   };
   return [result, keep] as const;
 }

@@ -1,23 +1,53 @@
-/** An action whose request can be stopped. Leaving the page stops it too: nobody would read what it costs to finish. */
-import { useEffect, useRef } from "react";
+/** An action whose request can be stopped. It takes minutes, so it goes on behind other pages: its result is kept. */
+import { useEffect, useEffectEvent, useRef } from "react";
 import { useAction } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
-import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
+import { holdForAnswer } from "../../../lib/drafts/holdTab.ts";
+import { onSignOut } from "../../../lib/stores/auth.ts";
 
 export const wasStopped = (failure: unknown): boolean =>
   failure instanceof ApiError && failure.code === "canceled";
 
-export function useStoppableAction(explain: (failure: unknown) => string) {
+interface Run {
+  readonly ended: Promise<unknown>;
+  stop(): void;
+}
+
+/** By the name of their action, until their page has shown how they ended. */
+const runs = new Map<string, Run>();
+onSignOut(() => {
+  for (const { stop } of runs.values()) stop();
+  runs.clear();
+});
+
+export function useStoppableAction(name: string, explain: (failure: unknown) => string) {
   const action = useAction(explain);
-  const running = useRef<AbortController>(undefined);
-  useEffect(() => () => running.current?.abort(), []);
+  const isHere = useRef(false);
+  const follow = ({ ended }: Run) =>
+    ended.finally(() => {
+      if (isHere.current) runs.delete(name);
+    });
+  const followEarlier = useEffectEvent(() => {
+    const earlier = runs.get(name);
+    if (earlier) void action.run(() => follow(earlier));
+  });
+  useEffect(() => {
+    isHere.current = true;
+    followEarlier();
+    return () => {
+      isHere.current = false;
+    };
+  }, []);
   return {
     ...action,
     run: (work: (signal: AbortSignal) => Promise<unknown>) =>
       action.run(() => {
-        running.current = new AbortController();
-        return work(running.current.signal).finally(holdOffReload());
+        const running = new AbortController();
+        const ended = work(running.signal).finally(holdForAnswer());
+        const run = { ended, stop: () => running.abort() };
+        runs.set(name, run);
+        return follow(run);
       }),
-    stop: () => running.current?.abort(),
+    stop: () => runs.get(name)?.stop(),
   };
 }

@@ -15,8 +15,9 @@ export const listLaterFiles = (turn: Turn): string[] => [
   ...new Set(turn.laterMessages().flatMap(({ attachments = [] }) => attachments.map(({ name }) => name))),
 ];
 
-/** What the service has said that it keeps, and adds by itself. */
+/** What the service has said that it keeps, and adds by itself. With memory off it adds nothing. */
 function listKept(turn: Turn): readonly string[] {
+  if (turn.settings.contextStrategy === "off") return [];
   const later = listLaterFiles(turn);
   const kept = turn.earlierMessages().findLast(({ kept_files }) => kept_files)?.kept_files ?? [];
   return kept.filter((name) => !later.includes(name));

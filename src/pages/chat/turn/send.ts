@@ -7,7 +7,7 @@ import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
-import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
+import { holdForAnswer } from "../../../lib/drafts/holdTab.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { patchAppPrefs, previewPseudonyms } from "../api.ts";
 import {
@@ -36,7 +36,7 @@ async function occupy(
   const { conversation } = page.getState();
   if (conversation.getState().phase !== "idle") return;
   const abort = new AbortController();
-  const [release, allowReload] = [holdConversation(conversation), holdOffReload()];
+  const [release, stopHolding] = [holdConversation(conversation), holdForAnswer()];
   conversation.abort = abort;
   conversation.setState({ phase: "preparing" });
   try {
@@ -50,7 +50,7 @@ async function occupy(
     conversation.abort = null;
     conversation.setState({ phase: "idle", liveUsage: null, liveStages: [] });
     release();
-    allowReload();
+    stopHolding();
   }
 }
 

@@ -7,7 +7,7 @@ import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
-import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
+import { holdForAnswer } from "../../../lib/drafts/holdTab.ts";
 import { checkAnswer, rerunVerification } from "../api.ts";
 import { addCost, type Conversation, patchMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
@@ -25,13 +25,13 @@ const vendorCount = ({ sources = [] }: VerifyResult) =>
   new Set(sources.filter(({ ok }) => ok).map(({ model }) => vendorOfPin(model))).size;
 
 async function showVerifying<Result>(conversation: Conversation, id: string, work: () => Promise<Result>) {
-  const allowReload = holdOffReload();
+  const stopHolding = holdForAnswer();
   conversation.setState(({ verifying }) => ({ verifying: [...verifying, id] }));
   try {
     return await work();
   } finally {
     conversation.setState(({ verifying }) => ({ verifying: verifying.filter((other) => other !== id) }));
-    allowReload();
+    stopHolding();
   }
 }
 

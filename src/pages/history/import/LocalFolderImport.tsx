@@ -8,8 +8,9 @@ import { importLocalFolder, isDaemonRunning } from "../api.ts";
 export const importCommand = (folder: string): string => `dw import "${folder.replace(/[\\"$`]/g, "\\$&")}"`;
 
 export function LocalFolderImport() {
-  const { data: running } = useLoad(isDaemonRunning);
   const [folder, setFolder] = useState("");
+  // Whoever only opens the page would wonder why their browser asks for access to this device.
+  const { data: running } = useLoad(isDaemonRunning, { enabled: folder !== "" });
   const [count, setCount] = useState<number>();
   const { busy, error, clearError, run } = useAction();
 

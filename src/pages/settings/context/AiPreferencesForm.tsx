@@ -145,7 +145,7 @@ function Form({
       </SettingsCard>
       <SettingsCard
         title="Default behavior for every prompt"
-        hint="Corvane will apply these on every prompt unless you override them in the Chat toolbar. A family, team or org admin can lock some of these. Corvane Desktop saves its chats as the “Save” box beside them says."
+        hint="Corvane will apply these on every prompt unless you override them in the Chat toolbar. A family, team or org admin can lock some of these. Without context from history, a chat here also goes without its own earlier messages and files. Corvane Desktop saves its chats as the “Save” box beside them says."
       >
         {PROMPT_DEFAULT_KEYS.map((key) => (
           <SwitchRow

@@ -25,3 +25,18 @@ test("what was compared stays: in another mode, over a visit to another page or 
   await screen.findByRole("alert");
   screen.getByRole("heading", { name: "Per-model responses" });
 });
+
+test("a run goes on behind another page, and whoever comes back finds it under way", async () => {
+  const service = await startTestService();
+  service.addVendorKeys("openai");
+  const user = userEvent.setup();
+  renderPage(<Compare />);
+  await user.type(screen.getByLabelText("Prompt"), "Which is taller?");
+  const goOn = service.hold("POST /v1/research");
+  await user.click(screen.getByRole("button", { name: "Run compare" }));
+  cleanup();
+  renderPage(<Compare />);
+  await screen.findByRole("button", { name: "Stop" });
+  goOn();
+  await screen.findByRole("heading", { name: "Per-model responses" });
+});
