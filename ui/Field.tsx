@@ -36,7 +36,7 @@ export function Field({ label, hint, error, required = false, className, childre
         ...children.props,
       })}
       {error ? (
-        <span className="field__error" id={note}>
+        <span className="field__error" id={note} role={typeof error === "string" ? "alert" : undefined}>
           {error}
         </span>
       ) : (

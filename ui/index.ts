@@ -19,6 +19,7 @@
  *             useSettledValue, useFoundNews (reads out what a search has found), useDragResize, useDismissOnOutsideClick, useWidth
  *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64,
  *             announce (news that no element shows),
+ *             focusAfterWait (back to a field whose answer has come),
  *             isComposingKey (for whatever answers to Enter in a text field),
  *             muteLog (for earlier messages that a conversation shows),
  *             showQuestion (scrolls a chat to a question and its answer),
@@ -60,6 +61,7 @@ export * from "./helpers/copyText.ts";
 export * from "./helpers/cx.ts";
 export * from "./helpers/download.ts";
 export * from "./helpers/errorText.ts";
+export * from "./helpers/focusAfterWait.ts";
 export * from "./helpers/isComposingKey.ts";
 export * from "./helpers/isSafeUrl.ts";
 export * from "./helpers/keepFocusNear.ts";

@@ -2,7 +2,7 @@
 import { ThumbsDown, ThumbsUp } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { Link } from "react-router";
-import { Button, IconButton, Notice } from "#ui/index.ts";
+import { Button, focusAfterWait, IconButton, Notice } from "#ui/index.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { sendRoutingFeedback } from "./api.ts";
 import type { AskConversationState, AskMessage } from "./useAskConversation.ts";
@@ -33,8 +33,11 @@ export function AskConversation({
   const { messages, input, waiting, error } = conversation;
   const log = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLInputElement>(null);
+  const hasWaited = useRef(false);
   useEffect(() => {
-    if (!waiting) field.current?.focus();
+    if (waiting) hasWaited.current = true;
+    else if (hasWaited.current) focusAfterWait(field.current);
+    else field.current?.focus();
     // An answer can be longer than the panel, and is read from its beginning.
     const newest = log.current?.children[messages.length - 1] as HTMLElement | undefined;
     log.current?.scrollTo?.({ top: newest?.offsetTop ?? 0, behavior: "smooth" });

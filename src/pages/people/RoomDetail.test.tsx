@@ -1,4 +1,4 @@
-import { act, render, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -24,6 +24,21 @@ test("what others wrote just before the own message is there too, in its place",
   await screen.findByText("Third");
   await screen.findByText("Second");
   expect(screen.getByRole("log").textContent).toMatch(/First.*Second.*Third/);
+});
+
+test("whoever writes in the private aside by the time that the room has answered stays there", async () => {
+  const { account } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
+  await userEvent.click(await screen.findByRole("button", { name: "Aside" }));
+  const message = screen.getByLabelText<HTMLTextAreaElement>("Message");
+  const aside = screen.getByLabelText("Ask privately");
+  await userEvent.type(message, "For everybody");
+  fireEvent.keyDown(message, { key: "Enter" });
+  aside.focus();
+  await waitFor(() => expect(message.value).toBe(""));
+  expect(document.activeElement).toBe(aside);
 });
 
 test("whoever is removed from a space learns it in the open room", async () => {

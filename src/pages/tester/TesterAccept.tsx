@@ -213,7 +213,8 @@ function SupplementBox({
         reached.current();
         observer.disconnect();
       },
-      { root: box.current, threshold: 0.9 },
+      // A screen reader scrolls no further than to the last line that it reads, and the mark stands below that.
+      { root: box.current, rootMargin: "0px 0px 32px", threshold: 0.9 },
     );
     observer.observe(end.current);
     return () => observer.disconnect();

@@ -3,7 +3,7 @@
 import { ArrowUpRight } from "lucide-react";
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
-import { Button, cx, SvgIcon } from "#ui/index.ts";
+import { Button, cx, focusAfterWait, SvgIcon } from "#ui/index.ts";
 import type { ChatWorkbenchInput } from "../../app/workspaceInputs.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { lazyScreen } from "../../lib/lazyScreen.tsx";
@@ -39,7 +39,12 @@ function openWorkbench(): Workbench {
   open = createWorkbench({
     onTrace: (trace) => screen.onTrace(trace),
     activeProject: () => screen.project,
-    focusComposer: () => void requestAnimationFrame(() => screen.composer.current?.focus()),
+    focusComposer: (hasWaited) =>
+      void requestAnimationFrame(() => {
+        const { current } = screen.composer;
+        if (hasWaited) focusAfterWait(current);
+        else current?.focus();
+      }),
   });
   open.start();
   return open;

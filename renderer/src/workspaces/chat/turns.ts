@@ -29,7 +29,8 @@ interface TurnOptions {
   draft: Draft;
   onTrace(trace: AnswerTrace): void;
   activeProject(): Project | undefined;
-  focusComposer(): void;
+  /** `hasWaited` for an answer, whose user may write elsewhere by now. */
+  focusComposer(hasWaited?: boolean): void;
   append(role: ThreadEntry["role"], content: string, details?: EntryDetails): ThreadEntry;
 }
 
@@ -236,7 +237,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       ? (say, turnId) => askPrivately(text, earlier, say, turnId)
       : serviceTurn(text, confirmOverLimit);
     await ask(text, answer, (error) => serviceFailed(error, text));
-    focusComposer();
+    focusComposer(true);
   }
 
   return async function sendChatTurn(given?: string, options?: SendOptions): Promise<void> {

@@ -59,7 +59,7 @@ import { createSendRoad, endTurn, takeBack } from "./turns.ts";
 interface WorkbenchOptions {
   onTrace(trace: AnswerTrace | null): void;
   activeProject(): Project | undefined;
-  focusComposer(): void;
+  focusComposer(hasWaited?: boolean): void;
   draft?: Draft;
   spending?: SpendingApi;
 }

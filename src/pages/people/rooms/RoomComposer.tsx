@@ -1,7 +1,7 @@
 /** Posts to a room, or asks a model about it. The text lives here, so typing never draws the stream. */
 import { useRef } from "react";
 import type { Room, RoomEntry } from "#common/api/people/rooms.ts";
-import { type Action, Button, useAction } from "#ui/index.ts";
+import { type Action, Button, focusAfterWait, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { sendOnEnter } from "../../../lib/sendOnEnter.ts";
@@ -20,7 +20,7 @@ export function RoomComposer({ room, onEntry }: { room: Room; onEntry(entry: Roo
     asking.clearError();
     if (!(await action.run(async () => onEntry(await request(room.id, text.trim()))))) return;
     removeSent(text);
-    field.current?.focus();
+    focusAfterWait(field.current);
   }
 
   return (
