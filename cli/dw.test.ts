@@ -394,6 +394,13 @@ test("in a folder of downloads, a damaged or protected file keeps no export from
   await expect(importHistory({ path: join(downloads, "b.zip"), history })).rejects.toThrow("Unpack it");
 });
 
+test("a Gemini export in HTML is refused with the way to one that can be read", async () => {
+  const archive = new ZipWriter(new Uint8ArrayWriter());
+  await archive.add("Takeout/My Activity/Gemini Apps/MyActivity.html", new TextReader("<p>Why?</p>"));
+  const path = file("takeout.zip", await archive.close());
+  await expect(importHistory({ path, history })).rejects.toThrow("set My Activity to JSON");
+});
+
 test("a newer export adds what is new to a known conversation, and only what the user saw", async () => {
   await importHistory({ path: file("old.json", [chatgpt]), history });
   const said = (role: string, text: string, more = {}) => ({

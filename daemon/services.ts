@@ -148,7 +148,7 @@ export function createServices(options: ServiceOptions): Services {
     isFollowed: async () => !privacy.isLocalOnly() && (await session.status()).authenticated,
     emptyLog: () => emptyLog(db),
   });
-  const accountMemories = createAccountMemories(accountService);
+  const accountMemories = createAccountMemories(accountService, session);
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
   const sharedSettings = createDaemonSharedSettings({
     documents,
@@ -164,7 +164,7 @@ export function createServices(options: ServiceOptions): Services {
     choices,
     privacy,
     usage,
-    accountModels: createAccountModels(session, privacy),
+    accountModels: createAccountModels(documents, session, privacy),
     origins,
     fetch: outgoing.toVendors,
   });

@@ -2,7 +2,7 @@
  * Makes a fresh clone ready to run: the npm packages, and the programs that the application needs from the
  * system. Uses nothing but Node itself, since nothing else is there yet.
  */
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync, readFileSync, realpathSync } from "node:fs";
 import { createRequire } from "node:module";
 import { delimiter, join } from "node:path";
@@ -69,6 +69,19 @@ const run = (command, args, env = {}) =>
     child.on("error", reject);
     child.on("exit", (code) => resolve(code === 0));
   });
+
+/**
+ * KDE has a credential store of its own. A second one beside it would take its place with the next login, and have none of
+ * the keys that the first one holds.
+ */
+const hasCredentialStore = () =>
+  spawnSync("busctl", ["--user", "status", "org.freedesktop.secrets"], { stdio: "ignore" }).status === 0;
+
+function listToRun() {
+  if (onPath("gnome-keyring-daemon") || !hasCredentialStore()) return TO_RUN;
+  const { "gnome-keyring-daemon": _, ...others } = TO_RUN;
+  return others;
+}
 
 /** Ends the program with one sentence instead of a stack trace. */
 export function fail(sentence) {
@@ -159,7 +172,7 @@ export async function prepare({ forTests = false, forService = false } = {}) {
   if (major < 20 || (major === 20 && minor < 19))
     fail(`Corvane Desktop needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
   // The service has no window.
-  const programs = forTests ? TO_TEST : forService ? {} : TO_RUN;
+  const programs = forTests ? TO_TEST : forService ? {} : listToRun();
   await finish([installPrograms(programs), installPackages()]);
   const compiling = finish([compileDatabase()]);
   return {

@@ -19,8 +19,9 @@ const STRAY_MARKS = /[\uE200-\uE206]/g;
 
 function spanText(span: string): string {
   const [kind, first = "", second] = span.split("\uE202");
-  if (kind === "url") return second && /^https?:\/\//i.test(second) ? `[${first}](${second})` : "";
-  const entity = kind === "entity" ? parseJson(first) : undefined;
+  if (kind === "url" && second) return /^https?:\/\//i.test(second) ? `[${first}](${second})` : first;
+  // Of a product too, which is a "product_entity".
+  const entity = kind?.endsWith("entity") ? parseJson(first) : undefined;
   return Array.isArray(entity) && typeof entity[1] === "string" ? entity[1] : "";
 }
 

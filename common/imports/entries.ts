@@ -29,6 +29,13 @@ export function findConversationEntries(names: readonly string[]): string[] {
   return known ? [known] : [];
 }
 
-/** Google Takeout delivers HTML unless JSON was asked for; its dates depend on the language, so it is not read. */
-export const hasHtmlActivity = (names: readonly string[]): boolean =>
-  names.some((name) => /(?:^|\/)MyActivity\.html$/i.test(name));
+/**
+ * Google Takeout delivers HTML unless JSON was asked for. Its dates depend on the language, so it is not read; and so does
+ * its name, such as "MeineAktivitäten.html".
+ */
+export const isHtmlActivity = (name: string): boolean =>
+  /(?:^|\/)MyActivity\.html$/i.test(name) || (/\.html$/i.test(name) && inGeminiFolder(name));
+
+export const TAKEOUT_FORMAT_HINT = 'Under "Multiple formats", set My Activity to JSON';
+
+export const HTML_ACTIVITY = `This export holds your activity as HTML. ${TAKEOUT_FORMAT_HINT}, then export again.`;

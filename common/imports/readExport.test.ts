@@ -80,11 +80,14 @@ const EXPORTS: [string, ExportVendor, unknown, string[][]][] = [
     tree({
       a: node(
         "assistant",
-        [marked('Visit ⟦entity¦["city","Oslo"]⟧.⟦cite¦turn0search0⟧ ⟦url¦Map¦https://example.com⟧\uE204')],
+        [
+          marked('Visit ⟦entity¦["city","Oslo"]⟧.⟦cite¦turn0search0⟧ ⟦url¦Map¦https://example.com⟧\uE204'),
+          marked(' ⟦product_entity¦["turn0product1","Oak stool"]⟧ ⟦url¦Shop¦turn0search1⟧'),
+        ],
         1,
       ),
     }),
-    [["assistant: Visit Oslo. [Map](https://example.com)"]],
+    [["assistant: Visit Oslo. [Map](https://example.com) Oak stool Shop"]],
   ],
   ["a list under data", "chatgpt", { data: tree({ a: node("user", ["A"]) }) }, [["user: A"]]],
   [

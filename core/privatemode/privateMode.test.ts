@@ -280,7 +280,7 @@ test("a vendor that is silent, gone, elsewhere or in clear is not waited for, fo
   const { port } = server.address() as AddressInfo;
   const toServer: typeof fetch = (input, init) =>
     originalFetch(`http://127.0.0.1:${port}${new URL(String(input)).pathname}`, init);
-  const { ask, keyring } = await start({ fetchImpl: toServer, idleTimeoutMs: 1_000 });
+  const { ask, keyring } = await start({ fetchImpl: toServer, idleTimeoutMs: 300 });
   const unreachable = { code: "PROVIDER_UNREACHABLE", message: "The vendor could not be reached." };
   await expect(ask("openai")).rejects.toMatchObject(unreachable);
   await expect(ask("anthropic")).rejects.toMatchObject(unreachable);

@@ -116,6 +116,10 @@ export const chat = ((services) => {
           context: known.text,
           instructions: known.instructions,
           tellsDay: isAllowed,
+          askedAt: capList(args.messages, 100, (message) => {
+            const { role, at } = asRecord(message);
+            return (role === "user" && Date.parse(cutText(at, 50))) || undefined;
+          }),
           preferredVendors: known.preferredVendors,
           verifyLevel,
           incognito: args.save_history === false,

@@ -6,6 +6,7 @@ import { asRecord, capList, cutText } from "#common/normalise.ts";
 import { localTimeZone } from "#node/routines/document.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Project } from "./ownProjects.ts";
+import type { Session } from "./session.ts";
 import { waitAtMost } from "./waitAtMost.ts";
 
 export interface AccountMemory {
@@ -25,24 +26,33 @@ const MAX_INSTRUCTIONS = 50_000;
 const MAX_MEMORIES = 30;
 /** All that a team has noted comes as one. */
 const MAX_LENGTH = 110_000;
-/** After this long a question goes without them. */
+/** After this long a question goes without the memories, and with the instructions of the one before. */
 const PATIENCE_MS = 3_000;
 
 export type AccountMemories = ReturnType<typeof createAccountMemories>;
 
-export function createAccountMemories(accountService: Pick<AccountService, "ask">) {
+export function createAccountMemories(
+  accountService: Pick<AccountService, "ask">,
+  session: Pick<Session, "onChange">,
+) {
+  let latestInstructions = "";
+  session.onChange(() => {
+    latestInstructions = "";
+  });
+
   return {
     /** Never fails. The question goes to the account, so ask only for one that the account gets anyway. */
     async recall(question: string, project: Project | undefined): Promise<Remembered> {
-      let found = NOTHING_REMEMBERED;
+      let found: Remembered = { ...NOTHING_REMEMBERED, instructions: latestInstructions };
       const project_id = project?.synced ? project.id : null;
       const body = { question, project_id, time_zone: localTimeZone() };
       const asked = accountService.ask("POST /v1/tesk/memory/recall", { body });
       await waitAtMost(
         PATIENCE_MS,
         asked.then(({ instructions, memories }) => {
+          latestInstructions = cutText(instructions, MAX_INSTRUCTIONS);
           found = {
-            instructions: cutText(instructions, MAX_INSTRUCTIONS),
+            instructions: latestInstructions,
             memories: capList(memories, MAX_MEMORIES, (entry) => {
               const { id, title, text } = asRecord(entry);
               return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, MAX_LENGTH) };

@@ -6,13 +6,15 @@ import { ANSWERING_MODEL_HEADER, PROJECT_HEADER } from "#common/api/gateway.ts";
 import type { CutReason } from "#common/chat/cutNotes.ts";
 import { asRecord, asText, cutText } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
-import { CodedError, isCodedError } from "#node/errors.ts";
+import { CodedError, isCodedError, noteUse } from "#node/errors.ts";
 import { type ModelRef, priceTokens, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { dropRefused } from "#node/vendors/readableMessages.ts";
 import { isTooLong } from "#node/vendors/refusals.ts";
 import { checkEnding } from "#node/vendors/stopReasons.ts";
 import { withoutHurry } from "#node/wayOut.ts";
+import { unreachable } from "./accountService.ts";
+import type { Documents } from "./documents.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
 
@@ -35,11 +37,20 @@ export type AccountModels = ReturnType<typeof createAccountModels>;
 /** The service's own name for whichever model it finds fitting. */
 const ANY_MODEL = "corvane/auto";
 const NO_KEY = "byok_key_missing";
+/** The document that tells whether the service has answered this account before. */
+const HAS_ANSWERED = "account-has-answered";
 
 export function createAccountModels(
-  session: Pick<Session, "cloud" | "isSignedOut">,
+  documents: Documents,
+  session: Pick<Session, "cloud" | "isSignedOut" | "onChange">,
   privacy: Pick<Privacy, "settings">,
 ) {
+  const hasAnswered = () => documents.get(HAS_ANSWERED, false);
+  function noteAnswered(next: boolean): void {
+    if (hasAnswered() !== next) noteUse(() => documents.set(HAS_ANSWERED, next));
+  }
+  session.onChange(() => noteAnswered(false));
+
   /** Undefined where the service has no key for this account either. */
   async function ask(
     system: string,
@@ -66,13 +77,15 @@ export function createAccountModels(
     const response = await session
       .cloud("/v1/chat/completions", await withoutHurry(request))
       .catch((failure) => {
-        // Out of reach, the service is no help, and the user is told what is.
         if (signal.aborted || isCodedError(failure)) throw failure;
         return undefined;
       });
     const reply = asRecord(await response?.json().catch(() => undefined));
     if (!response?.ok) {
       const { code, message } = asRecord(reply.error);
+      // Only the line is lost, or a proxy answers for a service that starts anew. Who was never answered there is told what
+      // else would help.
+      if (!message && hasAnswered()) throw unreachable();
       if (!response || code === NO_KEY || !message) return undefined;
       const refusal = asText(message);
       const fewer = isTooLong(refusal) && dropRefused(messages, { system, refusal });
@@ -81,6 +94,7 @@ export function createAccountModels(
         details: { status: response.status },
       });
     }
+    noteAnswered(true);
     const choice = asRecord(Array.isArray(reply.choices) ? reply.choices[0] : undefined);
     const [vendor = "", ...name] = (response.headers.get(ANSWERING_MODEL_HEADER) ?? "").split(":");
     const model = { vendor: isVendorId(vendor) ? vendor : "openai", modelId: name.join(":") } as const;

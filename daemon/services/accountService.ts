@@ -23,7 +23,7 @@ interface ServiceRequest extends AskOptions {
   readonly body?: object;
 }
 
-const unreachable = () =>
+export const unreachable = () =>
   refuseCommand("CLOUD_UNREACHABLE", "The service of your account can't be reached. Check your connection.");
 
 /** The status with which the service refused a request. Undefined for any other failure. */

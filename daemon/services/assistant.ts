@@ -15,7 +15,7 @@ import { type AnsweredCall, isGone, modelOf } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
 import { estimateCost, keepWithinLimit } from "#node/models/estimate.ts";
 import { fitToCost } from "#node/models/fitToCost.ts";
-import { tellDay } from "#node/models/tellDay.ts";
+import { tellDay, tellEarlierDays } from "#node/models/tellDay.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
@@ -43,6 +43,8 @@ export interface Question {
   readonly instructions?: string;
   /** The model is told which day it is. */
   readonly tellsDay?: boolean;
+  /** When the earlier questions were asked, as far as that is known. */
+  readonly askedAt?: readonly number[];
   readonly model?: ModelRef;
   /** Vendors to prefer while no model is named. */
   readonly preferredVendors?: readonly string[];
@@ -128,12 +130,13 @@ export function createAssistant(options: {
   }
 
   /** An answer gets its hidden details back, and returns with the next question. */
-  function hideQuestion({ prompt, messages = [], context, instructions, tellsDay }: Question) {
+  function hideQuestion({ prompt, messages = [], context, instructions, tellsDay, askedAt = [] }: Question) {
     const pseudonyms = privacy.pseudonyms();
     const texts = [systemText(instructions, context), ...messages.map(({ content }) => content), prompt];
     const [known, ...said] = hideTogether(texts, pseudonyms);
     // The day is added afterwards: strict redaction would hide it.
-    const system = [known, tellsDay && tellDay(Date.now())].filter(Boolean).join("\n\n");
+    const days = tellsDay ? [tellDay(Date.now()), tellEarlierDays(askedAt, Date.now())] : [];
+    const system = [known, ...days].filter(Boolean).join("\n\n");
     const earlier = messages.map(({ role }, at) => ({ role, content: said[at] ?? "" }));
     const asked = said.at(-1) ?? "";
     return { system, earlier, asked, reveal: pseudonyms.reveal };

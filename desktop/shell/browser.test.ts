@@ -87,6 +87,8 @@ test("starts on a profile that a renamed or crashed computer left locked, not on
   }
   const ending = spawn(program("ending", "read line"), [`--user-data-dir=${folder}`]);
   lock(`${hostname()}-${ending.pid}`);
+  // For a moment after its start, the system knows a program without its arguments.
+  await until(async () => readFileSync(`/proc/${ending.pid}/cmdline`, "utf8").includes(folder));
   await expect(start("locked")).rejects.toMatchObject({ code: "BROWSER_PROFILE_IN_USE" });
   ending.kill();
 });

@@ -25,7 +25,7 @@ import {
 import { explainNoneLeft } from "../vendors/chatModels.ts";
 import type { MediaFile, Message } from "../vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
-import { needsBilling } from "../vendors/refusals.ts";
+import { isClosedToKey } from "../vendors/refusals.ts";
 import { fitFiles } from "./readableFiles.ts";
 
 export type { AnsweredCall };
@@ -169,7 +169,7 @@ export function createQuestions(
 
   function readCode(failure: unknown): string {
     if (!isCodedError(failure)) return "ABORTED";
-    return turn.isAutomatic && needsBilling(failure.message) ? MODEL_NOT_FREE : failure.code;
+    return turn.isAutomatic && isClosedToKey(failure.message) ? MODEL_NOT_FREE : failure.code;
   }
 
   async function askOne(

@@ -96,7 +96,10 @@ const SHORT_TEXT = 4;
 /** The further passages of a text count a little less, which leaves room for other texts. */
 const FURTHER = 0.01;
 
-/** More than words and meaning give: a hundred chats about a car that was sold must not stand before its sale. */
+/**
+ * More than words and meaning give: a hundred chats about a car that was sold must not stand before its sale, nor as many
+ * recipes before an allergy.
+ */
 const CHANGED = 4;
 
 /** Each further one adds a heading, and hardly ever an answer. */
@@ -224,12 +227,13 @@ export function choosePassages(
       }));
     if (isFiled) (origin === "remembered" ? remembered : filed).push(...chosen);
     else {
-      if (chosen.length > 0) said.push({ clearest: clearestOf(text), chosen });
+      const others = chosen.filter(({ tellsOfDiet }) => !tellsOfDiet);
+      if (others.length > 0) said.push({ clearest: clearestOf(text), chosen: others });
       // An allergy was told in a chat like any other, and there is no cake without it.
       filed.push(
         ...text
-          .filter((passage) => passage.tellsOfDiet && !chosen.some(({ at }) => at === passage.at))
-          .map((passage) => ({ ...passage, hidesTitle })),
+          .filter(({ tellsOfDiet }) => tellsOfDiet)
+          .map((passage) => ({ ...passage, hidesTitle, score: passage.score + CHANGED })),
       );
     }
   }

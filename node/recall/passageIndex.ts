@@ -604,19 +604,33 @@ export function createPassageIndex({
     return new Set(latest.map(({ row }) => row));
   }
 
+  /** The last that say what somebody can't eat. A recipe is "vegan" too, so those about their user come first. */
+  function listToldDiets(
+    group: string,
+    { except }: Question,
+    { texts, placeOfKey }: TextColumns,
+    diets: ReadonlySet<number>,
+  ): number[] {
+    const told = newestWith.all(hashTerm(secret, group, DIET_TERM)).filter((row) => {
+      const text = texts[placeOfKey.get(Math.floor(row / MOST_PASSAGES)) ?? texts.length];
+      return text && !except?.has(text.id);
+    });
+    const isOwn = (row: number) => diets.has(row);
+    return [...told.filter(isOwn), ...told.filter((row) => !isOwn(row))].slice(0, MOST_TOLD_DIETS);
+  }
+
   /** What the words of a question say about a group's texts. */
   async function readWords(group: string, table: TextTable, asked: Question) {
     const { text: question } = asked;
     const columns = table.open();
     const isFood = isAboutFood(question);
+    const diets = new Set(isFood ? newestWith.all(hashTerm(secret, group, ownTermOf("diet"))) : []);
     return {
       ...{ group, columns, ...(await compareWords(group, question, columns)) },
       spoken: compareKinds(group, question, columns),
       changes: listChanges(group, asked, columns),
-      diets: new Set(isFood ? newestWith.all(hashTerm(secret, group, ownTermOf("diet"))) : []),
-      toldDiets: new Set(
-        isFood ? newestWith.all(hashTerm(secret, group, DIET_TERM)).slice(0, MOST_TOLD_DIETS) : [],
-      ),
+      diets,
+      toldDiets: new Set(isFood ? listToldDiets(group, asked, columns, diets) : []),
     };
   }
 

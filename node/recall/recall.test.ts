@@ -202,6 +202,18 @@ test.each([
   expect(found.map(({ id }) => id)).toEqual(["one"]);
 });
 
+test("recipes take no place of an allergy that was told in a chat", async () => {
+  await enter("ivo", "school", ["My son Theo is allergic to peanuts. What do I tell his school?"]);
+  for (let at = 0; at < 12; at++)
+    await enter("ivo", `dinner ${at}`, [
+      `What can I cook for dinner with rice and ${at} eggs?`,
+      "Fried rice for dinner: it is vegan without the eggs, and quick to cook.",
+    ]);
+  const text = "What can I cook for dinner tonight?";
+  const found = await index.choose({ groups: ["ivo"], text, originOf: () => "said" });
+  expect(found.slice(0, 6).map(({ id }) => id)).toContain("school");
+});
+
 test("what newer rules call sensitive is so as soon as its words are entered anew", async () => {
   const text = "Mein Mann schlägt mich, wenn er trinkt.";
   await enter("eva", "home", [text]);

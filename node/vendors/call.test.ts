@@ -131,6 +131,28 @@ test.each<[VendorId, number, string, number[]]>([
   },
 );
 
+test("Claude: the same where the key's limit for a minute is free and still too small", async () => {
+  const messages = Array.from({ length: 11 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: `${at}: ${"Oak and pine. ".repeat(280)}`,
+  }));
+  const message =
+    "This request would exceed your organization's rate limit of 10,000 input tokens per minute.";
+  const refuse = (remaining: string) => ({
+    status: 429,
+    headers: {
+      "retry-after": "43",
+      "anthropic-ratelimit-input-tokens-limit": "10000",
+      "anthropic-ratelimit-input-tokens-remaining": remaining,
+    },
+    body: { type: "error", error: { type: "rate_limit_error", message } },
+  });
+  vendors.answerNext(refuse("10000"));
+  expect(await ask("anthropic", "", { messages })).toMatchObject({ leftOut: expect.any(Number) });
+  vendors.answerNext(refuse("2000"));
+  await expect(ask("anthropic", "", { messages })).rejects.toThrow("asks to wait 43 seconds");
+});
+
 test("a silent vendor, an unreachable one and an unsafe address each say so", async () => {
   await expect(ask("openai", "slow", { timeoutMs: 50 })).rejects.toMatchObject({ code: "PROVIDER_TIMEOUT" });
   await expect(ask("openai", "hello", { origins: { openai: "http://127.0.0.1:9" } })).rejects.toMatchObject({
@@ -251,6 +273,7 @@ test.each<[VendorId, number, object, string, string]>([
     "REFUSED",
     "Requested 34000",
   ],
+  ["google", 429, { error: { message: "Your prepayment credits are depleted." } }, "QUOTA", "depleted"],
   [
     "groq",
     429,
@@ -455,6 +478,16 @@ test("a busy moment is waited for, and where waiting won't help nobody waits", a
     outcome: { code: "PROVIDER_QUOTA", message: expect.stringContaining("only with billing") },
     asked: 1,
   });
+  // The day's questions are used up, whatever the words say.
+  const daily = {
+    message: "You exceeded your current quota. limit: 20, model: gemini-3.8-flash. Please retry in 0.1s.",
+    details: [{ violations: [{ quotaId: "GenerateRequestsPerDayPerProjectPerModel-FreeTier" }] }],
+  };
+  vendors.answerNext({ status: 429, headers: {}, body: { error: daily } });
+  expect(await count(ask("google", "How many?"))).toMatchObject({
+    outcome: { code: "PROVIDER_QUOTA", message: expect.stringContaining("no more questions today") },
+    asked: 1,
+  });
   const late = { text: [], events: [{ error: { message: "Overloaded" } }], ending: "eof" as const };
   vendors.answerNext(late, "Twelve.");
   expect(await count(ask("anthropic", "How many?"))).toMatchObject({
@@ -521,6 +554,17 @@ test.each([
     expect(await answer.catch((failure) => failure)).toMatchObject(outcome);
   },
 );
+
+test("a vendor that sends nothing while its model thinks is waited for", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const think: typeof fetch = async (_url, init) => {
+    await vi.advanceTimersByTimeAsync(3 * 60_000);
+    init?.signal?.throwIfAborted();
+    return Response.json(choice({ content: "Twelve." }));
+  };
+  expect(await ask("openai", "How many?", { fetch: think })).toMatchObject({ text: "Twelve." });
+});
 
 test("no limit goes out unless one is set, and then the thoughts come on top", async () => {
   const sent = async (vendor: VendorId, options: object) => {
@@ -734,7 +778,11 @@ test.each<[VendorId, string, object, object, object]>([
     expect(vendors.questions.at(-1)).toMatchObject({ protocol: form, body: { tools: [tool] } });
     // Left out, OpenAI keeps the conversation for weeks. Left to itself, Perplexity may answer without a search.
     if (vendor === "openai") expect(vendors.questions.at(-1)?.body.store).toBe(false);
-    if (vendor === "perplexity") expect(vendors.questions.at(-1)?.body.tool_choice).toEqual(tool);
+    if (vendor === "perplexity")
+      expect(vendors.questions.at(-1)?.body).toMatchObject({
+        tool_choice: tool,
+        input: [{ type: "message" }],
+      });
 
     let streamed = "";
     await ask(vendor, "How many?", { ...options, onText: (piece: string) => (streamed += piece) });

@@ -198,7 +198,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
 
   async function ask(): Promise<void> {
     response = undefined;
-    patience.awaitSign();
+    patience.awaitReply();
     const sent = await sendQuestion(
       {
         connection,

@@ -3,8 +3,13 @@ import type { VendorId } from "#common/vendors.ts";
 
 /** Models think for minutes, and a slow one on this computer writes for as long. */
 export const ANSWER_TIMEOUT_MS = 10 * 60_000;
-/** A vendor that has not begun to reply by then hangs, as does one that falls silent in the midst of its words. */
+/** A vendor that falls silent in the midst of its words for so long hangs. */
 const SILENCE_TIMEOUT_MS = 80_000;
+/**
+ * Before it begins to reply, it may take so many times as long: large files are still on their way, and some vendors send
+ * nothing at all while the model thinks.
+ */
+const BEFORE_REPLY = 3;
 
 export interface Patience {
   readonly timeoutMs?: number | undefined;
@@ -18,6 +23,8 @@ export interface RunningPatience {
   timeLeft(): number;
   /** The vendor has shown that it is at work, and the next sign is due. */
   awaitSign(): void;
+  /** The question goes out now. */
+  awaitReply(): void;
   /** Until its first word the model thinks, many without a sign of life. */
   letThink(): void;
   close(): void;
@@ -33,17 +40,19 @@ export function createPatience(
   const timer = setTimeout(end, timeoutMs);
   let silence: NodeJS.Timeout | undefined;
 
-  function awaitSign(): void {
+  function wait(ms: number): void {
     clearTimeout(silence);
     // A model on this computer may have to be loaded first, which takes minutes for a large one.
-    if (vendor !== "ollama") silence = setTimeout(end, idleTimeoutMs);
+    if (vendor !== "ollama") silence = setTimeout(end, ms);
   }
-  awaitSign();
+  const awaitReply = () => wait(BEFORE_REPLY * idleTimeoutMs);
+  awaitReply();
 
   return {
     signal: timeout.signal,
     timeLeft: () => timeoutMs - (performance.now() - startedAt),
-    awaitSign,
+    awaitSign: () => wait(idleTimeoutMs),
+    awaitReply,
     letThink: () => clearTimeout(silence),
     close() {
       clearTimeout(timer);

@@ -12,11 +12,22 @@ export type RefusalCode =
   | "PROVIDER_REFUSED";
 
 const OUT_OF_CREDIT =
-  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|(?:spending|usage) limit|calls \/ month/i;
+  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|(?:spending|usage) (?:limit|cap)|credits are depleted|free-models-per-day|calls \/ month/i;
 /** Of a model that a free key can't ask at all, in Google's words and in our own. Waiting never helps. */
 const NEEDS_BILLING = /\blimit: 0\b|only with billing/;
 
 export const needsBilling = (reason: string): boolean => NEEDS_BILLING.test(reason);
+
+/**
+ * What a free key may ask this model in a day is used up. Google advises to ask again in some seconds all the same, and its
+ * other models have a limit of their own.
+ */
+const USED_UP_TODAY = /PerDay|no more questions today/;
+
+export const isUsedUpToday = (reason: string): boolean => USED_UP_TODAY.test(reason);
+
+/** Whether this model alone is closed to the key. */
+export const isClosedToKey = (reason: string): boolean => needsBilling(reason) || isUsedUpToday(reason);
 
 /** Longer than what the account may ask within a minute. Some vendors call that a busy moment, and waiting never helps. */
 const ABOVE_LIMIT = /request too large/i;
@@ -58,7 +69,7 @@ const REPEATED = ["flagged_input", "input"];
 export function readRefusalCode(status: number, reply: unknown): RefusalCode {
   const leaveOut = (name: string, value: unknown) => (REPEATED.includes(name) ? undefined : value);
   const text = typeof reply === "string" ? reply : (JSON.stringify(reply, leaveOut) ?? "");
-  if (status === 402 || OUT_OF_CREDIT.test(text) || (status === 429 && needsBilling(text)))
+  if (status === 402 || OUT_OF_CREDIT.test(text) || (status === 429 && isClosedToKey(text)))
     return "PROVIDER_QUOTA";
   if (status === 401) return "PROVIDER_AUTH";
   if (status === 429) return ABOVE_LIMIT.test(text) ? "PROVIDER_REFUSED" : "PROVIDER_RATE_LIMITED";
@@ -86,6 +97,17 @@ export function readPauseMs(headers: Headers, reply: string): number | undefined
         sum + Number.parseFloat(part) * UNITS_MS[part.replace(/[\d.]+/, "") as keyof typeof UNITS_MS],
       0,
     );
+}
+
+/**
+ * Longer than what the key may ask within a minute. Anthropic calls that a busy moment too: its headers alone tell that nothing
+ * of the minute was used.
+ */
+export function isAboveMinute(headers: Headers, reply: string): boolean {
+  const [limit, left] = ["limit", "remaining"].map((what) =>
+    headers.get(`anthropic-ratelimit-input-tokens-${what}`),
+  );
+  return Boolean(limit) && limit === left && /input tokens per minute/i.test(reply);
 }
 
 /** A vendor's reply without the key that some repeat in it. A model on this computer has none. */

@@ -14,6 +14,8 @@ import { type Format, readPieces } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
 import {
   hideCredential,
+  isAboveMinute,
+  isUsedUpToday,
   needsBilling,
   parseRefusal,
   readErrorReason,
@@ -211,6 +213,11 @@ export async function readRefusal(
       code,
       `${label} offers this model only with billing. Set up billing there, or pick another model.`,
     );
+  if (code === "PROVIDER_QUOTA" && isUsedUpToday(text))
+    return new CodedError(
+      code,
+      `${label} answers no more questions today with this model. Pick another model, or go on tomorrow.`,
+    );
   if (code === "PROVIDER_QUOTA")
     return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());
   // On this computer no key is wrong and no vendor is busy: memory is short, or the user has to sign in to Ollama's cloud.
@@ -223,6 +230,11 @@ export async function readRefusal(
     return new CodedError(
       "PROVIDER_AUTH",
       `${label} does not accept the stored key. Replace it in Connections.`,
+    );
+  if (code === "PROVIDER_RATE_LIMITED" && isAboveMinute(response.headers, text))
+    return new CodedError(
+      "PROVIDER_REFUSED",
+      `${label} refused the question: It is too long for what this key may ask within a minute.`,
     );
   if (code === "PROVIDER_RATE_LIMITED") {
     const pause = describePause(readPauseMs(response.headers, text));

@@ -6,6 +6,7 @@ import { type Bytes, fromBase64 } from "../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../lib/history/earlierChats.ts";
 import { authStore } from "../lib/stores/auth.ts";
 import { ForgottenPassphrase } from "../lib/vault/ForgottenPassphrase.tsx";
+import { PassphraseName } from "../lib/vault/PassphraseName.tsx";
 import { SecretForm } from "../lib/vault/SecretForm.tsx";
 import { useContentKey } from "../lib/vault/useContentKey.tsx";
 import { hasVendorKeysUnder } from "../lib/vault/vendorKeySync.ts";
@@ -89,7 +90,9 @@ export function EarlierPassphraseDialog({
               submit={async (passphrase) =>
                 open((await deriveSignInKeys(passphrase, fromBase64(salt))).encKey)
               }
-            />
+            >
+              <PassphraseName of="Earlier passphrase" />
+            </SecretForm>
           </ForgottenPassphrase>
         )}
       </Dialog>

@@ -27,10 +27,12 @@ async function purgeEarlierReleases(): Promise<void> {
   const CLEANED = "dw_sw_v2_cleaned";
   if (!navigator.onLine || sessionStorage.getItem(CLEANED) === "1" || !("caches" in window)) return;
   sessionStorage.setItem(CLEANED, "1");
-  for (const name of await caches.keys()) {
+  const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+  // This script may be an earlier release's itself, while a newer one waits with its cache.
+  const isLatest = registrations.every(({ installing, waiting }) => !installing && !waiting);
+  for (const name of isLatest ? await caches.keys() : []) {
     if (name.startsWith("dw-shell-") && name !== `dw-shell-${__VERSION__}`) void caches.delete(name);
   }
-  const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
   await Promise.all(registrations.map((registration) => registration.update()));
 }
 

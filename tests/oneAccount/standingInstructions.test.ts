@@ -111,6 +111,10 @@ test("each setting for every answer reaches the web app's models, the window's a
   await daemon.connect();
   await askWindow();
   expect(listMissing(daemon.questions.at(-1)?.system ?? ""), "window").toEqual([]);
+  line.cut();
+  await askWindow();
+  expect(listMissing(daemon.questions.at(-1)?.system ?? ""), "window, without the service").toEqual([]);
+  await line.mend();
   expect(listMissing(await askProgram("/mcp/actions/read_context", {})), "/mcp").toEqual([]);
 
   // A program that was written for a vendor has its own instructions, and gets the answers that it expects.

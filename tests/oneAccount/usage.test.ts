@@ -239,6 +239,22 @@ test("an account takes 10,000 reported calls a day, and the next ones once there
   expect([(await report(101)).status, (await report(100)).status]).toEqual([429, 200]);
 });
 
+test("who is answered on the operator's key and loses the line gets the question back, also after a new start", async () => {
+  const vendors = await startTestVendors(() => "Forty.");
+  onTestFinished(vendors.stop);
+  const ada = await startSignedIn({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+  });
+  expect((await ask(ada)).content).toBe("Forty.");
+  ada.line.cut();
+  await expect(ask(ada)).rejects.toThrow("can't be reached");
+  await ada.daemon.restart();
+  await expect(ask(ada)).rejects.toThrow("can't be reached");
+  await ada.line.mend();
+  expect((await ask(ada)).content).toBe("Forty.");
+});
+
 test("who has no vendor's key is answered on the operator's, which the service counts once", async () => {
   const vendors = await startTestVendors(({ raw }) => `Heard: ${raw.includes("Be brief")}`);
   onTestFinished(vendors.stop);

@@ -58,7 +58,12 @@ export const SHARED_COMMAND_STATE_RESULT = object({
 
 /** What was said before a question, the oldest first. */
 export const EARLIER_MESSAGES = array(
-  object({ role: literal("user", "assistant"), content: text(1, 100_000) }),
+  object({
+    role: literal("user", "assistant"),
+    content: text(1, 100_000),
+    /** When it was written, where that is known. */
+    at: optional(text(0, 50)),
+  }),
   { maxLength: 100 },
 );
 

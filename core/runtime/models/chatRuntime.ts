@@ -44,9 +44,15 @@ function requestOf(params: Payload<"chat.send">) {
     sessionId: UUID.test(cutText(params.sessionId, 64)) ? params.sessionId : randomUUID(),
     prompt: cutText(params.prompt, TEXT_MAX),
     messages: capList(Array.isArray(params.messages) ? params.messages.slice(-100) : [], 100, (entry) => {
-      const { role, content } = asRecord(entry);
+      const { role, content, at } = asRecord(entry);
       const text = cutText(content, TEXT_MAX);
-      return text === "" ? undefined : { role: oneOf(role, ["assistant"], "user" as const), content: text };
+      return text === ""
+        ? undefined
+        : {
+            role: oneOf(role, ["assistant"], "user" as const),
+            content: text,
+            ...(at ? { at: cutText(at, 50) } : {}),
+          };
     }),
     mode: oneOf(params.mode, CHAT_MODES, "auto"),
     contextEnabled: params.contextEnabled !== false,

@@ -28,6 +28,8 @@ test("gives the chosen path as it is, and nothing for a cancelled dialog", async
   expect(await dialogs("printf '%s|' \"$@\"").showSave(save)).toMatch(
     /\/a\.json\|--file-filter=JSON \| \*\.json\|--attach=7\|--modal\|$/,
   );
+  const typed = join(folder, "my chats");
+  expect(await dialogs(`echo '${typed}'`).showSave(save)).toBe(`${typed}.json`);
   const [kept, link] = [join(folder, "kept.json"), join(folder, "link")];
   writeFileSync(kept, "");
   symlinkSync(kept, link);

@@ -1,7 +1,8 @@
 /** The system's own dialogs, shown by zenity over the application's window. */
 import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { extname, join } from "node:path";
 import type { FileFilter, Shell } from "#core/shell/types.ts";
 import { CodedError } from "#node/errors.ts";
 import { followLink } from "#node/ownerFiles.ts";
@@ -22,6 +23,12 @@ const filterArguments = (filters: FileFilter[] = []) =>
     const patterns = extensions.map((extension) => (extension === "*" ? "*" : `*.${extension}`));
     return `--file-filter=${name} | ${patterns.join(" ")}`;
   });
+
+/** Some versions of the dialog offer no name, and an import knows a file by its ending. */
+function addEnding(path: string, defaultName: string): string {
+  const whole = path + extname(defaultName);
+  return extname(path) !== "" || existsSync(path) || existsSync(whole) ? path : whole;
+}
 
 export function createDialogs({ parent, program = "zenity" }: DialogOptions): Dialogs {
   const open = new Set<ChildProcess>();
@@ -78,7 +85,7 @@ export function createDialogs({ parent, program = "zenity" }: DialogOptions): Di
         `--filename=${join(homedir(), defaultName)}`,
         ...filterArguments(filters),
       ]);
-      return path === null ? null : followLink(path);
+      return path === null ? null : followLink(addEnding(path, defaultName));
     },
     async showWarning({ title, message, detail, buttons: [cancel, go] }) {
       const answer = await ask([

@@ -1,6 +1,9 @@
 /** What the desktop around the window offers, on Linux: one instance, links, dialogs, notifications, power. */
 import { spawn } from "node:child_process";
-import { networkInterfaces } from "node:os";
+import { copyFileSync, rmSync } from "node:fs";
+import { homedir, networkInterfaces } from "node:os";
+import { basename, join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import type { Shell } from "#core/shell/types.ts";
 import type { Display } from "../x11.ts";
 import { type Bus, isKeyringOpen, openBus } from "./bus.ts";
@@ -42,9 +45,30 @@ export interface DesktopOptions {
 /** An opener that has started the browser itself goes on running with it. */
 const OPENER_PATIENCE = 3_000;
 
+/** Even a browser that was closed has read its page by then. */
+const PAGE_KEPT_MS = 120_000;
+
+/** Ubuntu's own browser may not look into hidden folders of a home: a page that lies there is copied for a while. */
+function findReadable({ href, protocol }: URL): string {
+  if (protocol !== "file:") return href;
+  const copy = join(homedir(), `corvane-${basename(fileURLToPath(href))}`);
+  try {
+    copyFileSync(fileURLToPath(href), copy);
+  } catch {
+    return href;
+  }
+  const remove = () => {
+    process.off("exit", remove);
+    rmSync(copy, { force: true });
+  };
+  process.on("exit", remove);
+  setTimeout(remove, PAGE_KEPT_MS).unref();
+  return pathToFileURL(copy).href;
+}
+
 function openExternal(url: string): Promise<void> {
   return new Promise((resolve, reject) => {
-    const opener = spawn("xdg-open", [new URL(url).href], { stdio: "ignore", detached: true });
+    const opener = spawn("xdg-open", [findReadable(new URL(url))], { stdio: "ignore", detached: true });
     const timer = setTimeout(resolve, OPENER_PATIENCE);
     const end = (failure?: Error) => {
       clearTimeout(timer);

@@ -5,6 +5,7 @@ import { basename, extname, join } from "node:path";
 import { Reader, TextWriter, ZipReader } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { parseCsv } from "#common/imports/copilot.ts";
+import { isHtmlActivity } from "#common/imports/entries.ts";
 import { parseAssignedJson } from "#common/imports/grok.ts";
 import { readLargeJson } from "#common/imports/largeJson.ts";
 import { asRecord, parseJson } from "#common/normalise.ts";
@@ -141,6 +142,7 @@ async function* fromArchive(path: string, size: number, leftOut: LeftOut): Async
     });
     for (const entry of entries) {
       if (entry.directory) continue;
+      if (isHtmlActivity(entry.filename)) leftOut.html.push(basename(entry.filename));
       if (isPassedOver(basename(entry.filename)) || !isDocument(entry.filename)) continue;
       if (entry.encrypted)
         throw new Error(`${basename(path)} is protected by a password. Unpack it, and import its folder.`);
@@ -165,6 +167,8 @@ export interface LeftOut {
   readonly tooLarge: string[];
   /** In a folder, they keep no other file from being read. */
   readonly unreadable: string[];
+  /** Of Google's activity, which can be had as JSON. */
+  readonly html: string[];
 }
 
 async function* documentsIn(folder: string, leftOut: LeftOut): AsyncGenerator<ImportDocument> {
@@ -189,6 +193,7 @@ export async function* documentsAt(path: string, leftOut: LeftOut): AsyncGenerat
   if (kind === ".zip") yield* fromArchive(path, info.size, leftOut);
   else if (DATABASES.includes(kind))
     yield { name: basename(path), value: fromDatabase(path), markdown: false };
+  else if (isHtmlActivity(path.replaceAll("\\", "/"))) leftOut.html.push(basename(path));
   else if (!isDocument(path)) return;
   else if (isLargeJson(path, info.size)) yield* fromLargeJson(path, createReadStream(path), leftOut);
   else if (info.size > FILE_CAP) leftOut.tooLarge.push(basename(path));

@@ -11,6 +11,7 @@ import {
   timeOf,
 } from "#common/imports/conversation.ts";
 import { listEncrypted } from "#common/imports/corvane.ts";
+import { HTML_ACTIVITY } from "#common/imports/entries.ts";
 import { readMarkdown } from "#common/imports/markdown.ts";
 import { readExport } from "#common/imports/readExport.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
@@ -85,7 +86,7 @@ export async function importHistory({
   let conversations = 0;
   let written = 0;
   let totalMessages = 0;
-  const leftOut: LeftOut = { tooLarge: [], unreadable: [] };
+  const leftOut: LeftOut = { tooLarge: [], unreadable: [], html: [] };
   let encrypted = 0;
   let keptOut = 0;
 
@@ -149,7 +150,9 @@ export async function importHistory({
       await yieldIfDue();
     }
   }
-  const { tooLarge, unreadable } = leftOut;
+  const { tooLarge, html } = leftOut;
+  if (!vendor && html.length > 0) throw new Error(HTML_ACTIVITY);
+  const unreadable = [...leftOut.unreadable, ...new Set(html)];
   if (!vendor && tooLarge.length > 0)
     throw new Error(`${tooLarge[0]} is too large: a file of this kind can have up to 500 MB.`);
   if (!vendor && encrypted > 0)

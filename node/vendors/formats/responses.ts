@@ -107,10 +107,12 @@ export const responses: Format = {
     const { system } = question;
     // xAI knows no "instructions".
     const isTurn = model.vendor === "xai" && Boolean(system);
+    // OpenAI takes a message without its type, and Perplexity refuses it.
+    const items = question.turns.flatMap(writeTurn).map((item) => ({ type: "message", ...item }));
     return {
       model: name,
       ...(system && !isTurn && { instructions: system }),
-      input: [...(isTurn ? [{ role: "system", content: system }] : []), ...question.turns.flatMap(writeTurn)],
+      input: [...(isTurn ? [{ role: "system", content: system }] : []), ...items],
       ...writeTools(asked),
       ...(STORES.includes(model.vendor) && { store: false }),
       temperature,

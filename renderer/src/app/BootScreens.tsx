@@ -62,7 +62,7 @@ export function KeysOutOfReachScreen({ onRetry, onSetUp }: { onRetry(): void; on
   return (
     <FailureScreen
       title="Corvane can't reach your keys"
-      text="This computer has an identity, but the system's credential store didn't hand out its key. It is probably locked: unlock it and try again. Nothing has been changed."
+      text="This computer has an identity, but the system's credential store didn't hand out its key. It is probably locked: unlock it and try again. If a second store was installed since, such as GNOME Keyring beside KDE's, remove that one and log in again. Nothing has been changed."
       action="Try again"
       onAction={onRetry}
     >

@@ -5,8 +5,8 @@ import { isCodedError } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import {
   hideCredential,
+  isClosedToKey,
   isTooLong,
-  needsBilling,
   parseRefusal,
   readErrorReason,
 } from "#node/vendors/refusals.ts";
@@ -47,7 +47,7 @@ export async function explainRefusal(
   relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
   const headers = passHeaders(response);
   const isModelGone = failure.code === "PROVIDER_MODEL_GONE";
-  const isNotFree = failure.code === "PROVIDER_QUOTA" && needsBilling(text);
+  const isNotFree = failure.code === "PROVIDER_QUOTA" && isClosedToKey(text);
 
   // The key is the service's, so the program's user could not make sense of the vendor's own words.
   const isAboutKey = failure.code === "PROVIDER_AUTH" || failure.code === "PROVIDER_QUOTA";

@@ -33,6 +33,11 @@ export function createConversationTurns({ db, now, use }: ServiceContext) {
   const snapshots = db.prepare<[string, string], { turn_index: number; snapshot: Buffer }>(
     `SELECT turn_index, snapshot FROM conversation_turns WHERE ${OF_CONVERSATION} ORDER BY turn_index`,
   );
+  const times = db
+    .prepare<[string, string, number], number>(
+      `SELECT created_at FROM conversation_turns WHERE ${OF_CONVERSATION} AND turn_index < ? ORDER BY turn_index`,
+    )
+    .pluck();
   const trace = db
     .prepare<[string, string], Buffer>(
       `SELECT trace FROM conversation_turns WHERE ${OF_CONVERSATION} AND trace NOT NULL`,
@@ -74,5 +79,8 @@ export function createConversationTurns({ db, now, use }: ServiceContext) {
     },
     snapshotsOf,
     traceOf,
+    /** When the turns before this one were asked. */
+    listTimesBefore: (accountId: string, conversationId: string, turnIndex: number): number[] =>
+      times.all(accountId, conversationId, turnIndex),
   };
 }

@@ -12,6 +12,7 @@ import { followEncryptionMode } from "./encryptionMode.ts";
 import { ForgottenPassphrase } from "./ForgottenPassphrase.tsx";
 import { isAccountPassword, isPrivateModeKey } from "./keyChecks.ts";
 import { saveLocalVault, saveVaultEmail, type VaultContent } from "./localVault.ts";
+import { PassphraseName } from "./PassphraseName.tsx";
 import { hasOwnPassphrase } from "./privateMode.ts";
 import { SecretForm } from "./SecretForm.tsx";
 import { opensStoredVendorKeys } from "./vendorKeySync.ts";
@@ -201,6 +202,7 @@ function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: Va
       {texts.paragraphs.map((paragraph) => (
         <p key={paragraph}>{paragraph}</p>
       ))}
+      {account === "own-passphrase" && <PassphraseName />}
     </SecretForm>
   );
   const ownSalt = known.user?.encryption_salt;

@@ -5,6 +5,7 @@ import type { Bytes } from "../crypto/encoding.ts";
 import { authStore } from "../stores/auth.ts";
 import { ForgottenPassphrase } from "./ForgottenPassphrase.tsx";
 import { getVaultEmail, unlockLocalVault } from "./localVault.ts";
+import { PassphraseName } from "./PassphraseName.tsx";
 import { hasOwnPassphrase } from "./privateMode.ts";
 import { SecretForm } from "./SecretForm.tsx";
 
@@ -49,7 +50,9 @@ export function VaultUnlockModal({
       explain={() => texts.failure}
       onCancel={onCancel}
       submit={async (secret) => unlock((await unlockLocalVault(secret)).encKey)}
-    />
+    >
+      {isPassphrase && <PassphraseName />}
+    </SecretForm>
   );
   return (
     <Dialog

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { ApiError } from "../../lib/api/errors.ts";
 import type { ChatMessage } from "../../lib/chat/messages.ts";
@@ -11,7 +11,7 @@ import { commandModelRequest, formatCommandResult, parseAiCommand } from "./turn
 import { cleanFailureText, toCapViolation } from "./turn/failures.ts";
 import { fallbackReason, findNotice } from "./turn/replyTexts.ts";
 import { applyStageReport, formatStageLog, PENDING_STAGE } from "./turn/stages.ts";
-import { createStreamTextBuffer } from "./turn/streamTextBuffer.ts";
+import { createStreamTextBuffer, onNextFrame } from "./turn/streamTextBuffer.ts";
 import { detectVendorAuthFailure } from "./turn/vendorFailure.ts";
 
 test("of a question that was asked again for another model, only the newer answer goes along once it is whole", () => {
@@ -78,6 +78,19 @@ test("the stream buffer writes once for each frame, and never after it was clear
   buffer.clear();
   frames.shift()?.();
   expect(flush).toHaveBeenCalledTimes(2);
+});
+
+test("what arrives in a hidden tab, which draws no frames, does not wait until it is seen", () => {
+  vi.useFakeTimers();
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+  });
+  const flush = vi.fn();
+  onNextFrame(flush);
+  vi.runAllTimers();
+  expect(flush).toHaveBeenCalledOnce();
 });
 
 test("a stage that both streams report keeps its place, its end and its duration", () => {

@@ -1,5 +1,6 @@
 /** One vendor's key, checked with the vendor while it is typed. */
 import { type KeyboardEventHandler, useEffect, useId, useRef, useState } from "react";
+import { KeyInput } from "../../components/KeyInput.tsx";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
 import { validateVendorKey } from "./api.ts";
 import type { KeyVendor } from "./keyVendors.ts";
@@ -75,12 +76,10 @@ export function VendorKeyField({
         </a>
       </div>
       <div className="vendor-key">
-        <input
+        <KeyInput
           {...input}
           id={id}
-          className="input input--code"
-          type="password"
-          autoComplete="off"
+          className="input--code"
           aria-label={`${vendor.label} API key`}
           placeholder={vendor.keyForm}
           value={text}

@@ -105,6 +105,8 @@ it("adds and removes one provider's key, and names a key that can no longer be o
 
   const openAi = await row("OpenAI");
   await userEvent.click(openAi.getByText("Add key"));
+  // Into a password field, a browser puts the account's password, and the page would send that to the vendor.
+  expect(await openAi.findByLabelText("OpenAI API key")).toHaveProperty("type", "text");
   await fill("OpenAI API key", TEST_KEY);
   // The vendor has not said yet whether the key is good.
   await userEvent.keyboard("{Enter}");

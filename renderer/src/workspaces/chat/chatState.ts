@@ -16,6 +16,8 @@ export interface ThreadEntry {
   id: string;
   role: "user" | "assistant" | "divider";
   content: string;
+  /** When it was written, in ISO 8601. */
+  at?: string;
   /** The conversation of the history that it came from, and with which it leaves. */
   copiedFrom?: string;
   /** Where the turn took place that it belongs to. */
@@ -164,13 +166,14 @@ export function earlierMessages({
     entry?.role === "assistant" && entry.content.includes(writeCutLine("filtered"));
   return thread
     .flatMap((entry, at) => {
-      const { role, content, plane = "cloud", localModel } = entry;
+      const { role, content, at: writtenAt, plane = "cloud", localModel } = entry;
       const wasAsked =
         role !== "divider" &&
         !isCommand(role === "user" ? entry : thread[at - 1]) &&
         !wasFiltered(role === "user" ? thread[at + 1] : entry);
       const mayGo = plane === towards ? !(staysHere && localModel) : plane === "cloud" && !staysHere;
-      return !wasAsked || !content || !mayGo ? [] : { role, content: content.slice(0, LONGEST_MESSAGE) };
+      const said = { content: content.slice(0, LONGEST_MESSAGE), ...(writtenAt && { at: writtenAt }) };
+      return !wasAsked || !content || !mayGo ? [] : { role, ...said };
     })
     .slice(-MOST_MESSAGES);
 }

@@ -31,6 +31,7 @@ const toEntry = (message: Message, { id: from, localModel }: Stored, plane: Data
   id: storedIdOf(message) ?? nameUnstored(newSessionId()),
   role: message.role === "user" ? "user" : "assistant",
   content: message.content,
+  ...(message.timestamp && { at: message.timestamp }),
   plane: message.isPrivate ? "private-device" : plane,
   copiedFrom: from,
   ...(localModel && { localModel }),

@@ -87,7 +87,8 @@ export function createWorkbench({
   function append(role: ThreadEntry["role"], content: string, details?: EntryDetails): ThreadEntry {
     // Two entries of one moment still need two ids.
     newest = Math.max(Date.now(), newest + 1);
-    const entry = { id: `${newest}-${role}`, role, content, ...details };
+    const at = role === "user" && { at: new Date(newest).toISOString() };
+    const entry = { id: `${newest}-${role}`, role, content, ...at, ...details };
     // A mode that was changed while the answer was written is the next question's.
     set(({ thread }) => ({
       thread: thread.toSpliced(role === "assistant" ? countAnswered(thread) : thread.length, 0, entry),

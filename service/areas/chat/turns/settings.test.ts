@@ -847,6 +847,19 @@ test("a question is told the day where it is asked", async () => {
   expect(days[0]).not.toBe(days[1]);
 });
 
+test("a chat that goes on another day says when its earlier messages were written", async () => {
+  const user = await scene.newUser();
+  const [session_id, said] = ["interview", "My interview is tomorrow."];
+  await user.ask({ session_id, prompt: said, turn_idx: 0 });
+  scene.cloud.db.exec("UPDATE conversation_turns SET created_at = created_at - 172800000");
+  const context = [
+    { role: "user", content: said },
+    { role: "assistant", content: "Good luck!" },
+  ];
+  await user.ask({ session_id, prompt: "When is it?", turn_idx: 2, context });
+  expect(scene.lastQuestion().system).toMatch(/earlier messages in this chat, .*: 1 of [\d-]{10}\./);
+});
+
 test("the estimate counts what the turn then adds", async () => {
   const user = await scene.newUser();
   await rememberGeese(user);

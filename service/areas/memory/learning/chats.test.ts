@@ -569,6 +569,30 @@ test("what holds no more is no repetition of what held, and what was withdrawn s
   expect(await listMemories(user)).toHaveLength(1);
 });
 
+test("what is said again in other words keeps the day from which its own words count", async () => {
+  const user = await scene.newUser();
+  await chat(user, "We fly to Crete in three weeks", [fact("We fly to Crete in three weeks")]);
+  const [known] = await listMemories(user);
+  const again = "We fly to Crete next week";
+  await chat(user, again, [fact(again, { relation: "same", known: 1 })]);
+  expect(await listMemories(user)).toMatchObject([{ said_at: known?.said_at, sources: [{}, {}] }]);
+});
+
+test("a text is read with the task for which it was sent", async () => {
+  const user = await scene.newUser();
+  const { id } = await chat(user, "Correct my pupils' essays.", ["NONE"]);
+  const essay = "My name is Lena and I have two cats.";
+  await user.ask({ prompt: essay, session_id: id, turn_idx: 2 });
+  const messages = ["Correct my pupils' essays.", essay].flatMap((content) => [
+    { role: "user", content },
+    { role: "assistant", content: "Gladly.", vendor: "openai" },
+  ]);
+  await uploadConversation(user, { id, record: { messages } });
+  scene.vendors.reset();
+  await rest();
+  expect(scene.vendors.learning[0]?.raw).toContain("Correct my pupils");
+});
+
 test("a second liking does not contradict the first", async () => {
   const user = await scene.newUser();
   await remember(user, "I like cheese");

@@ -10,10 +10,11 @@ import {
   type Stage,
 } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
-import { tellDay } from "#node/models/tellDay.ts";
+import { tellDay, tellEarlierDays } from "#node/models/tellDay.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
+import { createConversationTurns } from "../../conversations/turns.ts";
 import { createWayOut } from "../../wayOut.ts";
 import { roleOf, type TurnLedger } from "../ledger.ts";
 import { pinOf } from "../models.ts";
@@ -48,7 +49,7 @@ const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed"
 
 export function createGenerate({ config, now, use, onClose }: ServiceContext) {
   const { fetchNamed } = use(createWayOut);
-  const lists = use(createVendorLists);
+  const [lists, conversationTurns] = [use(createVendorLists), use(createConversationTurns)];
   const closing = new AbortController();
   const running = new Set<Promise<unknown>>();
   // Calls that are cut off by the service's end are still booked, so the database must wait for them.
@@ -56,6 +57,12 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
     closing.abort();
     return Promise.allSettled(running);
   });
+
+  function listEarlierTimes({ accountId, conversationId, purpose, turnIndex = 0 }: Turn): number[] {
+    return conversationId && purpose === "chat"
+      ? conversationTurns.listTimesBefore(accountId, conversationId, turnIndex >> 1)
+      : [];
+  }
 
   async function questionOptionsOf({
     turn,
@@ -88,12 +95,13 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
     const redirects = screened.policies.writeRedirects();
     const told = redirects && (await screened.hide(redirects));
     const zone = pickTimeZone(turn.timeZone, turn.preferences.profile_timezone);
-    const day = knowsDay(turn) && tellDay(now(), zone);
+    const earlier = retrieved.messages.length > 0 ? listEarlierTimes(turn) : [];
+    const days = knowsDay(turn) ? [tellDay(now(), zone), tellEarlierDays(earlier, now(), zone)] : [];
     return {
       ...route.settings,
       candidates: route.candidates,
       isAutomatic: route.isAutomatic,
-      system: [retrieved.system, route.instruction, told, day].filter(Boolean).join("\n\n"),
+      system: [retrieved.system, route.instruction, told, ...days].filter(Boolean).join("\n\n"),
       cachedPrefix: retrieved.cachedPrefix,
       messages: retrieved.messages,
       files: screened.mediaFiles,

@@ -39,6 +39,8 @@ export interface SaidMessage {
   readonly words: OwnWords;
   /** When it was said, or the conversation last changed. */
   readonly at: number;
+  /** What the user had asked for before, where that tells what the text is. */
+  readonly task?: string | undefined;
 }
 
 export interface Lesson extends Pick<TurnRequest, "paidBy" | "teamId"> {
@@ -79,7 +81,7 @@ interface Outcome {
 /** What a model is asked to read. */
 interface Reading {
   readonly known: readonly KnownMemory[];
-  readonly messages: readonly { readonly at: number; readonly text: string }[];
+  readonly messages: readonly Pick<SaidMessage & { readonly text: string }, "at" | "text" | "task">[];
 }
 
 /** What the engine stores without asking. */
@@ -136,7 +138,12 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       : { type: "individual", id: accountId };
   }
 
-  function addEvidence(accountId: string, { row }: KnownMemory, message: SaidMessage, quote: string): void {
+  function addEvidence(
+    accountId: string,
+    { row, text }: KnownMemory,
+    message: SaidMessage,
+    quote: string,
+  ): void {
     const { conversationId, at } = message;
     const { words, authority, saidAt } = store.stateOf(row);
     const { sources } = words;
@@ -146,7 +153,12 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     if (isKnown || sources.length >= MAX_EVIDENCE) return;
     const evidence = { ...evidenceOf(message, quote), authority };
     const change = { accountId, action: "evidence", rationale: "The user said it again" };
-    const next = { words: { ...words, sources: [...sources, evidence] }, saidAt: Math.max(saidAt, at) };
+    // "In three weeks" counts from the day on which it was said, and "next Friday", said later, is the same day.
+    const isSameWording = standsIn(quote, text);
+    const next = {
+      words: { ...words, sources: [...sources, evidence] },
+      saidAt: isSameWording ? Math.max(saidAt, at) : saidAt,
+    };
     store.revise(row, next, change);
   }
 
@@ -171,7 +183,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       material: toMaterial({
         topics: policies.list(accountId).map(({ topic }) => topic),
         known: memories.map(({ text, saidAt }, at) => ({ number: at + 1, said: dayOf(saidAt), text })),
-        messages: messages.map(({ at, text }) => ({ date: dayOf(at), text })),
+        messages: messages.map(({ at, text, task }) => ({ date: dayOf(at), text, task })),
       }),
       prompt: FACT_QUESTION,
       // What the browser has hidden from the vendor must not follow now.
@@ -338,7 +350,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const { accountId, messages } = lesson;
     const heard = messages.filter((message) => Buffer.byteLength(heardText(message)) >= MIN_LENGTH);
     if (heard.length === 0) return { stored: 0, waiting: 0, costUsd: 0 };
-    const said = heard.map((message) => ({ at: message.at, text: heardText(message) }));
+    const said = heard.map((message) => ({ ...message, text: heardText(message) }));
     const { facts, costUsd } = await ask(lesson, { known: [], messages: said });
     const found = facts.flatMap((fact) => locate(heard, fact) ?? []);
     const outcomes = new Map<FoundFact, Outcome | undefined>();

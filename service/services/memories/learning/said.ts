@@ -1,5 +1,6 @@
 /** What the user says in a stored conversation, for the search for facts. A large one is read in a thread. */
 import { asRecord, parseJson } from "#common/normalise.ts";
+import { isTask } from "#node/recall/words.ts";
 import { readPlainConversation } from "../../conversations/readable.ts";
 import { type OwnWords, readOwnWords } from "./ownWords.ts";
 
@@ -19,8 +20,11 @@ export interface Said {
   readonly at?: number | undefined;
   /** Who has answered it, where that was asked for. */
   readonly vendor?: string;
+  /** "Translate what I send you", where the text may be what was sent then. */
+  readonly task?: string | undefined;
 }
 
+const TASK_LENGTH = 300;
 /** More than anybody asks in one conversation. */
 const MOST_MESSAGES = 2_000;
 
@@ -28,8 +32,8 @@ const MOST_MESSAGES = 2_000;
 function listQuestions(blob: string, turns: readonly ReadableTurn[]) {
   const { messages } = asRecord(parseJson(blob));
   const all = (Array.isArray(messages) ? messages : []).map(asRecord);
-  return turns.flatMap(({ turnIndex, vendor, at }) => {
-    const [question, answer] = [asRecord(all[turnIndex]), asRecord(all[turnIndex + 1])];
+  function read(place: number, vendor: string): string | undefined {
+    const [question, answer] = [asRecord(all[place]), asRecord(all[place + 1])];
     const isReadable =
       question.role === "user" &&
       typeof question.content === "string" &&
@@ -37,7 +41,16 @@ function listQuestions(blob: string, turns: readonly ReadableTurn[]) {
       answer._privacy !== "private" &&
       // Another device may have put other turns before this one.
       answer.vendor === vendor;
-    return isReadable ? [{ text: question.content as string, at, vendor }] : [];
+    return isReadable ? (question.content as string) : undefined;
+  }
+  return turns.flatMap(({ turnIndex, vendor, at }) => {
+    const text = read(turnIndex, vendor);
+    // The one directly before it, or else the one with which the chat began.
+    const task = [turnIndex - 2, 0]
+      .filter((place) => place >= 0 && place < turnIndex)
+      .map((place) => read(place, vendor)?.slice(0, TASK_LENGTH).toWellFormed())
+      .find((earlier) => earlier && isTask(earlier));
+    return text === undefined ? [] : [{ text, at, vendor, ...(task && { task }) }];
   });
 }
 

@@ -33,5 +33,16 @@ export function createStreamTextBuffer(owner: {
   };
 }
 
-export const onNextFrame = (callback: () => void): void =>
-  void (globalThis.requestAnimationFrame ?? setTimeout)(callback);
+const LONGEST_FRAME_MS = 500;
+
+/** A hidden tab draws no frames, and what arrives there is kept all the same. */
+export function onNextFrame(callback: () => void): void {
+  let isDone = false;
+  const run = () => {
+    clearTimeout(timer);
+    if (!isDone) callback();
+    isDone = true;
+  };
+  const timer = setTimeout(run, LONGEST_FRAME_MS);
+  globalThis.requestAnimationFrame?.(run);
+}

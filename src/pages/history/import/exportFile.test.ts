@@ -38,6 +38,7 @@ it.each<[string, Record<string, string>]>([
   ["leads out of its folder", { "conversations.json": "[]", "notes..json": "" }],
   ["holds no file with conversations", { "a.png": "" }],
   ["set My Activity to JSON", { "Takeout/Gemini Apps/MyActivity.html": "" }],
+  ["set My Activity to JSON", { "Takeout/Meine Aktivitäten/Gemini-Apps/MeineAktivitäten.html": "" }],
   ["JSON parse error", { "conversations.json": "[" }],
   ["unpack to far more than its size", { "conversations.json": " ".repeat(5_000_000) }],
 ])("refuses with %s", async (message, entries) => {

@@ -3,7 +3,7 @@ import type { Entry, FileEntry } from "@zip.js/zip.js";
 import type { Item } from "#common/imports/conversation.ts";
 import { parseCsv } from "#common/imports/copilot.ts";
 import { isStoredConversation } from "#common/imports/corvane.ts";
-import { findConversationEntries, hasHtmlActivity } from "#common/imports/entries.ts";
+import { findConversationEntries, HTML_ACTIVITY, isHtmlActivity } from "#common/imports/entries.ts";
 import { parseAssignedJson } from "#common/imports/grok.ts";
 import { splitJson } from "#common/imports/largeJson.ts";
 import { isRecord, parseJson } from "#common/normalise.ts";
@@ -21,8 +21,6 @@ export interface ExportFile {
   data: unknown;
   pickedFile: string;
 }
-
-export const TAKEOUT_FORMAT_HINT = 'Under "Multiple formats", set My Activity to JSON';
 
 /** A reason that its reader can do something about, in a whole sentence. A command or file name stands in backticks. */
 export class ExportFileError extends Error {}
@@ -53,10 +51,7 @@ function chooseEntries(entries: readonly Entry[]): FileEntry[] {
   const names = files.map(({ filename }) => filename);
   const known = findConversationEntries(names);
   if (known.length > 0) return known.map((name) => files[names.indexOf(name)] as FileEntry);
-  if (hasHtmlActivity(names))
-    throw new ExportFileError(
-      `This export holds your activity as HTML. ${TAKEOUT_FORMAT_HINT}, then export again.`,
-    );
+  if (names.some(isHtmlActivity)) throw new ExportFileError(HTML_ACTIVITY);
   const firstJson = files.find(({ filename }) => /\.json$/i.test(filename));
   if (!firstJson)
     throw new ExportFileError(

@@ -1,6 +1,6 @@
 /** The assistants that history can be imported from, and how one gets each one's export. */
 import type { ExportVendor } from "#common/imports/conversation.ts";
-import { TAKEOUT_FORMAT_HINT } from "./exportFile.ts";
+import { TAKEOUT_FORMAT_HINT } from "#common/imports/entries.ts";
 
 export interface ImportStep {
   text: string;

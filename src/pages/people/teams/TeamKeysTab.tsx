@@ -5,6 +5,7 @@ import { TEAM_KEY_VENDORS } from "#common/people/teams.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, Select, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { KeyInput } from "../../../components/KeyInput.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
@@ -49,11 +50,8 @@ export function TeamKeysTab({ team }: TeamTabProps) {
             options={TEAM_KEY_VENDORS.map((id) => [id, vendorLabel(id)] as const)}
             onPick={setVendor}
           />
-          <input
-            className="input"
-            type="password"
+          <KeyInput
             required
-            autoComplete="off"
             aria-label="API key"
             placeholder="API key"
             value={key}

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { Button, Checkbox, CopyButton, Dialog, Notice, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
+import { PassphraseName } from "../../../lib/vault/PassphraseName.tsx";
 import { ErrorLine } from "../parts/index.ts";
 import { type EnabledPrivateMode, enablePrivateMode } from "./enablePrivateMode.ts";
 
@@ -82,6 +83,7 @@ export function EnablePrivateModeDialog({ onClose }: { onClose(): void }) {
           routines and other programs are deleted there. You can leave them again under Settings, Models and
           connections.
         </p>
+        <PassphraseName />
         <TextField
           {...masked}
           label="Passphrase"
