@@ -8,7 +8,8 @@ const PAGE_CAP = 2 * 1024 * 1024;
 const TEXT_MAX = 20_000;
 const TIMEOUT_MS = 15_000;
 const MAX_REDIRECTS = 3;
-const READABLE_TYPE = /^text\/|xml|json/i;
+/** Word's and Excel's files are "openxmlformats", and no text. */
+const READABLE_TYPE = /^text\/|(?<!open)xml|json/i;
 
 interface Wanted {
   readonly accept: string;

@@ -29,6 +29,30 @@ test("reads a file whose characters only the library's own tables can name", asy
   expect((await readPdfText(Buffer.from(CHINESE_PDF))).text).toBe("中文书");
 });
 
+const FILLED_IN_PDF = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R 7 0 R 8 0 R]>>>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>/Annots[6 0 R 7 0 R 8 0 R 9 0 R]>> endobj
+4 0 obj <</Length 42>> stream
+BT /F 12 Tf 20 200 Td (Your details) Tj ET
+endstream endobj
+5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj
+6 0 obj <</Type/Annot/Subtype/Widget/FT/Tx/T(Name)/V(Ada Lovelace)/Rect[20 150 200 170]>> endobj
+7 0 obj <</Type/Annot/Subtype/Widget/FT/Tx/T(Phone)/Rect[20 120 200 140]>> endobj
+8 0 obj <</Type/Annot/Subtype/Widget/FT/Ch/T(Country)/V(Malta)/Opt[(Italy)(Malta)]/Rect[20 90 200 110]>> endobj
+9 0 obj <</Type/Annot/Subtype/FreeText/Contents(Paid in May)/DA(/F 12 Tf)/Rect[20 60 200 80]>> endobj
+trailer <</Root 1 0 R>>`;
+
+test("reads what was filled into a form and typed onto its page", async () => {
+  const { text } = await readPdfText(Buffer.from(FILLED_IN_PDF));
+  expect(text.split("\n").sort()).toEqual([
+    "Country: Malta",
+    "Name: Ada Lovelace",
+    "Paid in May",
+    "Your details",
+  ]);
+});
+
 test("stops at the bounds and says how far it came", async () => {
   const bytes = await makePdf(["one", "two", "three"]);
   expect(await readPdfText(bytes, { maxPages: 2 })).toEqual({
@@ -62,6 +86,7 @@ test("says why a file has no text that can be read", async () => {
     ["PDF_DAMAGED", Buffer.from("%PDF-1.7 and nothing more")],
     ["PDF_DAMAGED", new Uint8Array()],
     ["PDF_WITHOUT_TEXT", await makePdf([""])],
+    ["PDF_WITHOUT_TEXT", await makePdf(["Scanned with CamScanner", "Scanned with CamScanner"])],
     ["PDF_TOO_LARGE", good, { maxBytes: 100 }],
     ["PDF_TOO_SLOW", good, { maxMs: 1 }],
     ["PDF_TOO_SLOW", packPage(Buffer.alloc(8_000_000, " ")), { maxUnpackedBytes: 8_000_000 }],

@@ -60,6 +60,9 @@ export class PdfError extends CodedError {
   }
 }
 
+/** Programs for scanning and for signing write such a line onto each page, which is a picture otherwise. */
+const STAMP = /^(?:scanned (?:with|by) .{1,40}|docusign envelope id: ?\S+ *)$/gim;
+
 const FAILURES: Partial<Record<string, PdfFailure>> = {
   PasswordException: "PDF_ENCRYPTED",
   TooComplex: "PDF_TOO_SLOW",
@@ -136,7 +139,7 @@ export async function readPdfText(
   if ("failure" in answer) throw new PdfError(FAILURES[answer.failure] ?? "PDF_DAMAGED");
   const { pages, pageCount } = answer;
   const text = pages.filter(Boolean).join("\n\n");
-  if (text === "") throw new PdfError("PDF_WITHOUT_TEXT");
+  if (text.replace(STAMP, "").trim() === "") throw new PdfError("PDF_WITHOUT_TEXT");
   const isCut = text.length > all.maxLength;
   return { text: text.slice(0, all.maxLength), pageCount, pagesRead: pages.length - (isCut ? 1 : 0) };
 }

@@ -21,6 +21,15 @@ globalThis.Uint8Array = new Proxy(Uint8Array, {
   },
 });
 
+/** What was filled into a form, or typed onto a page, is no part of the page's own text. */
+function readFilledIn({ subtype, fieldType, fieldName, alternativeText, password, contentsObj, ...field }) {
+  if (subtype === "FreeText") return contentsObj?.str ?? "";
+  const value = subtype === "Widget" && !password ? [field.fieldValue].flat().filter(Boolean).join(", ") : "";
+  // Each button of a group knows which one was chosen.
+  const isSet = value && (fieldType !== "Btn" || value === (field.exportValue ?? field.buttonValue));
+  return isSet ? (alternativeText || fieldName) + ": " + value : "";
+}
+
 async function read({ library, characterMaps, bytes, maxPages, maxLength }) {
   const { getDocument } = await import(library);
   const pdf = await getDocument({
@@ -37,7 +46,9 @@ async function read({ library, characterMaps, bytes, maxPages, maxLength }) {
   while (pages.length < Math.min(pdf.numPages, maxPages) && length < maxLength) {
     const page = await pdf.getPage(pages.length + 1);
     const { items } = await page.getTextContent();
-    const text = items.map(({ str, hasEOL }) => str + (hasEOL ? "\\n" : "")).join("").trim();
+    const written = items.map(({ str, hasEOL }) => str + (hasEOL ? "\\n" : "")).join("").trim();
+    const filledIn = (await page.getAnnotations().catch(() => [])).map(readFilledIn);
+    const text = [written, ...filledIn].filter(Boolean).join("\\n").replace(/\\r\\n?/g, "\\n");
     page.cleanup();
     pages.push(text);
     length += text.length;

@@ -8,9 +8,17 @@ import { isPdf, type MediaFile } from "../vendors/messages.ts";
 export const describeKind = (file: MediaFile): string =>
   isPdf(file) ? "PDFs" : `${file.mediaType.replace("image/", "").toUpperCase()} pictures`;
 
+interface ShownFile {
+  readonly name: string;
+  readonly text: string;
+  readonly isExtract?: boolean | undefined;
+}
+/** Without it a model takes the text for the whole PDF, and says that a scanned page is empty. */
+const EXTRACT_NOTE = "(Only the text of this PDF. Its pictures and scanned pages are missing here.)\n";
+
 /** The tag sets the file apart from the question. */
-export const showFile = ({ name, text }: { name: string; text: string }): string =>
-  `<file>\nName: ${name}\n\n${text}\n</file>`;
+export const showFile = ({ name, text, isExtract }: ShownFile): string =>
+  `<file>\nName: ${name}\n${isExtract ? EXTRACT_NOTE : ""}\n${text}\n</file>`;
 
 /** Also by its text alone. */
 export const canRead = (model: ReachedModel, file: MediaFile): boolean =>
@@ -35,6 +43,6 @@ export function fitFiles(model: ReachedModel, content: string, files: readonly M
   const taken = files.filter((file) => takesFile(model, file) && !isText(file));
   const texts = files
     .filter((file) => !taken.includes(file))
-    .flatMap(({ name, text }) => (text === undefined ? [] : showFile({ name, text })));
+    .flatMap(({ name, text }) => (text === undefined ? [] : showFile({ name, text, isExtract: true })));
   return { content: [...texts, content].join("\n\n"), files: taken };
 }

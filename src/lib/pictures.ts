@@ -1,11 +1,16 @@
 /** Pictures that the user has chosen, drawn anew in the browser. */
-import { PICTURE_HEAD, readPictureType } from "#common/pictureType.ts";
+import { readPictureType } from "#common/pictureType.ts";
 
 const LONGEST_SIDE = 8_000;
 /** More than any model looks at: vendors make larger pictures smaller themselves. */
 const MOST_PIXELS = 6_000_000;
 /** The strictest vendor takes 5 MB, and counts them in base64. */
 const LARGE_BYTES = 3.5 * 1024 * 1024;
+/** Within it a camera's notes begin. */
+const NOTES_HEAD = 64;
+
+/** When and where a photograph was taken concerns no vendor. Drawing it anew leaves that out. */
+const holdsNotes = (head: Uint8Array): boolean => String.fromCharCode(...head).includes("Exif\0");
 
 function draw(image: ImageBitmap, scale: number): HTMLCanvasElement {
   const canvas = document.createElement("canvas");
@@ -25,6 +30,17 @@ export async function drawPicture(file: Blob, longestSide: number): Promise<HTML
 const toBlob = (canvas: HTMLCanvasElement, type: string) =>
   new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, 0.9));
 
+/** Browsers that guard against being recognised hand out noise, or white, for what was drawn. */
+function drawsTruly(): boolean {
+  const canvas = document.createElement("canvas");
+  [canvas.width, canvas.height] = [4, 4];
+  const context = canvas.getContext("2d");
+  context?.fillRect(0, 0, 4, 4);
+  const black = context?.getImageData(0, 0, 4, 4).data;
+  // Some change each colour by a little.
+  return black?.every((value, at) => (at % 4 === 3 ? value > 250 : value < 5)) === true;
+}
+
 /**
  * The picture as every vendor takes it. Some refuse GIF and WebP, and all see the first moment of an animation only; a
  * phone's photograph is too large for others. What the browser cannot draw stays as it is.
@@ -34,11 +50,12 @@ export async function fitPicture(file: File): Promise<File> {
   try {
     const image = await createImageBitmap(file);
     const { width, height } = image;
-    const head = new Uint8Array(await file.slice(0, PICTURE_HEAD).arrayBuffer());
+    const head = new Uint8Array(await file.slice(0, NOTES_HEAD).arrayBuffer());
     const type = readPictureType(head) ?? file.type;
-    const isTaken = /\/(?:png|jpeg)$/.test(type) && file.size <= LARGE_BYTES;
+    const isTaken = /\/(?:png|jpeg)$/.test(type) && file.size <= LARGE_BYTES && !holdsNotes(head);
     if (isTaken && Math.max(width, height) <= LONGEST_SIDE)
       return type === file.type ? file : new File([file], file.name, { type });
+    if (!drawsTruly()) return file;
     const scale = Math.min(
       1,
       LONGEST_SIDE / Math.max(width, height),

@@ -39,10 +39,18 @@ export const isBinaryAttachment = ({ type }: { type: string }): boolean =>
 export const totalSize = (files: readonly { size: number }[]): number =>
   files.reduce((sum, file) => sum + file.size, 0);
 
+const NOT_SUPPORTED = `is not a supported file type. Allowed: ${ALLOWED_FILES}`;
+/** Each program that writes these can save an allowed kind too. */
+const OFFICE_FILE = /\.(?:docx?|xlsx?|pptx?|od[pst]|pages|numbers)$/i;
+
 /** Why one file can't be attached, in the order in which the reasons are told. */
 const REFUSALS: [applies: (file: FileFacts) => boolean, reason: string][] = [
   [(file) => file.size === 0, "is empty (0 bytes), so it was not attached"],
-  [(file) => !isAllowedAttachment(file), `is not a supported file type. Allowed: ${ALLOWED_FILES}`],
+  [
+    (file) => !isAllowedAttachment(file) && OFFICE_FILE.test(file.name),
+    `${NOT_SUPPORTED}. Save it as a PDF, or each sheet as CSV, and attach that`,
+  ],
+  [(file) => !isAllowedAttachment(file), NOT_SUPPORTED],
   [
     (file) => isBinaryAttachment(file) && file.size > ATTACHMENT_LIMITS.maxBinaryMib * MIB,
     `is larger than ${ATTACHMENT_LIMITS.maxBinaryMib} MB, the limit for a picture or PDF, so it was not attached`,

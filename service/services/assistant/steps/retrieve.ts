@@ -162,7 +162,7 @@ export function createRetrieve({ use }: ServiceContext) {
         tokens: estimateTokens(text.length),
         snippet: text.slice(0, SNIPPET_LENGTH).toWellFormed(),
       };
-      const shown = showFile({ name, text: repeats.replaceFile(file) ?? text });
+      const shown = showFile({ ...file, text: repeats.replaceFile(file) ?? text });
       return [{ text: shown, sources: [{ id, title: name, source: "attachment", ...figures }] }];
     });
   }
