@@ -45,9 +45,14 @@ function textsIn(value: unknown): string[] {
 
 /** Private mode's prompt is one text, in which the question stands after instructions and excerpts. */
 const [QUESTION_BEGIN, QUESTION_END] = ["<user-question>", "</user-question>"];
+/** What a chat's question alone is told stands before it. */
+const TOLD = /^<(context(?:-[0-9a-f]{8})?)>\n[\s\S]*?\n<\/\1>\s*/;
 function splitPrompt(prompt: string): { question: string; around: string } {
   const [begin, end] = [prompt.indexOf(QUESTION_BEGIN), prompt.lastIndexOf(QUESTION_END)];
-  if (begin < 0 || end < begin) return { question: prompt, around: "" };
+  if (begin < 0 || end < begin) {
+    const [told = ""] = TOLD.exec(prompt) ?? [];
+    return { question: prompt.slice(told.length), around: told };
+  }
   return {
     question: prompt.slice(begin + QUESTION_BEGIN.length, end),
     around: prompt.slice(0, begin) + prompt.slice(end + QUESTION_END.length),

@@ -115,6 +115,7 @@ export const chat = ((services) => {
           mode,
           context: known.text,
           instructions: known.instructions,
+          remembered: known.remembered,
           tellsDay: isAllowed,
           askedAt: capList(args.messages, 100, (message) => {
             const { role, at } = asRecord(message);

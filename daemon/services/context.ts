@@ -13,10 +13,12 @@ const PINNED_EACH_MAX = 8_000;
 
 export interface Context {
   readonly instructions: string;
+  /** What is remembered of the user and bears on the question. */
+  readonly remembered: string;
   readonly preferredVendors: readonly string[];
   readonly text: string;
   readonly tokens: number;
-  /** The account's memories in `instructions`, and the conversations that stand in `text`. */
+  /** The account's memories in `remembered`, and the conversations that stand in `text`. */
   readonly sources: readonly { id: string; title: string }[];
 }
 
@@ -48,7 +50,8 @@ export async function contextFor(
     staysHere: boolean;
   },
 ): Promise<Context> {
-  if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
+  if (!turn.allowed)
+    return { instructions: "", remembered: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
   const { project } = turn;
   const pinned = project ? readPinnedMemories({ history, recall }, project).filter(({ text }) => text) : [];
   const recalled = await recall.choose({
@@ -70,22 +73,17 @@ export async function contextFor(
       ),
   ].join("\n\n");
   const { memories } = turn.remembered;
-  const instructions = [
-    turn.remembered.instructions,
-    project?.systemPrompt,
-    [
-      ...(memories.length > 0 ? ["What is remembered about the user:"] : []),
-      ...memories.map((memory) => `- ${memory.text}`),
-      ...(memories.length > 0 || asksToForget(turn.prompt) ? [HOW_TO_FORGET_IN_WINDOW] : []),
-    ].join("\n"),
-  ]
-    .filter(Boolean)
-    .join("\n\n");
+  const instructions = [turn.remembered.instructions, project?.systemPrompt].filter(Boolean).join("\n\n");
+  const remembered = [
+    ...(memories.length > 0 ? ["What is remembered about the user:"] : []),
+    ...memories.map((memory) => `- ${memory.text}`),
+    ...(memories.length > 0 || asksToForget(turn.prompt) ? [HOW_TO_FORGET_IN_WINDOW] : []),
+  ].join("\n");
   return {
-    instructions,
+    ...{ instructions, remembered },
     preferredVendors: project?.preferredVendors ?? [],
     text,
-    tokens: estimateTokens(text.length + instructions.length),
+    tokens: estimateTokens(text.length + instructions.length + remembered.length),
     sources: [...memories, ...pinned, ...recalled].map(({ id, title }) => ({ id, title })),
   };
 }

@@ -112,7 +112,7 @@ test("everything is killed and started again, and nothing is lost", async ({
     await page.reload();
     await expect(page.getByText("To the lake.", { exact: true })).toBeVisible();
     await askOnWeb(page, "Who keeps my geese?", "Kim does.");
-    expect(vendors.questions.at(-1)?.system).toContain("Kim keeps my geese.");
+    expect(vendors.questions.at(-1)?.raw).toContain("Kim keeps my geese.");
   });
 
   await step("a new look at the service finds the task and the chat", page, async () => {

@@ -27,6 +27,7 @@ import type { MediaFile, Message } from "../vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
 import { isClosedToKey } from "../vendors/refusals.ts";
 import { fitFiles } from "./readableFiles.ts";
+import { wrapInTag } from "./wrapInTag.ts";
 
 export type { AnsweredCall };
 
@@ -80,12 +81,15 @@ export interface QuestionOptions
       | "timeoutMs"
       | "idleTimeoutMs"
       | "cachedPrefix"
+      | "keepsEarlier"
     > {
   readonly messages: readonly Message[];
   /** Pictures and PDFs that go along with every question. */
   readonly files?: readonly MediaFile[];
   /** Standing instructions and context, in front of every question to every model. */
   readonly system?: string;
+  /** What only this question is told. */
+  readonly material?: string;
   /** Whoever can be asked, the preferred one first. At least one. */
   readonly candidates: readonly Candidate[];
   /** Nobody has picked the model, so the vendor's next one may answer where the key can't ask it without billing. */
@@ -130,6 +134,42 @@ export const dedupeCandidates = <M extends Candidate>(candidates: readonly M[]):
 export const failureText = (failure: unknown): string =>
   isCodedError(failure) ? failure.message : "It did not answer in time.";
 
+const joinTexts = (...texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
+
+/**
+ * Vendors charge a tenth or less for a beginning that comes again word for word. So what only this question brings stands
+ * with it, behind the conversation, and the files of earlier questions stay at its beginning.
+ */
+function arrange(
+  {
+    system = "",
+    material = "",
+    messages,
+    keepsEarlier = true,
+  }: Pick<QuestionOptions, "system" | "material" | "messages" | "keepsEarlier">,
+  earlier: readonly Message[],
+  question: Omit<Message, "role">,
+): Pick<VendorCall, "system" | "messages" | "keepsEarlier"> {
+  const [first, ...others] = earlier;
+  const { content, files = [] } = question;
+  if (first?.role !== "user")
+    return { system: joinTexts(system, material), messages: [...earlier, { role: "user", ...question }] };
+  return {
+    system,
+    messages: [
+      { ...first, files: files.filter(({ isEarlier }) => isEarlier) },
+      ...others,
+      {
+        role: "user",
+        content: joinTexts(material && wrapInTag("context", material), content),
+        files: files.filter(({ isEarlier }) => !isEarlier),
+      },
+    ],
+    // Once the oldest messages stay out, each question begins with another one, and what is cached is paid for in vain.
+    keepsEarlier: keepsEarlier && earlier.length === messages.length,
+  };
+}
+
 interface Asking {
   /** The answer is the turn's own and may be shown while it is written. */
   readonly final?: boolean;
@@ -147,7 +187,7 @@ export function createQuestions(
   /** What was said before, as this model is to see it. */
   earlierFor: (candidate: Candidate) => readonly Message[] = () => turn.messages,
 ) {
-  const { candidates, files = [], system, origins, fetch, fetchNamed, idleTimeoutMs } = turn;
+  const { candidates, files = [], origins, fetch, fetchNamed, idleTimeoutMs } = turn;
   const { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch, cachedPrefix } = turn;
   const settings = { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch } satisfies {
     [Name in keyof Required<AnswerSettings>]: unknown;
@@ -195,10 +235,9 @@ export function createQuestions(
       const answer = await callVendor({
         connection: candidate.connection,
         modelId: candidate.modelId,
-        messages: alone
-          ? [{ role: "user", content }]
-          : [...earlierFor(candidate), { role: "user", ...question }],
-        ...(!alone && { system, cachedPrefix, ...settings }),
+        ...(alone
+          ? { messages: [{ role: "user", content }] }
+          : { ...arrange(turn, earlierFor(candidate), question), cachedPrefix, ...settings }),
         timeoutMs: share,
         idleTimeoutMs,
         ...(isStreamed && { onText }),

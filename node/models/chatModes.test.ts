@@ -74,6 +74,26 @@ const cases: [RunMode, string[], string, string[]][] = [
   ["pipeline", ["Plan A", "Carry out B", "Check C"], "C says 1", ["B says 1"]],
 ];
 
+test("a chat that goes on begins as at its last question, so that the vendor's cache knows it again", async () => {
+  const pdf = { name: "barn.pdf", mediaType: "application/pdf", base64: "JVBERi0xLjc=", isEarlier: true };
+  await run("single", {
+    candidates: [candidate("anthropic", "claude-sonnet-5-6")],
+    ...{ system: "Be kind.", material: "It rains.", files: [pdf], prompt: "How old?" },
+    messages: [
+      { role: "user", content: "What is it?" },
+      { role: "assistant", content: "A barn." },
+    ],
+  });
+  expect(vendors.questions.at(-1)?.body).toMatchObject({
+    system: "Be kind.",
+    messages: [
+      { content: [{ type: "document" }, { text: "What is it?" }] },
+      { content: [{ text: "A barn.", cache_control: { type: "ephemeral" } }] },
+      { content: [{ text: "<context>\nIt rains.\n</context>\n\nHow old?" }] },
+    ],
+  });
+});
+
 test.each(cases)("%s", async (mode, stages, content, given) => {
   const turn = await run(mode);
   expect(turn.stages.map(({ label, detail }) => `${label} ${detail.split(" · ")[1]}`)).toEqual(stages);

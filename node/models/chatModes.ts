@@ -6,7 +6,6 @@
 import type { CutReason } from "#common/chat/cutNotes.ts";
 import { isLocalVendor } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
-import { sha256Hex } from "../sha256Hex.ts";
 import type { VendorAnswer } from "../vendors/call.ts";
 import { keepReadable } from "../vendors/readableMessages.ts";
 import type { WebSource } from "../vendors/sources.ts";
@@ -24,6 +23,9 @@ import {
 } from "./askModels.ts";
 import { BETWEEN_ANSWERS, ownAnswerIn, quoteAnswer } from "./sideBySide.ts";
 import { type Verification, verifyAnswer } from "./verify.ts";
+import { wrapInTag } from "./wrapInTag.ts";
+
+export { wrapInTag };
 
 /** A way to answer; "auto" has become one of them before any model is asked. */
 export type RunMode = Exclude<ChatMode, "auto">;
@@ -71,13 +73,6 @@ function othersThan({ vendor, modelId }: VendorAnswer, candidates: readonly Cand
   const others = candidates.filter((candidate) => !isAuthor(candidate));
   const authors = candidates.filter(isAuthor);
   return { authors, others: others.length > 0 ? others : authors };
-}
-
-/** A tag sets quoted material apart from the instructions around it. One that the material could close gets another name. */
-export function wrapInTag(tag: string, text: string): string {
-  const isTaken = new RegExp(`</${tag}\\s*>`, "i").test(text);
-  const name = isTaken ? `${tag}-${sha256Hex(text).slice(0, 8)}` : tag;
-  return `<${name}>\n${text}\n</${name}>`;
 }
 
 /** Without their authors' names, so that no model favours its own. */
@@ -228,7 +223,7 @@ export async function conductTurn(turn: TurnQuestion): Promise<TurnAnswer> {
     );
   const earlierFor = (candidate: Candidate) =>
     keepReadable(modelOf(candidate), mode === "compare" ? withOwnAnswers(candidate) : turn.messages, {
-      texts: [turn.system ?? "", turn.prompt],
+      texts: [turn.system ?? "", turn.material ?? "", turn.prompt],
       maxTokens: turn.maxTokens,
     });
   const run = {
@@ -253,7 +248,7 @@ export async function conductTurn(turn: TurnQuestion): Promise<TurnAnswer> {
     level: turn.verifyLevel ?? "off",
     question: turn.prompt,
     answer: answer.text,
-    given: turn.system ?? "",
+    given: `${turn.system ?? ""}\n${turn.material ?? ""}`,
     review: async (text) => (await run.ask("Verify", reviewer, text, { last: true, alone: true })).text,
   });
   return {

@@ -29,6 +29,8 @@ export interface VendorCall extends AnswerSettings, Patience {
   readonly system?: string | undefined;
   /** How `system` begins in the next questions too, for the vendor's cache. */
   readonly cachedPrefix?: string | undefined;
+  /** All but the last message comes again in the next question, for the vendor's cache. */
+  readonly keepsEarlier?: boolean | undefined;
   readonly messages: readonly Message[];
   readonly signal?: AbortSignal | undefined;
   /** Receives the answer piece by piece while it is written. */

@@ -488,7 +488,7 @@ test("what the account remembers goes along with a question that the account get
   };
   const { system, sources } = await ask();
   expect(system).toMatch(
-    /^Use metres\.\n\nWhat is remembered about the user:\n- My dentist is Kim Osei\. \(said on [-\d]{10}\)\n.*What Corvane remembers/,
+    /^Use metres\.\n\nToday is [^\n]+\n\nWhat is remembered about the user:\n- My dentist is Kim Osei\. \(said on [-\d]{10}\)\n.*What Corvane remembers/,
   );
   expect(sources).toEqual([fact]);
 
@@ -522,7 +522,8 @@ async function startWithDentist() {
       ...{ prompt, messages: [...earlier], sessionId: randomUUID(), mode: "single" },
       ...{ contextEnabled: true, saveHistory: false },
     });
-    return daemon.questions.at(-1)?.system ?? "";
+    const asked = daemon.questions.at(-1);
+    return `${asked?.system}\n${asked?.turns.at(-1)?.content.replace(prompt, "")}`.trim();
   }
   return { cloud, daemon, browser, id, ask };
 }

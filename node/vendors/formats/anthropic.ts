@@ -64,6 +64,16 @@ function writeSystem(system: string, cachedPrefix = "") {
   return [cached, ...writeTexts(system.slice(cachedPrefix.length))];
 }
 
+/** The end of what comes again with the next question. */
+const markEarlier = (messages: readonly Json[]): Json[] =>
+  messages.map((message, at) => {
+    const content = records(message.content);
+    const last = content.at(-1);
+    return at === messages.length - 2 && last
+      ? { ...message, content: [...content.slice(0, -1), { ...last, cache_control: { type: "ephemeral" } }] }
+      : message;
+  });
+
 function writeToolChoice({ toolChoice: choice, callsOneTool, tools }: Question) {
   const single = callsOneTool && tools.length > 0 && { disable_parallel_tool_use: true };
   if (typeof choice === "object") return { type: "tool", name: choice.name, ...single };
@@ -123,6 +133,7 @@ export const anthropic: Format = {
     const toolChoice = writeToolChoice(question);
     const schema = question.answerForm?.schema;
     const most = mostTokensOf(model.modelId);
+    const messages = turns.flatMap(writeTurn);
     const written = [
       ...(webSearch ? [{ type: "web_search_20250305", name: "web_search", max_uses: MAX_SEARCHES }] : []),
       ...tools.map((tool) => ({
@@ -135,7 +146,7 @@ export const anthropic: Format = {
       model: name,
       max_tokens: Math.min(limit ?? most, most),
       ...(system && { system: writeSystem(system, cachedPrefix) }),
-      messages: turns.flatMap(writeTurn),
+      messages: question.keepsEarlier ? markEarlier(messages) : messages,
       ...(question.isGrowing && { cache_control: { type: "ephemeral" } }),
       ...(written.length > 0 && { tools: written }),
       ...(toolChoice && { tool_choice: toolChoice }),

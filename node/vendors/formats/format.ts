@@ -69,6 +69,8 @@ export interface Question extends AnswerSettings {
   readonly callsOneTool?: boolean | undefined;
   /** The next question will begin with all of this one. The vendor is asked to keep it in its cache. */
   readonly isGrowing?: boolean | undefined;
+  /** The next question will begin with all but the last turn of this one. */
+  readonly keepsEarlier?: boolean | undefined;
   /** The answer ends before the first of these words. */
   readonly stop: readonly string[];
   /** Left out, the answer is a text. */

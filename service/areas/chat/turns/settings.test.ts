@@ -857,7 +857,8 @@ test("a chat that goes on another day says when its earlier messages were writte
     { role: "assistant", content: "Good luck!" },
   ];
   await user.ask({ session_id, prompt: "When is it?", turn_idx: 2, context });
-  expect(scene.lastQuestion().system).toMatch(/earlier messages in this chat, .*: 1 of [\d-]{10}\./);
+  const asked = scene.lastQuestion().turns.at(-1)?.content;
+  expect(asked).toMatch(/earlier messages in this chat, .*: 1 of [\d-]{10}\./);
 });
 
 test("the estimate counts what the turn then adds", async () => {
@@ -869,7 +870,7 @@ test("the estimate counts what the turn then adds", async () => {
   const { body } = await user.ask({ ...ABOUT_GEESE, ...asked });
   expect(injected.memory_tokens).toBe(body.context_meta.tokens_injected);
   // Every question tells the day, with nothing of the user's.
-  const [added = ""] = scene.lastQuestion().system.split("\n\nToday is ");
+  const added = scene.lastQuestion().system.replace(/Today is [^\n]+\s*/, "");
   expect(injected.total_tokens).toBeCloseTo(added.length / 4, -1);
 });
 

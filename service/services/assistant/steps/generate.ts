@@ -96,13 +96,16 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
     const told = redirects && (await screened.hide(redirects));
     const zone = pickTimeZone(turn.timeZone, turn.preferences.profile_timezone);
     const earlier = retrieved.messages.length > 0 ? listEarlierTimes(turn) : [];
-    const days = knowsDay(turn) ? [tellDay(now(), zone), tellEarlierDays(earlier, now(), zone)] : [];
+    const day = knowsDay(turn) && tellDay(now(), zone);
+    const earlierDays = knowsDay(turn) && tellEarlierDays(earlier, now(), zone);
     return {
       ...route.settings,
       candidates: route.candidates,
       isAutomatic: route.isAutomatic,
-      system: [retrieved.system, route.instruction, told, ...days].filter(Boolean).join("\n\n"),
+      system: [retrieved.lasting, route.instruction, told, day].filter(Boolean).join("\n\n"),
+      material: [retrieved.material, earlierDays].filter(Boolean).join("\n\n"),
       cachedPrefix: retrieved.cachedPrefix,
+      keepsEarlier: !retrieved.compaction,
       messages: retrieved.messages,
       files: screened.mediaFiles,
       origins: config.vendorOrigins,

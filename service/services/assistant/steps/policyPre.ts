@@ -32,6 +32,8 @@ export interface Screen {
   readonly policies: TurnPolicies;
   /** Makes a further text fit to leave. Long ones are screened in a thread. */
   hide(text: string): Promise<string>;
+  /** The same of several: what is found in one of them is hidden in all. */
+  hideTogether(texts: readonly string[]): Promise<readonly string[]>;
   /** Makes a program's whole request fit to leave, and answers how much text it holds. It may refuse the turn. */
   hideRequest(json: string, conversation: ConversationField): Promise<{ json: string; length: number }>;
   /** For a question that goes on from an earlier one at the vendor: what was hidden there keeps its placeholders. */
@@ -207,6 +209,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       hideTexts,
       goOnAs: (next) => openTexts(next, { guard, policies, state: screen.save() }),
       hide: async (text) => (await hideTexts([{ text, as: "further" }]))[0] ?? "",
+      hideTogether: (texts) => hideTexts(texts.map((text) => ({ text, as: "further" }))),
       async hideRequest(json, conversation) {
         await learnNames(() => listTexts(json));
         const countStrings = json.slice(0, LONG).split('"').length / 2;

@@ -36,6 +36,9 @@ interface Reading {
 export interface Retrieved extends StepResult {
   /** These three are screened and ready to leave. */
   readonly system: string;
+  /** What of `system` comes again with the next questions, and what bears on this one alone. */
+  readonly lasting: string;
+  readonly material: string;
   /** The beginning of `system` that vendors shall keep in their cache, where a rule wants it. */
   readonly cachedPrefix?: string | undefined;
   readonly messages: readonly Message[];
@@ -69,6 +72,10 @@ const PROMOTED_NOTE =
 const limitsOf = ({ retrieval }: Turn) => LIMITS_BY_STRATEGY.get(retrieval?.strategy ?? "") ?? USUAL_LIMITS;
 const readsMemory = ({ layers }: Turn) => layers.includes("memory") || layers.includes("history");
 const joinTexts = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
+const joinKnowledge = (pieces: readonly Knowledge[]): Knowledge => ({
+  text: joinTexts(pieces.map(({ text }) => text)),
+  sources: pieces.flatMap(({ sources }) => sources),
+});
 
 /** The oldest messages stay out until the rest fits. */
 const dropOldest = (retrieved: Retrieved, all: readonly Message[], maxMessageTokens: number): Retrieved =>
@@ -194,19 +201,16 @@ export function createRetrieve({ use }: ServiceContext) {
   }
 
   async function findTeamKnowledge(turn: Turn): Promise<Knowledge> {
-    const [facts, promoted] = [findTeamFacts(turn), await findPromoted(turn)];
-    return {
-      text: joinTexts([facts.text, promoted.text]),
-      sources: [...facts.sources, ...promoted.sources],
-    };
+    return joinKnowledge([findTeamFacts(turn), await findPromoted(turn)]);
   }
 
-  async function findKnowledge(
+  /** What bears on the question, and the files that come again with each later one. */
+  async function gather(
     turn: Turn,
     { countUse, heldBack, repeats = createRepeats(), messagesLeftOut }: Reading,
-  ): Promise<Knowledge> {
-    if (!readsMemory(turn)) return findTeamKnowledge(turn);
-    const earlierFiles = findEarlierFiles(turn, repeats);
+  ): Promise<[found: Knowledge, files: Knowledge]> {
+    if (!readsMemory(turn)) return [await findTeamKnowledge(turn), joinKnowledge([])];
+    const files = joinKnowledge(findEarlierFiles(turn, repeats));
     const { text, meta } = await retrieval.retrieve({
       accountId: turn.accountId,
       question: turn.prompt,
@@ -227,12 +231,11 @@ export function createRetrieve({ use }: ServiceContext) {
       readOutside: (text) => holdBackTricks(text, heldBack ?? []),
       repeats,
     });
-    const found = [{ text, sources: meta.sources ?? [] }, await findTeamKnowledge(turn), ...earlierFiles];
-    return {
-      text: joinTexts(found.map((piece) => piece.text)),
-      sources: found.flatMap(({ sources }) => sources),
-    };
+    const found = { text, sources: meta.sources ?? [] };
+    return [joinKnowledge([found, await findTeamKnowledge(turn)]), files];
   }
+
+  const findKnowledge = async (turn: Turn, reading: Reading) => joinKnowledge(await gather(turn, reading));
 
   /** With `again`, for a model that cannot read as much as the first run has found. */
   async function run(
@@ -253,16 +256,18 @@ export function createRetrieve({ use }: ServiceContext) {
       ? fitMessages(screened.messages, { ...limits, ...again })
       : fitMessages(screened.messages, limits, LAST_EXCHANGE);
     const messagesLeftOut = screened.messages.length - messages.length;
-    const knowledge = await findKnowledge(turn, { countUse: !again, heldBack, repeats, messagesLeftOut });
+    const reading = { countUse: !again, heldBack, repeats, messagesLeftOut };
+    const [found, earlierFiles] = await gather(turn, reading);
+    const knowledge = joinKnowledge([found, earlierFiles]);
     const standing = instructions.list(turn);
-    const standingText = joinTexts(standing.map(({ text }) => text));
-    const furtherText = joinTexts([
-      knowledge.text,
-      turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
-    ]);
     // The next question brings other knowledge, and a cache holds only what comes again word for word.
-    const cachedPrefix =
-      standingText && screened.policies.cachesInstructions ? await screened.hide(standingText) : undefined;
+    const [lasting = "", material = ""] = await screened.hideTogether([
+      joinTexts([...standing.map(({ text }) => text), earlierFiles.text]),
+      joinTexts([
+        found.text,
+        turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
+      ]),
+    ]);
     const sources = knowledge.sources.map(({ id = "", title = "", score = 0, tokens = 0 }) => ({
       id,
       title,
@@ -270,10 +275,9 @@ export function createRetrieve({ use }: ServiceContext) {
       tokens,
     }));
     return {
-      system: cachedPrefix
-        ? joinTexts([cachedPrefix, furtherText && (await screened.hide(furtherText))])
-        : await screened.hide(joinTexts([standingText, furtherText])),
-      cachedPrefix,
+      system: joinTexts([lasting, material]),
+      ...{ lasting, material },
+      cachedPrefix: lasting && screened.policies.cachesInstructions ? lasting : undefined,
       messages,
       prompt: joinTexts([...files.map(showFile), screened.prompt]),
       heldBack,
