@@ -13,7 +13,9 @@ import { createSharedCommandsProvider } from "#core/runtime/models/sharedCommand
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
 import { refuseCommand } from "#node/commands.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
+import { createDocuments } from "./services/documents.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -328,6 +330,15 @@ test("the data is its owner's alone, and only one daemon works on it", async () 
     /already answers/,
   );
   expect((await createRuntimeStatusProvider(client)()).state).toBe("ready");
+});
+
+test("corrected facts as an earlier version has stored them keep no daemon from starting", async () => {
+  await daemon.restart({}, () => {
+    const db = openDatabase(dataFolderOf(daemon.tokenPath));
+    createDocuments(db).set("retired-facts", [{ wording: "Ada lives in Leeds", present: "" }]);
+    db.close();
+  });
+  expect((await turn("Where does Ada live?")).content).toContain("No model is connected");
 });
 
 test("strangers and bad peers are turned away, and the next call works", async () => {

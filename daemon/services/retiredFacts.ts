@@ -31,9 +31,13 @@ const isStatedBy = (
 const isSensitiveCopy = (sensitive: ReadonlySet<string>, localId: string): boolean =>
   isAccountCopy(localId) && sensitive.has(localId.slice(ACCOUNT_COPY_PREFIX.length));
 
+/** Earlier versions stored less of each fact. */
+const readStored = (documents: Pick<Documents, "get">): RetiredFact[] =>
+  readRetiredFacts(documents.get<unknown>(NAME, []));
+
 /** For a program that reads the history beside the daemon: by the lists of the last sync. */
 export function createStoredTests(documents: Pick<Documents, "get">) {
-  const facts = documents.get<RetiredFact[]>(NAME, []);
+  const facts = readStored(documents);
   const [findStated, sensitive] = [createFactFinder(facts), new Set(documents.get<string[]>(SENSITIVE, []))];
   return {
     isRetired: (turn: SaidTurn): boolean => isStatedBy(findStated, turn),
@@ -58,7 +62,7 @@ export function createRetiredFacts({
   emptyLog: () => void;
 }) {
   let sensitive = new Set(documents.get<string[]>(SENSITIVE, []));
-  let stored = documents.get<RetiredFact[]>(NAME, []);
+  let stored = readStored(documents);
   let [findStated, isNever] = [createFactFinder(stored), createNeverTest(stored)];
   /** Of the list that is stored, as the account and as this computer's programs know it. */
   let revision: string | undefined;
