@@ -24,6 +24,8 @@ test.each([
   ["[x](javascript:alert(1)) [y](data:text/html,1) [z](/app/memory)", "<p>x y z</p>"],
   ["![seen](https://a.example/pixel)", "<p>seen</p>"],
   ["~5~10 k€, ~~gone~~", "<p>~5~10 k€, <del>gone</del></p>"],
+  ["\\[\nP\n=\nR\n-\nC\n\\]", "<p>[<br>P<br>=<br>R<br>-<br>C<br>]</p>"],
+  ["- >30: high", "<ul><li>&gt;30: high</li></ul>"],
   [
     "[a](https://a.example/?b&amp;c)",
     '<p><a href="https://a.example/?b&amp;c" target="_blank" rel="noopener noreferrer nofollow">a</a></p>',
@@ -38,6 +40,13 @@ test("tables keep their alignment, and tasks their state", () => {
   expect(screen.getByRole("cell", { name: "1" }).style.textAlign).toBe("center");
   expect(screen.getByRole("checkbox", { name: "Done" })).toMatchObject({ checked: true, disabled: true });
   expect(screen.getByRole("checkbox", { name: "Not done" })).toMatchObject({ checked: false });
+});
+
+test("a sign in code parts no cells, and a formula in a block of code stays as it was written", () => {
+  const code = "\\[\n-x\n\\]";
+  const drawn = draw(`|a|b|\n|-|-|\n|\`x | y\`|z|\n\n\`\`\`tex\n${code}\n\`\`\``);
+  expect(screen.getAllByRole("cell").map(({ textContent }) => textContent)).toEqual(["x | y", "z"]);
+  expect(drawn.querySelector("pre")?.textContent).toBe(code);
 });
 
 test("question and answer name their languages, by which a screen reader chooses its voice", () => {

@@ -6,6 +6,7 @@ import { lexer, type Token, type Tokens } from "marked";
 import { Fragment, memo, type ReactNode, useMemo, useState } from "react";
 import { languageOf, TELLING_LENGTH } from "#common/languageOf.ts";
 import { cx } from "./helpers/cx.ts";
+import { keepSigns } from "./markdown/keepSigns.ts";
 import { maskRedactionMarkers, unmaskRedactionMarkers } from "./markdown/redactionMarkers.ts";
 import { renderPlain, renderToken, renderTopHeading } from "./markdown/renderTokens.tsx";
 
@@ -63,7 +64,7 @@ function createBlockRenderer() {
     const added = text.slice(before.text.length);
     // A piece may end between the two characters of a line break.
     const source = before.open + (streaming ? added.replaceAll("\r", "") : added);
-    const { masked, types } = maskRedactionMarkers(source);
+    const { masked, types } = maskRedactionMarkers(keepSigns(source));
     progress = { text, finished, headingLevel, open: source };
 
     let tokens: Token[];
