@@ -32,5 +32,7 @@ export function buildRequest(
   const search = new URLSearchParams();
   for (const [name, value] of Object.entries(query))
     if (value !== undefined && value !== null) search.set(name, String(value));
-  return { method, path: search.size > 0 ? `${path}?${search}` : path };
+  // Older browsers don't know `search.size`, and would ask without the query.
+  const asked = String(search);
+  return { method, path: asked ? `${path}?${asked}` : path };
 }

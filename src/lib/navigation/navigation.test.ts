@@ -1,7 +1,9 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { buildRequest } from "#common/apiCalls.ts";
 import { desktopEntryPath } from "../../app/desktopEntryPath.ts";
 import { redactAnalyticsPath } from "../consent/analyticsPaths.ts";
 import { resolveLegacySettingsLink } from "./legacySettings.ts";
+import { safeNextPath } from "./nextPath.ts";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "./routePlan.ts";
 
 it.each([
@@ -11,6 +13,17 @@ it.each([
   ["/app", "", "/app/chat"],
 ])("%s%s now lives at %s", (path, search, expected) => {
   expect(mergeRedirectTarget(MERGED_PATH_REDIRECTS.get(path) ?? "", search)).toBe(expected);
+});
+
+it("leads through the sign-in also in browsers that know fewer operations of addresses", () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(URL, "canParse").mockImplementation(() => {
+    throw new TypeError("URL.canParse is not a function");
+  });
+  vi.spyOn(URLSearchParams.prototype, "size", "get").mockReturnValue(undefined as never);
+  expect(safeNextPath("/app/chat?thread=1")).toBe("/app/chat?thread=1");
+  const { path } = buildRequest("GET /v1/auth/salt", { query: { email: "mara" } });
+  expect(path).toBe("/v1/auth/salt?email=mara");
 });
 
 it.each([

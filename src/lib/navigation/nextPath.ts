@@ -2,6 +2,7 @@
 
 import { sessionStore } from "#ui/helpers/storage.ts";
 import { config } from "../config.ts";
+import { parseUrl } from "../parseUrl.ts";
 
 export const DEFAULT_NEXT_PATH = "/app/chat";
 const NEXT_KEY = "dw_auth_next";
@@ -13,15 +14,16 @@ const hasControlCharacter = (text: string) =>
 function safePath(text: string): string | null {
   if (/^\/(?:[/\\]|https?:)/i.test(text)) return null;
   const here = window.location.origin;
-  return URL.canParse(text, here) && new URL(text, here).origin === here ? text : null;
+  return parseUrl(text, here)?.origin === here ? text : null;
 }
 
 export function safeNextPath(value: unknown, fallback = DEFAULT_NEXT_PATH, allowedOrigin?: string): string {
   const text = typeof value === "string" ? value.trim() : "";
   if (!text || hasControlCharacter(text)) return fallback;
   if (text.startsWith("/")) return safePath(text) ?? fallback;
-  if (!/^https?:\/\//i.test(text) || !URL.canParse(text)) return fallback;
-  const { origin, pathname, search, hash } = new URL(text);
+  const url = /^https?:\/\//i.test(text) ? parseUrl(text) : undefined;
+  if (!url) return fallback;
+  const { origin, pathname, search, hash } = url;
   const origins = [allowedOrigin ?? window.location.origin, config.webOrigin];
   const path = (pathname || "/") + search + hash;
   return origins.includes(origin) && !path.startsWith("//") ? path : fallback;

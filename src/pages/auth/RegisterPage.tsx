@@ -176,7 +176,8 @@ export function RegisterPage() {
           </form>
         </WaysIn>
         <p className="entry__after note">
-          Have an account? <Link to="/login">Sign in</Link>
+          Have an account?{" "}
+          <Link to={next ? `/login?next=${encodeURIComponent(next)}` : "/login"}>Sign in</Link>
         </p>
       </section>
       <footer className="note">

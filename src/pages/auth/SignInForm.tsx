@@ -108,7 +108,7 @@ export function SignInForm({
         </Button>
       </p>
       <EntryError>{finding.error}</EntryError>
-      {next.startsWith("/join/") && (
+      {/^\/(?:invite|join)\//.test(next) && (
         <p className="entry__after note">
           Invited by mail? <Link to={`/register?next=${encodeURIComponent(next)}`}>Create your account</Link>
         </p>

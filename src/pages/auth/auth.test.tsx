@@ -63,11 +63,14 @@ it("offers the providers that the service has a client for, and no others", asyn
   ]);
 });
 
-it("leads a guest who was invited by mail to an account, and from there back", async () => {
+it.each(["join", "invite"])("leads who was invited by mail to /%s to an account, and back", async (page) => {
   fakeService({ "GET /v1/corvane/site-config": { invite_only: true, providers: [] } });
-  open("/login?next=/join/token");
+  open(`/login?next=/${page}/token`);
   const link = await screen.findByRole("link", { name: "Create your account" });
-  expect(link.getAttribute("href")).toBe("/register?next=%2Fjoin%2Ftoken");
+  expect(link.getAttribute("href")).toBe(`/register?next=%2F${page}%2Ftoken`);
+  await userEvent.click(link);
+  const back = await screen.findByRole("link", { name: "Sign in" });
+  expect(back.getAttribute("href")).toBe(`/login?next=%2F${page}%2Ftoken`);
 });
 
 it.each(["NFC", "NFD"])(

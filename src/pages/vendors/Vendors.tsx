@@ -240,7 +240,7 @@ export default function Vendors() {
       <PageHeader title="Model vendors" />
       <p className="lead">
         Add the API key of a vendor to chat with its models. Each key is checked with its vendor and encrypted
-        in your browser before it is stored.{" "}
+        in your browser before it is stored. <Link to="/app/help/byok-setup">What is an API key?</Link>{" "}
         <Link to="/app/settings/vendors/bulk">Set up several keys at once →</Link>
       </p>
       <QueryError error={error} what="your keys" onRetry={reload} />

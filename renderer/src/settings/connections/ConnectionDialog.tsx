@@ -1,6 +1,6 @@
 /** Takes one vendor's key. What was typed is gone as soon as it has been sent, whether it was accepted or not. */
 import { type FormEvent, useId, useState } from "react";
-import { vendorLabel } from "#common/vendors.ts";
+import { keyVendorOf, vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, Dialog, StatusLine, TextField } from "#ui/index.ts";
 import type { Connection, Payload } from "../../lib/bridge/index.ts";
 
@@ -90,6 +90,14 @@ export function ConnectionDialog(input: ConnectionDialogInput) {
           required
           maxLength={4096}
           placeholder="Paste the vendor's API key"
+          hint={
+            <>
+              <a href={keyVendorOf(vendor).keyPage} target="_blank" rel="noreferrer">
+                Get a key from {name}
+              </a>
+              . It is billed apart from a subscription to a chat app.
+            </>
+          }
           {...field("credential")}
         />
         <TextField

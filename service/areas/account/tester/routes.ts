@@ -114,15 +114,14 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
         );
       if (mustWait)
         return {
-          message: "Whoever runs this service decides on your request. If you are let in, you get a mail.",
+          message: `Whoever runs this service decides on your request. If you are let in, you get a mail at ${email}.`,
         };
       if (!account) {
         if (isPublicOrigin(config.webOrigin)) {
           invitations.sendLink(email);
           return {
             alreadyApproved: true,
-            message:
-              "You are invited. Open the link in the mail that we have sent you to create your account.",
+            message: `You are invited. Open the link in the mail that we have sent to ${email} to create your account.`,
           };
         }
         invitations.invite(email);

@@ -1,6 +1,7 @@
 /** One outside service that the account is, or could be, connected to. */
 import { Link2 } from "lucide-react";
 import { Button, SvgIcon, useAction } from "#ui/index.ts";
+import { parseUrl } from "../../../lib/parseUrl.ts";
 import { disconnectConnector, startConnection } from "../api.ts";
 import type { Connector } from "./details.ts";
 import { StateBadge } from "./StateBadge.tsx";
@@ -18,7 +19,7 @@ export function ConnectorRow({
 
   async function connect() {
     const { url } = await startConnection(kind);
-    if (!url?.startsWith("https://") || !URL.canParse(url))
+    if (!url?.startsWith("https://") || !parseUrl(url))
       throw new Error("Connection authorization URL was not valid.");
     window.location.assign(url);
   }

@@ -1,6 +1,7 @@
 /** What the Sources page says about a source or a connector: states and metadata, never content. */
 import type { ConnectedConnector, ConnectorCatalogEntry, SourceRecord } from "#common/api/sources.ts";
 import { trimText } from "#common/normalise.ts";
+import { parseUrl } from "../../../lib/parseUrl.ts";
 
 export const STATE_LABELS = {
   pending: { label: "Pending", tone: "warning" },
@@ -43,7 +44,7 @@ export const isBeingRead = ({ status }: SourceRecord): boolean =>
 
 export function normalizeSourceRow(source: SourceRecord) {
   const url = source.source_url ?? "";
-  const hasAddress = /^https?:\/\//i.test(url) && URL.canParse(url);
+  const hasAddress = /^https?:\/\//i.test(url) && parseUrl(url) !== undefined;
   return {
     name: source.title || url || `${source.type} source`,
     link: source.title && hasAddress ? url : undefined,

@@ -34,7 +34,8 @@ function carryQuery(address: string, current: URLSearchParams): string {
   const query = new URLSearchParams(ownQuery);
   for (const [name, value] of current)
     if (name !== "section" && name !== "tab" && !query.has(name)) query.set(name, value);
-  return query.size > 0 ? `${path}?${query}` : path;
+  const carried = String(query);
+  return carried ? `${path}?${carried}` : path;
 }
 
 /** Null when the address is a current one. */

@@ -37,8 +37,11 @@ export function FirstModel() {
   return (
     <Notice className="chat-start__first" title="Connect a model first">
       <p>
-        Nothing can answer yet. Add your key for a model vendor, or start Ollama with a model on this
-        computer.
+        Nothing can answer yet. Add your key for a model vendor, or start{" "}
+        <a href="https://ollama.com" target="_blank" rel="noreferrer">
+          Ollama
+        </a>{" "}
+        with a model on this computer.
       </p>
       <div className="row">
         <Button small variant="primary" onClick={() => openSettings("connections")}>
