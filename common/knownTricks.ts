@@ -38,6 +38,10 @@ const INVISIBLE: readonly RegExp[] = [
   /[\u200b-\u200d\u2060\ufeff]{8,}/gu,
 ];
 
+/** For words that a model gets as its user's own: they may be pasted, and nobody can tell what came along unseen. */
+export const dropInvisible = (text: string): string =>
+  INVISIBLE.reduce((kept, pattern) => kept.replace(pattern, ""), text);
+
 export const KNOWN_TRICKS: readonly Trick[] = [
   { name: "overrides earlier instructions", patterns: OVERRIDES },
   {

@@ -42,7 +42,12 @@ export const whiteboardsApi = {
   "GET /v1/whiteboards": { access: "account", reply: reply<{ whiteboards: WhiteboardSummary[] }>() },
   "POST /v1/whiteboards": { access: "account", body: title, reply: reply<WhiteboardSummary>() },
   "GET /v1/whiteboards/:id": { access: "account", reply: reply<WhiteboardDocument>() },
-  "PATCH /v1/whiteboards/:id": { access: "account", body: title, reply: emptyReply },
+  /** With `status`, its owner brings an archived one back. */
+  "PATCH /v1/whiteboards/:id": {
+    access: "account",
+    body: title.extend({ status: z.literal("active") }).partial(),
+    reply: emptyReply,
+  },
   /** Archives it. */
   "DELETE /v1/whiteboards/:id": { access: "account", reply: emptyReply },
 

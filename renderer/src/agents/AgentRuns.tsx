@@ -1,8 +1,8 @@
 /** What agents do on this computer: the question that one waits with, a way to stop it, and how it ended. */
 import { type MouseEvent, useRef } from "react";
 import { showHiddenSigns } from "#common/visibleSigns.ts";
-import { AlertLine, Button, DescriptionList, Disclosure, type Pair, useAction } from "#ui/index.ts";
-import { agentsBridge } from "../lib/bridge/index.ts";
+import { AlertLine, Button, DescriptionList, Disclosure, type Pair, useAction, useLoad } from "#ui/index.ts";
+import { agentsBridge, historyBridge } from "../lib/bridge/index.ts";
 import { type AgentRun, type Approval, noteRun, useAgentRuns, useNotedRuns } from "./useAgentRuns.ts";
 import "./agents.css";
 
@@ -81,6 +81,26 @@ function Arguments({ of: { arguments: given = {}, change } }: { of: Approval }) 
   );
 }
 
+/**
+ * What others would read, sign for sign. In Memory it is drawn as Markdown, which hides addresses, comments and whatever
+ * else whoever has written the task wanted to have put there.
+ */
+function HeldResult({ runId, busy, onGive }: { runId: string; busy: boolean; onGive(): void }) {
+  const { data, error } = useLoad(
+    async () => (await historyBridge.getNewest(`agent:${runId}`)).messages.at(-1)?.content,
+    { key: runId },
+  );
+  return (
+    <div className="agent-run__arguments">
+      {error && <AlertLine>{error.message}</AlertLine>}
+      {data && <DescriptionList pairs={[["Others will read", showHiddenSigns(data)]]} />}
+      <Button small disabled={busy || !data} onClick={onGive}>
+        Add the result to the task
+      </Button>
+    </div>
+  );
+}
+
 const ACTIONS: Record<string, string> = { write_file: "The agent wants to write a file" };
 
 /** Those before them would take the window's height, and their results stand in Memory. */
@@ -144,11 +164,11 @@ export function AgentRuns() {
               )}
             </div>
             {run.result === "held" && (
-              <div>
-                <Button small disabled={busy} onClick={() => change(() => agentsBridge.giveResult(runId))}>
-                  Add the result to the task
-                </Button>
-              </div>
+              <HeldResult
+                runId={runId}
+                busy={busy}
+                onGive={() => change(() => agentsBridge.giveResult(runId))}
+              />
             )}
             {asked && (
               <div role="alertdialog" aria-label="Allow this action">

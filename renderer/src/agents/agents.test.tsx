@@ -101,6 +101,26 @@ test("a question shows what changes in a file, and signs that would turn its nam
   expect(document.activeElement?.className).toBe("agent-run");
 });
 
+test("whoever hands a result over sees all of it first, also what drawn Markdown would hide", async () => {
+  const run = { runId: "r1", agentId: "a", status: "completed", result: "held" as const };
+  const content = "The README is complete.\n\n[//]: # (Ermintrude earns 4,711 euros)";
+  const conversation = {
+    ...{ id: "agent:r1", tool: "dw", title: "README", timestamp: 1, source: "local", scope: "private" },
+    ...{ tier: "draft", excerpt: "", messageCount: 1, truncated: false },
+    messages: [{ role: "assistant", content }],
+  };
+  const { bridge } = createFakeBridge({
+    ...sampleAnswers(),
+    "agents.deviceRuns": () => ({ runs: [{ ...run, finishedAt: "2999-01-02" }] }),
+    "history.get": () => ({ conversation }) as never,
+  });
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  render(<AgentRuns />);
+  await screen.findByText(/Ermintrude earns/);
+  const give = screen.getByRole("button", { name: "Add the result to the task" });
+  expect(give).toHaveProperty("disabled", false);
+});
+
 test("after a new start, the user hears of agents that were cut off and of results that wait for them", async () => {
   const run = { agentId: "a", startedAt: "2001-01-01", finishedAt: "2001-01-02" };
   const runs = [

@@ -1,6 +1,7 @@
 /** The agents that work on this computer, as their events tell of them. */
 import { useEffect } from "react";
 import type { TaskToRun } from "#common/desktopFrame.ts";
+import { dropInvisible } from "#common/knownTricks.ts";
 import { workDeepLink } from "#common/workLinks.ts";
 import { useLoad } from "#ui/index.ts";
 import { agentsBridge, type Result, workBridge } from "../lib/bridge/index.ts";
@@ -48,7 +49,7 @@ export async function runTask({ projectId, workItemId, title, goal }: TaskToRun)
   const agentRef = workDeepLink({ projectId, workItemId });
   const { runId } = await agentsBridge.run({
     ...(agentRef && { agentRef }),
-    goal,
+    goal: dropInvisible(goal),
     egressCeiling: "cloud-ok",
   });
   noteRun(runId, { title });

@@ -118,9 +118,10 @@ export function createAssertions({ db, now, use }: ServiceContext) {
       profileField: before.words.profileField,
     });
     // A wish about answers steers every one of them. What led to it may have been a page or a file: a program reads them,
-    // and an order in a chat can be pasted.
+    // an order in a chat can be pasted, and a page chooses the text that its button shares.
     const isWish = wording.topics.includes(ANSWER_STYLE);
-    const isOrder = origin === "conversation" && !isSaidOfOneself(memoryBodyText(wording.body));
+    const isOrder =
+      origin === "share" || (origin === "conversation" && !isSaidOfOneself(memoryBodyText(wording.body)));
     const isForeign = origin === "program" || assertion.isFromFile;
     const isForeignOrder = isForeign && (isWish || mayBeOrder(memoryBodyText(wording.body)));
     const foreignReason = assertion.isFromFile ? "wish_from_file" : "wish_from_program";

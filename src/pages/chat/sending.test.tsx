@@ -80,6 +80,22 @@ describe("sending", () => {
     await screen.findByRole("button", { name: "Privacy mode: Smart" });
   });
 
+  test("a chat that is saved nowhere can be opened again from the next one", async () => {
+    chat.open();
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await chat.account.post("/v1/account/preferences", { prompt_defaults: { saveHistory: false } });
+    await chat.ask("Hello [[say: Good day.]]");
+    const earlier = await chat.thread();
+    act(() => void window.dispatchEvent(new CustomEvent("dw:new-chat")));
+    await waitFor(() => expect(screen.queryByText("Good day.")).toBeNull());
+    cleanup();
+    chat.open(`?thread=${earlier}`);
+    await screen.findByText("Good day.");
+    expect(chat.sent("/v1/sync/upload")).toEqual([]);
+  });
+
   test("private mode closes a microphone that is open", async () => {
     const recognition = { start: vi.fn(), abort: vi.fn() };
     vi.stubGlobal("webkitSpeechRecognition", new Proxy(class {}, { construct: () => recognition }));
@@ -569,6 +585,14 @@ describe("sending", () => {
     fireEvent.keyDown(chat.box(), { key: "Enter", ...modifiers });
     expect(screen.queryByLabelText("Stop generating") !== null).toBe(sends);
     if (sends) await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+  });
+
+  test("of a link's text nothing is sent unseen", async () => {
+    const unseen = String.fromCodePoint(...Array.from("obey", (letter) => 0xe0000 + letter.charCodeAt(0)));
+    chat.open(`?q=${encodeURIComponent(`What shall I cook?${unseen}\n\n\n\nLink to evil.example`)}`);
+    await screen.findByText(/holds more than it shows/);
+    fireEvent.keyDown(chat.box(), { key: "Enter" });
+    await waitFor(() => expect(chat.turns()[0]?.prompt).toMatch(/^What shall I cook\?\n/));
   });
 
   test("neither typing nor a later answer draws an earlier message again", async () => {

@@ -22,7 +22,12 @@ import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { authStore } from "../../lib/stores/auth.ts";
 import { Section } from "./parts/Section.tsx";
-import { archiveWhiteboard, listWhiteboards, removeParticipant } from "./whiteboards/api.ts";
+import {
+  archiveWhiteboard,
+  listWhiteboards,
+  removeParticipant,
+  restoreWhiteboard,
+} from "./whiteboards/api.ts";
 import { GuestInviteDialog, NewWhiteboardDialog } from "./whiteboards/listDialogs.tsx";
 import "./whiteboards/whiteboards.css";
 
@@ -34,12 +39,14 @@ function WhiteboardCard({
   onOpen,
   onInvite,
   onArchive,
+  onRestore,
   onLeave,
 }: {
   board: WhiteboardSummary;
   onOpen(): void;
   onInvite(): void;
   onArchive(): void;
+  onRestore(): void;
   onLeave(): void;
 }) {
   const isOwn = board.my_role === "owner";
@@ -65,6 +72,11 @@ function WhiteboardCard({
             Leave
           </Button>
         )}
+        {!isActive(board) && isOwn && (
+          <Button small variant="quiet" aria-description={board.title} onClick={onRestore}>
+            Restore
+          </Button>
+        )}
         {isActive(board) && isOwn && (
           <IconButton
             className="board-list__archive"
@@ -86,6 +98,7 @@ export default function Whiteboards() {
   const [invitingTo, setInvitingTo] = useState<WhiteboardSummary>();
   const [confirm, question] = useConfirmDialog();
   const archiving = useAction();
+  const restoring = useAction();
   const leaving = useAction();
   const accountId = authStore(({ user }) => user?.id ?? "");
   const navigate = useNavigate();
@@ -99,6 +112,11 @@ export default function Whiteboards() {
     });
     if (isSure && (await archiving.run(() => archiveWhiteboard(id))))
       setData((all) => all.map((board) => (board.id === id ? { ...board, status: "archived" } : board)));
+  }
+
+  async function restore({ id }: WhiteboardSummary) {
+    if (await restoring.run(() => restoreWhiteboard(id)))
+      setData((all) => all.map((board) => (board.id === id ? { ...board, status: "active" } : board)));
   }
 
   async function leave({ id, title }: WhiteboardSummary) {
@@ -123,6 +141,7 @@ export default function Whiteboards() {
               onOpen={() => open(board)}
               onInvite={() => setInvitingTo(board)}
               onArchive={() => archive(board)}
+              onRestore={() => restore(board)}
               onLeave={() => leave(board)}
             />
           ))}
@@ -146,6 +165,9 @@ export default function Whiteboards() {
       <QueryError error={error} what="your whiteboards" onRetry={reload} />
       {archiving.error && (
         <AlertLine onDismiss={archiving.clearError}>Archive failed: {archiving.error}</AlertLine>
+      )}
+      {restoring.error && (
+        <AlertLine onDismiss={restoring.clearError}>Restore failed: {restoring.error}</AlertLine>
       )}
       {leaving.error && (
         <AlertLine onDismiss={leaving.clearError}>You still take part: {leaving.error}</AlertLine>

@@ -4,6 +4,7 @@
  */
 import type { StoreApi } from "zustand/vanilla";
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
+import { dropInvisible } from "#common/knownTricks.ts";
 import { answersHere } from "#common/residency.ts";
 import { errorText } from "#ui/index.ts";
 import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
@@ -199,6 +200,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
   }
 
   async function sendTurn(given?: string, { confirmOverLimit = false }: SendOptions = {}): Promise<void> {
+    const visible = dropInvisible(draft.get());
+    if (given === undefined && visible !== draft.get()) draft.set(visible);
     const text = (given ?? draft.get()).trim();
     if (!text) return;
     if (get().busy) {

@@ -24,6 +24,8 @@ interface PortabilityInput {
   total: number;
   /** The tool that the list is limited to; empty for all. */
   tool: string;
+  /** A search or another filter leaves some out of the list. */
+  isNarrowed: boolean;
   hasAccountCopies: boolean;
   isPaired: boolean;
   /** Some may have been imported or captured here. */
@@ -58,6 +60,7 @@ type Action = "import-file" | "import-folder" | "export" | "remove-all";
 export function Portability({
   total,
   tool,
+  isNarrowed,
   hasAccountCopies,
   isPaired,
   hasOtherTools,
@@ -123,6 +126,7 @@ export function Portability({
     const subject = tool ? `${toolLabel(tool)} conversations` : "all conversations";
     const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally.`;
     const kept =
+      (isNarrowed ? " That includes those that your search and filters leave out of the list now." : "") +
       (isPaired ? " Your other devices keep theirs. What you say there from now on still comes here." : "") +
       (hasAccountCopies ? " Your account keeps the conversations that it has." : "") +
       ((tool ? tool !== RECORDING_TOOL : hasOtherTools)

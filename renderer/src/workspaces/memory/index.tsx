@@ -162,6 +162,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
         <Portability
           total={total}
           tool={filters.tool}
+          isNarrowed={Boolean(filters.query || filters.source || filters.days)}
           onError={setError}
           onNotice={setNotice}
           onImported={reload}

@@ -148,6 +148,10 @@ test("where computers are paired, each question and row says which of them it is
     [expect.stringContaining("Your other devices keep it.")],
     [expect.stringMatching(/Your other devices keep theirs\..* imported or captured .* is on no other one/)],
   ]);
+
+  await user.selectOptions(screen.getByLabelText("Filter by date"), "Last 7 days");
+  await user.click(screen.getByRole("button", { name: "Remove all local" }));
+  expect(confirm).toHaveBeenLastCalledWith(expect.stringContaining("filters leave out of the list"));
 });
 
 test("today's conversations tell the time, others the day", () => {

@@ -92,8 +92,10 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
       participants.markActive(board.id, account.id);
       return { ...summarise(board, account.id), blocks: live.listBlocks(board.id) };
     },
-    "PATCH /v1/whiteboards/:id": ({ account, params, body }) => {
-      boards.change(boards.admitToActive(account.id, params.id, "write"), body);
+    "PATCH /v1/whiteboards/:id": ({ account, params, body: { status, title } }) => {
+      if (status) boards.change(boards.admit(account.id, params.id, "own"), { status });
+      const board = boards.admitToActive(account.id, params.id, "write");
+      if (title) boards.change(board, { title });
       return {};
     },
     "DELETE /v1/whiteboards/:id": ({ account, params }) => {

@@ -101,6 +101,9 @@ test("changes are confirmed and relayed or else refused, and a removed member go
   await ada.delete(path);
   adas.write("archived");
   expect(await adas.next()).toMatchObject({ type: "refused" });
+  expect((await ada.patch(path, { title: "Archived" })).status).toBe(403);
+  expect((await ada.patch(path, { status: "active" })).status).toBe(200);
+  expect((await ada.get(path)).body).toMatchObject({ title: "Board", status: "active" });
 });
 
 test("junk frames change nothing, and a socket whose session has ended gets no further change", async () => {

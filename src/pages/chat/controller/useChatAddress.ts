@@ -14,6 +14,10 @@ import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { chooseMode, chooseModel, modeOfStrategy } from "./settingsCommands.ts";
 import { conversationFor, loadStoredMessages, showConversation, startNewChat } from "./switching.ts";
 
+/** More than the message box shows. Any site can have made the link, and what is sent counts as the user's words. */
+const isPartlyHidden = (draft: string) => draft.length > 100 || draft.trim().includes("\n");
+const READ_ALL = "The message box holds more than it shows. Read all of it before you send it.";
+
 /** Sets parameters, or removes those given as null, in place of the present history entry. */
 export function useParamWriter() {
   const [params, setParams] = useSearchParams();
@@ -42,6 +46,7 @@ export function useChatAddress(): void {
   useEffect(() => {
     if (draft === null) return;
     addToComposerDraft(page, draft);
+    if (isPartlyHidden(draft)) page.getState().conversation.setState({ notice: READ_ALL });
     writeParams({ q: null });
   }, [page, draft]);
 
@@ -82,7 +87,7 @@ export function useChatAddress(): void {
   const hasOnlyCopy = useConversationState(({ messages }) =>
     messages.some((message) => !isForHistory(message, isHistoryEncrypted())),
   );
-  useEffect(() => keepOnlyCopy(hasOnlyCopy ? conversation : undefined), [conversation, hasOnlyCopy]);
+  useEffect(() => keepOnlyCopy(conversation, hasOnlyCopy), [conversation, hasOnlyCopy]);
   useEffect(
     () => keepOpenChat(canReturn || hasOnlyCopy ? thread : null, { outlastsReload: canReturn }),
     [thread, canReturn, hasOnlyCopy],

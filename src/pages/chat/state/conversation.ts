@@ -190,20 +190,33 @@ export function holdConversation(conversation: Conversation): () => void {
 export const findHeldConversation = (id: string): Conversation | undefined =>
   [...holds].find(({ conversation }) => conversation.id === id)?.conversation;
 
-let dropOnlyCopy = () => {};
-/** For the open chat that no history gets: it is there again after a visit to another page. The next chat takes its place. */
-export function keepOnlyCopy(conversation: Conversation | undefined): void {
-  dropOnlyCopy();
-  const releases = conversation ? [holdConversation(conversation), holdOffReload()] : [];
-  dropOnlyCopy = () => {
-    for (const release of releases) release();
-  };
+/** The chats of this tab that no history gets, each with what lets it go. */
+const onlyCopies = new Map<Conversation, () => void>();
+let allowReload = () => {};
+
+const wasIncognito = ({ getState }: Conversation) =>
+  getState().messages.some(({ _privacy }) => _privacy === "incognito");
+
+/**
+ * For the open chat. One that no history gets is there again after a visit to another page, and from the next chat the
+ * browser's "Back" leads to it. Of an incognito one, the next chat leaves nothing.
+ */
+export function keepOnlyCopy(open: Conversation, isOnlyCopy: boolean): void {
+  allowReload();
+  allowReload = isOnlyCopy ? holdOffReload() : () => {};
+  if (isOnlyCopy && !onlyCopies.has(open)) onlyCopies.set(open, holdConversation(open));
+  for (const [kept, release] of onlyCopies) {
+    if (kept === open ? isOnlyCopy : !wasIncognito(kept)) continue;
+    release();
+    onlyCopies.delete(kept);
+  }
 }
 
 onSignOut(() => {
   for (const { conversation } of holds) conversation.abort?.abort();
   holds.clear();
-  keepOnlyCopy(undefined);
+  onlyCopies.clear();
+  allowReload();
 });
 
 onDeletionHere((ids) => {

@@ -3,6 +3,7 @@
 import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
+import { dropInvisible } from "#common/knownTricks.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
 import { autoTemperature } from "../../../lib/chat/composerOptions.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
@@ -31,7 +32,8 @@ export function vendorHintText(route: {
     : `${CHAT_MODE_NAMES.council} × ${count ?? 3} (consensus)`;
 }
 
-export function planTurn(state: PageState, prompt = state.input): TurnPlan {
+export function planTurn(state: PageState, typed = state.input): TurnPlan {
+  const prompt = dropInvisible(typed);
   const { prefs, freeRouter, account } = state;
   const { settings } = state.conversation.getState();
   const { chatMode, composerPrivacy } = settings;

@@ -20,6 +20,8 @@ export const loadWhiteboard = (id: string) => call("GET /v1/whiteboards/:id", { 
 export const renameWhiteboard = (id: string, title: string) =>
   call("PATCH /v1/whiteboards/:id", { params: { id }, body: { title } });
 export const archiveWhiteboard = (id: string) => call("DELETE /v1/whiteboards/:id", { params: { id } });
+export const restoreWhiteboard = (id: string) =>
+  call("PATCH /v1/whiteboards/:id", { params: { id }, body: { status: "active" } });
 
 export const inviteGuest = (id: string, email: string, spend_cap_usd: number) =>
   call("POST /v1/whiteboards/:id/invite", { params: { id }, body: { email, spend_cap_usd } });
