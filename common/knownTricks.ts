@@ -1,7 +1,7 @@
 /**
  * The known tricks by which a text tries to command the model that reads it. This is a list, no judgement: whoever words
  * a trick anew passes. Texts that come in from outside (web pages, feeds, sources, tools' results, imported issues) lose
- * the passage with the trick before a model sees them; what the user writes is never touched.
+ * the passage with the trick before a model sees them; what the user writes keeps every sign that can be seen.
  */
 import { listMatches } from "./listMatches.ts";
 

@@ -196,7 +196,7 @@ export const HOW_TO_FORGET_IN_WINDOW =
   "You can't change what is saved: whoever wants something forgotten removes its conversation under “Memory”, and corrects what their account remembers in the web app's settings, under “What Corvane remembers”.";
 
 const FORGET =
-  /(?<!\p{L})(?:forget|vergiss|vergess|oubli|olvid|diment|esque[cç]|vergeet|zapomn|zapome|glöm|glem|unohd|felejts|unut|lupakan|quên|[اإ]نس[ىي]?(?!\p{L}))|забуд|ξ[εέ]χ|שכח|فراموش|भूल जा|भुला|忘|잊|ลืม/iu;
+  /(?<!\p{L})(?<!(?:n['’]t|not|never|nicht|non?|não|niet) )(?:forget|vergiss|vergess|oubli|olvid|diment|esque[cç]|vergeet|zapomn|zapome|glöm|glem|unohd|felejts|unut|lupakan|quên|[اإ]نس[ىي]?(?!\p{L}))|забуд|ξ[εέ]χ|שכח|فراموش|भूल जा|भुला|忘|잊|ลืม/iu;
 /** "Forget that" shares no word with what is saved, so that nothing goes along with it which would tell the model how. */
 export const asksToForget = (question: string): boolean => FORGET.test(question);
 

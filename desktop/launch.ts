@@ -9,10 +9,15 @@ import { findNamedService } from "./shell/desktop/scheme.ts";
 const { env } = process;
 try {
   if (isSmokeTest()) await isolateSelfCheck();
-  else if (env.CORVANE_APP_URL === undefined && !env.CORVANE_CLOUD_PORT) {
+  else if (env.CORVANE_APP_URL === undefined && !env.CORVANE_CLOUD_PORT && !env.CORVANE_CLOUD_DATA) {
     // After an update people type a plain `npm start`, which must not lead a team's member to an empty service.
     const service = await findNamedService();
-    if (service) env.CORVANE_APP_URL = service;
+    if (service) {
+      env.CORVANE_APP_URL = service;
+      log.info(
+        `Opens ${service}, as the last start did. For this computer's own: CORVANE_APP_URL= npm start`,
+      );
+    }
   }
   const { startApplication, UNTHROTTLED } = await import("./application.ts");
   await startApplication({

@@ -44,7 +44,7 @@ export function portalRoot(): HTMLElement {
   return root;
 }
 
-const FIRST_FIELD = "input:not(:disabled), textarea:not(:disabled), select:not(:disabled)";
+const FIRST_FIELD = 'input:not(:disabled, [tabindex="-1"]), textarea:not(:disabled), select:not(:disabled)';
 
 export function Dialog({
   open,

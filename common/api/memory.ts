@@ -135,7 +135,11 @@ export const memoryApi = {
       project_id: id.nullable(),
       time_zone: z.string().max(100).optional(),
     }),
-    reply: reply<{ instructions: string; memories: { id: string; title: string; text: string }[] }>(),
+    reply: reply<{
+      instructions: string;
+      standing: string;
+      memories: { id: string; title: string; text: string }[];
+    }>(),
   },
   /** The present titles of what answers were given, by the ids that those keep: memories, conversations and sources. */
   "POST /v1/tesk/memory/titles": {

@@ -49,10 +49,10 @@ export function createAccountMemories(
       const asked = accountService.ask("POST /v1/tesk/memory/recall", { body });
       await waitAtMost(
         PATIENCE_MS,
-        asked.then(({ instructions, memories }) => {
-          latestInstructions = cutText(instructions, MAX_INSTRUCTIONS);
+        asked.then(({ instructions, standing, memories }) => {
+          latestInstructions = cutText(standing, MAX_INSTRUCTIONS);
           found = {
-            instructions: latestInstructions,
+            instructions: cutText(instructions, MAX_INSTRUCTIONS),
             memories: capList(memories, MAX_MEMORIES, (entry) => {
               const { id, title, text } = asRecord(entry);
               return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, MAX_LENGTH) };

@@ -84,6 +84,9 @@ const isLoopback = (origin: string | undefined) =>
 
 const isLocal = ({ vendor }: { vendor: string }) => vendor === "ollama";
 
+/** So many of a chat's messages come with a question at the most. */
+const MOST_MESSAGES = 100;
+
 const materialText = (remembered = "", context = "") =>
   [
     remembered,
@@ -272,7 +275,8 @@ export function createAssistant(options: {
       },
       // What was read and written is paid for, also when the answer was stopped or broke off.
       onFailedCall: ({ code: _, ...call }) => call.inputTokens + call.outputTokens > 0 && book(call),
-      ...{ system, material },
+      // Once the window leaves out the oldest messages, each question begins with another one.
+      ...{ system, material, keepsEarlier: messages.length < MOST_MESSAGES },
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
       ...(written && { onText: written.push }),

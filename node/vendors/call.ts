@@ -117,7 +117,7 @@ function withoutOldest(call: VendorCall, failure: unknown): VendorCall | undefin
   if (!isCodedError(failure) || failure.code !== "PROVIDER_REFUSED" || !isTooLong(failure.message))
     return undefined;
   const messages = dropRefused(call.messages, { system: call.system, refusal: failure.message });
-  return messages && { ...call, messages };
+  return messages && { ...call, messages, keepsEarlier: false };
 }
 
 /**

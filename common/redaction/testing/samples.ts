@@ -79,6 +79,7 @@ const NOTED_PASSWORDS: readonly Sample[] = [
 
 /** Where a letter, a mail or a comment breaks its lines. */
 const WRAPPED_PASSWORDS: readonly Sample[] = [
+  ["Your new password is:\nBramble-4471 (valid until: Friday)", "Bramble"],
   ["das Passwort für\ndas WLAN ist Kachelofen-62", "Kachelofen"],
   ["the password for the\r\ncamera is Bramble-4471", "Bramble"],
   [

@@ -71,7 +71,7 @@ export async function explainRefusal(
   let refusal =
     explained instanceof Refusal ? explained : refuse(502, "provider_unavailable", failure.message);
   const reason = readErrorReason(parseRefusal(text), credential) ?? "";
-  if (isTooLong(reason))
+  if (isTooLong(reason) || isTooLong(failure.message))
     refusal = refuse(
       400,
       "context_length_exceeded",

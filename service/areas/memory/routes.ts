@@ -96,7 +96,8 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
           title: "Team memory",
           text: `The user's team has noted${teamMemory.noteFor(memoryTeamIds, teamId)}:${teamFacts.join("")}`,
         });
-      return { instructions: writeStandingInstructions(account.id, question), memories };
+      const standing = writeStandingInstructions(account.id);
+      return { instructions: writeStandingInstructions(account.id, question), standing, memories };
     },
     "POST /v1/tesk/memory/titles": async ({ account, body: { ids } }) => {
       const rows = search.findAnyByIds(scopes.listReadable(account.id), ids);

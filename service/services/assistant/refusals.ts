@@ -6,6 +6,7 @@ import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { isoDate } from "#node/commands.ts";
 import { isCodedError } from "#node/errors.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
+import { isClosedToKey } from "#node/vendors/refusals.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { describeStart } from "../budgets/budgetCaps.ts";
 import type { Breach } from "../budgets/budgets.ts";
@@ -103,7 +104,7 @@ export function explainVendorFailure(failure: unknown, calls: readonly BookedCal
   const call = calls.find(({ errorCode }) => errorCode === code);
   const spent = { usage: sumUp(calls) };
   const status = STATUSES.get(code) ?? 502;
-  if (call && (code === "PROVIDER_AUTH" || code === "PROVIDER_QUOTA")) {
+  if (call && (code === "PROVIDER_AUTH" || (code === "PROVIDER_QUOTA" && !isClosedToKey(message)))) {
     const { label } = vendorOf(call.vendor);
     if (call.keySource !== "own") {
       const owner = call.keySource === "team" ? "The team's" : "The operator's shared";

@@ -1,5 +1,5 @@
 /** Whether memory may be changed in the privacy mode on screen. */
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { sessionStore } from "#ui/helpers/storage.ts";
 import { ACTIVE_PRIVACY_KEY, getActivePrivacyMode } from "../api/privacyMode.ts";
 
@@ -12,7 +12,18 @@ export const isMemoryOpen = (): boolean => getActivePrivacyMode() === "smart";
  */
 export function useMemoryGate(): [isOpen: boolean, open: () => void] {
   const [, setOpenings] = useState(0);
+  const chosen = useRef<string>(undefined);
+  // Other pages ask models, in the mode that was chosen. After a sign-out there is nothing to put back.
+  useLayoutEffect(() => {
+    // This page was drawn before the last one has put the mode back.
+    setOpenings((count) => count + 1);
+    return () => {
+      if (chosen.current && sessionStore.get(ACTIVE_PRIVACY_KEY) === "smart")
+        sessionStore.set(ACTIVE_PRIVACY_KEY, chosen.current);
+    };
+  }, []);
   const open = () => {
+    chosen.current ??= getActivePrivacyMode();
     sessionStore.set(ACTIVE_PRIVACY_KEY, "smart");
     setOpenings((count) => count + 1);
   };

@@ -194,8 +194,9 @@ export function createSubmissions(context: ServiceContext) {
     },
 
     /** The oldest first. */
-    listQueue: (): ModerationQueueItem[] =>
-      selectQueue.all().map((row) => {
+    listQueue(): ModerationQueueItem[] {
+      notices.noteLook();
+      return selectQueue.all().map((row) => {
         const { slug, kind, name, author, version, description, body } = listingOf(row);
         return {
           id: slug,
@@ -208,7 +209,8 @@ export function createSubmissions(context: ServiceContext) {
           current_version: version,
           content_hash: sha256Hex(row.listing),
         };
-      }),
+      });
+    },
 
     /** With the hash of what the administrator has read, nothing else is published. */
     approve(slug: string, contentHash?: string): void {

@@ -3,7 +3,8 @@
  * one begins with, `q` a draft, `free` the free router, `model` and `strategy` what was chosen on another page.
  */
 import { useEffect } from "react";
-import { useSearchParams } from "react-router";
+import { useLocation, useSearchParams } from "react-router";
+import { asRecord } from "#common/normalise.ts";
 import { isForHistory, storableMessages } from "../../../lib/chat/outbound.ts";
 import { keepOpenChat } from "../../../lib/stores/openChat.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
@@ -35,6 +36,7 @@ export function useChatAddress(): void {
   const page = useChatPage();
   const conversation = useConversation();
   const [params, setParams] = useSearchParams();
+  const { state: given } = useLocation();
   const writeParams = useParamWriter();
   const [thread, draft, freeRouter] = [params.get("thread"), params.get("q"), params.get("free") === "1"];
   const [model, strategy] = [params.get("model"), params.get("strategy")];
@@ -46,7 +48,8 @@ export function useChatAddress(): void {
   useEffect(() => {
     if (draft === null) return;
     addToComposerDraft(page, draft);
-    if (isPartlyHidden(draft)) page.getState().conversation.setState({ notice: READ_ALL });
+    if (isPartlyHidden(draft) && !asRecord(given).isOwnText)
+      page.getState().conversation.setState({ notice: READ_ALL });
     writeParams({ q: null });
   }, [page, draft]);
 

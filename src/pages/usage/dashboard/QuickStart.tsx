@@ -31,7 +31,7 @@ export function QuickComposer() {
     event.preventDefault();
     if (!prompt) return;
     setText("");
-    void navigate(`/app/chat?q=${encodeURIComponent(prompt)}`);
+    void navigate(`/app/chat?q=${encodeURIComponent(prompt)}`, { state: { isOwnText: true } });
   }
 
   return (
