@@ -17,7 +17,8 @@ const REPORTS = [
   ["/v1/analytics/spend-breakdown", 1],
   ["/v1/analytics/activity?limit=200", 3],
   ["/v1/finops/breakdown?range=90d", 2],
-  ["/v1/finops/timeseries?range=90d", 1],
+  // Each day has its total, and what each model, project and so on had of it.
+  ["/v1/finops/timeseries?range=90d", 2],
   ["/v1/finops/reports/finops-insights?from=90d", 3],
   ["/v1/reports/eu-compliance?from=90d", 2],
   ["/v1/admin/metrics?window=0", 2],
