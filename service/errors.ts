@@ -24,6 +24,9 @@ export const badRequest = (message: string) => refuse(400, "invalid_request", me
 export const notFound = (message = "Not found.") => refuse(404, "not_found", message);
 
 /** An invitation lets in whom it names, and nobody to whom its mail was passed on. */
-export const sentToOther = () => forbidden("This invite was sent to another email address.");
+export const sentToOther = () =>
+  forbidden(
+    "This invite was sent to another email address than this account's. Sign out and open its link again, or ask for one to this account's address.",
+  );
 
 export const forbidden = (message = "You may not do that.") => refuse(403, "forbidden", message);

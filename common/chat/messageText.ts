@@ -25,12 +25,22 @@ export function conversationMessageText(value: unknown): string {
 }
 
 /** How a text is compared with what was typed. Patterns are for the user's own browser: a slow one would hold up others. */
-export const TEXT_MATCHES = ["contains", "exact", "starts"] as const;
+export const TEXT_MATCHES = ["contains", "words", "exact", "starts"] as const;
 export type TextMatch = (typeof TEXT_MATCHES)[number];
+
+/** More tell no conversation from another, and each is looked for in the whole text. */
+const MOST_WORDS = 20;
 
 export function createTextMatcher(wanted: string, match: TextMatch): (text: string) => boolean {
   if (match === "contains") return createTextFilter(wanted);
   const folded = foldForSearch(wanted);
+  if (match === "words") {
+    const words = folded.split(/\s+/, MOST_WORDS);
+    return (text) => {
+      const said = foldForSearch(text);
+      return words.every((word) => said.includes(word));
+    };
+  }
   return match === "exact"
     ? (text) => foldForSearch(text) === folded
     : (text) => foldForSearch(text).startsWith(folded);

@@ -244,6 +244,14 @@ export function createFolderSync({
         pass.there.files.get(path)?.state === state ? [[state, path] as const] : [],
       ),
     );
+    /** Of the files that are not here yet. Large ones take a while, and for some there may be no room. */
+    const toCome = new Set(
+      [...pass.there.files].flatMap(([path, { state }]) =>
+        pass.here.files.has(path) || pass.agreement.files.has(path) ? [] : [state],
+      ),
+    );
+    /** A file that was only moved there stays in its old place until it has come to the new one. */
+    const isOnItsWay = (path: string) => toCome.has(pass.agreement.files.get(path)?.[1] ?? "");
     /** A file that was only moved there is here in both places by now. */
     const removeMoved = async (place: string, state: FileState) => {
       const path = kept.get(state);
@@ -255,6 +263,7 @@ export function createFolderSync({
     for (const path of missing) {
       const state = pass.here.files.get(path)?.state;
       if (state === undefined || !before?.has(path)) continue;
+      if (answer !== "keep" && isOnItsWay(path)) continue;
       const place = join(pass.root, path);
       try {
         if (answer === "keep") await renewFile(place);

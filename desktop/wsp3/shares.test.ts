@@ -525,6 +525,29 @@ test("small files do not wait for a large one, which begins again after an inter
   await expect.poll(() => expectBoth(files).then(() => "both"), { timeout: 20_000 }).toBe("both");
 });
 
+test("a large file that was only moved stays in its old place until it has come to the new one", async () => {
+  const { desk, docs, copy, write, read, sync, expectBoth } = await shareDocs({ "a.txt": "a" });
+  const film = "0123456789".repeat(500_000);
+  const settle = (files: Record<string, string>) =>
+    expect.poll(() => expectBoth(files).then(() => "both"), { timeout: 20_000 }).toBe("both");
+  write(docs, { "film.bin": film });
+  await settle({ "a.txt": "a", "film.bin": film });
+  await sync();
+
+  mkdirSync(join(copy, "2025"));
+  renameSync(join(copy, "film.bin"), join(copy, "2025/film.bin"));
+  const request: typeof desk.node.request = async (session, operation, body) => {
+    if (operation === "share.readChunk") throw new Error("The line is too slow.");
+    return desk.node.request(session, operation, body);
+  };
+  const pass = desk.follow(() => ({ ...desk.node, request }));
+  for (let round = 0; round < 4; round++) await pass();
+  expect(read(docs)).toEqual({ "a.txt": "a", "film.bin": film });
+
+  await settle({ "a.txt": "a", "2025/film.bin": film });
+  expect(readdirSync(desk.dir)).not.toContain("Trash");
+});
+
 test("a shared folder that is larger than another computer's disk leaves that one room to work", async () => {
   const { desk, laptop, docs, copy, write, read, sync, expectBoth } = await shareDocs({ "a.txt": "a" });
   const states = async () =>

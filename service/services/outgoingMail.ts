@@ -55,7 +55,6 @@ export function createOutgoingMail({ db, now, log, use, config: { env }, onClose
         {
           url: server,
           connectionTimeout: TIMEOUT_MS,
-          socketTimeout: TIMEOUT_MS,
           // Whoever stands on the way could take the server's offer of encryption out, and read the password.
           requireTLS: !isHere,
           // A mail server on this computer has a certificate for its public name, or one that it has signed itself.

@@ -1,7 +1,8 @@
 /** Opens the conversations and vendor keys that stayed encrypted when their owner gave a passphrase up. */
 import { useState } from "react";
-import { Button, Dialog, errorText, Meter, Notice, useAction } from "#ui/index.ts";
+import { Button, Dialog, errorText, Meter, Notice, useAction, useLoad } from "#ui/index.ts";
 import { deriveSignInKeys } from "../lib/crypto/accountKeys.ts";
+import { readEarlierKey } from "../lib/crypto/deviceKeyStore.ts";
 import { type Bytes, fromBase64 } from "../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../lib/history/earlierChats.ts";
 import { authStore } from "../lib/stores/auth.ts";
@@ -32,6 +33,7 @@ export function EarlierPassphraseDialog({
   const [earlierKey, setEarlierKey] = useState<Bytes>();
   const [progress, setProgress] = useState<{ done: number; total: number }>();
   const { busy, error, run } = useAction();
+  const { data: keptKey } = useLoad(() => readEarlierKey(salt), { key: salt });
 
   const open = async (key: Bytes) => {
     // The vendor keys move along, to a content key that this browser may lack. Nothing asks for the passphrase later.
@@ -54,6 +56,18 @@ export function EarlierPassphraseDialog({
           <Notice kind="warning">
             All conversations under that passphrase are opened, and Corvane can then read them. To keep them
             end-to-end encrypted, switch to Private mode first, under Privacy.
+          </Notice>
+        )}
+        {keptKey && !earlierKey && (
+          <Notice
+            action={
+              <Button busy={busy && "Opening…"} onClick={() => run(() => open(keptKey))}>
+                Open without it
+              </Button>
+            }
+          >
+            This browser still has the key of that passphrase.
+            {error && <span role="alert"> {error}</span>}
           </Notice>
         )}
         {progress && (

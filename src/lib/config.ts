@@ -20,21 +20,23 @@ export const config = {
   /** Where people open the web app, for links that leave a public page. Without a setting: this page's own. */
   webOrigin: env.VITE_WEB_ORIGIN || globalThis.location?.origin || "",
   productSite: env.VITE_PRODUCT_SITE ?? "https://driftwell.example",
-  testerPrivacyNotice: env.VITE_TESTER_PRIVACY_NOTICE ?? "https://driftwell.example/privacy#tester-programme",
+  testerPrivacyNotice: env.VITE_TESTER_PRIVACY_NOTICE ?? "/privacy-policy#tester-program",
   openFormatPage: env.VITE_OPEN_FORMAT_PAGE ?? "https://driftwell.example/tesk",
-  contactAddress: env.VITE_CONTACT_ADDRESS ?? "access@corvane.example",
+  /** Empty: who asks for access fills in the form, and the operator decides. */
+  contactAddress: env.VITE_CONTACT_ADDRESS ?? "",
   issueTracker: env.VITE_ISSUE_TRACKER ?? "https://driftwell.example/issues",
 
   /** The folder of the BERT model that finds names in a prompt, in the layout of the model hub. */
   entityModelUrl: env.VITE_ENTITY_MODEL_URL ?? "https://huggingface.co/Xenova/bert-base-NER/resolve/main",
 
-  supportEmail: env.VITE_SUPPORT_EMAIL ?? "support@corvane.example",
+  /** Empty: no page sends its reader to an address that nobody reads. */
+  supportEmail: env.VITE_SUPPORT_EMAIL ?? "",
   legalEmail: env.VITE_LEGAL_EMAIL ?? "legal@corvane.example",
   privacyEmail: env.VITE_PRIVACY_EMAIL ?? "privacy@corvane.example",
   dpoEmail: env.VITE_DPO_EMAIL ?? "dpo@corvane.example",
   securityEmail: env.VITE_SECURITY_EMAIL ?? "security@corvane.example",
-  /** The repository whose "new issue" form takes bug reports. */
-  feedbackRepoUrl: env.VITE_FEEDBACK_REPO_URL ?? "https://driftwell.example",
+  /** The repository whose "new issue" form takes bug reports. Empty: they go to the operator alone. */
+  feedbackRepoUrl: env.VITE_FEEDBACK_REPO_URL ?? "",
   captureProvenanceUrl: env.VITE_CAPTURE_PROVENANCE_URL ?? "https://driftwell.example/capture-provenance",
 
   /** The Privacy page's sentence on where the data lies. */

@@ -60,7 +60,8 @@ const sampleAnswer = (model: string) =>
   ].join("\n\n");
 
 export function answerByPrompt({ turns, model }: ReceivedQuestion): Answer | Promise<Answer> {
-  const prompt = turns.at(-1)?.content ?? "";
+  // What the question is told besides may quote an earlier one with its own marks.
+  const prompt = (turns.at(-1)?.content ?? "").replace(/^<(context\S*)>\n[\s\S]*?\n<\/\1>\s*/, "");
   const says = (word: string) => prompt.includes(`[[${word}]]`);
   const refusal = /\[\[refuse(?: (\d{3}))?\]\]/.exec(prompt);
   if (refusal)

@@ -228,6 +228,22 @@ test("a token ends with its time, with its right and with the user's word", asyn
   expect((await send()).status).toBe(401);
 });
 
+test("a program whose calls renew its access at the same moment keeps it, whichever answer it stores", async () => {
+  const program = createProgram(await scene.newUser());
+  await program.signIn();
+  const { client_id } = program.held.client as { client_id: string };
+  const renew = async (refresh_token = "") => {
+    const form = new URLSearchParams({ grant_type: "refresh_token", refresh_token, client_id });
+    const reply = await fetch(`${origin}/oauth/token`, { method: "POST", body: form });
+    return (await reply.json()) as OAuthTokens;
+  };
+  const held = program.held.tokens?.refresh_token;
+  const answers = await Promise.all([renew(held), renew(held)]);
+  scene.cloud.clock.now += 2 * MINUTE_MS;
+  for (const { refresh_token } of answers)
+    expect(await renew(refresh_token)).toMatchObject({ access_token: expect.any(String) });
+});
+
 test("a code works once, in time, for the program and the address that it was made for", async () => {
   const user = await scene.newUser();
   const program = createProgram(user);

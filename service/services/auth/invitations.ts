@@ -55,7 +55,7 @@ export function createInvitations({ db, now, use }: ServiceContext) {
     mailbox.send({
       to: email,
       subject: "Your invitation to Corvane",
-      text: "You can create your account now, with exactly this email address.",
+      text: `You can create your account now, with the address ${email} and no other.`,
       path: linkFor(email),
     });
   }

@@ -138,11 +138,12 @@ export function createPrograms({ db, now, config, use }: ServiceContext) {
   }
 
   function exchangeRefreshToken(form: Record<string, unknown>) {
-    const session = sessions.findProgramByRefresh(String(form.refresh_token));
+    const refreshToken = String(form.refresh_token);
+    const session = sessions.findProgramByRefresh(refreshToken);
     const program = session && apiKeys.findProgram(session);
     if (!session || program?.clientId !== form.client_id)
       throw invalidGrant("This access has ended. Connect the program again.");
-    return toReply(sessions.renewProgram(session), program?.scopes ?? []);
+    return toReply(sessions.renewProgram(session, refreshToken), program?.scopes ?? []);
   }
 
   /** Tells a program where its user can let it in, and with which rights. */

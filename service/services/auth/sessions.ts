@@ -182,6 +182,9 @@ export function createSessions({ db, now, use }: ServiceContext) {
     return issue(session);
   });
 
+  /** What programs have just got, by the hash of the refresh token that they brought. In the memory alone. */
+  const renewals = new Map<string, { readonly grant: Grant; readonly until: number }>();
+
   function startNameless(accountId: string, platform: string): string {
     const id = randomUUID();
     db.prepare(
@@ -221,7 +224,19 @@ export function createSessions({ db, now, use }: ServiceContext) {
       return session;
     },
 
-    renewProgram: (session: Session): Grant => issue(session),
+    /**
+     * Several calls or windows of a program find its token expired at the same moment, and bring the same one. All get
+     * the same answer: a second one would end the first, whose holder would then pass for a thief.
+     */
+    renewProgram(session: Session, refreshToken: string): Grant {
+      for (const [hash, { until }] of renewals) if (until <= now()) renewals.delete(hash);
+      const hash = hashToken(refreshToken);
+      const known = renewals.get(hash);
+      if (known) return known.grant;
+      const grant = issue(session);
+      renewals.set(hash, { grant, until: now() + GRACE });
+      return grant;
+    },
 
     /** The session of an access token. Using a browser's session keeps it alive. */
     find(accessToken: string): Session | undefined {

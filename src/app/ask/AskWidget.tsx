@@ -89,12 +89,16 @@ function AskPanel({ open, userId, onClose }: { open: boolean; userId: string | u
     <div className="sheet ask__panel" onKeyDown={({ key }) => key === "Escape" && onClose()}>
       <div className="ask__head">
         <h2 className="named">Ask Corvane</h2>
-        <a className="note" href={issueUrl} target="_blank" rel="noopener noreferrer">
-          Report a bug
-        </a>
-        <a className="note" href={`mailto:${config.supportEmail}`}>
-          Contact
-        </a>
+        {config.feedbackRepoUrl && (
+          <a className="note" href={issueUrl} target="_blank" rel="noopener noreferrer">
+            Report a bug
+          </a>
+        )}
+        {config.supportEmail && (
+          <a className="note" href={`mailto:${config.supportEmail}`}>
+            Contact
+          </a>
+        )}
         <IconButton label="Close" icon={X} onClick={onClose} />
       </div>
       {userId && <Tabs label="Help options" options={MODES} value={mode} onPick={switchAskMode} />}

@@ -33,7 +33,7 @@ export const lastMessagesOf = (messages: readonly AskMessage[]) =>
 const explainFailure = ({ status, message }: ApiError) =>
   status === 429 || /budget|rate/.test(message)
     ? "You've reached the limit. Wait a moment or try again later."
-    : `Chat temporarily unavailable. Try the help articles or email ${config.supportEmail}.`;
+    : `Chat temporarily unavailable. Try the help articles${config.supportEmail && ` or email ${config.supportEmail}`}.`;
 
 export function useAskConversation() {
   const { pathname } = useLocation();

@@ -76,6 +76,22 @@ export async function deleteDeviceWrappedKey(): Promise<void> {
   if (isDeviceStoreAvailable()) await remove(WRAPPED_KEY);
 }
 
+const nameOfEarlierKey = (salt: string) => `earlier-key:${salt}`;
+
+/**
+ * The key of a passphrase that the account gives up, perhaps on a device that never had it. This browser may be the
+ * last one that opens what is still under it. It goes when the session ends.
+ */
+export async function keepEarlierKey(salt: string, key: Bytes): Promise<void> {
+  await writeKept(nameOfEarlierKey(salt), await seal(await getDeviceWrapKey(), key));
+}
+
+export async function readEarlierKey(salt: string): Promise<Bytes | null> {
+  if (!isDeviceStoreAvailable()) return null;
+  const wrapped = await readKept<EncryptedPayload>(nameOfEarlierKey(salt));
+  return wrapped ? openSealed(await getDeviceWrapKey(), wrapped) : null;
+}
+
 /** The account whose keys this browser holds. */
 export async function readDeviceAccount(): Promise<string | undefined> {
   return isDeviceStoreAvailable() ? read<string>(ACCOUNT) : undefined;

@@ -8,6 +8,7 @@ import { clearChatTraces } from "../chat/accountTraces.ts";
 import { clearEncryptionKey } from "../crypto/contentKey.ts";
 import {
   clearKeptOnDevice,
+  keepEarlierKey,
   loadDeviceWrappedKey,
   readDeviceAccount,
   writeDeviceAccount,
@@ -37,8 +38,15 @@ export async function claimDeviceFor(user: SessionUser): Promise<void> {
     if (earlier === owner) return;
     // Earlier versions named the salt in Private mode alone.
     if (earlier === account && !user.encryption_salt) return await writeDeviceAccount(owner);
-    const isSameAccount = earlier?.split(" ")[0] === account;
-    if (isSameAccount) await releaseWaiting(await loadDeviceWrappedKey());
+    const [earlierAccount, earlierSalt] = earlier?.split(" ") ?? [];
+    const isSameAccount = earlierAccount === account;
+    if (isSameAccount) {
+      const key = await loadDeviceWrappedKey();
+      await releaseWaiting(key);
+      // The present password's key comes back with the password.
+      if (key && earlierSalt && earlierSalt !== user.key_salt)
+        await keepEarlierKey(earlierSalt, key).catch(() => {});
+    }
     if (earlier !== undefined) await clearDeviceSecrets();
     if (earlier !== undefined && !isSameAccount) {
       clearChatTraces();

@@ -11,6 +11,7 @@ import {
   setEncryptionKey,
   whenDeviceKeyWritten,
 } from "../crypto/contentKey.ts";
+import { keepEarlierKey } from "../crypto/deviceKeyStore.ts";
 import type { Bytes } from "../crypto/encoding.ts";
 import { openChannel } from "../openChannel.ts";
 import { askForSession, fetchSessionUser } from "../session.ts";
@@ -70,7 +71,9 @@ export const switchEncryptionMode = (salt: string | null, key: Bytes | null, sen
       encryption_mode: salt ? "private" : "shared",
       encryption_salt: salt,
     };
-    await releaseWaiting(getEncryptionKey());
+    const [earlierSalt, earlierKey] = [currentEncryptionSalt(), getEncryptionKey()];
+    if (earlierSalt && earlierKey) await keepEarlierKey(earlierSalt, earlierKey).catch(() => {});
+    await releaseWaiting(earlierKey);
     await clearDeviceSecrets();
     await claimDeviceFor(user);
     setEncryptionKey(key);

@@ -107,7 +107,10 @@ function OAuthFailure({ text, code = "", target }: Failure) {
             <a className="button button--primary" href={login}>
               Sign in with invited email
             </a>
-            <a className="button" href={`mailto:${config.contactAddress}`}>
+            <a
+              className="button"
+              href={config.contactAddress ? `mailto:${config.contactAddress}` : "/request-access"}
+            >
               Request alpha access
             </a>
           </div>

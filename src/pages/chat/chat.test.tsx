@@ -223,6 +223,23 @@ describe("the advanced composer", () => {
     expect(body.hits).toEqual([]);
   });
 
+  test("an earlier chat says that its next question takes it to another project, and can stay in its own", async () => {
+    const farm = (await chat.account.post("/v1/projects", { title: "Farm" })).body.project.id;
+    const house = (await chat.account.post("/v1/projects", { title: "House" })).body.project.id;
+    await projectsStore.getState().load();
+    chat.open();
+    await chat.ask("How many geese?");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const id = await chat.thread();
+    await projectsStore.getState().activate(house);
+    cleanup();
+    chat.open(`?thread=${id}`);
+    await screen.findByText(/Your next question takes it to “House”/);
+    await press("Stay in “Farm”");
+    await chat.ask("And ducks?");
+    expect(chat.sent(ORCHESTRATE).at(-1)).toMatchObject({ prompt_options: { project_id: farm } });
+  });
+
   test("the estimate counts the instructions of the project that is being worked in", async () => {
     await chat.account.post("/v1/projects", {
       title: "Farm",

@@ -30,9 +30,11 @@ export function HelpArticleView({ slug, onNavigate }: { slug: string; onNavigate
           {prev ? <Button onClick={() => onNavigate(prev.slug)}>← {prev.title}</Button> : <span />}
           {next && <Button onClick={() => onNavigate(next.slug)}>{next.title} →</Button>}
         </div>
-        <p className="note help-article__contact">
-          Questions? Email <a href={`mailto:${config.supportEmail}`}>{config.supportEmail}</a>
-        </p>
+        {config.supportEmail && (
+          <p className="note help-article__contact">
+            Questions? Email <a href={`mailto:${config.supportEmail}`}>{config.supportEmail}</a>
+          </p>
+        )}
       </article>
     </div>
   );

@@ -30,13 +30,20 @@ import "./list/list.css";
 
 const ROWS_AT_ONCE = 100;
 
-const EmptyHistory = () => (
+const EmptyHistory = ({ projectId }: { projectId: string | null }) => (
   <EmptyPanel
     icon={History}
     title="Nothing here yet."
     text="Start a chat or import your existing conversations from ChatGPT, Claude, Gemini, and more."
   >
-    <Link className="button button--primary" to="/app/chat">
+    <Link
+      className="button button--primary"
+      to="/app/chat"
+      onClick={() => {
+        // A new chat belongs to the active project.
+        if (projectId) void projectsStore.getState().activate(projectId);
+      }}
+    >
       Start chatting
     </Link>
     <Link className="button" to="/app/import">
@@ -218,7 +225,7 @@ export default function ChatListView() {
         (loaded.length > 0 || list.hasMore || hasActiveFilter(list.request?.filters ?? filters) ? (
           <NoHistoryMatches onClear={() => changeFilters(DEFAULT_FILTERS)} />
         ) : (
-          <EmptyHistory />
+          <EmptyHistory projectId={projectId} />
         ))}
       <LoadMore
         hasMore={hits.length > shown.rows || list.hasMore}

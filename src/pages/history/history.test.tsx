@@ -20,6 +20,7 @@ import { fetchOrRecallConversation, loadConversation } from "../../lib/history/s
 import { saveChatConversation, uploadConversation as uploadEncrypted } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
+import { projectsStore } from "../../lib/stores/projects.ts";
 import { subscribeToasts } from "../../lib/toastBus.ts";
 import ChatListView from "./ChatListView.tsx";
 import ConversationView from "./ConversationView.tsx";
@@ -72,6 +73,7 @@ describe("the list", () => {
     ["?mode=regex&q=^(oslo|locked)$", ["Locked", "Oslo"]],
     ["?tool=claude", ["Oslo"]],
     ["?content=JOISTS", ["Floor"]],
+    ["?content=hold+joists", ["Floor"]],
   ])("%s lists %j", async (at, titles) => {
     renderPage(<ChatListView />, { at: `/${at}` });
     await waitFor(() => expect(listedTitles()).toEqual(titles));
@@ -91,6 +93,16 @@ describe("the list", () => {
     // What a filter leaves out must not be among those that "Select all" takes.
     await userEvent.selectOptions(screen.getByLabelText("Filter by tool"), "dw-web");
     await waitFor(() => expect(listedTitles()).toEqual([]));
+  });
+
+  it("begins the first chat of a project in that project", async () => {
+    await service.account.post("/v1/projects", { title: "Farm" });
+    const { project } = (await service.account.post("/v1/projects", { title: "House" })).body;
+    await projectsStore.getState().load();
+    expect(projectsStore.getState().activeProject?.title).toBe("Farm");
+    renderPage(<ChatListView />, { at: `/?tesk_project_id=${project.id}` });
+    await press("Start chatting", "link");
+    expect(projectsStore.getState().activeProject?.title).toBe("House");
   });
 
   it("keeps what could not be deleted listed and selected, and deletes it with the next try", async () => {

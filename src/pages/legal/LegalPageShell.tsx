@@ -87,6 +87,7 @@ export const CaptionedList = ({ items }: { items: Record<string, ReactNode> }) =
 
 export function Contact({ to }: { to: "legal" | "privacy" | "dpo" | "security" | "support" }) {
   const address = config[`${to}Email`];
+  if (!address) return "whoever runs this service";
   return <a href={`mailto:${address}`}>{address}</a>;
 }
 

@@ -14,9 +14,14 @@ export default function ConnectorsSettings() {
       title="Connected applications"
       subtitle={
         <>
-          Choose from the available integrations below and authorize Corvane to connect. Don't see the
-          integration you need?{" "}
-          <a href={`mailto:${config.supportEmail}?subject=Integration%20request`}>Request one →</a>
+          Choose from the available integrations below and authorize Corvane to connect.
+          {config.supportEmail && (
+            <>
+              {" "}
+              Don't see the integration you need?{" "}
+              <a href={`mailto:${config.supportEmail}?subject=Integration%20request`}>Request one →</a>
+            </>
+          )}
         </>
       }
     >

@@ -62,8 +62,8 @@ export default defineRoutes(attestationsApi, ({ db, now, use }) => {
       if (isNew)
         mailbox.send({
           to: account.email,
-          subject: "A device was linked to your account",
-          text: `Its identity is ${publicKey.slice(0, 16)}…`,
+          subject: "A device names your account as its own",
+          text: `Its identity is ${publicKey.slice(0, 16)}…. That does not let it into your account. If it is not yours, you need do nothing.`,
         });
       return { bound: true };
     },

@@ -94,7 +94,9 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
   ): void {
     const wantsMail = !isKnown && deliveries.includes("email");
     const mayMail = wantsMail && mailbox.mayWriteTo(accountId);
-    const isMailed = mayMail && mailbox.sendToOwner(accountId, { subject, text, path });
+    const isMailed =
+      mayMail &&
+      mailbox.sendToOwner(accountId, { subject, text: [text, note].filter(Boolean).join("\n\n"), path });
     const notes = [note, wantsMail && !isMailed && (mayMail ? MAILED_ENOUGH : UNCONFIRMED)];
     notifications.notify(accountId, {
       kind: "run_result",

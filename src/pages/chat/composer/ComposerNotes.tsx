@@ -2,12 +2,13 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { IconButton, Notice } from "#ui/index.ts";
+import { IconButton, LinkButton, Notice } from "#ui/index.ts";
 import { PRIVATE_MODE_TEXT } from "../../../lib/chat/composerOptions.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { isFreeModel, pinOf } from "../../../lib/chat/models.ts";
 import { dismissFreeTierDisclosure, isFreeTierDisclosureDismissed } from "../../../lib/chat/preferences.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { projectsStore } from "../../../lib/stores/projects.ts";
 import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";
 import { useConversationState, usePageState } from "../state/context.ts";
 import { settleModelPin } from "../state/modelPin.ts";
@@ -25,6 +26,23 @@ function FreeTierNotice() {
       You're on the shared free tier.{" "}
       <Link to="/app/vendors">Add your own free OpenRouter key for better performance →</Link>
     </Notice>
+  );
+}
+
+/** The next question goes by the active project and takes its chat there, which nobody wants who just goes on. */
+function ProjectNote() {
+  const home = useConversationState((state) => state.home);
+  const { projects, activeProject, activate } = projectsStore();
+  const own = projects.find(({ id }) => id === home);
+  if (!own || !activeProject || own.id === activeProject.id) return null;
+  return (
+    <p className="composer__note" role="status">
+      <span>
+        This chat belongs to “{own.title}”. Your next question takes it to “{activeProject.title}”, which is
+        active.
+      </span>{" "}
+      <LinkButton onClick={() => activate(own.id)}>Stay in “{own.title}”</LinkButton>
+    </p>
   );
 }
 
@@ -60,6 +78,7 @@ export function ComposerNotes() {
           Web search is on, but {searchless} has none: it will answer from what it knows.
         </p>
       )}
+      {privacy !== "incognito" && <ProjectNote />}
       {privacy === "incognito" && <p className="composer__note">This conversation is not saved.</p>}
       {privacy === "private" && (
         <p className="composer__note">

@@ -94,7 +94,10 @@ export async function loadStoredMessages(
   isWanted: () => boolean,
 ) {
   try {
-    const read = await readUnlocking(page, conversation.continues ?? conversation.id);
+    const { messages: read, projectId } = await readUnlocking(
+      page,
+      conversation.continues ?? conversation.id,
+    );
     if (!isWanted()) return;
     const messages = read.map((message) => ({
       ...message,
@@ -112,7 +115,7 @@ export async function loadStoredMessages(
     followPickedModel(conversation, messages);
     if (messages.at(-1)?._privacy === "private" && !readConversationSettings(conversation.id).composerPrivacy)
       changeSettings(conversation, { composerPrivacy: "private" });
-    conversation.setState({ messages, phase: "idle" });
+    conversation.setState({ messages, phase: "idle", ...(!conversation.continues && { home: projectId }) });
   } catch (failure) {
     if (!isWanted()) return;
     if (isConnectionFailure(failure)) return waitForConnection(page, conversation, isWanted);

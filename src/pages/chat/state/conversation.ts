@@ -52,6 +52,8 @@ export interface ConversationState {
   liveUsage: Usage | null;
   /** The ids of the answers that are being checked. */
   verifying: readonly string[];
+  /** The project in which history has it. */
+  home?: string | undefined;
 }
 
 export interface Conversation extends StoreApi<ConversationState> {

@@ -78,16 +78,22 @@ async function addWaitingTurns(conversationId: string, load: () => Promise<Store
 }
 
 /** Fails with an `ApiError` or an `UnreadableConversation`. */
-export async function readMessages(conversationId: string): Promise<ChatMessage[]> {
+export async function readMessages(
+  conversationId: string,
+): Promise<{ messages: ChatMessage[]; projectId: string | undefined }> {
   await sendOutbox(conversationId);
-  const { messages } = await addWaitingTurns(conversationId, () =>
-    loadConversation(conversationId, fetchOrRecallConversation),
-  );
-  return messages.map((stored, index) => ({
+  let projectId: string | undefined;
+  const { messages } = await addWaitingTurns(conversationId, async () => {
+    const stored = await loadConversation(conversationId, fetchOrRecallConversation);
+    projectId = stored.project_id;
+    return stored;
+  });
+  const read = messages.map((stored, index) => ({
     ...toChatMessage(stored),
     session_id: conversationId,
     ...(stored.role === "assistant" && messages[index - 1]?.role === "user" && { turn_idx: index - 1 }),
   }));
+  return { messages: read, projectId };
 }
 
 /** A question whose answer is still to come waits for the next save. */
@@ -180,6 +186,7 @@ async function upload({ conversation }: Save, isRepeated: boolean): Promise<void
   });
   conversation.storedIds = new Set([...conversation.storedIds, ...finished.map(({ id }) => id)]);
   conversation.removed = conversation.removed.filter((message) => !removed.includes(message));
+  if (conversation.projectId) conversation.setState({ home: conversation.projectId });
 }
 
 /** Tabs take turns, where the browser lets them. */

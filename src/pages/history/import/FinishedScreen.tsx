@@ -44,8 +44,14 @@ export function FinishedScreen({
       {memories && <MemoriesOutcome of={memories} />}
       {failed > 0 && (
         <p className="lead">
-          {failed} couldn't be added — try importing again or{" "}
-          <a href={`mailto:${config.supportEmail}`}>let us know</a>.
+          {failed} couldn't be added — try importing again
+          {config.supportEmail && (
+            <>
+              {" "}
+              or <a href={`mailto:${config.supportEmail}`}>let us know</a>
+            </>
+          )}
+          .
         </p>
       )}
       {notes > 0 && (

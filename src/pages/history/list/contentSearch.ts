@@ -53,7 +53,7 @@ async function askService(hits: readonly HistoryListItem[], text: string, match:
 }
 
 /** Stops after the group that it searches once `isWanted` says no. An unreadable conversation only adds a notice. */
-export async function searchContent({ query, text, mode, texts, isWanted, onProgress }: ContentSearch) {
+async function searchAs(mode: string, { query, text, texts, isWanted, onProgress }: ContentSearch) {
   const { hits, complete } = await loadWholeList(query, isWanted);
   const matches = createMatcher(text, mode);
   const match = hasPrivateList() ? undefined : textMatchOf(mode);
@@ -86,4 +86,11 @@ export async function searchContent({ query, text, mode, texts, isWanted, onProg
     !complete && "History pagination did not complete; try again.",
   ];
   return { found, notice: notices.filter(Boolean).join(" ") };
+}
+
+/** Few remember a sentence as it was said: words that stand together nowhere are looked for apart. */
+export async function searchContent(search: ContentSearch) {
+  const asTyped = await searchAs(search.mode, search);
+  const hasWords = search.mode === "contains" && /\s/.test(search.text);
+  return hasWords && asTyped.found.length === 0 && search.isWanted() ? searchAs("words", search) : asTyped;
 }

@@ -9,6 +9,7 @@ import { fromBase64 } from "../../../lib/crypto/encoding.ts";
 import { loadConversation } from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { EncryptionModeSelector } from "./EncryptionModeSelector.tsx";
 import { enablePrivateMode } from "./enablePrivateMode.ts";
 
@@ -49,4 +50,19 @@ test("a new passphrase takes the conversations over without ever making them rea
   expect(sent.filter((body) => body.includes("Geese"))).toEqual([]);
   // Its title opens without the conversation.
   expect(cloud.db.prepare("SELECT sealed_head NOT NULL FROM conversations").pluck().get()).toBe(1);
+});
+
+test("a browser that had the key opens them without the passphrase, which another device has given up", async () => {
+  const { account } = await startTestService();
+  await enablePrivateMode("forgotten since then");
+  await saveChatConversation({ conversationId: "a", messages: [{ role: "user", content: "Geese" }] });
+  await account.send("POST", "/v1/user/encryption/disable");
+  await followEncryptionMode();
+  expect(getEncryptionKey()).toBeNull();
+
+  renderPage(<EncryptionModeSelector />);
+  await press("Open with that passphrase");
+  await press("Open without it");
+  await waitFor(() => expect(screen.queryByText(/still encrypted/)).toBeNull());
+  expect((await loadConversation("a")).messages[0]?.content).toBe("Geese");
 });
