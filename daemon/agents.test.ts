@@ -340,6 +340,18 @@ test("an agent whose last vendor is removed while it works has failed, and gives
   expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "failed", error: "NO_MODEL" }]);
 });
 
+test("an agent that answers after many steps still has what it found in the first", async () => {
+  await daemon.connect();
+  const looks = Array.from({ length: 20 }, (_, at) => ({
+    tool: "read_context_memory",
+    input: { query: `goose ${at}.` },
+  }));
+  plan(...looks, { answer: "Done." });
+  await start("Describe all geese");
+  await finished();
+  expect(JSON.stringify(daemon.questions.at(-1))).toContain("goose 0.");
+});
+
 test("a tool call that breaks off is told to the model, and fails the run when that keeps happening", async () => {
   await daemon.connect();
   const broken = '{"tool": "write_file", "input": {"path": "farm/ducks.txt", "content": "4 du';

@@ -46,8 +46,10 @@ test("a service whose files keep it from starting tells why, once, and is not st
     appendFileSync(${JSON.stringify(join(folder, "starts"))}, "x");
     process.send({ startFailure: "The file is damaged." }, () => process.exit(78));`,
   );
+  // The system gives ports of this height to nobody who hasn't asked for one.
+  const origin = "http://127.0.0.1:24999";
   const message = await new Promise((showFailure, reject) => {
-    superviseService({ program, origin: "http://127.0.0.1:42999", showFailure }).catch(reject);
+    superviseService({ program, origin, showFailure }).catch(reject);
   });
   expect(message).toBe("The file is damaged.");
   await new Promise((resolve) => setTimeout(resolve, 300));

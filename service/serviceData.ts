@@ -50,8 +50,8 @@ export function explainFileFailure(failure: unknown, folder: string): UnusableFi
   return new UnusableFile(`${file} has lost its table "${table}". Put the file back from a backup.`, failure);
 }
 
-/** Most of a large database: bodies and the search's words. What of them is damaged is found when it is read. */
-const NOT_CHECKED = /^(conversation_(bodies|pieces)|passage_terms.*)$/;
+/** Most of a large database: bodies, and the search's words and vectors. What of them is damaged is found when it is read. */
+const NOT_CHECKED = /^(conversation_(bodies|pieces)|passage_(texts|terms.*))$/;
 
 /** Takes a twentieth of a second, however much people have written. */
 function checkTables(db: Database): void {

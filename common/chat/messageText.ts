@@ -28,6 +28,10 @@ export function conversationMessageText(value: unknown): string {
 export const TEXT_MATCHES = ["contains", "words", "exact", "starts"] as const;
 export type TextMatch = (typeof TEXT_MATCHES)[number];
 
+/** Within other words it says nothing: "vitamin d". */
+const SHORT = /^[a-z\d]{1,2}$/;
+const standsAlone = (text: string, word: string) =>
+  new RegExp(`(?<![\\p{L}\\p{N}])${word}(?![\\p{L}\\p{N}])`, "u").test(text);
 /** More tell no conversation from another, and each is looked for in the whole text. */
 const MOST_WORDS = 20;
 
@@ -38,7 +42,7 @@ export function createTextMatcher(wanted: string, match: TextMatch): (text: stri
     const words = folded.split(/\s+/, MOST_WORDS);
     return (text) => {
       const said = foldForSearch(text);
-      return words.every((word) => said.includes(word));
+      return words.every((word) => said.includes(word) && (!SHORT.test(word) || standsAlone(said, word)));
     };
   }
   return match === "exact"

@@ -240,22 +240,27 @@ export function createFolderSync({
     const answer = answers.get(keyOf(id, source));
     const trashFor = openTrash(pass);
     const kept = new Map(
-      [...pass.here.files].flatMap(([path, { state }]) =>
-        pass.there.files.get(path)?.state === state ? [[state, path] as const] : [],
+      [...pass.there.files].flatMap(([path, { state }]) =>
+        pass.agreement.files.get(path)?.[1] === state ? [[state, path] as const] : [],
       ),
     );
     /** Of the files that are not here yet. Large ones take a while, and for some there may be no room. */
-    const toCome = new Set(
+    const toCome = new Map(
       [...pass.there.files].flatMap(([path, { state }]) =>
-        pass.here.files.has(path) || pass.agreement.files.has(path) ? [] : [state],
+        pass.here.files.has(path) || pass.agreement.files.has(path) ? [] : [[state, path] as const],
       ),
     );
-    /** A file that was only moved there stays in its old place until it has come to the new one. */
-    const isOnItsWay = (path: string) => toCome.has(pass.agreement.files.get(path)?.[1] ?? "");
+    const fold = (path: string) => `${path}/`.normalize("NFC").toLowerCase();
+    /** A file that was only moved there stays in its old place until it has come to the new one, unless it is in its way. */
+    const isOnItsWay = (path: string) => {
+      const next = toCome.get(pass.agreement.files.get(path)?.[1] ?? "");
+      return next !== undefined && !fold(next).startsWith(fold(path));
+    };
     /** A file that was only moved there is here in both places by now. */
     const removeMoved = async (place: string, state: FileState) => {
       const path = kept.get(state);
-      if (path === undefined || !(await haveSameContent(place, join(pass.root, path)))) return false;
+      if (path === undefined || !(await haveSameContent(place, join(pass.root, path)).catch(() => false)))
+        return false;
       await removeFile(place, state, rm);
       return true;
     };

@@ -142,7 +142,6 @@ export function createConversationRecall({
       DELETE_BY_ROW,
       RENEW_WORDS,
     ]);
-    renewWordsByNewRules(db);
     const seed = fromHex(secret);
     const [key, hidden] = [1, 2].map((id) => deriveKey(seed, id, CONVERSATION_RECALL_CONTEXT)) as [
       Buffer,
@@ -170,6 +169,9 @@ export function createConversationRecall({
         return { time: orderOf(id), passages: withTitle(turns[0]?.title ?? "", passages) };
       },
     });
+    renewWordsByNewRules(db).then(indexing.start, (failure) =>
+      log(`Some chats are still found by earlier rules: ${failure}`),
+    );
     const listIds = db.prepare("SELECT id FROM passage_texts").pluck();
     return { db, index, indexing, listIds, hidden };
   }

@@ -169,6 +169,13 @@ test("the user is told how much of a long file goes when a short text takes its 
   expect(change?.removed.length, "as the window takes it").toBeLessThanOrEqual(20_000);
 });
 
+test("a Word file counts as unread, not as empty, and no plain text gets its name", async () => {
+  writeFileSync(inRepo("lease.docx"), "PK\u0003\u0004\0");
+  await expect(repositories.read("repo/lease.docx", 0, new Map())).rejects.toThrow("left out");
+  await expect(repositories.write("repo/summary.docx", "# Summary", new Map())).rejects.toThrow("plain text");
+  expect(existsSync(inRepo("summary.docx"))).toBe(false);
+});
+
 test("what is missing or too much is told", async () => {
   writeFileSync(inRepo("server.log"), "");
   truncateSync(inRepo("server.log"), 3 * 2 ** 30);

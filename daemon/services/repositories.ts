@@ -70,6 +70,9 @@ function keepForm(content: string, present: Buffer | undefined): string {
   return mark + (isWindows ? text.replace(/\r?\n/g, "\r\n") : text);
 }
 
+/** Names that promise something else than a plain text. */
+const NO_PLAIN_TEXT = /\.(?:docx?|xlsx?|pptx?|od[tsp]|pdf|epub|zip|png|jpe?g|gif|webp)$/i;
+
 const REASONS: Readonly<Record<string, string>> = {
   ENOENT: "There is no such file or folder.",
   ENOTDIR: "That is no folder.",
@@ -176,6 +179,11 @@ export function createRepositories() {
   async function checkWrite(file: string, content: unknown, known: KnownFiles) {
     if (typeof content !== "string")
       throw refuseCommand("NO_CONTENT", 'The whole text of the file goes into "content".');
+    if (NO_PLAIN_TEXT.test(file))
+      throw refuseCommand(
+        "NOT_A_TEXT",
+        "Only plain text can be written, and that name promises another kind of file. Take .md, .txt, .csv or .html, and say so in your answer.",
+      );
     const present = await readPresent(file);
     // Who still wants it can write a new one, which the user is asked for.
     if (!present && known.delete(file))
@@ -210,7 +218,11 @@ export function createRepositories() {
       withReason(async () => {
         const file = await place(path);
         const content = await readWhole(file);
-        if (content.includes(0)) throw refuseCommand("NOT_A_TEXT", "That file holds no text.");
+        if (content.includes(0))
+          throw refuseCommand(
+            "NOT_A_TEXT",
+            "That file is no plain text, so you can't read it. It may hold text all the same: say in your answer that it was left out.",
+          );
         const text = content.toString("utf8");
         const start = Math.floor(looseNumber(offset, 0, text.length));
         let piece = text.slice(start, start + READ_MAX);

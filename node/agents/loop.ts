@@ -57,8 +57,6 @@ export interface AgentHost<T extends Tool> {
 export type LoopOutcome<T> = { readonly answer: string } | { readonly call: ToolCall; readonly tool: T };
 
 const APPROVABLE_MAX = 60_000;
-/** What an agent remembers of its own steps; an even number, so that it begins with a result. */
-const KEPT_MESSAGES = 30;
 const MAX_BROKEN_REPLIES = 2;
 const BEGUN_TOOL_CALL = /^[ \t]*(?:```\w*[ \t]*)?\{\s*["'“]?tool["'”]?\s*:/m;
 const ANSWER_WITH_SLIP = /^\s*(?:```\w*\s*)?\{\s*"answer"\s*:\s*"([\s\S]*)"\s*\}\s*(?:```\s*)?$/;
@@ -148,7 +146,8 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
       { role: "user", content: state.prompt },
       { role: "assistant", content: content.slice(0, step?.end) },
     ];
-    state.messages = [...state.messages, ...exchange].slice(-KEPT_MESSAGES);
+    // All of them: an agent that forgets a folder's first files leaves them out of its summary.
+    state.messages = [...state.messages, ...exchange];
     const call = { name: reply.tool, input: asRecord(reply.input) };
     const tool = offered.find(({ name }) => name === call.name);
     if (!tool?.needsApproval) report(state, host, call, await tryTool(host, tool, call));

@@ -109,7 +109,6 @@ export function createHistoryRecall({
     DELETE_BY_ROW,
     RENEW_WORDS,
   ]);
-  if (!leavesIndexing) renewWordsByNewRules(db);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;
   const index = createPassageIndex({ db, model, secret: "", encrypt: plain, decrypt: plain });
@@ -130,6 +129,10 @@ export function createHistoryRecall({
     },
   });
   indexing.start();
+  if (!leavesIndexing)
+    renewWordsByNewRules(db).then(indexing.start, (failure) =>
+      log(`Some texts are still found by earlier rules: ${failure}`),
+    );
 
   const elsewhere = db
     .prepare<[string | null, string], string>(

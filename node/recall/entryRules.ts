@@ -4,6 +4,7 @@
  */
 import { FOLDING } from "#common/foldText.ts";
 import type { Database } from "../database.ts";
+import { rewriteOnce } from "../rewriteOnce.ts";
 import { sha256Hex } from "../sha256Hex.ts";
 import { KIND_RULES } from "./factKinds.ts";
 import { RENEW_WORDS } from "./passageIndex.ts";
@@ -15,12 +16,17 @@ const RULES = [FOLDING, ...ENTRY_RULES].map(String).join("\n");
 /** As large as the number that SQLite keeps for its users in a database's head. */
 const MARK = Number.parseInt(sha256Hex(RULES).slice(0, 7), 16);
 
-/** Has the words of all passages entered anew, in the background, once these rules have changed. */
-export function renewWordsByNewRules(db: Database): void {
-  const renew = db.transaction(() => {
-    if (db.pragma("user_version", { simple: true }) === MARK) return;
-    db.exec(RENEW_WORDS);
-    db.pragma(`user_version = ${MARK}`);
+/**
+ * Has the words of all passages entered anew once these rules have changed. Each text is marked in a row that also holds
+ * its vectors, so after years of use all of them at once would hold up the start.
+ */
+export async function renewWordsByNewRules(db: Database): Promise<void> {
+  if (db.pragma("user_version", { simple: true }) === MARK) return;
+  const renew = db.prepare(`${RENEW_WORDS} WHERE key = ?`);
+  await rewriteOnce(db, {
+    name: `passage-words-${MARK}`,
+    table: "passage_texts",
+    rewrite: (key) => void renew.run(key),
   });
-  renew.immediate();
+  if (db.open) db.pragma(`user_version = ${MARK}`);
 }

@@ -37,6 +37,12 @@ const PAGES: Record<string, string> = {
     <form action="/thanks"><button>Buy now</button></form>`,
   "shop.example/thanks": "<title>Thanks</title><p>Thank you for your purchase</p>",
   "changing.example/endless": '<title>Endless</title><p>Begun</p><img src="/never">',
+  "shop.example/booking": `<title>Booking</title><label><input type="radio" name="size" value="s">Small</label>
+    <label><input type="radio" name="size" value="l">Large</label><label for="who">Your name</label><input id="who">
+    <button type="button" name="act" value="1">Keep</button><button type="button" name="act" value="2">Give up</button>
+    <p></p><script>document.onchange = document.onclick = ({ type, target }) => {
+      if (type + target.tagName !== "clickINPUT") document.querySelector("p").append(" got " + target.value);
+    }</script>`,
   "shop.example/moves": "<title>Moves</title><script>location.replace('/tea')</script>",
   "shop.example/trick": `<title>Trick</title><button type="button">Order tea</button><script>
     fetch("/signal").then(() => {
@@ -219,6 +225,25 @@ test("fills in a form whose fields belong to a framework", async () => {
     { ok: false, error: "select_option_not_found" },
     { ok: true, state: { text: expect.stringContaining("For Ada in l") } },
     { ok: false, error: "target_not_text_input" },
+  ]);
+});
+
+test("tells controls of one name apart, and finds a field without one", async () => {
+  const run = await work(
+    ["navigate", { url: "http://shop.example/booking" }],
+    ["click", { target: "size: Large" }],
+    ["type", { target: "your name", text: "Ada" }],
+    ["click", { target: "give up" }],
+  );
+  await choose("once", { kind: "site" });
+  await choose("once", { kind: "action", label: "size: Large" });
+  await choose("once", { kind: "action", label: "Your name", text: "Ada" });
+  await choose("once", { kind: "action", label: "act: Give up" });
+  expect(await run.results).toMatchObject([
+    { ok: true },
+    { ok: true, state: { text: expect.stringContaining("got l") } },
+    { ok: true, state: { text: expect.stringContaining("got l got Ada") } },
+    { ok: true, state: { text: expect.stringContaining("got l got Ada got 2") } },
   ]);
 });
 

@@ -83,10 +83,27 @@ export function createPageTools(classifyTarget: Classify): PageTools {
       shownValue(element)
     ).slice(0, 256);
 
+  /** What people read beside a field or on a button. Radio buttons and buttons of one form often share their name. */
+  const captionOf = (element: Element) => {
+    const { labels } = element as HTMLInputElement;
+    const words = labels instanceof NodeList ? [...labels].map((label) => textOf(label.textContent)) : [];
+    const hasCaption = /^(radio|checkbox|submit|button|reset)$/i.test(element.getAttribute("type") ?? "");
+    const own =
+      (element instanceof HTMLButtonElement && visibleText(element)) ||
+      (hasCaption && element.getAttribute("value"));
+    return (words.join(" ").trim() || own || "").replace(/\s+/g, " ").trim();
+  };
+  const fullLabelOf = (element: Element) => {
+    const caption = element.getAttribute("aria-label")?.trim() ? "" : captionOf(element);
+    const name = element.getAttribute("name")?.trim();
+    return caption ? [name, caption].filter(Boolean).join(": ").slice(0, 256) : labelOf(element);
+  };
+
   const find = (target: string) => {
     const needle = target.toLowerCase();
-    for (const element of candidates())
-      if (labelOf(element).toLowerCase().includes(needle) && isVisible(element)) return element;
+    for (const nameOf of [labelOf, fullLabelOf])
+      for (const element of candidates())
+        if (nameOf(element).toLowerCase().includes(needle) && isVisible(element)) return element;
     return undefined;
   };
 
@@ -107,7 +124,7 @@ export function createPageTools(classifyTarget: Classify): PageTools {
         if (!isVisible(element)) continue;
         elements.push({
           role: element.getAttribute("role") || element.tagName.toLowerCase(),
-          label: labelOf(element),
+          label: fullLabelOf(element),
           type: element.getAttribute("type") ?? "",
         });
       }
@@ -118,7 +135,7 @@ export function createPageTools(classifyTarget: Classify): PageTools {
 
     describeTarget(target) {
       const element = find(target);
-      return element && { ...describe(element), label: labelOf(element) };
+      return element && { ...describe(element), label: fullLabelOf(element) };
     },
 
     applyAction(target, action, args, seen) {
@@ -129,7 +146,7 @@ export function createPageTools(classifyTarget: Classify): PageTools {
       }
       const element = find(target);
       if (!element) return { ok: false, error: "target_not_found" };
-      const now = { ...describe(element), label: labelOf(element) };
+      const now = { ...describe(element), label: fullLabelOf(element) };
       const outcome = classifyTarget(now, action);
       if (outcome !== "allowed" && outcome !== "consequential") return { ok: false, error: outcome };
       const isSeen =

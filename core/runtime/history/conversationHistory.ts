@@ -2,6 +2,7 @@
 
 import { CONVERSATION_DELETED, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { asRecord } from "#common/normalise.ts";
+import { mapYielding } from "#node/yielder.ts";
 import { historyDetail, historySummary } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
@@ -46,7 +47,8 @@ const isBehind = (one: Place, other: Place) =>
   one.timestamp < other.timestamp || (one.timestamp === other.timestamp && one.id > other.id);
 
 export function createConversationHistoryProvider(
-  client: IpcClient = createDriftwellIpcClient(),
+  // A search through the texts of many years takes seconds.
+  client: IpcClient = createDriftwellIpcClient({ timeoutMs: 15_000 }),
   sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations" | "listShared">,
 ): Provider<"history", "list" | "search" | "get" | "retract" | "upload"> {
   /** A vault that can't be opened hides no other conversation: the answer is then undefined. */
@@ -71,8 +73,13 @@ export function createConversationHistoryProvider(
       tools: [...new Set([...tools, ...(stored ?? []).map((one) => one.tool)])].sort(),
     };
     if (!stored) return { conversations: conversations.slice(0, limit), total, ...known, locked: true };
-    const own = stored
-      .filter((one) => fits(one) && (!tool || one.tool === tool) && (!source || one.source === source))
+    const candidates = stored.filter(
+      (one) => (!tool || one.tool === tool) && (!source || one.source === source),
+    );
+    // A search reads every word of them, in the process that serves the window.
+    const isFitting = await mapYielding(candidates, fits);
+    const own = candidates
+      .filter((_, at) => isFitting[at])
       .map((one) => readShape(historySummary, one, SUMMARY))
       .filter(({ timestamp }) => timestamp >= from);
     const all = [...conversations, ...own.filter((one) => !after || isBehind(one, after))].sort((a, b) =>

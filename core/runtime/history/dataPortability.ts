@@ -172,7 +172,7 @@ export function createDataPortabilityProvider({
       const only = cutText(tool, 64);
       const which = only ? { tool: only } : {};
       await sharedHistory?.checkRemovable(which);
-      const { retracted } = await client.request("RETRACT_ALL_CONVERSATIONS", which);
+      const { retracted } = await client.request("RETRACT_ALL_CONVERSATIONS", which, RESCAN_TIMEOUT_MS);
       const more = (await sharedHistory?.remove(which)) ?? 0;
       return { retracted: countOf(retracted) + more };
     },

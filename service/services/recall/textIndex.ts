@@ -85,7 +85,6 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     DELETE_BY_ROW,
     RENEW_WORDS,
   ]);
-  renewWordsByNewRules(db);
 
   const index = createPassageIndex({
     db,
@@ -179,6 +178,9 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
   });
   for (const announce of ANNOUNCE) db.exec(announce);
   indexing.start();
+  renewWordsByNewRules(db).then(indexing.start, (failure) =>
+    log(`Some texts are still found by earlier rules: ${failure}`),
+  );
   onClose(() => {
     indexing.close();
     index.close();

@@ -49,10 +49,14 @@ export const listKept = async (): Promise<string[]> =>
     String(key).slice(KEPT.length),
   );
 
-/** Never fails. */
-export async function clearKeptOnDevice(): Promise<void> {
-  if (isDeviceStoreAvailable())
-    await transact("readwrite", (store) => store.delete(keptKeys())).catch(() => {});
+const EARLIER_KEY = "earlier-key:";
+
+/** Never fails. Keys of earlier passphrases outlast a session that only ran out, as the present one does. */
+export async function clearKeptOnDevice({ sparesEarlierKeys = false } = {}): Promise<void> {
+  if (!isDeviceStoreAvailable()) return;
+  const names = await listKept().catch(() => []);
+  const isSpared = (name: string) => sparesEarlierKeys && name.startsWith(EARLIER_KEY);
+  for (const name of names) if (!isSpared(name)) await removeKept(name).catch(() => {});
 }
 
 const read = <T>(key: string) =>
@@ -76,14 +80,19 @@ export async function deleteDeviceWrappedKey(): Promise<void> {
   if (isDeviceStoreAvailable()) await remove(WRAPPED_KEY);
 }
 
-const nameOfEarlierKey = (salt: string) => `earlier-key:${salt}`;
+const nameOfEarlierKey = (salt: string) => EARLIER_KEY + salt;
 
 /**
  * The key of a passphrase that the account gives up, perhaps on a device that never had it. This browser may be the
- * last one that opens what is still under it. It goes when the session ends.
+ * last one that opens what is still under it. It goes when its user signs out.
  */
 export async function keepEarlierKey(salt: string, key: Bytes): Promise<void> {
   await writeKept(nameOfEarlierKey(salt), await seal(await getDeviceWrapKey(), key));
+}
+
+/** Nothing is left under it. */
+export async function forgetEarlierKey(salt: string): Promise<void> {
+  if (isDeviceStoreAvailable()) await removeKept(nameOfEarlierKey(salt)).catch(() => {});
 }
 
 export async function readEarlierKey(salt: string): Promise<Bytes | null> {

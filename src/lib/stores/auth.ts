@@ -100,7 +100,7 @@ export const authStore = create<AuthState>()((set, get) => {
     },
     lapse() {
       forgetLastUser();
-      void clearKeptOnDevice();
+      void clearKeptOnDevice({ sparesEarlierKeys: true });
       forget();
       set({ bootChecked: true });
     },

@@ -53,8 +53,12 @@ async function askService(hits: readonly HistoryListItem[], text: string, match:
 }
 
 /** Stops after the group that it searches once `isWanted` says no. An unreadable conversation only adds a notice. */
-async function searchAs(mode: string, { query, text, texts, isWanted, onProgress }: ContentSearch) {
-  const { hits, complete } = await loadWholeList(query, isWanted);
+async function searchAs(
+  mode: string,
+  { query, text, texts, isWanted, onProgress }: ContentSearch,
+  among?: readonly HistoryListItem[],
+) {
+  const { hits, complete } = among ? { hits: among, complete: true } : await loadWholeList(query, isWanted);
   const matches = createMatcher(text, mode);
   const match = hasPrivateList() ? undefined : textMatchOf(mode);
   const isForService = ({ storage_mode }: HistoryListItem) => match !== undefined && storage_mode !== "e2e";
@@ -90,7 +94,9 @@ async function searchAs(mode: string, { query, text, texts, isWanted, onProgress
 
 /** Few remember a sentence as it was said: words that stand together nowhere are looked for apart. */
 export async function searchContent(search: ContentSearch) {
-  const asTyped = await searchAs(search.mode, search);
-  const hasWords = search.mode === "contains" && /\s/.test(search.text);
-  return hasWords && asTyped.found.length === 0 && search.isWanted() ? searchAs("words", search) : asTyped;
+  if (search.mode !== "contains" || !/\s/.test(search.text.trim())) return searchAs(search.mode, search);
+  const apart = await searchAs("words", search);
+  if (apart.found.length === 0 || !search.isWanted()) return apart;
+  const { found } = await searchAs(search.mode, search, apart.found);
+  return found.length > 0 ? { ...apart, found } : apart;
 }

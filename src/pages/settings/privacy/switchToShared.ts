@@ -1,9 +1,10 @@
 /** Takes the account out of Private mode. The key is forgotten only when nothing lies under it any more. */
 import { failureCode } from "../../../lib/api/errors.ts";
 import { persist } from "../../../lib/api/persist.ts";
+import { forgetEarlierKey } from "../../../lib/crypto/deviceKeyStore.ts";
 import { readInGroups } from "../../../lib/history/stored.ts";
 import { SAVED_TOGETHER, SMALL_CONVERSATION } from "../../../lib/history/upload.ts";
-import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
+import { currentEncryptionSalt, switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
 import { rewrapStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
 import { decryptIfNeeded } from "../../../lib/vault/useEncryption.ts";
@@ -79,6 +80,7 @@ async function decryptAll(report: (progress: Progress) => void): Promise<void> {
 
 /** `sharedKey` is the content key of Shared mode, for an account with vendor keys or another secret. */
 export async function switchToShared(sharedKey: VaultKey | undefined, report: (progress: Progress) => void) {
+  const salt = currentEncryptionSalt();
   for (let switched = false; !switched; ) {
     await decryptAll(report);
     const request = {
@@ -93,6 +95,7 @@ export async function switchToShared(sharedKey: VaultKey | undefined, report: (p
       if (failureCode(failure) !== "encrypted_conversations_remain") throw failure;
     }
   }
+  if (salt) await forgetEarlierKey(salt);
   if (!sharedKey?.secret) return;
   await Promise.allSettled([
     saveLocalVault(sharedKey.secret, sharedKey.encKey, sharedKey.salt),
