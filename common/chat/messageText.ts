@@ -39,10 +39,14 @@ export function createTextMatcher(wanted: string, match: TextMatch): (text: stri
   if (match === "contains") return createTextFilter(wanted);
   const folded = foldForSearch(wanted);
   if (match === "words") {
-    const words = folded.split(/\s+/, MOST_WORDS);
+    const phrase = folded.trim();
+    const words = phrase.split(/\s+/, MOST_WORDS);
+    const isSaid = (said: string, word: string) =>
+      said.includes(word) && (!SHORT.test(word) || standsAlone(said, word));
     return (text) => {
       const said = foldForSearch(text);
-      return words.every((word) => said.includes(word) && (!SHORT.test(word) || standsAlone(said, word)));
+      // While it is typed, the last word may be the beginning of one.
+      return said.includes(phrase) || words.every((word) => isSaid(said, word));
     };
   }
   return match === "exact"

@@ -254,7 +254,9 @@ export function createFolderSync({
     /** A file that was only moved there stays in its old place until it has come to the new one, unless it is in its way. */
     const isOnItsWay = (path: string) => {
       const next = toCome.get(pass.agreement.files.get(path)?.[1] ?? "");
-      return next !== undefined && !fold(next).startsWith(fold(path));
+      if (next === undefined) return false;
+      const [old, fresh] = [fold(path), fold(next)];
+      return !fresh.startsWith(old) && !old.startsWith(fresh);
     };
     /** A file that was only moved there is here in both places by now. */
     const removeMoved = async (place: string, state: FileState) => {

@@ -161,7 +161,8 @@ export function createConversationRecall({
     const indexing = createBackgroundIndexing({
       index,
       log,
-      isOpen: () => db.open,
+      // Before the chats have been read, each text would pass for a deleted one.
+      isOpen: () => db.open && conversations.size > 0,
       read({ id }) {
         const turns = conversations.get(id);
         if (!turns) return undefined;

@@ -230,11 +230,7 @@ test("a damaged vault is reported until pairing again brings it back, with what 
   await pair(desk, laptop);
   for (const device of [desk, laptop])
     await settled(() => ids(device, vaultId)).toEqual(["desk", "meanwhile"]);
-  await settled(() => laptop.engine.getStatus()).toEqual({
-    state: "synced",
-    deviceCount: 2,
-    transport: "direct",
-  });
+  await settledStatus(laptop).toEqual(IN_STEP);
 });
 
 test("with a locked credential store a device is not in step, and revokes nobody in silence", async () => {

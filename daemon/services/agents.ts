@@ -41,6 +41,9 @@ export type RunEvent =
   | { readonly name: "run.started" | "run.finished"; readonly run: AgentRun }
   | { readonly name: "agent.approval.required"; readonly run: AgentRun; readonly approval: Approval };
 
+/** What a question with all steps can fail by. The latest of them are then asked with alone. */
+const TOO_MUCH = ["SPEND_LIMIT_EXCEEDED", "PROVIDER_REFUSED"];
+const LATEST_MESSAGES = 30;
 const MAX_STEPS = 40;
 /** The error of a run that neither its user nor its own work has ended. */
 const RUNTIME_ENDED = "RUNTIME_ENDED";
@@ -125,7 +128,13 @@ export function createAgents(options: {
         const whom = choices.goOnHere(work.author);
         const where = { mode: "single", tellsDay: true, localOnly: !mayLeave, ...whom, signal } as const;
         const asked = { ...question, ...where };
-        const answer = await askPatiently(() => assistant.askModel(asked), signal);
+        const ask = (messages: typeof question.messages) =>
+          askPatiently(() => assistant.askModel({ ...asked, messages }), signal);
+        const answer = await ask(question.messages).catch((failure) => {
+          const isTooMuch = isCodedError(failure) && TOO_MUCH.includes(failure.code);
+          if (!isTooMuch || question.messages.length <= LATEST_MESSAGES) throw failure;
+          return ask(question.messages.slice(-LATEST_MESSAGES));
+        });
         run.steps++;
         run.modelPath = `${answer.vendor}/${answer.modelId}`;
         work.author = answer;

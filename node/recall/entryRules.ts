@@ -23,10 +23,14 @@ const MARK = Number.parseInt(sha256Hex(RULES).slice(0, 7), 16);
 export async function renewWordsByNewRules(db: Database): Promise<void> {
   if (db.pragma("user_version", { simple: true }) === MARK) return;
   const renew = db.prepare(`${RENEW_WORDS} WHERE key = ?`);
+  const name = `passage-words-${MARK}`;
   await rewriteOnce(db, {
-    name: `passage-words-${MARK}`,
+    name,
     table: "passage_texts",
     rewrite: (key) => void renew.run(key),
   });
-  if (db.open) db.pragma(`user_version = ${MARK}`);
+  if (!db.open) return;
+  // An earlier version may be started in between, and its words are to be renewed once more.
+  db.prepare("DELETE FROM rewritings WHERE name = ?").run(name);
+  db.pragma(`user_version = ${MARK}`);
 }

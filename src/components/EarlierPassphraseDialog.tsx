@@ -2,7 +2,7 @@
 import { useState } from "react";
 import { Button, Dialog, errorText, Meter, Notice, useAction, useLoad } from "#ui/index.ts";
 import { deriveSignInKeys } from "../lib/crypto/accountKeys.ts";
-import { forgetEarlierKey, readEarlierKey } from "../lib/crypto/deviceKeyStore.ts";
+import { readEarlierKey } from "../lib/crypto/deviceKeyStore.ts";
 import { type Bytes, fromBase64 } from "../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../lib/history/earlierChats.ts";
 import { authStore } from "../lib/stores/auth.ts";
@@ -41,7 +41,6 @@ export function EarlierPassphraseDialog({
     if (hasVendorKeys && !(await ensureContentKey())) return setEarlierKey(key);
     if ((await openEarlierChats(salt, key, setProgress)) === 0 && !hasVendorKeys)
       throw new Error("That is not the earlier passphrase.");
-    await forgetEarlierKey(salt);
     onOpened();
   };
   return (

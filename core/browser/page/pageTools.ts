@@ -86,7 +86,7 @@ export function createPageTools(classifyTarget: Classify): PageTools {
   /** What people read beside a field or on a button. Radio buttons and buttons of one form often share their name. */
   const captionOf = (element: Element) => {
     const { labels } = element as HTMLInputElement;
-    const words = labels instanceof NodeList ? [...labels].map((label) => textOf(label.textContent)) : [];
+    const words = labels instanceof NodeList ? [...labels].map(visibleText) : [];
     const hasCaption = /^(radio|checkbox|submit|button|reset)$/i.test(element.getAttribute("type") ?? "");
     const own =
       (element instanceof HTMLButtonElement && visibleText(element)) ||

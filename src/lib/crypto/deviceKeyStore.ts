@@ -54,9 +54,11 @@ const EARLIER_KEY = "earlier-key:";
 /** Never fails. Keys of earlier passphrases outlast a session that only ran out, as the present one does. */
 export async function clearKeptOnDevice({ sparesEarlierKeys = false } = {}): Promise<void> {
   if (!isDeviceStoreAvailable()) return;
-  const names = await listKept().catch(() => []);
-  const isSpared = (name: string) => sparesEarlierKeys && name.startsWith(EARLIER_KEY);
-  for (const name of names) if (!isSpared(name)) await removeKept(name).catch(() => {});
+  await transact("readwrite", (store) => {
+    if (!sparesEarlierKeys) return store.delete(keptKeys());
+    store.delete(IDBKeyRange.bound(KEPT, KEPT + EARLIER_KEY, false, true));
+    return store.delete(IDBKeyRange.bound(`${KEPT}${EARLIER_KEY}\uffff`, `${KEPT}\uffff`));
+  }).catch(() => {});
 }
 
 const read = <T>(key: string) =>

@@ -92,7 +92,7 @@ export const authStore = create<AuthState>()((set, get) => {
       if (get().isLoggedIn || !hasEnded) hasEndedHere = hasEnded;
       forgetLastUser();
       void clearDeviceSecrets();
-      void clearKeptOnDevice();
+      void clearKeptOnDevice({ sparesEarlierKeys: hasEnded });
       // After an ended session they wait for the same account. `claimDeviceFor` removes them before another one's.
       if (!hasEnded) clearChatTraces();
       forget();

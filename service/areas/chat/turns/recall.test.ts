@@ -1,5 +1,6 @@
 /** Which of the user's facts a vendor receives: those that bear on the question, as they hold now. */
 import { expect, test } from "vitest";
+import { createRecall } from "../../../services/recall/recall.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { assertMemory, remember } from "../../memory/testing/memories.ts";
 import { type ChatUser, setUpChatScene } from "../testing/chatScene.ts";
@@ -68,6 +69,7 @@ test.each([
     { role: "assistant", content: "Yes." },
   );
   await uploadConversation(user, { id: "long", title: "Garden", record: { messages } });
+  await scene.cloud.use(createRecall).settle();
   const turn = { session_id: "long", context: messages, ...given };
   await user.ask({ ...turn, prompt: "Who owns the orchard?" });
   expect(sent()).toContain("aunt Rosa");
