@@ -26,6 +26,8 @@ const server = createServer((request, response) => {
   if (location) return void response.writeHead(302, { location }).end();
   if (request.url === "/feed")
     return void response.end("<title>Farm</title><item>Geese</item><item>Ducks</item><item>Hens</item>");
+  if (request.url === "/report.csv")
+    return void response.writeHead(200, { "content-type": "text/csv" }).end(LAB_REPORT);
   if (request.url === "/long") return void response.end(`<p>Long</p>${" ".repeat(3_000_000)}end`);
   response.writeHead(request.url === "/page" ? 200 : 404).end("<title>Geese</title><p>They &amp; ducks</p>");
 });
@@ -38,6 +40,8 @@ afterAll(() => {
   server.close();
   server.closeAllConnections();
 });
+
+const LAB_REPORT = "Metal;mg/l;limit\nLead;<LOD;0.01\nZinc;12;5";
 
 /** As if the name led to a public address. */
 const send = createNamedFetch({
@@ -64,6 +68,8 @@ test("a page's letters are read as its server, its head or else its bytes have t
   expect(await Promise.all(Object.keys(FOREIGN).map(read))).toEqual(["Гуси", "会議", "Gänse"]);
 });
 
+test("a text file is read as it is", async () => expect(await read("/report.csv")).toBe(LAB_REPORT));
+
 test("a feed is read up to the number of entries that is asked for", async () => {
   expect(await readPublicPage(`http://farm.test:${port}/feed`, { fetch: send, maxFeedEntries: 2 })).toBe(
     "Farm\nGeese\nDucks",
@@ -85,6 +91,10 @@ test.each([
     "Café 1 < 2",
   ],
   ["1 < 2 <b>bold</b> <script>never closed", "1 < 2 bold"],
+  [
+    "<table><tr><th>Text<th>Debit<th>Credit<tr><td>Rent<td>850<td><tr><td><p>Refund</p>of May<td><td>20</table><p>End</p>.",
+    "Text | Debit | Credit\nRent | 850 |\nRefund of May | | 20\nEnd\n.",
+  ],
 ])("what can be read of %s", async (markup, text) => expect(await readableText(markup, 100)).toBe(text));
 
 // A reader whose time grew with the square of the length would take far longer than any test may.

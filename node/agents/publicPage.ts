@@ -10,6 +10,8 @@ const TIMEOUT_MS = 15_000;
 const MAX_REDIRECTS = 3;
 /** Word's and Excel's files are "openxmlformats", and no text. */
 const READABLE_TYPE = /^text\/|(?<!open)xml|json/i;
+/** Such as CSV. In it a "<" is one, unless it is a page or a feed whose server doesn't know better. */
+const PLAIN_TYPE = /^text\/(?!html|xml|$)/i;
 
 interface Wanted {
   readonly accept: string;
@@ -104,6 +106,8 @@ export async function readPublicPage(
 ): Promise<string> {
   const { bytes, contentType, isCut } = await loadPublic(address, PAGE, request);
   const markup = decodePage(bytes, contentType, isCut);
+  if (PLAIN_TYPE.test(contentType) && !/^\s*</.test(markup))
+    return markup.replace(/\r\n?/g, "\n").slice(0, maxLength).toWellFormed();
   return readableText(maxFeedEntries ? cutFeed(markup, maxFeedEntries) : markup, maxLength);
 }
 

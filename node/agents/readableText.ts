@@ -5,6 +5,12 @@ import { createPoliteYielder, mapYielding } from "../yielder.ts";
 const SILENT = ["script", "style", "noscript", "svg", "template"];
 const LINE_ENDS = new Set("p div li h1 h2 h3 h4 tr br item entry title".split(" "));
 
+/**
+ * These end no line within the row of a table. Each row stays one, and an empty cell a cell: otherwise a figure would stand
+ * under its neighbour's heading.
+ */
+const IN_CELLS = ["p", "div", "br"];
+
 /** Tags. To ask for the time after each takes longer than to read it. */
 const READ_AT_ONCE = 1_000;
 
@@ -26,13 +32,17 @@ async function withoutMarkup(markup: string): Promise<string> {
   const yieldIfDue = createPoliteYielder();
   const pattern = new RegExp(MARKUP);
   let text = "";
+  let isInRow = false;
   let [at, count] = [0, 0];
   for (let found = pattern.exec(markup); found; found = pattern.exec(markup)) {
     if (++count % READ_AT_ONCE === 0) await yieldIfDue();
     const [whole, sign, tag = ""] = found;
     const name = tag.toLowerCase();
     const after = pattern.lastIndex;
-    text += markup.slice(at, found.index) + (LINE_ENDS.has(name) ? "\n" : " ");
+    const isCell = sign === "" && (name === "td" || name === "th");
+    const endsLine = LINE_ENDS.has(name) && !(isInRow && IN_CELLS.includes(name));
+    text += markup.slice(at, found.index) + (endsLine ? "\n" : isCell && isInRow ? " | " : " ");
+    isInRow = isCell || (isInRow && name !== "tr" && name !== "table");
     if (whole === "<!--") at = endOf(markup, "-->", after);
     else if (name === "") at = after;
     else if (sign === "" && SILENT.includes(name)) at = endOfSilent(markup, name, after);

@@ -1,7 +1,12 @@
+import { createRequire } from "node:module";
+import { buffer } from "node:stream/consumers";
 import { deflateSync } from "node:zlib";
+import PdfDocument from "pdfkit";
 import { expect, test } from "vitest";
 import { type PdfBounds, readPdfText } from "./pdfText.ts";
 import { makePdf } from "./testing/makePdf.ts";
+
+const { resolve } = createRequire(import.meta.url);
 
 test("reads the text page by page", async () => {
   const bytes = await makePdf(["The fair is on 14 June.\nBring a cake.", "Café opens at nine."]);
@@ -10,6 +15,26 @@ test("reads the text page by page", async () => {
     pageCount: 2,
     pagesRead: 2,
   });
+});
+
+test("reads Arabic and Hebrew in their order, although browsers draw them in pieces from the left", async () => {
+  const pdf = new PdfDocument().font(resolve("@fontsource/unifontex/files/unifontex-latin-400-normal.woff"));
+  const draw = (y: number, pieces: readonly string[]) => {
+    let x = 72;
+    for (const piece of pieces) {
+      pdf.text(piece, x, y, { lineBreak: false });
+      x += pdf.widthOfString(piece);
+    }
+  };
+  draw(100, ["שקל", " ", "3000", " ", "והפיקדון", " ", "1500", " ", "השכירות"]);
+  draw(130, [..."ﻢﻫرد", " ", "1500", " ", ..."ﺮﻌﺴﻟا"]);
+  draw(160, ["Tenant: ", "כהן", " ", "דוד", ", room 5"]);
+  pdf.end();
+  expect((await readPdfText(await buffer(pdf))).text.split("\n")).toEqual([
+    "השכירות 1500 והפיקדון 3000 שקל",
+    "السعر 1500 درهم",
+    "Tenant: דוד כהן, room 5",
+  ]);
 });
 
 /** Its font is not in the file, and its characters are numbered as one Chinese standard has them. */

@@ -61,7 +61,9 @@ const sampleAnswer = (model: string) =>
 
 export function answerByPrompt({ turns, model }: ReceivedQuestion): Answer | Promise<Answer> {
   // What the question is told besides may quote an earlier one with its own marks.
-  const prompt = (turns.at(-1)?.content ?? "").replace(/^<(context\S*)>\n[\s\S]*?\n<\/\1>\s*/, "");
+  const prompt = (turns.at(-1)?.content ?? "")
+    .replace(/^<(context\S*)>\n[\s\S]*?\n<\/\1>\s*/, "")
+    .replace(/^[\s\S]*<user-question>/, "");
   const says = (word: string) => prompt.includes(`[[${word}]]`);
   const refusal = /\[\[refuse(?: (\d{3}))?\]\]/.exec(prompt);
   if (refusal)

@@ -20,6 +20,7 @@ const LINK_MINUTES = 10;
 const MESSAGE_LENGTH = 4_096;
 const RESTART_MS = 5 * 60_000;
 const LONGEST_WAIT_SECONDS = 60;
+const ONLY_TEXT = "I can read text alone, so nothing of this was kept or answered. Please write it.";
 
 export interface TelegramLink {
   readonly accountId: string;
@@ -126,6 +127,10 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
     void api.sendChatAction(chat.id, "typing").catch(() => {});
     void questions.run(String(chat.id), reply).then(send);
   });
+  // Silence would look as if a voice message or a picture's caption had been kept.
+  bot?.on("message:file", ({ chat }) => {
+    if (chat.type === "private") void write(chat.id, ONLY_TEXT).catch(logUnanswered);
+  });
   bot?.on("my_chat_member", ({ chat, myChatMember }) => {
     if (myChatMember.new_chat_member.status === "kicked") dropChat.run(chat.id);
   });
@@ -161,10 +166,7 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
     await bot?.stop().catch(() => {});
   });
 
-  const requireBot = (): Bot => {
-    if (!bot || !isRunning) throw refuse(409, "telegram_unavailable", "This service has no Telegram bot.");
-    return bot;
-  };
+  const unavailable = () => refuse(409, "telegram_unavailable", "This service has no Telegram bot.");
 
   return {
     isOffered: bot !== undefined,
@@ -172,7 +174,8 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
 
     /** A start link, which connects the private chat in which it is opened. */
     issueLink(accountId: string, scopes: readonly string[]) {
-      const { username } = requireBot().botInfo;
+      if (!bot || !isRunning) throw unavailable();
+      const { username } = bot.botInfo;
       const code = tokens.issue("telegram-link", { accountId, scopes }, { minutes: LINK_MINUTES, accountId });
       return { token: code, link: `https://t.me/${username}?start=${code}`, expires_in: LINK_MINUTES * 60 };
     },
@@ -182,7 +185,8 @@ export function createTelegram({ db, config, log, use, onClose }: ServiceContext
     async send(accountId: string, text: string): Promise<void> {
       const known = toLink(byAccount.get(accountId));
       if (!known) throw refuse(409, "not_connected", "Telegram is not connected.");
-      requireBot();
+      // What fell due while the service was off is sent before the bot has begun to listen.
+      if (!bot) throw unavailable();
       await write(known.chatId, text).catch((failure) => {
         log(`Telegram: a notice was not delivered (${describe(failure)}).`);
         throw refuse(502, "telegram_failed", "Telegram did not take the message.");

@@ -16,6 +16,7 @@ import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createEncryption } from "../../../services/encryption.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
+import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { attachment, type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -556,6 +557,18 @@ describe("a strategy", () => {
     const [draft, critique, revised] = scene.vendors.questions;
     expect(critique?.model).not.toBe(draft?.model);
     expect(revised?.raw).toMatch(/The draft.*The critique/);
+  });
+
+  it("is told no memory where the account has switched that off for every prompt", async () => {
+    const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, ...STRATEGY_PRESETS[2]?.graph }));
+    await user.post("/v1/account/preferences", { prompt_defaults: { injectContext: false } });
+    scene.cloud.use(createAssertions).remember(user.id, { content: "My geese are called Ida and Otto" });
+    await user.ask({
+      ...{ mode: "strategy", strategy_id: user.ids[0], prompt: "What are my geese called?" },
+      endpoints: keysFor("openai", "anthropic"),
+    });
+    expect(sent()).toContain("geese");
+    expect(sent()).not.toContain("Otto");
   });
 
   it("keeps within its limits", async () => {

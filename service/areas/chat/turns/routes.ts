@@ -169,7 +169,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     const stop = new AbortController();
     const signal = AbortSignal.any([stop.signal, ...(caller.signal ? [caller.signal] : [])]);
     const request = {
-      ...readTurnRequest({ ...sent, prompt }, { ...caller, signal }),
+      ...readTurnRequest({ ...body, prompt }, { ...caller, signal }),
       isCostConfirmed: confirmations.redeem(accountId, body),
     };
     const planned =

@@ -130,6 +130,13 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   vendors.answerNext("Under the mat.");
   expect(await telegram.say("/ask Where is the key?")).toBe("Under the mat.");
   expect(vendors.questions.at(-1)?.raw, "from a chat of the active project").toContain("brick");
+  const switchContext = (injectContext: boolean) =>
+    ada.post("/v1/account/preferences", { prompt_defaults: { injectContext } });
+  await switchContext(false);
+  vendors.answerNext("I can't know.");
+  expect(await telegram.say("/ask Where is the key?")).toBe("I can't know.");
+  expect(vendors.questions.at(-1)?.raw, "switched off for every prompt").not.toMatch(/brick|under the mat/);
+  await switchContext(true);
   // Everybody's messages come in one line.
   let finish = () => {};
   const holdUntil = new Promise<void>((resolve) => {
@@ -174,6 +181,24 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   notify();
   expect(shown()).toBe(2);
   expect(logged.join()).not.toContain(TOKEN);
+});
+
+test("a notice reaches the chat while the bot still starts, and a file gets an answer", async () => {
+  const telegram = await startTelegram();
+  const cloud = startTestCloud({
+    telegramOrigin: telegram.origin,
+    env: { CORVANE_TELEGRAM_TOKEN: TOKEN },
+  });
+  onTestFinished(() => cloud.close());
+  const ada = await register(cloud, "ada@example.org");
+  cloud.db.prepare("INSERT INTO telegram_links VALUES (?, ?, '[]')").run(ada.id, MESSAGE.chat.id);
+  cloud
+    .use(createNotifications)
+    .notify(ada.id, { kind: "budget_alert", title: "Budget limit reached", body: "" });
+  await expect.poll(() => telegram.sent.at(-1)?.text).toBe("Budget limit reached");
+
+  telegram.push({ message: { ...MESSAGE, voice: { file_id: "1", file_unique_id: "1", duration: 3 } } });
+  await expect.poll(() => telegram.sent.at(-1)?.text).toMatch(/nothing of this was kept/);
 });
 
 test("a notice that Telegram refuses after its account was deleted does not end the service", async () => {

@@ -2,8 +2,8 @@
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { chooseLayers, withPromptDefaults } from "../../../services/assistant/contextLayers.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
-import { CONTEXT_LAYERS } from "../../../services/assistant/types.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -31,11 +31,13 @@ export function startTelegramBot({ use }: ServiceContext): void {
     isSlow: true,
     async run({ accountId }, prompt) {
       // A private question is made unrecognisable in the browser, which has no part in this.
-      if (preferences.get(accountId).default_privacy_mode === "private")
+      const { default_privacy_mode: privacyMode, prompt_defaults: defaults } = preferences.get(accountId);
+      if (privacyMode === "private")
         return "Your conversations are private by default, so I ask no model for you here.";
       return withCutNote(
         await assistant.ask({
-          ...{ accountId, purpose: "telegram", prompt, layers: CONTEXT_LAYERS },
+          ...{ accountId, purpose: "telegram", prompt },
+          layers: chooseLayers(withPromptDefaults({}, defaults)),
           projectId: projects.findActive(accountId)?.id,
           pin: findLocalPin(accountId),
           conversationId: undefined,

@@ -19,9 +19,13 @@ import { VoiceDictation } from "../voice/VoiceDictation.tsx";
 
 function useVoiceProps() {
   const page = useChatPage();
+  const conversation = useConversation();
   return {
     disabled: useConversationState(({ phase }) => phase === "loading" || phase === "preparing"),
-    onTranscript: (text: string) => appendVoiceTranscript(page, text),
+    onTranscript(text: string) {
+      // The last words can come when another conversation has taken this one's place.
+      if (page.getState().conversation === conversation) appendVoiceTranscript(page, text);
+    },
     onCommand: (command: VoiceCommand) => applyVoiceCommand(page, command),
   };
 }

@@ -1,5 +1,5 @@
 /** Listens for one utterance at a time with the browser's speech recognition. */
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { type Recognition, speechRecognitionClass } from "#ui/helpers/speechRecognition.ts";
 
 export function useSpeechRecognition(onFinal: (transcript: string, language: string) => void) {
@@ -7,10 +7,25 @@ export function useSpeechRecognition(onFinal: (transcript: string, language: str
   const [interim, setInterim] = useState("");
   const [error, setError] = useState("");
   const active = useRef<Recognition>(undefined);
+  /** The words on the screen that the browser may still correct. */
+  const unsettled = useRef("");
   const latestOnFinal = useRef(onFinal);
   latestOnFinal.current = onFinal;
 
-  useEffect(() => () => active.current?.abort(), []);
+  /** They never become final where the connection breaks off, or whoever has read them closes the microphone. */
+  const keepUnsettled = useCallback(() => {
+    const words = unsettled.current.trim();
+    unsettled.current = "";
+    if (words && active.current) latestOnFinal.current(words, active.current.lang);
+  }, []);
+
+  useEffect(
+    () => () => {
+      keepUnsettled();
+      active.current?.abort();
+    },
+    [keepUnsettled],
+  );
 
   function start(): void {
     const Recognizer = speechRecognitionClass();
@@ -27,7 +42,8 @@ export function useSpeechRecognition(onFinal: (transcript: string, language: str
       const fresh = Array.from(results).slice(resultIndex);
       const textOf = (final: boolean) =>
         fresh.map((result) => (result.isFinal === final ? (result[0]?.transcript ?? "") : "")).join("");
-      setInterim(textOf(false));
+      unsettled.current = textOf(false);
+      setInterim(unsettled.current);
       const transcript = textOf(true).trim();
       if (transcript) latestOnFinal.current(transcript, recognition.lang);
     };
@@ -37,6 +53,7 @@ export function useSpeechRecognition(onFinal: (transcript: string, language: str
     };
     recognition.onend = () => {
       if (active.current !== recognition) return;
+      keepUnsettled();
       setListening(false);
       setInterim("");
     };

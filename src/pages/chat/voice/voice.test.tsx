@@ -24,11 +24,18 @@ test("what is said goes to the composer, a command waits for consent, and leavin
   await userEvent.click(screen.getByRole("button", { name: "Apply" }));
   expect(onCommand).toHaveBeenCalledWith(expect.objectContaining({ args: { vendor: "anthropic" } }));
 
+  say("My question", false);
+  act(() => recognition.onerror?.({ error: "network" }));
+  act(() => recognition.onend?.());
+  expect(onTranscript).toHaveBeenLastCalledWith("My question");
+
   act(() => recognition.onerror?.({ error: "not-allowed" }));
   expect(screen.getByRole("alert").textContent).toBe("Microphone permission was denied.");
   await pressStart();
+  say("and one more", false);
   unmount();
   expect(recognition.abort).toHaveBeenCalled();
+  expect(onTranscript.mock.calls).toEqual([["Switch to Claude."], ["My question"], ["and one more"]]);
 });
 
 test("a browser without speech recognition says so", async () => {
