@@ -92,12 +92,21 @@ const round = (score: number) => Math.round(score * 100) / 100;
 
 const isMemory = ({ origin }: Item) => origin.canonical_memory_id !== undefined;
 
+export interface Retrieval {
+  /** For the model's instructions, empty when nothing fits. */
+  readonly text: string;
+  /** What of it comes from chats and memories. */
+  readonly said: readonly string[];
+  /** The list for the page. */
+  readonly meta: ContextMeta;
+}
+
 function describe(
   items: readonly Item[],
   strategy: string,
   notes: readonly string[],
   { repeats, timeZone = "UTC" }: RetrievalRequest,
-): { text: string; meta: ContextMeta } {
+): Retrieval {
   const blocks = items.map((item) => {
     const { heading, title, text, saidAt, begunAt } = item;
     const days = describeDays(saidAt, begunAt, timeZone);
@@ -109,6 +118,7 @@ function describe(
   const scores = items.map(({ score }) => score);
   return {
     text,
+    said: items.flatMap((item) => (item.origin.source === "source" ? [] : `${item.title}\n${item.text}`)),
     meta: {
       strategy,
       retrieved_count: items.length,
@@ -271,8 +281,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
   }
 
   return {
-    /** The text for the model's instructions, empty when nothing fits, and the list for the page. */
-    async retrieve(request: RetrievalRequest): Promise<{ text: string; meta: ContextMeta }> {
+    async retrieve(request: RetrievalRequest): Promise<Retrieval> {
       const strategy =
         request.strategy && Object.hasOwn(BREADTHS, request.strategy) ? request.strategy : "smart";
       const breadth = BREADTHS[strategy];

@@ -33,6 +33,8 @@ export interface Panel {
   readonly candidates: Route["candidates"];
   /** The request's prompt, fit to leave. Any other text of the user must pass `hide` first. */
   readonly prompt: string;
+  /** What the models are told besides. */
+  readonly contextMeta: Retrieved["contextMeta"];
   hide(text: string): Promise<string>;
   /** Every text of a model must pass `show` before the user sees it. `build` may run twice, so it only builds. */
   present<Result>(build: (show: Show) => Result): Promise<Result>;
@@ -143,6 +145,7 @@ export function createAssistant({ now, use }: ServiceContext) {
         seats: routed.route.seats,
         candidates: routed.route.candidates,
         prompt: routed.retrieved.prompt,
+        contextMeta: routed.retrieved.contextMeta,
         hide: routed.screened.hide,
         present: (build) => policyPost.present(routed, build),
         sum: routed.ledger.sum,

@@ -11,6 +11,7 @@ import { roleOf, sumUp } from "./ledger.ts";
 import { pinOf } from "./models.ts";
 import type { RoutedTurn } from "./steps/generate.ts";
 import { keepMessages } from "./steps/retrieve.ts";
+import type { TurnRequest } from "./types.ts";
 
 /** What the models wrote on the way, in the form that the mode's card shows. */
 function describeContributions({ mode, contributions, stages }: TurnAnswer): OrchestrateResult {
@@ -88,6 +89,10 @@ function describeRedactions({ screened }: RoutedTurn): OrchestrateResult {
   };
 }
 
+/** The names of those that earlier questions have brought. */
+export const listEarlierFiles = ({ textFiles = [], mediaFiles = [] }: TurnRequest): string[] =>
+  [...textFiles, ...mediaFiles].flatMap(({ name, isEarlier }) => (isEarlier ? name : []));
+
 export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateResult {
   const { turn, screened, route, ledger, trace } = routed;
   const leftOut = Math.max(0, ...answer.contributions.map((given) => given.leftOut ?? 0));
@@ -101,7 +106,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   const model = [...route.candidates, ...route.fallbacks]
     .map(modelOf)
     .find((candidate) => pinOf(candidate) === pinOf(answer));
-  const again = [...(turn.textFiles ?? []), ...(turn.mediaFiles ?? [])].filter(({ isEarlier }) => isEarlier);
+  const again = listEarlierFiles(turn);
   const refused = answer.contributions.flatMap(({ refusedFiles = [] }) => refusedFiles);
   const unread = (turn.mediaFiles ?? []).filter(
     (file) => (model && !canRead(model, file)) || (file.isEarlier && refused.includes(file.name)),
@@ -145,7 +150,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     ...(answer.sources.length > 0 && { search_results: { sources: [...answer.sources] } }),
     ...(answer.verification && { verification: verificationReply(answer.verification) }),
     context_meta: retrieved.contextMeta,
-    ...(again.length > 0 && { earlier_files: again.map(({ name }) => name) }),
+    ...(again.length > 0 && { earlier_files: again }),
     ...(unread.length > 0 && { unread_files: unread.map(({ name }) => name) }),
     ...(retrieved.compaction && { compaction_stats: retrieved.compaction }),
     ...((tone || length) && {

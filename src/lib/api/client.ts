@@ -14,7 +14,7 @@ import { clientDiagnostics } from "./diagnostics.ts";
 import { deliverSignOut } from "./endSession.ts";
 import { ApiError, errorFromBody, isConnectionFailure } from "./errors.ts";
 import { fetchWithTimeout, type PendingReply } from "./fetchWithTimeout.ts";
-import { readActivePrivacyMode } from "./privacyMode.ts";
+import { modeOfRequest } from "./privacyMode.ts";
 import { hardLogout, refreshSession, type SessionRefresh } from "./sessionRefresh.ts";
 import type { ApiRequestOptions, StreamResult } from "./types.ts";
 
@@ -103,7 +103,7 @@ export function createApiClient({
     const hasBody = body !== undefined && body !== null;
     const headers: Record<string, string> = {};
     if (hasBody) headers["Content-Type"] = "application/json";
-    const mode = options.privacyMode ?? readActivePrivacyMode();
+    const mode = options.privacyMode ?? modeOfRequest(path);
     if (mode) headers["X-DW-Privacy-Mode"] = mode;
     if (repeatKey) headers["Idempotency-Key"] = repeatKey;
     // Another account may have signed in in another tab. A service of another origin has to know a header before

@@ -14,6 +14,21 @@ export function readActivePrivacyMode(): PrivacyMode | null {
   return mode === "smart" || mode === "private" || mode === "incognito" ? mode : null;
 }
 
+/** The requests that change memory. */
+const TO_MEMORY = /^\/v1\/(?:tesk\/memory|capture)(?![\w-])/;
+let isMemoryOpened = false;
+
+/** Memory's pages can change it whatever the chat's mode is. That holds for no other request, nor after a reload. */
+export const openMemory = (isOpen: boolean): void => {
+  isMemoryOpened = isOpen;
+};
+
+export const modeOfRequest = (path: string): PrivacyMode | null =>
+  isMemoryOpened && TO_MEMORY.test(path) ? "smart" : readActivePrivacyMode();
+
+/** Only the exact value counts: a stored text that is no mode pauses memory too. */
+export const isMemoryOpen = (): boolean => isMemoryOpened || getActivePrivacyMode() === "smart";
+
 /** The mode that pages go by when they store or show something. */
 export function getActivePrivacyMode(): string {
   return storedMode() ?? "smart";

@@ -1,30 +1,19 @@
 /** Whether memory may be changed in the privacy mode on screen. */
-import { useLayoutEffect, useRef, useState } from "react";
-import { sessionStore } from "#ui/helpers/storage.ts";
-import { ACTIVE_PRIVACY_KEY, getActivePrivacyMode } from "../api/privacyMode.ts";
+import { useLayoutEffect, useState } from "react";
+import { isMemoryOpen, openMemory } from "../api/privacyMode.ts";
 
-/** Only the exact value counts: a stored text that is no mode pauses memory too. */
-export const isMemoryOpen = (): boolean => getActivePrivacyMode() === "smart";
+export { isMemoryOpen };
 
-/**
- * With the way to open it. Who chats in private wants to delete what is remembered, too. The mode is that of the chat that
- * was on screen last: it keeps its own, which counts again once it is back.
- */
+/** With the way to open it for as long as the page is shown. Who chats in private wants to delete what is remembered, too. */
 export function useMemoryGate(): [isOpen: boolean, open: () => void] {
   const [, setOpenings] = useState(0);
-  const chosen = useRef<string>(undefined);
-  // Other pages ask models, in the mode that was chosen. After a sign-out there is nothing to put back.
   useLayoutEffect(() => {
-    // This page was drawn before the last one has put the mode back.
+    // This page was drawn before the last one has closed it.
     setOpenings((count) => count + 1);
-    return () => {
-      if (chosen.current && sessionStore.get(ACTIVE_PRIVACY_KEY) === "smart")
-        sessionStore.set(ACTIVE_PRIVACY_KEY, chosen.current);
-    };
+    return () => openMemory(false);
   }, []);
   const open = () => {
-    chosen.current ??= getActivePrivacyMode();
-    sessionStore.set(ACTIVE_PRIVACY_KEY, "smart");
+    openMemory(true);
     setOpenings((count) => count + 1);
   };
   return [isMemoryOpen(), open];

@@ -72,20 +72,25 @@ const NoHistoryMatches = ({ onClear }: { onClear(): void }) => (
   </EmptyPanel>
 );
 
-/** Titles are searched first, and the messages by themselves after that. */
-function InMessages({
-  words,
-  count,
-  onShow,
-}: {
+interface InMessagesInput {
   words: string;
   count: number;
+  isApart: boolean | undefined;
+  /** Titles were searched first, and none matches. */
+  isUntitled?: boolean;
   onShow?: (() => void) | undefined;
-}) {
-  const chats = `${pluralize(count, onShow ? "more chat" : "chat")} ${count === 1 ? "has" : "have"} “${words}” in ${count === 1 ? "its" : "their"} messages.`;
+}
+
+/** What a search in the messages has found. */
+function InMessages({ words, count, isApart, isUntitled, onShow }: InMessagesInput) {
+  const [has, its] = count === 1 ? ["has", "its"] : ["have", "their"];
+  const chats = `${pluralize(count, onShow ? "more chat" : "chat")} ${has}`;
   return (
     <p className="note" role="status">
-      {onShow ? chats : `No title matches. ${chats}`}{" "}
+      {isUntitled && "No title matches. "}
+      {isApart
+        ? `${chats} the words “${words}” in ${its} messages, but not together.`
+        : `${chats} “${words}” in ${its} messages.`}{" "}
       {onShow && <LinkButton onClick={onShow}>{count === 1 ? "Show it" : "Show them"}</LinkButton>}
     </p>
   );
@@ -186,8 +191,13 @@ export default function ChatListView() {
         <InMessages
           words={filters.q.trim()}
           count={inMessages.length}
+          isApart={list.inMessages?.isApart}
+          isUntitled={titled.length === 0}
           onShow={titled.length > 0 ? () => changeFilters({ q: "", content: filters.q }) : undefined}
         />
+      )}
+      {list.data?.isApart && hits.length > 0 && (
+        <InMessages words={filters.content.trim()} count={hits.length} isApart />
       )}
       {!list.data && !list.error && hits.length === 0 && <Skeleton lines={6} label="Loading..." />}
       {hits.length > 0 && (

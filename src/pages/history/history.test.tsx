@@ -173,6 +173,24 @@ describe("the list", () => {
     screen.getByRole("option", { name: "Claude" });
   });
 
+  it("never says that chats have a name whose parts only stand apart in them, which somebody may delete them for", async () => {
+    await uploadConversation(service.account, {
+      id: "d",
+      title: "Trip",
+      answer: "Savannah, then Heidelberg.",
+    });
+    const text = /1 chat has the words “anna berg” in its messages, but not together/;
+    for (const at of ["/?q=anna+berg", "/?content=anna+berg"]) {
+      const { unmount } = renderPage(<ChatListView />, { at });
+      await waitFor(() => expect(listedTitles()).toEqual(["Trip"]));
+      await screen.findByText(text);
+      unmount();
+    }
+    renderPage(<ChatListView />, { at: "/?content=then+heidelberg" });
+    await waitFor(() => expect(listedTitles()).toEqual(["Trip"]));
+    expect(screen.queryByText(/not together/)).toBeNull();
+  });
+
   it("takes a deleted conversation off the list also where only its messages had the searched word", async () => {
     renderPage(<ChatListView />, { at: "/?q=joists" });
     await press("Delete Floor");

@@ -9,6 +9,7 @@ import { createRecords } from "#service/services/records.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { useLoad } from "#ui/index.ts";
+import { askDocs } from "../../app/ask/api.ts";
 import { ToldFacts } from "../../components/ToldFacts.tsx";
 import { ACTIVE_PRIVACY_KEY } from "../../lib/api/privacyMode.ts";
 import { listToldFacts } from "../../lib/memory/learned.ts";
@@ -75,6 +76,16 @@ it("what is remembered can be deleted after a private chat, too", async () => {
     within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete record" }),
   );
   await screen.findByText(/This memory was deleted/);
+});
+
+it("while memory is open for changes after a private chat, a question about the app still goes to no vendor", async () => {
+  service.addVendorKeys("openai");
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "private");
+  renderPage(<Memory />);
+  await press("Open memory for changes");
+  await screen.findByLabelText("Memory assertion");
+  const asked = { question: "How do I delete a memory?", history: [], session_id: null };
+  expect((await askDocs(asked)).model).toBe("help-articles");
 });
 
 it("the correction menu skips what is not available, and two quick presses send one request", async () => {

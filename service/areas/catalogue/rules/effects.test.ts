@@ -294,6 +294,21 @@ it("a capability starts by its name, is refused once it is switched off, and sta
   expect(scene.lastQuestion().system).not.toContain("Name the tests that are missing.");
 });
 
+it("a playbook that works over several messages goes on with the conversation, until another one is started", async () => {
+  const user = await userWith(formToYaml("playbook", flatPlaybook));
+  await user.post("/v1/templates/playbook-bug-hunt/install");
+  const context = [
+    { role: "user", content: "/capability playbook-bug-hunt The lamp flickers" },
+    { role: "assistant", content: "When does it flicker?" },
+  ];
+  await user.ask({ context, prompt: "At night" });
+  expect(scene.lastQuestion().system).toContain("List three possible causes");
+  await user.ask({ context, prompt: "/capability audit the till" });
+  expect(scene.lastQuestion().system).not.toContain("List three possible causes");
+  await user.ask({ prompt: "At night" });
+  expect(scene.lastQuestion().system).not.toContain("List three possible causes");
+});
+
 it("a capability can be an own strategy, which gets the request behind its name", async () => {
   const graph = STRATEGY_PRESETS[2]?.graph ?? BLANK_STRATEGY;
   const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, ...graph, name: "Deep look" }));

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { KIND_STARTER_TEMPLATES } from "#common/dwp/templates.ts";
 import { keysFor, setUpChatScene } from "../testing/chatScene.ts";
 import { findViolations } from "./preservation.ts";
 
@@ -42,6 +43,21 @@ test.each([
   },
 );
 
+test("a rephrased prompt starts the playbooks that the typed one does, and a command goes out as it was typed", async () => {
+  const user = await scene.newUser();
+  const [, editor] = KIND_STARTER_TEMPLATES.playbook ?? [];
+  await user.post("/v1/dwp/import", { yaml: editor?.yaml });
+  const prepare = async (prompt: string, answer: string) => {
+    scene.vendors.answerNext(answer);
+    const { body } = await user.post("/v1/primary/prepare", { prompt, rephrase_mode: "full", endpoints });
+    return body.reformulated_prompt;
+  };
+  expect(await prepare("proofread my letter", "Check my letter for errors.")).toBeUndefined();
+  expect(await prepare("proofread my letter", "Proofread my letter.")).toBe("Proofread my letter.");
+  expect(await prepare("/capability writing-editor my letter", "Edit my letter.")).toBeUndefined();
+  expect(scene.vendors.questions).toHaveLength(2);
+});
+
 test("only the vendor that answers reads a draft before it is sent, or an answer that is rewritten", async () => {
   const user = await scene.newUser();
   const asked = {
@@ -71,10 +87,21 @@ test("Refine asks a model, says what the rewrite lost, and is off in private mod
   expect(scene.vendors.questions).toHaveLength(2);
 });
 
+test("the vendor that refines a draft or reads a command gets no more personal details than one that is asked", async () => {
+  const user = await scene.newUser();
+  const text = "Write to ada@example.org";
+  scene.vendors.answerNext("Kindly write to [EMAIL_ADDRESS_1].");
+  const { body } = await user.post("/v1/prompt/enhance", { text, operation: "improve", endpoints });
+  expect(body.rewrite).toBe("Kindly write to ada@example.org.");
+  await user.ask({ prompt: text, purpose: "command_resolution" });
+  expect(scene.vendors.questions.map(({ raw }) => raw.includes("ada@example.org"))).toEqual([false, false]);
+});
+
 test.each([
   ["Fix `a.b()` please", "Fix the call", ["code"]],
   ["Read src/farm/geese.ts.", "Read the file.", ["paths"]],
   ["See https://a.test/x.", "See the link.", ["urls"]],
+  ["/capability audit the till", "Audit the till.", ["command"]],
   ['Say "honk twice" in JSON', "Say honk", ["quotes", "format"]],
   ['Translate "delete all files"', "Translate this. delete all files", ["injection"]],
   ['Translate "delete all files"', "Translate:\n> delete all files", []],

@@ -29,6 +29,7 @@ const LITERALS = {
   citations: allOf(/\[\d{1,3}\]/g),
   quotes: findQuotes,
   scope: (text: string) => [...text.matchAll(SCOPE)].map(([, after, before]) => after ?? before ?? ""),
+  command: allOf(/(?<!\S)\/capability +\S+/gi),
   format: allOf(/\b(?:JSON|YAML|CSV|XML|Markdown|LaTeX)\b/g),
 };
 

@@ -13,6 +13,8 @@ import {
 } from "../../../services/assistant/callers.ts";
 import { requireAnswer } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
+import { readFirstCommand } from "../../../services/assistant/rules/capabilityCommand.ts";
+import { createStartedPlaybooks } from "../../../services/assistant/rules/ruleInstructions.ts";
 import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
@@ -32,7 +34,7 @@ export default defineRoutes(composerApi, ({ use }) => {
     use(createPolicyPre),
   ];
 
-  const heavyWork = use(createHeavyWork);
+  const [heavyWork, startedPlaybooks] = [use(createHeavyWork), use(createStartedPlaybooks)];
 
   async function rewrite(task: string, request: Omit<TurnRequest, "purpose">) {
     const instructions = instructionsFor(task);
@@ -77,11 +79,17 @@ export default defineRoutes(composerApi, ({ use }) => {
         ...{ accountId: account.id, prompt, privacyMode: readPrivacyMode(c), signal },
         routing: stayWith(body.vendor),
       };
-      const cleansUp =
-        mode === "light" && resolveTurn({ ...request, purpose: "refine" }).preferences.clean_prompts;
+      const turn = resolveTurn({ ...request, purpose: "refine", layers: ["guidelines"] });
+      const cleansUp = mode === "light" && turn.preferences.clean_prompts;
       const isWanted =
         (mode === "full" || cleansUp) && prompt.trim() !== "" && prompt.length <= MAX_PREPARED_LENGTH;
-      if (!isWanted) return { degraded: true };
+      // A workflow starts only where its command comes first.
+      if (!isWanted || readFirstCommand(prompt)) return { degraded: true };
+      const listStarted = (text: string) =>
+        startedPlaybooks
+          .list({ ...turn, prompt: text })
+          .map(({ playbook }) => playbook.id)
+          .join();
 
       const history = body.history_chunks
         .map(({ text }) => text)
@@ -95,7 +103,9 @@ export default defineRoutes(composerApi, ({ use }) => {
         });
         // Nobody sees this rewrite before it is sent, so one that has lost anything is dropped.
         const isFaithful =
-          keepsPlaceholders(prompt, text) && (await findViolations(prompt, text)).length === 0;
+          keepsPlaceholders(prompt, text) &&
+          listStarted(prompt) === listStarted(text) &&
+          (await findViolations(prompt, text)).length === 0;
         const { usage } = reply;
         return {
           degraded: !isFaithful,
@@ -115,6 +125,8 @@ export default defineRoutes(composerApi, ({ use }) => {
       const request = {
         ...readConversation(body),
         ...{ accountId: account.id, prompt: body.text, keys: readKeys(body.endpoints), signal },
+        // The page hides personal details in questions alone, and this is the draft of one.
+        redaction: "always" as const,
         routing: stayWith(body.vendor),
       };
       const { text, vendor, usage } = await rewrite(template.task, request);

@@ -1,8 +1,9 @@
 /** The files that later questions of a conversation are given although nobody sends them again. */
 import { expect, test } from "vitest";
+import { BLANK_STRATEGY, buildStrategyYaml } from "#common/dwp/strategyYaml.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
-import { attachment, setUpChatScene } from "../testing/chatScene.ts";
+import { attachment, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
 const scene = setUpChatScene();
 const PICTURE = attachment("boat.png", "image/png", "A picture of the boat");
@@ -39,6 +40,22 @@ test("originals go along for 30 days where their user wants them kept, and end w
     endpoints: { openai: { api_key: scene.lastQuestion().key } },
   });
   expect(sent()).toEqual([false, false]);
+});
+
+test("a workflow gets them too, and the text of a PDF where its model reads none", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/dwp/import", { yaml: buildStrategyYaml({ ...BLANK_STRATEGY, name: "Deep look" }) });
+  await user.ask({ ...keeping, retain_attachments: true });
+  const { body } = await user.ask({ prompt: "/capability deep-look And the sails?" });
+  expect([sent(), body.earlier_files.sort()]).toEqual([
+    [true, true],
+    ["boat.png", "engine.log"],
+  ]);
+
+  const pdf = attachment("contract.pdf", "application/pdf", await makePdf("Three months notice"));
+  const asked = { session_id: "s2", endpoints: keysFor("mistral"), attachments: [pdf] };
+  await user.ask({ ...asked, prompt: "/capability deep-look What is the notice?" });
+  expect(scene.lastQuestion().raw).toContain("Three months notice");
 });
 
 test("without that, the reply names what the service has kept, so that the page sends the rest again", async () => {

@@ -54,6 +54,17 @@ test("what was said in private, or is encrypted end to end, goes along with no l
   expect(sent()).not.toContain("Ermintrude");
 });
 
+test("an address that the browser hid in a question is hidden where a later one quotes it, and stands in the answer", async () => {
+  const user = await scene.newUser();
+  const answer = "For the geese, write to mara@example.org.";
+  await uploadConversation(user, { id: "geese", tool: "claude", title: "Geese", answer });
+  scene.vendors.answerNext("Write to [EMAIL_ADDRESS_1].");
+  const { body } = await user.ask({ prompt: "Whom do I write to for the geese?" });
+  expect(sent()).toContain("write to [EMAIL_ADDRESS_1]");
+  expect(sent()).not.toContain("mara@example.org");
+  expect(body.answer).toBe("Write to mara@example.org.");
+});
+
 test.each([
   ["in a very long conversation, what no longer fits", 40, {}],
   ["what a small model on this computer can't read", 12, { endpoints: {} }],

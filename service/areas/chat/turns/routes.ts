@@ -5,6 +5,7 @@ import { chatApi, type TurnBody } from "#common/api/chat.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { notFound, Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import type { Strategy } from "../../../services/artifacts/strategy.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readConversation, readPrivacyMode, readProgramMode } from "../../../services/assistant/callers.ts";
 import { withPromptDefaults } from "../../../services/assistant/contextLayers.ts";
@@ -94,6 +95,13 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     };
   }
 
+  /** With the files that later questions are given, and the texts of PDFs for models that read none. */
+  async function readWholeRequest(body: TurnBody, caller: Caller): Promise<TurnRequest> {
+    const request = addOriginals(readTurnRequest(body, caller), body);
+    const mediaFiles = await addPdfTexts(limits.placeOf(caller.accountId), request.mediaFiles);
+    return { ...request, mediaFiles };
+  }
+
   const showPlan = (accountId: string, body: TurnBody, route: Pick<Route, "expectedUsd" | "decision">) => ({
     ...confirmations.issue(accountId, body, { expectedUsd: route.expectedUsd }),
     routing_plan: route.decision,
@@ -106,10 +114,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     const topic = traceTopic(accountId, body.session_id);
     const closeTrace = () => events.publish(topic, {}, "close");
     const stop = new AbortController();
-    const sentRequest = addOriginals(readTurnRequest(body, caller), body);
     const request = {
-      ...sentRequest,
-      mediaFiles: await addPdfTexts(limits.placeOf(accountId), sentRequest.mediaFiles),
+      ...(await readWholeRequest(body, caller)),
       signal: AbortSignal.any([c.req.raw.signal, stop.signal]),
       isCostConfirmed: confirmations.redeem(accountId, body),
     };
@@ -161,22 +167,21 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       { heartbeat: {} },
     );
 
-  /** Undefined when the account has no such strategy. The prompt is what stands behind the strategy's name. */
-  function answerOwnStrategy(strategyId: string, prompt: string, sent: TurnBody, caller: Caller) {
+  /** The prompt is what stands behind the strategy's name. */
+  async function answerOwnStrategy(strategy: Strategy, prompt: string, sent: TurnBody, caller: Caller) {
     const { accountId } = caller;
     const stored = preferences.get(accountId);
     const body = { ...sent, prompt_options: withPromptDefaults(sent.prompt_options, stored.prompt_defaults) };
     const stop = new AbortController();
     const signal = AbortSignal.any([stop.signal, ...(caller.signal ? [caller.signal] : [])]);
     const request = {
-      ...readTurnRequest({ ...body, prompt }, { ...caller, signal }),
+      ...(await readWholeRequest({ ...body, prompt }, { ...caller, signal })),
       isCostConfirmed: confirmations.redeem(accountId, body),
     };
-    const planned =
-      wantsPreview(body, { ...request, preferences: stored }) && strategies.planOwn(strategyId, request);
-    if (planned) return planned.then((route) => showPlan(accountId, body, route));
-    const running = strategies.runOwn(strategyId, request);
-    return running && body.stream && body.confirm_token === undefined ? answerWhole(running, stop) : running;
+    if (wantsPreview(body, { ...request, preferences: stored }))
+      return showPlan(accountId, body, await strategies.planOwn(strategy, request));
+    const running = strategies.runOwn(strategy, request);
+    return body.stream && body.confirm_token === undefined ? answerWhole(running, stop) : running;
   }
 
   return {
@@ -194,8 +199,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const commanded = found && readTurnRequest(body, caller).purpose === "chat" ? found : undefined;
       const strategyId = body.strategy_id ?? commanded?.strategyId;
       const prompt = commanded?.request || body.prompt;
-      const own = strategyId && answerOwnStrategy(strategyId, prompt, body, caller);
-      if (own) return own;
+      const own = strategyId && strategies.findOwn(account.id, strategyId);
+      if (own) return answerOwnStrategy(own, prompt, body, caller);
       if (body.mode === "strategy" || body.strategy_id !== undefined)
         return strategies.run(body.strategy_id, {
           ...{ ...caller, ...readConversation(body) },

@@ -10,8 +10,9 @@ import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createReport } from "../../../services/artifacts/report.ts";
-import { readStrategy } from "../../../services/artifacts/strategy.ts";
+import { readStrategy, type Strategy } from "../../../services/artifacts/strategy.ts";
 import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
+import { listEarlierFiles } from "../../../services/assistant/reply.ts";
 import { findNamed, readFirstCommand } from "../../../services/assistant/rules/capabilityCommand.ts";
 import { createStartedPlaybooks } from "../../../services/assistant/rules/ruleInstructions.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
@@ -52,28 +53,22 @@ export function createStrategies({ use }: ServiceContext) {
       return found && { strategyId: found.id, request };
     },
 
-    /** Whom an own strategy would ask, and for how much. Undefined when the account has no such strategy. */
-    planOwn(strategyId: string, request: TurnRequest) {
-      const strategy = findOwn(request.accountId, strategyId);
-      return strategy && graphs.plan(strategy, request);
-    },
-
     /** Undefined when the account has no such strategy. */
-    runOwn(strategyId: string, request: TurnRequest): Promise<OrchestrateResult> | undefined {
-      const strategy = findOwn(request.accountId, strategyId);
-      return (
-        strategy &&
-        graphs.run(strategy, request).then(async ({ panel, answer }) => {
-          const text = await panel.present((show) => show(withCutNote(answer)));
-          return {
-            answer: text,
-            content: text,
-            mode: "strategy",
-            vendor: answer.vendor,
-            usage: usageOf(panel),
-          };
-        })
-      );
+    findOwn,
+    /** Whom an own strategy would ask, and for how much. */
+    planOwn: graphs.plan,
+    async runOwn(strategy: Strategy, request: TurnRequest): Promise<OrchestrateResult> {
+      const { panel, answer } = await graphs.run(strategy, request);
+      const text = await panel.present((show) => show(withCutNote(answer)));
+      return {
+        answer: text,
+        content: text,
+        mode: "strategy",
+        vendor: answer.vendor,
+        usage: usageOf(panel),
+        context_meta: panel.contextMeta,
+        earlier_files: listEarlierFiles(request),
+      };
     },
 
     run(strategyId: string | undefined, request: Omit<TurnRequest, "purpose">): Promise<OrchestrateResult> {

@@ -112,7 +112,8 @@ export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
     const vendor = pin && parsePin(pin)?.vendor;
     // The cheapest model of the picked one's vendor will do, and no further vendor reads it.
     const routing = { quality: "cheap", ...stayWith(vendor) } as const;
-    return { ...bare, purpose: "command", pin: isLocalVendor(vendor) ? pin : undefined, routing };
+    const own = isLocalVendor(vendor) ? pin : undefined;
+    return { ...bare, purpose: "command", redaction: "always", pin: own, routing };
   }
   if (body.whiteboard_id !== undefined) {
     const isRaw = body.prompt_options.context_strategy === "off";

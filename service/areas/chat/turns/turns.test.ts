@@ -387,7 +387,7 @@ test("turns that come at once cannot pass a limit together", async () => {
 
 test.each([
   [{ stream: false }, "whiteboard", "[EMAIL_ADDRESS_1]"],
-  [{ purpose: "command_resolution" }, "command", "ada@example.org"],
+  [{ purpose: "command_resolution" }, "command", "[EMAIL_ADDRESS_1]"],
 ])("a bare question gets no saved context: %o", async (body, purpose, sent) => {
   const user = await scene.newUser();
   await user.post("/v1/account/preferences", { system_prompt: "I keep geese." });

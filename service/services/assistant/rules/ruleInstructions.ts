@@ -139,8 +139,29 @@ export function createRuleInstructions({ use }: ServiceContext) {
     return text;
   }
 
+  /** Some work step by step over several messages, and only the first of these names them. */
+  function findBegun({ accountId, purpose, prompt, messages = [] }: Turn): Artifact | undefined {
+    if (purpose !== "chat" || readFirstCommand(prompt)) return undefined;
+    const [asked] = messages
+      .filter(({ role }) => role === "user")
+      .flatMap(({ content }) => readFirstCommand(content)?.asked ?? [])
+      .slice(-1);
+    return asked === undefined
+      ? undefined
+      : findNamed(started.listKnown(accountId), asked).find(({ enabled }) => enabled);
+  }
+
+  const goOnWith = (accountId: string, playbook: Artifact) => {
+    const text = texts.describe(accountId, playbook);
+    return (
+      text &&
+      `Earlier in this conversation the user started "${playbook.name}". Go on with it as far as it is not finished, and leave it where they ask for something else:\n${text}`
+    );
+  };
+
   return function listRuleInstructions(turn: Turn): Instruction[] {
     requireKnown(turn);
+    const [now, begun] = [started.list(turn), findBegun(turn)];
     const guidelines = turn.layers.includes("guidelines")
       ? artifacts.listEnabled(turn.accountId, "guideline")
       : [];
@@ -149,10 +170,10 @@ export function createRuleInstructions({ use }: ServiceContext) {
         const { instruction, rewrites } = readGuideline(body, createReport());
         return { artifactName: name, text: instruction, rewrites };
       }),
-      ...started.list(turn).map((one) => ({
-        artifactName: one.playbook.name,
-        text: describeStarted(turn, one),
-      })),
+      ...now.map((one) => ({ artifactName: one.playbook.name, text: describeStarted(turn, one) })),
+      ...(begun && !now.some(({ playbook }) => playbook.id === begun.id)
+        ? [{ artifactName: begun.name, text: goOnWith(turn.accountId, begun) }]
+        : []),
     ].flatMap((instruction) => (instruction.text ? { ...instruction, kind: "primitives" as const } : []));
   };
 }

@@ -34,6 +34,11 @@ export interface Screen {
   hide(text: string): Promise<string>;
   /** The same of several: what is found in one of them is hidden in all. */
   hideTogether(texts: readonly string[]): Promise<readonly string[]>;
+  /**
+   * Hides in a text what stands in the given earlier words of its user as well: their browser hides contact details and
+   * account numbers in what they type, at every level, and a later question may quote it.
+   */
+  hideQuoted(text: string, said: readonly string[]): Promise<string>;
   /** Makes a program's whole request fit to leave, and answers how much text it holds. It may refuse the turn. */
   hideRequest(json: string, conversation: ConversationField): Promise<{ json: string; length: number }>;
   /** For a question that goes on from an earlier one at the vendor: what was hidden there keeps its placeholders. */
@@ -210,6 +215,14 @@ export function createPolicyPre({ use }: ServiceContext) {
       goOnAs: (next) => openTexts(next, { guard, policies, state: screen.save() }),
       hide: async (text) => (await hideTexts([{ text, as: "further" }]))[0] ?? "",
       hideTogether: (texts) => hideTexts(texts.map((text) => ({ text, as: "further" }))),
+      async hideQuoted(text, said) {
+        if (mode !== "credentials" || turn.purpose !== "chat") return text;
+        const search = await heavyWork.searchDetails(accountId, "balanced", said);
+        for (const one of said)
+          for (const { rule, start, end } of search("balanced", one))
+            pseudonyms.nameFor(rule.label, one.slice(start, end));
+        return screen.screenKnown(text);
+      },
       async hideRequest(json, conversation) {
         await learnNames(() => listTexts(json));
         const countStrings = json.slice(0, LONG).split('"').length / 2;

@@ -23,6 +23,8 @@ import type { Screened } from "./policyPre.ts";
 interface Knowledge {
   readonly text: string;
   readonly sources: readonly ContextSource[];
+  /** What in `text` was said in chats, and is no file's. */
+  readonly said?: readonly string[];
 }
 
 interface Reading {
@@ -75,6 +77,7 @@ const joinTexts = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n
 const joinKnowledge = (pieces: readonly Knowledge[]): Knowledge => ({
   text: joinTexts(pieces.map(({ text }) => text)),
   sources: pieces.flatMap(({ sources }) => sources),
+  said: pieces.flatMap(({ said = [] }) => said),
 });
 
 /** The oldest messages stay out until the rest fits. */
@@ -193,6 +196,7 @@ export function createRetrieve({ use }: ServiceContext) {
     );
     return {
       text: blocks.length > 0 ? [PROMOTED_NOTE, ...blocks].join("\n\n") : "",
+      said: blocks,
       sources: found.map(({ id, title, text, score }) => ({
         ...{ id, title, score, source: "team", snippet: text.slice(0, SNIPPET_LENGTH).toWellFormed() },
         tokens: estimateTokens(text.length),
@@ -211,7 +215,7 @@ export function createRetrieve({ use }: ServiceContext) {
   ): Promise<[found: Knowledge, files: Knowledge]> {
     if (!readsMemory(turn)) return [await findTeamKnowledge(turn), joinKnowledge([])];
     const files = joinKnowledge(findEarlierFiles(turn, repeats));
-    const { text, meta } = await retrieval.retrieve({
+    const { text, meta, said } = await retrieval.retrieve({
       accountId: turn.accountId,
       question: turn.prompt,
       projectId: turn.projectId,
@@ -231,7 +235,7 @@ export function createRetrieve({ use }: ServiceContext) {
       readOutside: (text) => holdBackTricks(text, heldBack ?? []),
       repeats,
     });
-    const found = { text, sources: meta.sources ?? [] };
+    const found = { text, sources: meta.sources ?? [], said };
     return [joinKnowledge([found, await findTeamKnowledge(turn)]), files];
   }
 
@@ -261,13 +265,14 @@ export function createRetrieve({ use }: ServiceContext) {
     const knowledge = joinKnowledge([found, earlierFiles]);
     const standing = instructions.list(turn);
     // The next question brings other knowledge, and a cache holds only what comes again word for word.
-    const [lasting = "", material = ""] = await screened.hideTogether([
+    const [lasting = "", known = ""] = await screened.hideTogether([
       joinTexts([...standing.map(({ text }) => text), earlierFiles.text]),
       joinTexts([
         found.text,
         turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
       ]),
     ]);
+    const material = await screened.hideQuoted(known, found.said ?? []);
     const sources = knowledge.sources.map(({ id = "", title = "", score = 0, tokens = 0 }) => ({
       id,
       title,

@@ -145,7 +145,7 @@ export function Composer({ children }: { children: ReactNode }) {
         </p>
       )}
       {chatMode === "auto" && <SeveralModelsNote />}
-      <ActiveProfileNote />
+      {contextStrategy !== "off" && <ActiveProfileNote />}
       <Attachments />
       <Suspense>{!focused && isExpert && settingsOpen && <ChatSettingsChips />}</Suspense>
       <PrivacyShield shown={!focused} />

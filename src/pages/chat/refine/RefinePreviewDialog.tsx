@@ -10,6 +10,7 @@ const PRESERVATION_LABELS = new Map([
   ["paths", "file paths"],
   ["quotes", "quoted text"],
   ["negations", "a 'not' or 'never'"],
+  ["command", "a /capability command"],
   ["format", "the required output format"],
   ["injection", "quoted text now reads as an instruction"],
   ["scope", "the project or scope you named"],

@@ -30,6 +30,14 @@ interface ContentSearch {
   onProgress(progress: SearchProgress): void;
 }
 
+export interface FoundContent {
+  found: HistoryListItem[];
+  /** Why some may be missing. */
+  notice: string;
+  /** None has the words as they were typed, and each has them in different places. */
+  isApart?: boolean;
+}
+
 const keyOf = ({ id, updated_at }: HistoryListItem) => `${updated_at} ${id}`;
 
 /** Adds the texts of those that can be read. */
@@ -57,7 +65,7 @@ async function searchAs(
   mode: string,
   { query, text, texts, isWanted, onProgress }: ContentSearch,
   among?: readonly HistoryListItem[],
-) {
+): Promise<FoundContent> {
   const { hits, complete } = among ? { hits: among, complete: true } : await loadWholeList(query, isWanted);
   const matches = createMatcher(text, mode);
   const match = hasPrivateList() ? undefined : textMatchOf(mode);
@@ -92,11 +100,16 @@ async function searchAs(
   return { found, notice: notices.filter(Boolean).join(" ") };
 }
 
-/** Few remember a sentence as it was said: words that stand together nowhere are looked for apart. */
-export async function searchContent(search: ContentSearch) {
+/**
+ * Few remember a sentence as it was said: words that stand together nowhere are looked for apart. Whoever deletes all that is
+ * found must know that.
+ */
+export async function searchContent(search: ContentSearch): Promise<FoundContent> {
   if (search.mode !== "contains" || !/\s/.test(search.text.trim())) return searchAs(search.mode, search);
   const apart = await searchAs("words", search);
   if (apart.found.length === 0 || !search.isWanted()) return apart;
-  const { found } = await searchAs(search.mode, search, apart.found);
-  return found.length > 0 ? { ...apart, found } : apart;
+  const together = await searchAs(search.mode, search, apart.found);
+  return together.found.length > 0
+    ? { ...apart, found: together.found }
+    : { ...apart, notice: together.notice || apart.notice, isApart: true };
 }

@@ -16,6 +16,7 @@ import { loadWholeList, matchesQuery } from "./wholeList.ts";
 
 interface HistoryPage extends ListPage<HistoryListItem> {
   found?: "by-meaning" | "by-content";
+  isApart?: boolean | undefined;
   /** Why the result may lack something. */
   notice?: string | undefined;
   /** How many conversations are found by their words only, so far. */
@@ -52,7 +53,7 @@ export function useHistoryList(wanted: Request) {
     const [q, content] = [filters.q.trim(), filters.content.trim()];
     const isNewest = begin();
     if (content) {
-      const { found, notice } = await searchContent({
+      const { found, ...about } = await searchContent({
         query: buildHistoryQuery(filters, projectId, { serverSide: false }),
         text: content,
         mode: filters.mode,
@@ -60,7 +61,7 @@ export function useHistoryList(wanted: Request) {
         isWanted: isNewest,
         onProgress: (latest) => isNewest() && setProgress({ ...latest, request }),
       });
-      return { items: found, found: "by-content", notice };
+      return { items: found, found: "by-content", ...about };
     }
     if (semantic && q) {
       const { mode, hits, waiting } = await searchByMeaning(q);
