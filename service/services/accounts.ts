@@ -85,10 +85,13 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     return { ...row, is_admin: roleFrom(env.CORVANE_ADMINS), is_operator: roleFrom(env.CORVANE_OPERATORS) };
   }
   const get = (id: string) => withRoles(byId.get(id)) as Account;
-  const listAll = () =>
+  /** Those that may have a role: by their own row, or since the setting names their address. */
+  const listWithRole = (addresses = "") =>
     db
-      .prepare<[], Account>("SELECT * FROM accounts WHERE is_shut_out = 0 ORDER BY created_at")
-      .all()
+      .prepare<[string], Account>(
+        "SELECT * FROM accounts WHERE is_shut_out = 0 AND (is_admin = 1 OR instr(?, email)) ORDER BY created_at",
+      )
+      .all(addresses.toLowerCase())
       .flatMap((row) => withRoles(row) ?? []);
 
   return {
@@ -109,8 +112,10 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     get,
     /** For an id that may be a deleted account's. */
     findById: (id: string): Account | undefined => withRoles(byId.get(id)),
-    listOperators: (): Account[] => listAll().filter((account) => account.is_operator === 1),
-    listAdministrators: (): Account[] => listAll().filter((account) => account.is_admin === 1),
+    listOperators: (): Account[] =>
+      listWithRole(env.CORVANE_OPERATORS).filter((account) => account.is_operator === 1),
+    listAdministrators: (): Account[] =>
+      listWithRole(env.CORVANE_ADMINS).filter((account) => account.is_admin === 1),
     isEmpty: () => count.get() === 0,
     isAdmin: (account: Account) => account.is_admin === 1,
     isOperator: (account: Account) => account.is_operator === 1,

@@ -6,7 +6,9 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { createAccounts } from "../../services/accounts.ts";
+import { createEnvelopes } from "../../services/budgets/budgetRules.ts";
 import { tinyEntityModel } from "../../services/names/testing/tinyEntityModel.ts";
+import { createNotifications } from "../../services/notifications/notifications.ts";
 import { register } from "../../testing/testCloud.ts";
 import { attachment, type ChatUser, setUpChatScene } from "../chat/testing/chatScene.ts";
 import { bookCall } from "../usage/testing/calls.ts";
@@ -41,6 +43,30 @@ test.each([
   expect(await tryBoth()).toEqual([403, 403]);
   scene.cloud.use(createAccounts).setVerified(named.id);
   expect(await tryBoth()).toEqual(statuses);
+});
+
+test("an administrator whom the operator's settings name hears what administrators are told", async () => {
+  const [user, former] = [await scene.newUser(), await scene.newUser()];
+  const named = await register(scene.cloud, "x@example.org");
+  scene.cloud.use(createAccounts).setVerified(named.id);
+  const listHeard = ({ id } = named) =>
+    scene.cloud
+      .use(createNotifications)
+      .list(id, 9)
+      .map(({ kind }) => kind);
+  const yaml = `{kind: policy, id: falcon, version: 1.0.0, rules: [{type: blocked_phrases, params: {phrases: [Falcon]},
+    on_match: [{action: notify_email, recipient: ${named.email}}, {action: escalate}]}]}`;
+  expect((await user.post("/v1/dwp/import", { yaml })).status).toBe(200);
+  await user.ask({ prompt: "Project Falcon" });
+  expect(listHeard().sort()).toEqual(["rule_alert", "rule_escalation"]);
+
+  // Whoever has set it is no administrator any more.
+  const cap = { scope: "user", scope_id: user.id, period: "daily", cap_usd: 1, on_breach: "warn" } as const;
+  scene.cloud.use(createEnvelopes).put(cap, former.id);
+  bookCall(scene.cloud, user.id, { costUsd: 1 });
+  expect(listHeard()).toContain("budget_alert");
+  expect(listHeard(former)).toEqual([]);
+  scene.cloud.use(createAccounts).remove(user.id);
 });
 
 describe("data-loss prevention", () => {
@@ -196,8 +222,11 @@ describe("data-loss prevention", () => {
 test("an envelope finds a team by its name, as long as only one has it", async () => {
   const makeTeam = async () => (await admin.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body.team.id;
   const envelope = { scope: "team", period: "daily", cap_usd: 5, on_breach: "warn" };
+  await admin.post("/v1/rooms/spaces", { name: "Harbour" });
+  const find = () => admin.put("/v1/budget", { ...envelope, scope_id: "harbour" });
+  expect((await find()).body.message).toBe("There is no team with that ID.");
   const id = await makeTeam();
-  expect((await admin.put("/v1/budget", { ...envelope, scope_id: "harbour" })).status).toBe(200);
+  expect((await find()).status).toBe(200);
   await makeTeam();
   expect((await admin.put("/v1/budget", { ...envelope, scope_id: "Harbour" })).body.message).toContain(
     "several teams",

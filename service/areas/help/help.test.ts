@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import type { AskedQuestion } from "#common/api/help.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
+import { createEnvelopes } from "../../services/budgets/budgetRules.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "../../testing/testCloud.ts";
 import { createDocsChat } from "./docsChat.ts";
@@ -168,6 +169,14 @@ describe("questions about one's own use", () => {
   ])("%s asks for something that it can't tell", async (question) =>
     expect(await ask(question)).toContain("I can tell you"),
   );
+
+  it("tell of an administrator's budget for a project, too", async () => {
+    const cap = { scope: "project", scope_id: "Reading room", period: "monthly", cap_usd: 7 } as const;
+    cloud.use(createEnvelopes).put({ ...cap, on_breach: "hard-block" });
+    expect(await ask("Am I near my limit?")).toMatch(
+      /the project “Reading room” stands at \$0\.00 of \$7\.00/,
+    );
+  });
 
   it("go on with the earlier subject", async () => {
     const history = [{ role: "user", content: "Which model did I use most?" }];

@@ -89,7 +89,8 @@ export function createUsageChat({ db, now, use }: ServiceContext) {
     readAskedPeriod("the last 30 days", now()) as NonNullable<AskedUsage["period"]>;
 
   function describeLimits(accountId: string): string {
-    const lines = budgets.listStandings(accountId).map(({ cap, used }) => {
+    const standings = [...budgets.listStandings(accountId), ...budgets.listSharedStandings(accountId)];
+    const lines = standings.map(({ cap, used }) => {
       const isReached = cap.blockAt !== null && used >= cap.blockAt;
       return `${describeCapUse(cap, used)} Its limit is ${isReached ? "reached" : "not reached"}.`;
     });

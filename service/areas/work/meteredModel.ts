@@ -79,7 +79,7 @@ export function createMeteredModel({ use }: ServiceContext) {
 
     /** The model that would answer, and what one answer is expected to cost. */
     async estimate(request: Omit<TurnRequest, "conversationId">) {
-      const { route } = await plan(request);
+      const { route } = await plan({ ...request, isOnlyPlanned: true });
       const model = modelOf(route.candidates[0]);
       return { pin: pinOf(model), name: describeModel(model).displayName, stepUsd: route.expectedUsd };
     },

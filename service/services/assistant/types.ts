@@ -132,6 +132,10 @@ export interface TurnRequest
     hiddenWords: readonly string[];
     /** False skips the account's own policies. */
     appliesPolicies: boolean;
+    /** The prompt is the service's own wording: nothing in it is hidden, and no rule looks at it. */
+    hasFixedPrompt: boolean;
+    /** Only its model and cost are asked for. What its user may never send is no match that a rule reports. */
+    isOnlyPlanned: boolean;
 
     /** A turn that is expected to cost more is refused. */
     maxCostUsd: number;

@@ -13,6 +13,7 @@ import { RIGHT_OF_ROLE, ROLES } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { createAccounts } from "../accounts.ts";
 import { mergeWholeRecord } from "../mergeSaved.ts";
 import { createProjects } from "../projects.ts";
 import { createRecords } from "../records.ts";
@@ -50,11 +51,13 @@ export function createBudgetRules({ use }: ServiceContext) {
 const OWNER_COLUMNS = { user: "account_id", team: "team_id", project: "project_id" } as const;
 const OWNERS = {
   user: { table: "accounts", name: "email" },
-  team: { table: "spaces", name: "name" },
+  // No call counts for a space that is no team's.
+  team: { table: "(SELECT * FROM spaces WHERE team_type NOT NULL)", name: "name" },
   project: { table: "projects", name: "title" },
 } as const;
 
 export function createEnvelopes({ db, use }: ServiceContext) {
+  const accounts = use(createAccounts);
   use(createProjects);
   migrate(db, "budget-envelopes", [
     `CREATE TABLE budget_envelopes (
@@ -83,11 +86,12 @@ export function createEnvelopes({ db, use }: ServiceContext) {
      ORDER BY envelope.rowid`,
   );
   const remove = db.prepare("DELETE FROM budget_envelopes WHERE id = ?");
-  // Where nobody is known to have set it, all administrators answer for it.
+  // Where whoever has set it is gone, or administers no more, all administrators answer for it.
   const selectOverseers = db
     .prepare<[object], string>(
       `WITH envelope AS (SELECT * FROM budget_envelopes WHERE id = $id)
-       SELECT accounts.id FROM accounts, envelope WHERE accounts.id = set_by OR (set_by IS NULL AND is_admin)
+       SELECT value FROM json_each($administrators), envelope
+         WHERE value = set_by OR set_by IS NULL OR set_by NOT IN (SELECT value FROM json_each($administrators))
        UNION SELECT projects.account_id FROM projects JOIN envelope ON projects.id = project_id
          WHERE projects.account_id NOT NULL
        UNION SELECT member.account_id FROM envelope LEFT JOIN projects ON projects.id = project_id
@@ -122,7 +126,10 @@ export function createEnvelopes({ db, use }: ServiceContext) {
     listShared: (accountId: string) => selectShared.all({ accountId }),
 
     /** Who can act when it is used up: the administrator who set it, and who leads the team or owns the project. */
-    listOverseers: (id: string): string[] => selectOverseers.all({ id, leads }),
+    listOverseers(id: string): string[] {
+      const administrators = JSON.stringify(accounts.listAdministrators().map((account) => account.id));
+      return selectOverseers.all({ id, leads, administrators });
+    },
 
     put(given: EnvelopeFields, administratorId?: string): void {
       const fields = { ...given, scope_id: findOwner(given) };

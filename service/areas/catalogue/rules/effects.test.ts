@@ -1,5 +1,6 @@
 /** From what the builder, the templates and the editors write to what the vendor received and the user saw. */
 import { describe, expect, it, vi } from "vitest";
+import { DUZADODUDUV_STRATEGY_ID } from "#common/chat/research.ts";
 import { defaultForm } from "#common/dwp/artifactForm.ts";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
@@ -19,6 +20,7 @@ import { createMailbox } from "../../../services/mailbox.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
 import { attachment, type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 
 const scene = setUpChatScene();
@@ -477,6 +479,22 @@ it("tells the account's own people of a match, never a stranger, and no word of 
   expect(
     scene.cloud.db.prepare("SELECT count(*) FROM audit_events WHERE action = 'high'").pluck().get(),
   ).toBe(2);
+});
+
+it("tells nobody of a match in a draft whose cost alone was asked for, and counts no block", async () => {
+  const owner = await userWith(built(FALCON, { escalate: { channel: "in_app" }, ...BLOCK }));
+  const member = await scene.newUser();
+  joinTeam(owner, member);
+  scene.cloud.use(createTeamSettings).lockedFields.write(owner.id, { apply_policy: true });
+  const countReports = async () => [
+    scene.cloud.use(createNotifications).list(owner.id, 9).length,
+    (await member.get("/v1/analytics/privacy-stats")).body.policy_blocks,
+  ];
+  const draft = { strategy_id: DUZADODUDUV_STRATEGY_ID, input: "Is Project Falcon" };
+  expect((await member.post("/v1/orchestrate/estimate", draft)).status).toBe(403);
+  expect(await countReports()).toEqual([0, 0]);
+  await member.ask({ prompt: draft.input });
+  expect(await countReports()).toEqual([1, 1]);
 });
 
 it("reports a question fifty times at most, and a person to somebody else once an hour, however many rules match", async () => {

@@ -60,7 +60,10 @@ export default defineRoutes(replyActionsApi, ({ use }) => {
 
   return {
     "POST /v1/chat/reformat/estimate": async ({ account, body }) => {
-      const { route, retrieved } = await assistant.plan(readRewrite(account.id, body));
+      const { route, retrieved } = await assistant.plan({
+        ...readRewrite(account.id, body),
+        isOnlyPlanned: true,
+      });
       const model = modelOf(route.candidates[0]);
       const tokensIn = estimateTokens(retrieved.system.length + retrieved.prompt.length);
       const tokensOut = estimateTokens(retrieved.prompt.length * REWRITES[body.instruction].growth);

@@ -82,8 +82,8 @@ export function createStrategies({ use }: ServiceContext) {
     /** From the reviewers' reading alone up to a full answer of each. */
     async estimate(strategyId: string, request: Omit<TurnRequest, "purpose">): Promise<ReviewEstimate> {
       requireReview(strategyId);
-      // A draft that is still being typed must not set off the alerts of a rule.
-      const draft = { ...request, purpose: "review", appliesPolicies: false };
+      // A draft that may never be sent. A team's rules hold all the same, and may refuse it.
+      const draft = { ...request, purpose: "review", appliesPolicies: false, isOnlyPlanned: true };
       const { candidates } = (await assistant.planPanel(draft, REVIEWERS)).route;
       const inputTokens = estimateTokens(request.prompt.length);
       const centsFor = (outputTokens: number) =>

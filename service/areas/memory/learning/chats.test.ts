@@ -837,3 +837,13 @@ test("without a key the chat waits, and is read after its next turn", async () =
   await rest();
   expect(await listTexts(user)).toEqual(["I live in Lima"]);
 });
+
+test("a rule against a subject that the reader's own question names stops no reading, and reports none", async () => {
+  const user = await scene.newUser();
+  const yaml =
+    "{kind: policy, id: calm, version: 1.0.0, rules: [{type: banned_topics, params: {topics: [politics]}}]}";
+  expect((await user.post("/v1/dwp/import", { yaml })).status).toBe(200);
+  const { readings } = await chat(user, "We moved to Porto last spring. What grows there?");
+  expect(readings).toHaveLength(1);
+  expect((await user.get("/v1/analytics/privacy-stats")).body.policy_blocks).toBe(0);
+});

@@ -156,6 +156,7 @@ test("what a member asks on their own key in a team's project uses up and holds 
 test("the team's lead and the administrator hear once of its budget, whoever's question crossed the line", async () => {
   const user = await newMember();
   const administrator = await scene.newUser();
+  scene.cloud.db.prepare("UPDATE accounts SET is_admin = 1 WHERE id = ?").run(administrator.id);
   const cap = { scope: "team", scope_id: user.teamId, period: "monthly", cap_usd: 1 } as const;
   scene.cloud.use(createEnvelopes).put({ ...cap, on_breach: "warn" }, administrator.id);
   const spend = () => bookCall(scene.cloud, user.id, { teamId: user.teamId, keySource: "team", costUsd: 1 });

@@ -15,10 +15,9 @@ import type { ActiveRule } from "./activeRules.ts";
 
 const HOUR_MINUTES = 60;
 
-export function createRuleAlerts({ db, now, use }: ServiceContext) {
+export function createRuleAlerts({ now, use }: ServiceContext) {
   const [accounts, audit, notifications] = [use(createAccounts), use(createAudit), use(createNotifications)];
   const [calls, { members }, limits] = [use(createCalls), use(createAccountPeople), use(createRateLimits)];
-  const selectServiceAdmins = db.prepare<[], string>("SELECT id FROM accounts WHERE is_admin = 1").pluck();
 
   /** The administrators, leads and parents of each of the account's teams, the last one that was joined first. */
   const listTeams = (accountId: string) =>
@@ -43,16 +42,22 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
   }
 
   function listRecipients(accountId: string, ownerId: string, { type, value }: Action): string[] {
-    const serviceAdmins = selectServiceAdmins.all();
-    const superiors = type === "escalate" ? listSuperiors(accountId, ownerId) : [];
-    if (type === "escalate") return superiors.length > 0 ? superiors : serviceAdmins;
+    if (type === "escalate") {
+      const superiors = listSuperiors(accountId, ownerId);
+      return superiors.length > 0 ? superiors : accounts.listAdministrators().map(({ id }) => id);
+    }
     const teamAdmins = listTeams(accountId).flatMap(({ admins }) => admins);
     // A policy may come from a stranger, so the address that it names must be one of the account's own people.
-    const named = accounts.find(value)?.id;
-    return [named && [...teamAdmins, ...serviceAdmins].includes(named) ? named : accountId];
+    const named = accounts.find(value);
+    return [named && (accounts.isAdmin(named) || teamAdmins.includes(named.id)) ? named.id : accountId];
   }
 
-  function alert({ accountId, privacyMode }: Turn, { policy, ownerId }: ActiveRule, action: Action): void {
+  function alert(
+    { accountId, privacyMode, isOnlyPlanned }: Turn,
+    { policy, ownerId }: ActiveRule,
+    action: Action,
+  ): void {
+    if (isOnlyPlanned) return;
     if (action.type === "log")
       audit.append({
         accountId,
@@ -103,7 +108,8 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
   }
 
   /** A block is a row of its own, without a model or a cost, so that the reports count it. */
-  function bookBlock({ accountId, teamId, projectId, purpose, privacyMode }: Turn): void {
+  function bookBlock({ accountId, teamId, projectId, purpose, privacyMode, isOnlyPlanned }: Turn): void {
+    if (isOnlyPlanned) return;
     const blocked = { accountId, privacyMode, status: "policy-blocked" } as const;
     const nothing = { vendor: "", modelId: "", inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs: 0 };
     calls.book({ ...blocked, ...nothing, teamId, projectId, purpose, keySource: "own" });

@@ -12,9 +12,9 @@ export interface ScreenedText {
   readonly text: string;
   /**
    * Of a model's earlier "answer", a rule that blocks hides only what it finds. "hidden" stands for what the device has
-   * replaced in the prompt: no model is told it, but a rule may block it.
+   * replaced in the prompt: no model is told it, but a rule may block it. "fixed" is what the service has written itself.
    */
-  readonly as: "input" | "earlier" | "answer" | "further" | "hidden";
+  readonly as: "input" | "earlier" | "answer" | "further" | "hidden" | "fixed";
 }
 
 export type ScreenTask =
@@ -41,6 +41,8 @@ function hideText(screen: TextScreen, { text, as }: ScreenedText): string {
     case "hidden":
       screen.checkInput(text);
       return "";
+    case "fixed":
+      return text;
   }
 }
 

@@ -271,7 +271,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       const { hiddenWords = [], messages = [], textFiles = [], mediaFiles = [] } = turn;
       const texts: (ScreenedText & Pick<TextFile, "isEarlier">)[] = [
         ...hiddenWords.map((text) => ({ text, as: "hidden" as const })),
-        { text: turn.prompt, as: "input" },
+        { text: turn.prompt, as: turn.hasFixedPrompt ? "fixed" : "input" },
         ...messages.map(({ role, content }) => ({
           text: content,
           as: role === "assistant" ? ("answer" as const) : ("earlier" as const),

@@ -186,6 +186,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
         messages: messages.map(({ at, text, task }) => ({ date: dayOf(at), text, task })),
       }),
       prompt: FACT_QUESTION,
+      hasFixedPrompt: true,
       // What the browser has hidden from the vendor must not follow now.
       redaction: "always",
       routing: {
