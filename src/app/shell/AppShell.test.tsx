@@ -10,6 +10,7 @@ import { connectionStore, trustConnection } from "../../lib/api/connection.ts";
 import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { UserModeProvider } from "../../lib/preferences/userMode.tsx";
+import { keepOpenChat } from "../../lib/stores/openChat.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { ThemeProvider } from "../../theme/ThemeProvider.tsx";
 import { AppShell } from "./AppShell.tsx";
@@ -197,6 +198,14 @@ describe("the palette", () => {
     open("/app/chat?thread=t1");
     await search("open insp{Enter}");
     await screen.findByText("No message selected.");
+    await expectAt("/app/chat?thread=t1");
+  });
+
+  it("leads back to the open chat, as the menu does", async () => {
+    keepOpenChat("t1");
+    open("/app/projects");
+    await search("chat");
+    await press(/^Chat ?Navigation/, "option");
     await expectAt("/app/chat?thread=t1");
   });
 

@@ -9,6 +9,7 @@ import { restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { filterAvailableModels } from "../../lib/preferences/modelFilter.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { useChatAddress } from "../../lib/stores/openChat.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { loadOwnKeys } from "../../lib/vault/ownKeys.ts";
@@ -83,7 +84,8 @@ function PaletteSearch({
   const { pathname } = useLocation();
   const { openWithView } = useRightRail();
   const [query, setQuery] = useState("");
-  const goTo = (path: string) => void navigate(path);
+  const chatAddress = useChatAddress();
+  const goTo = (path: string) => void navigate(path === "/app/chat" ? chatAddress : path);
   const entries = buildPaletteEntries({
     ...lists,
     showAdvanced: useUserMode().showAdvanced,
@@ -93,7 +95,7 @@ function PaletteSearch({
     openInspector(view) {
       openWithView(view);
       // The open chat has its conversation in the address, which a navigation would drop.
-      if (pathname !== "/app/chat") void navigate("/app/chat");
+      if (pathname !== "/app/chat") goTo("/app/chat");
     },
     chooseInChat(what, value) {
       if (pathname === "/app/chat") tellChat(`dw:set-${what}`, { [what]: value });

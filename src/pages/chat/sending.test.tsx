@@ -595,6 +595,28 @@ describe("sending", () => {
     await waitFor(() => expect(chat.turns()[0]?.prompt).toMatch(/^What shall I cook\?\n/));
   });
 
+  test("a suggestion that is pressed twice stands once below what was typed", async () => {
+    chat.open();
+    await chat.type("Send me the invoice.");
+    await chat.user.dblClick(await screen.findByRole("button", { name: "Make this email sound friendlier" }));
+    expect(chat.box().value).toBe("Send me the invoice.\n\nMake this email sound friendlier");
+  });
+
+  test("Back leads to the chat before a new one, and Forward to the new one with what was typed", async () => {
+    chat.open();
+    await chat.ask("First [[say: One.]]");
+    await chat.thread();
+    chat.startNewChat();
+    await waitFor(() => expect(screen.queryByText("One.")).toBeNull());
+    await chat.type("About something else");
+    chat.go(-1);
+    await screen.findByText("One.");
+    expect(chat.box().value).toBe("");
+    chat.go(1);
+    await waitFor(() => expect(screen.queryByText("One.")).toBeNull());
+    expect(chat.box().value).toBe("About something else");
+  });
+
   test("neither typing nor a later answer draws an earlier message again", async () => {
     chat.open();
     await chat.ask("First");

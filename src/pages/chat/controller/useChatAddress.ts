@@ -3,7 +3,7 @@
  * one begins with, `q` a draft, `free` the free router, `model` and `strategy` what was chosen on another page.
  */
 import { useEffect } from "react";
-import { useLocation, useSearchParams } from "react-router";
+import { NavigationType, useLocation, useNavigationType, useSearchParams } from "react-router";
 import { asRecord } from "#common/normalise.ts";
 import { isForHistory, storableMessages } from "../../../lib/chat/outbound.ts";
 import { keepOpenChat } from "../../../lib/stores/openChat.ts";
@@ -37,6 +37,7 @@ export function useChatAddress(): void {
   const conversation = useConversation();
   const [params, setParams] = useSearchParams();
   const { state: given } = useLocation();
+  const isStep = useNavigationType() === NavigationType.Pop;
   const writeParams = useParamWriter();
   const [thread, draft, freeRouter] = [params.get("thread"), params.get("q"), params.get("free") === "1"];
   const [model, strategy] = [params.get("model"), params.get("strategy")];
@@ -64,6 +65,14 @@ export function useChatAddress(): void {
   // The id that the page itself writes is that of the open conversation, and so no switch.
   useEffect(() => {
     if (thread && thread !== page.getState().conversation.id) showConversation(page, conversationFor(thread));
+  }, [page, thread]);
+
+  // Back and Forward lead to a new chat too, whose address names none. The page itself only replaces its present entry.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a step is taken once, when the address has changed
+  useEffect(() => {
+    const { phase, messages } = page.getState().conversation.getState();
+    const isBegun = phase === "opening" || messages.length > 0;
+    if (isStep && !thread && !continued && isBegun) startNewChat(page);
   }, [page, thread]);
 
   // The page opens with such a conversation itself when it is loaded at this address.

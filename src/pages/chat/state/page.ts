@@ -108,10 +108,11 @@ export function replaceComposerDraft(page: ChatPage, input: string): void {
     conversation.setState({ waitsFor: null });
 }
 
-/** Text that comes from elsewhere, such as a suggestion or a link, stands below what the user has typed. */
+/** Text that comes from elsewhere, such as a suggestion or a link, stands below what the user has typed, and only once. */
 export function addToComposerDraft(page: ChatPage, text: string): void {
   const typed = page.getState().input.trimEnd();
-  replaceComposerDraft(page, typed && !typed.endsWith(text) ? `${typed}\n\n${text}` : text);
+  const isThere = `\n\n${typed}`.endsWith(`\n\n${text}`);
+  replaceComposerDraft(page, typed && !isThere ? `${typed}\n\n${text}` : typed || text);
 }
 
 export const hasVendorKeys = ({ vendorKeys }: PageState): boolean => Object.keys(vendorKeys).length > 0;

@@ -1,14 +1,18 @@
 /** The chat page on the real service in memory, with what its tests do again and again. */
-import { screen, waitFor } from "@testing-library/react";
+import { act, screen, waitFor } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { useLocation } from "react-router";
+import { type NavigateFunction, useLocation, useNavigate } from "react-router";
 import { expect, vi } from "vitest";
 import type { OrchestrateRequest } from "#common/chat/wire.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { RightRailProvider } from "../../../lib/inspector/RightRailProvider.tsx";
 import Chat from "../Chat.tsx";
 
-const Address = () => <output aria-label="Address">{useLocation().search}</output>;
+let navigate: NavigateFunction;
+function Address() {
+  navigate = useNavigate();
+  return <output aria-label="Address">{useLocation().search}</output>;
+}
 
 /** A streamed reply of the service: each entry is the payload of a plain event, or a name with its payload. */
 export function eventStream(...events: (object | [name: string, payload: object])[]): Response {
@@ -75,6 +79,14 @@ export async function startChat() {
         </RightRailProvider>,
         { at: `/app/chat${search}` },
       ),
+    /** As the browser's Back (-1) and Forward (1) do. */
+    go: (steps: number) => act(() => void navigate(steps)),
+    /** As the menu and the palette do. */
+    startNewChat: () =>
+      act(() => {
+        void navigate("/app/chat");
+        window.dispatchEvent(new CustomEvent("dw:new-chat"));
+      }),
     /** The next requests to a path get these replies in the service's place. */
     script: (path: string, ...replies: (Response | Promise<Response>)[]) => void scripted.set(path, replies),
     /** Sends a text, and waits until the page is ready for the next or asks something. */
