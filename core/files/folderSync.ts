@@ -172,6 +172,8 @@ export function createFolderSync({
 }: FolderSyncOptions) {
   /** By share and peer: what was missing there in the last pass. A file that is being replaced is missing for a moment. */
   const missingBefore = new Map<string, ReadonlySet<string>>();
+  /** By share and peer: what was deleted here in the last pass, and not there yet. */
+  const goneBefore = new Map<string, ReadonlySet<string>>();
   /** By share: the disk and number of the folder that held its files last. */
   const heldIn = new Map<string, string>();
   /** By share and peer: in how many passes on end a file was older there than here. */
@@ -382,7 +384,13 @@ export function createFolderSync({
       let isSettled = true;
       const missing: string[] = [];
       const wanted: [string, Step][] = [];
+      const key = keyOf(share.id, source);
+      const wasGone = goneBefore.get(key);
+      const gone = new Set<string>();
       for (const path of keysOf(here.files, there.files, agreement.files)) {
+        // It was put back here, and only its first deletion has been carried out there.
+        if (wasGone?.has(path) && here.files.has(path) && !there.files.has(path))
+          agreement.files.delete(path);
         const last = agreement.files.get(path);
         const known: Agreed | undefined = last && [
           stateUnlessLeftOut(here, path, last[0]),
@@ -398,12 +406,15 @@ export function createFolderSync({
         const step = isKnown ? planStep(own, other, agreed) : "none";
         if (step === "remove") missing.push(path);
         else if (step === "fetch" || step === "compare") wanted.push([path, step]);
-        else if (step === "wait") isSettled = false;
-        else if (own === undefined && other === undefined) agreement.files.delete(path);
+        else if (step === "wait") {
+          isSettled = false;
+          if (own === undefined) gone.add(path);
+        } else if (own === undefined && other === undefined) agreement.files.delete(path);
         else agreement.files.set(path, [own, other]);
       }
 
-      const key = keyOf(share.id, source);
+      // Of a disk that is not there, nothing was deleted.
+      goneBefore.set(key, here.files.size > 0 ? gone : new Set());
       const before = missingBefore.get(key);
       const mayRemove = here.isWhole && there.isWhole;
       if (mayRemove) {

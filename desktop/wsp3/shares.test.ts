@@ -548,6 +548,33 @@ test("a large file that was only moved stays in its old place until it has come 
   expect(readdirSync(desk.dir)).not.toContain("Trash");
 });
 
+test("photos whose move is undone stay, though the other side has carried out the move and is slow to undo it", async () => {
+  const { desk, laptop, docs, copy, write, read, expectBoth } = await shareDocs({ "a.txt": "a" });
+  const files = { "a.txt": "a", "trip/1.jpg": "0123456789".repeat(500_000) };
+  const settle = () =>
+    expect.poll(() => expectBoth(files).then(() => "both"), { timeout: 20_000 }).toBe("both");
+  write(docs, files);
+  await settle();
+
+  let isSlow = false;
+  const request: typeof laptop.node.request = async (session, operation, body) => {
+    if (isSlow && operation === "share.readChunk") throw new Error("The line is too slow.");
+    return laptop.node.request(session, operation, body);
+  };
+  const [passHere, passThere] = [desk.follow(), laptop.follow(() => ({ ...laptop.node, request }))];
+  renameSync(join(docs, "trip"), join(docs, "old"));
+  await passThere();
+  await passHere();
+  const carryOut = () => passThere().then(() => Object.keys(read(copy)));
+  await expect.poll(carryOut, { timeout: 20_000 }).toEqual(["a.txt", "old/1.jpg"]);
+  renameSync(join(docs, "old"), join(docs, "trip"));
+  isSlow = true;
+  for (const pass of [passHere, passThere, passHere]) await pass();
+  expect(read(docs)).toEqual(files);
+  isSlow = false;
+  await settle();
+});
+
 test("a shared folder that is larger than another computer's disk leaves that one room to work", async () => {
   const { desk, laptop, docs, copy, write, read, sync, expectBoth } = await shareDocs({ "a.txt": "a" });
   const states = async () =>

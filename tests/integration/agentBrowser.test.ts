@@ -43,6 +43,9 @@ const PAGES: Record<string, string> = {
     <p></p><script>document.onchange = document.onclick = ({ type, target }) => {
       if (type + target.tagName !== "clickINPUT") document.querySelector("p").append(" got " + target.value);
     }</script>`,
+  "shop.example/title": `<title>Title</title><a href="/tea">Notes</a><label><input type="radio" value="1">Mrs</label>
+    <label><input type="radio" value="2">Mr</label><button type="button" value="no">No</button>
+    <p></p><script>document.onclick = ({ target }) => document.querySelector("p").append(" got " + target.value);</script>`,
   "shop.example/moves": "<title>Moves</title><script>location.replace('/tea')</script>",
   "shop.example/trick": `<title>Trick</title><button type="button">Order tea</button><script>
     fetch("/signal").then(() => {
@@ -245,6 +248,18 @@ test("tells controls of one name apart, and finds a field without one", async ()
     { ok: true, state: { text: expect.stringContaining("got l got Ada") } },
     { ok: true, state: { text: expect.stringContaining("got l got Ada got 2") } },
   ]);
+});
+
+test("a control with just that name is meant before one whose name only holds it", async () => {
+  const run = await work(
+    ["navigate", { url: "http://shop.example/title" }],
+    ["click", { target: "Mr" }],
+    ["click", { target: "No" }],
+  );
+  await choose("once", { kind: "site" });
+  await choose("once", { kind: "action", label: "Mr" });
+  await choose("once", { kind: "action", label: "No" });
+  expect(await run.results).toMatchObject([{ ok: true }, { ok: true }, { ok: true }]);
 });
 
 test("a yes for one button clicks no other that has taken its place", async () => {

@@ -101,9 +101,12 @@ export function createPageTools(classifyTarget: Classify): PageTools {
 
   const find = (target: string) => {
     const needle = target.toLowerCase();
-    for (const nameOf of [labelOf, fullLabelOf])
-      for (const element of candidates())
-        if (nameOf(element).toLowerCase().includes(needle) && isVisible(element)) return element;
+    // "Mr" is not "Mrs", whichever comes first.
+    const isMeant = [(label: string) => label === needle, (label: string) => label.includes(needle)];
+    for (const fits of isMeant)
+      for (const nameOf of [labelOf, fullLabelOf])
+        for (const element of candidates())
+          if (fits(nameOf(element).toLowerCase()) && isVisible(element)) return element;
     return undefined;
   };
 
