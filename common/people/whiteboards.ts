@@ -87,6 +87,8 @@ function mergeBlock(
 
   /** By the letters where their writer has sent them, and otherwise by the texts alone. */
   function mergeText(name: string, ...texts: [before: string, theirs: string, mine: string]): string {
+    // The base has the letters of the changed texts alone: others' deletions in the rest would be taken back.
+    if (texts[0] === texts[2]) return texts[1];
     const now = readWords(texts[1], theirs[name]);
     let merged = mine[name]
       ? mergeWords(readWords(texts[0], seen[name]), now, readWords(texts[2], mine[name]))

@@ -1,5 +1,5 @@
-import { fireEvent, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { act, fireEvent, screen } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createBlocks } from "#service/areas/people/whiteboards/blocks.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
@@ -60,4 +60,28 @@ test("a viewer can type nowhere on a whiteboard", async () => {
   for (const field of screen.getAllByRole("textbox"))
     expect(field.getAttribute("contenteditable")).toBe("false");
   expect(screen.queryByRole("button", { name: /Delete|Sticky|Post|Ask|Yellow|Invite/ })).toBeNull();
+});
+
+test("whoever was taken off a board while the line was cut learns it, and what they wrote meanwhile stays, to be copied", async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { account, cloud, signInAs } = await startTestService();
+  const { id } = (await account.post("/v1/whiteboards", { title: "Tide" })).body;
+  const path = `/v1/whiteboards/${id}`;
+  const ben = await register(cloud, "ben@example.org");
+  await ben.post("/v1/whiteboards/join", (await account.post(`${path}/invite`)).body);
+  await signInAs(ben);
+  // No socket is served here, as on a line that lets requests through only now and then.
+  renderPage(<Whiteboard />, { at: `/${id}`, path: ":id" });
+  await screen.findByText("2 people");
+  await press("Sticky");
+  const note = screen.getByRole("textbox", { name: "Sticky note" });
+  note.textContent = "Ebb at nine";
+  fireEvent.input(note);
+  fireEvent.blur(note);
+
+  await account.delete(`${path}/participants/${ben.id}`);
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  await screen.findByText("Whiteboard not found");
+  screen.getByText("Ebb at nine");
 });

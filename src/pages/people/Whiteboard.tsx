@@ -52,7 +52,10 @@ function Presence({ board }: { board: LiveBoard }) {
 function OpenWhiteboard({ id }: { id: string }) {
   const [board] = useState(() => createLiveBoard(id));
   const { data, error, loading, reload, setData } = useLoad(async () => {
-    const loaded = await loadWhiteboard(id);
+    const loaded = await loadWhiteboard(id).catch((failure) => {
+      if (failureCode(failure) === "NOT_FOUND") board.endTakingPart();
+      throw failure;
+    });
     board.preload(loaded.blocks);
     return loaded;
   });
@@ -64,7 +67,7 @@ function OpenWhiteboard({ id }: { id: string }) {
   );
   const refusal = useStore(board.store, (state) => state.refusal);
   const saveProblem = useStore(board.store, (state) => state.saveProblem);
-  const isGone = useStore(board.store, (state) => state.isRemoved) || failureCode(error) === "NOT_FOUND";
+  const isGone = useStore(board.store, (state) => state.isRemoved);
   const [isRaw, setRaw] = useState(false);
   const [inviteLink, setInviteLink] = useState("");
   const [renameError, setRenameError] = useState("");
@@ -149,6 +152,7 @@ function OpenWhiteboard({ id }: { id: string }) {
         boardId={id}
         loadedRole={data?.my_role ?? "viewer"}
         onRole={setRole}
+        onGone={reload}
         onInvite={() => createInviteLink(id).then(setInviteLink)}
       />
     </div>

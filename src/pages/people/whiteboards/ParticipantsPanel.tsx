@@ -5,6 +5,7 @@ import type { WhiteboardRole } from "#common/people/whiteboards.ts";
 import { capitalize, pluralize } from "#common/text.ts";
 import { Button, errorText, LoadingState, Popover, SvgIcon, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { failureCode } from "../../../lib/api/errors.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
@@ -21,10 +22,12 @@ export interface ParticipantsPanelProps {
   loadedRole: WhiteboardRole;
   /** Reports the user's own role, which others can change while the page is open. */
   onRole(role: WhiteboardRole): void;
+  /** Hears that the list is closed to the user, who may have been removed while the board's line was cut. */
+  onGone(): void;
   onInvite(): Promise<unknown>;
 }
 
-export function ParticipantsPanel({ boardId, loadedRole, onRole, onInvite }: ParticipantsPanelProps) {
+export function ParticipantsPanel({ boardId, loadedRole, onRole, onGone, onInvite }: ParticipantsPanelProps) {
   const { data: people, error, reload } = useLoad(() => listParticipants(boardId), { key: boardId });
   const ownId = authStore((state) => state.user?.id);
   const [isExpanded, setExpanded] = useState(false);
@@ -42,6 +45,10 @@ export function ParticipantsPanel({ boardId, loadedRole, onRole, onInvite }: Par
   useEffect(() => {
     if (own) onRole(own.role);
   }, [own, onRole]);
+
+  useEffect(() => {
+    if (failureCode(error) === "NOT_FOUND") onGone();
+  }, [error, onGone]);
 
   if (!people)
     return (

@@ -155,6 +155,7 @@ export function createBlockSync(sendFrame: (change: BlockChange) => void) {
   return {
     listBlocks,
     hasUnconfirmed: () => unconfirmed.length > 0,
+    listUnconfirmed: (): readonly BlockChange[] => unconfirmed,
 
     isLive: () => isLive,
     /** The change whose answer comes next, on a live line. */

@@ -112,7 +112,7 @@ test("a deleted block can be put back, with what somebody was still typing in it
   expect(board.store.getState()).toMatchObject({ blocks: [block("note", "Oil lamps")], deleted: [] });
 });
 
-test("what was typed in a change that the service refuses stays as a draft", () => {
+test("what was typed or answered in a change that the service refuses stays as a draft", () => {
   let hear = (_: { data: string }) => {};
   vi.stubGlobal(
     "WebSocket",
@@ -140,11 +140,15 @@ test("what was typed in a change that the service refuses stays as a draft", () 
   // Also after a reload, which leaves nothing of a block but its text.
   const list = { id: "list", type: "bullet", items: ["Oak"] };
   board.add(list);
+  board.update("note", { result: "Beech" });
   leave();
   const next = createLiveBoard("board");
   next.connect();
   receive({ type: "removed" });
-  expect(readDraft(refusedDraft("board"))).toMatchObject({ list: { items: ["Oak"] } });
+  expect(readDraft(refusedDraft("board"))).toMatchObject({
+    list: { items: ["Oak"] },
+    note: { result: "Beech" },
+  });
 });
 
 test("a line that has died without a word is given up, and what went into it is there the next day", () => {
@@ -215,6 +219,25 @@ test.each([
   const next = createLiveBoard("quay");
   next.connect()();
   expect(next.store.getState().blocks).toEqual(left);
+});
+
+test("what was written without a connection outlasts a browser that ends the page without a word", async () => {
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      send() {}
+      close() {}
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const board = createLiveBoard("pier");
+  board.connect();
+  board.add(block("note", "Oil"));
+  board.update("note", { text: "Oil lamps" });
+
+  const next = createLiveBoard("pier");
+  next.connect()();
+  expect(next.store.getState().blocks).toEqual([block("note", "Oil lamps")]);
 });
 
 test("an answer that comes after its board was left is there at the next visit, which may have begun already", async () => {

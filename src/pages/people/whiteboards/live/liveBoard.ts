@@ -12,12 +12,13 @@ import {
   WRITTEN_FIELDS,
 } from "#common/people/whiteboards.ts";
 import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
+import { findOpenTabs, tabId } from "../../../../lib/drafts/tabs.ts";
 import { randomId } from "../../../../lib/randomId.ts";
 import { signedOutByHand } from "../../../../lib/stores/auth.ts";
 import { socketUrl } from "../api.ts";
 import { createBlockSync } from "./blockSync.ts";
 import { type ConnectionState, createWhiteboardSocket } from "./socket.ts";
-import { keepUnsentChanges, takeUnsentChanges } from "./unsentChanges.ts";
+import { keepCopy, keepUnsentChanges, takeCopies, takeUnsentChanges } from "./unsentChanges.ts";
 
 const CURSOR_INTERVAL_MS = 34;
 /** A change that has no answer after one to two of these was sent into a dead line. */
@@ -76,6 +77,21 @@ export function createLiveBoard(boardId: string) {
   /** What an earlier page had sent when it was left, until the board shows whether it has arrived. */
   let doubtful: BlockChange[] = [];
   let hasLeft = false;
+  let hasCopy = false;
+
+  /** On a line that stands, and while the page is seen, a change arrives at once. */
+  function copyUnsent(): void {
+    const hasLine = sync.isLive() && navigator.onLine;
+    const isAtRisk = !hasLeft && !signedOutByHand() && (document.hidden || !hasLine);
+    const kept = isAtRisk
+      ? [
+          ...doubtful.map((change) => ({ change, sentAt: 0 })),
+          ...sync.listUnconfirmed().map((change) => ({ change, ...(hasLine && { sentAt: Date.now() }) })),
+        ]
+      : [];
+    if (kept.length > 0 || hasCopy) keepCopy(boardId, kept);
+    hasCopy = kept.length > 0;
+  }
 
   function showBlocks(): void {
     const blocks = sync.listBlocks();
@@ -95,12 +111,8 @@ export function createLiveBoard(boardId: string) {
       for (const listener of moveListeners) listener(frame);
     } else if (frame.type === "presence_leave") {
       if (cursors.delete(frame.user_id)) showCursors();
-    } else if (frame.type === "removed") {
-      socket?.close();
-      for (const lost of [...doubtful, ...sync.takeUnconfirmed()])
-        if (lost.type === "object_update") keepRefused(lost.data, lost.base);
-      store.setState({ isRemoved: true });
-    } else {
+    } else if (frame.type === "removed") endTakingPart();
+    else {
       if (frame.type === "refused") store.setState({ refusal: frame.message });
       else if (frame.type === "unsaved") store.setState({ saveProblem: frame.message });
       else if (frame.type === "saved") store.setState({ saveProblem: "" });
@@ -108,13 +120,23 @@ export function createLiveBoard(boardId: string) {
       if (frame.type === "snapshot" && refused) store.setState({ refusal: NOT_DELETED });
       if (refused?.type === "object_update") keepRefused(refused.data, refused.base);
       if (sync.isLive()) keepLost();
+      copyUnsent();
       showBlocks();
     }
   }
 
-  /** What was typed stays as a draft, to be copied. Of a list these are the items that were changed. */
+  /** What has not arrived stays as a draft, to be copied. */
+  function endTakingPart(): void {
+    socket?.close();
+    for (const lost of [...doubtful.splice(0), ...sync.takeUnconfirmed()])
+      if (lost.type === "object_update") keepRefused(lost.data, lost.base);
+    copyUnsent();
+    store.setState({ isRemoved: true });
+  }
+
+  /** What was typed, or a model has answered, stays as a draft, to be copied. Of a list these are the changed items. */
   function keepRefused(block: WhiteboardBlock, base: Record<string, unknown> = block): void {
-    const words = WRITTEN_FIELDS.flatMap((name) => {
+    const words = [...WRITTEN_FIELDS, "result"].flatMap((name) => {
       const [written, before] = [block[name], base[name]];
       if (!(name in base) || !written) return [];
       // Only a block that is added or put back brings its id: nobody else has it.
@@ -149,6 +171,7 @@ export function createLiveBoard(boardId: string) {
       return;
     }
     sync.change(next);
+    copyUnsent();
     showBlocks();
   }
 
@@ -171,6 +194,8 @@ export function createLiveBoard(boardId: string) {
   return {
     store,
     hasUnconfirmed: sync.hasUnconfirmed,
+    /** For whoever was removed while the line was cut, and so was not told by it. */
+    endTakingPart,
 
     /** Returns the function that closes the channel. */
     connect(): () => void {
@@ -186,16 +211,18 @@ export function createLiveBoard(boardId: string) {
           cursors.clear();
           showCursors();
           sync.disconnect();
+          copyUnsent();
         },
       });
       socket = opened;
 
-      const restore = () => {
-        const kept = takeUnsentChanges(boardId);
+      const takeBack = (kept: ReturnType<typeof takeUnsentChanges>) => {
         doubtful.push(...kept.doubtful);
         sync.restore(kept.unsent);
+        copyUnsent();
         showBlocks();
       };
+      const restore = () => takeBack(takeUnsentChanges(boardId));
       const putAway = () => {
         // A socket can take minutes to notice that the network is gone.
         if (!navigator.onLine) sync.disconnect();
@@ -205,14 +232,21 @@ export function createLiveBoard(boardId: string) {
         keepUnsentChanges(boardId, doubtful, { sentAt: 0 });
         doubtful = [];
         keepUnsentChanges(boardId, sync.takeUnconfirmed(), sent);
+        copyUnsent();
       };
       const leavePage = () => {
         // Leaving counts as the end of an edit: what is being typed is stored now.
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
         putAway();
       };
-      restore();
       hasLeft = false;
+      takeBack(takeCopies(boardId, (tab) => tab === tabId()));
+      restore();
+      void findOpenTabs().then((isOpen) => {
+        // On a live line, a deletion would no longer spare what others have written since.
+        if (!hasLeft && !sync.isLive())
+          takeBack(takeCopies(boardId, (tab) => tab !== tabId() && !isOpen(tab)));
+      });
       openPages.set(boardId, restore);
       let awaited: BlockChange | undefined;
       const watch = window.setInterval(() => {
@@ -222,10 +256,12 @@ export function createLiveBoard(boardId: string) {
       }, PATIENCE_MS);
       window.addEventListener("pageshow", restore);
       window.addEventListener("pagehide", leavePage);
+      document.addEventListener("visibilitychange", copyUnsent);
       return () => {
         window.clearInterval(watch);
         window.removeEventListener("pageshow", restore);
         window.removeEventListener("pagehide", leavePage);
+        document.removeEventListener("visibilitychange", copyUnsent);
         if (openPages.get(boardId) === restore) openPages.delete(boardId);
         hasLeft = true;
         // Signing out has just cleared this browser of the account.
