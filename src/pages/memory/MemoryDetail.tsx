@@ -40,7 +40,7 @@ function RecordPage({ id }: { id: string }) {
     const confirmed = await confirm({
       title: "Delete this memory record?",
       message:
-        "Its words are erased for good from your account and all its computers, also from earlier revisions and evidence. When and why it was changed stays listed.",
+        "Its words are erased for good from your memory and all your computers, also from earlier revisions and evidence. When and why it was changed stays listed, and the chats that say it stay in your history.",
       confirmLabel: "Delete record",
     });
     if (confirmed && (await run(() => mutations.delete().then(reload)))) announce("The memory is deleted");

@@ -89,6 +89,18 @@ test.each([
   expect(sent()).not.toContain("aunt Rosa");
 });
 
+test("an earlier chat that names a person whom memory is never to hold goes along with no question", async () => {
+  const user = await scene.newUser();
+  const messages = [{ role: "user", content: "Annika and I want a quiet hotel in Lisbon." }];
+  await uploadConversation(user, { id: "lisbon", title: "Lisbon", record: { messages } });
+  const prompt = "Which quiet hotel did I want in Lisbon?";
+  await user.ask({ prompt });
+  expect(sent()).toContain("Annika");
+  await user.put(`${MEMORY}/preferences/annika`, { policy: "never" });
+  await user.ask({ prompt });
+  expect(sent()).not.toContain("Annika");
+});
+
 const OLD = "My dentist is Kim Osei.";
 test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: string[]; lacks: string[] }]>([
   [

@@ -21,7 +21,7 @@ export function LearningSwitch() {
       {data && (
         <SwitchRow
           title="Remember useful things from my chats"
-          note={`Cost this month: ${formatFixedUsd(data.cost_this_month_usd, 2)}. It counts for your budgets, and rests when they are nearly spent.`}
+          note={`Cost this month: ${formatFixedUsd(data.cost_this_month_usd, 2)}. It counts for your budgets, and rests when they are nearly spent. Switched off, Corvane still uses what it has learned.`}
           checked={data.enabled}
           disabled={busy}
           onChange={change}
