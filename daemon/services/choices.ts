@@ -17,7 +17,7 @@ import {
   listModelsOf,
   type ModelRef,
 } from "#node/vendors/catalogue.ts";
-import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
+import { findBlockedMaker, firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
 import type { AccountChoicesCopy } from "./accountChoices.ts";
 import type { VendorConnections } from "./connections.ts";
 import type { Documents } from "./documents.ts";
@@ -125,6 +125,9 @@ export function createChoices(options: {
   /** A vendor with a stored key is out of reach only where the account blocks it, or through "Local only". */
   function explainUnreachable(model: ModelRef) {
     if (isBlocked(model.vendor)) return blockedError([model.vendor]);
+    const { blocked_vendors: blockedMakers } = account.inForce();
+    const maker = findBlockedMaker({ vendor: model.vendor, blockedMakers }, model.modelId);
+    if (maker) return blockedError([maker]);
     return privacy.isLocalOnly() && connections.list().some(({ vendor }) => vendor === model.vendor)
       ? localOnlyError()
       : notConnected(model);
@@ -155,8 +158,12 @@ export function createChoices(options: {
       label: vendor === "azure" ? modelId : describeModel({ vendor, modelId }).displayName,
     }),
 
-    withoutBlocked: (usable: readonly VendorConnection[]) =>
-      usable.filter(({ vendor }) => !isBlocked(vendor)),
+    withoutBlocked(usable: readonly VendorConnection[]): VendorConnection[] {
+      const { blocked_vendors: blockedMakers } = account.inForce();
+      return usable.flatMap((connection) =>
+        isBlocked(connection.vendor) ? [] : { ...connection, blockedMakers },
+      );
+    },
 
     selectOwn: (model: ModelRef | null) => documents.set("selected-model", model),
     setOwnFavorite(model: ModelRef, favorite: boolean) {
@@ -175,7 +182,7 @@ export function createChoices(options: {
     ) {
       const reach = ({ vendor, modelId }: ModelRef): Candidate[] =>
         usable
-          .filter((connection) => connection.vendor === vendor)
+          .filter((connection) => connection.vendor === vendor && !findBlockedMaker(connection, modelId))
           .map((connection) => ({
             connection,
             // A stored choice that its vendor has retired leads to what replaces it.

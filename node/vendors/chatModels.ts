@@ -1,5 +1,5 @@
 /** What the model vendors offer: the application's own list of their chat models, held against the vendors' lists. */
-import { type VendorId, vendorLabel } from "#common/vendors.ts";
+import { isVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
 import { countStrangeWords, readVersion } from "./modelNames.ts";
 import { VENDORS, type Vendor, type VendorConnection } from "./vendors.ts";
@@ -92,20 +92,50 @@ export const standsFor = (modelId: string, listed: string) =>
 
 type Reached = Omit<VendorConnection, "credential">;
 
-/** Whether the vendor still answers to the name, as far as it has said so. */
-export function isOffered({ models, retiredModels = [] }: Reached, modelId: string): boolean {
-  if (retiredModels.includes(modelId)) return false;
+/** How the router's names of models begin, by the vendor to which it passes the questions on. */
+const ROUTED: Partial<Record<VendorId, string>> = {
+  anthropic: "anthropic",
+  cohere: "cohere",
+  deepseek: "deepseek",
+  google: "google",
+  mistral: "mistralai",
+  openai: "openai",
+  perplexity: "perplexity",
+  xai: "x-ai",
+};
+
+/** The blocked vendor that would get a question to this model through the router. */
+export function findBlockedMaker(
+  { vendor, blockedMakers = [] }: Pick<Reached, "vendor" | "blockedMakers">,
+  modelId: string,
+): VendorId | undefined {
+  if (vendor !== "openrouter") return undefined;
+  const maker = modelId.replace(/^~/, "").split("/")[0];
+  // Its own names, such as "openrouter/auto", leave the choice among all makers to it.
+  return blockedMakers
+    .filter(isVendorId)
+    .find((id) => ROUTED[id] && (maker === ROUTED[id] || maker === "openrouter"));
+}
+
+const isRuledOut = (connection: Reached, modelId: string): boolean =>
+  connection.retiredModels?.includes(modelId) === true || findBlockedMaker(connection, modelId) !== undefined;
+
+/** Whether the vendor still answers to the name, as far as it has said so, and may be asked for it. */
+export function isOffered(connection: Reached, modelId: string): boolean {
+  const { models } = connection;
+  if (isRuledOut(connection, modelId)) return false;
   return !models || models.some((listed) => standsFor(modelId, listed.modelId));
 }
 
 const isFinished = (modelId: string) => !/preview|beta|\bexp/i.test(modelId);
 
 /** The newest model of the kind that the vendor has meanwhile. A name without a date goes on to the next correction. */
-function findHeir({ vendor, models = [], retiredModels = [] }: Reached, modelId: string): string | undefined {
+function findHeir(connection: Reached, modelId: string): string | undefined {
+  const { vendor, models = [] } = connection;
   if (LIST_TOO_MUCH.includes(vendor)) return undefined;
   return models
     .map((listed) => listed.modelId)
-    .filter((listed) => countStrangeWords(listed, modelId) === 0 && !retiredModels.includes(listed))
+    .filter((listed) => countStrangeWords(listed, modelId) === 0 && !isRuledOut(connection, listed))
     .sort(
       (one, other) =>
         Number(isFinished(other)) - Number(isFinished(one)) ||
@@ -124,17 +154,18 @@ const listKnown = (connection: Reached): readonly string[] => [
 ];
 
 /** What the vendor lists besides. They can be picked, and answer by themselves where nothing else is left. */
-export function listFurther({ vendor, models = [], retiredModels = [] }: Reached): readonly string[] {
+export function listFurther(connection: Reached): readonly string[] {
+  const { vendor, models = [], retiredModels = [] } = connection;
   const known = OFFERS[vendor].models;
   if (LIST_TOO_MUCH.includes(vendor) && known.some((id) => !retiredModels.includes(id))) return [];
   return models
     .map(({ modelId }) => modelId)
-    .filter((listed) => !known.some((id) => standsFor(id, listed)) && !retiredModels.includes(listed));
+    .filter((listed) => !known.some((id) => standsFor(id, listed)) && !isRuledOut(connection, listed));
 }
 
 /** What may answer by itself, the vendor's default first. Azure lists no models: its user's deployment answers. */
 export function listOffered(connection: Reached): readonly string[] {
-  const { vendor, deployment, retiredModels = [] } = connection;
+  const { vendor, deployment } = connection;
   if (vendor === "azure") return deployment ? [deployment] : [];
   const known = listKnown(connection);
   if (known.length > 0) return known;
@@ -144,8 +175,9 @@ export function listOffered(connection: Reached): readonly string[] {
     (one, other) => countStrangeWords(one, wish) - countStrangeWords(other, wish),
   );
   if (further.length > 0) return further;
-  const untried = OFFERS[vendor].models.filter((modelId) => !retiredModels.includes(modelId));
-  return untried.length > 0 ? untried : OFFERS[vendor].models;
+  const open = OFFERS[vendor].models.filter((modelId) => !findBlockedMaker(connection, modelId));
+  const untried = open.filter((modelId) => !isRuledOut(connection, modelId));
+  return untried.length > 0 ? untried : open;
 }
 
 /** Who answers when only a vendor is chosen. Empty where nobody can. */

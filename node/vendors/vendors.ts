@@ -104,6 +104,8 @@ export interface VendorConnection {
   readonly models?: readonly ListedModel[] | undefined;
   /** Names that the vendor has refused since, whatever its list says. */
   readonly retiredModels?: readonly string[] | undefined;
+  /** The vendors that the user blocks: a router must not pass questions on to them. */
+  readonly blockedMakers?: readonly string[] | undefined;
   readonly endpoint?: string | undefined;
   readonly deployment?: string | undefined;
   readonly apiVersion?: string | undefined;

@@ -57,6 +57,11 @@ test("a computer asks no vendor that the account blocks, or that has cost enough
   const asked = ada.daemon.questions.length;
   await expect(vendorAfter({ blocked_vendors: ["google"] })).rejects.toThrow("OpenAI and Google");
   expect(ada.daemon.questions).toHaveLength(asked);
+
+  // The router would pass the question on to Google.
+  await ada.daemon.connect("openrouter");
+  expect(await vendorAfter({ blocked_vendors: ["google", "openai"] })).toBe("openrouter");
+  expect(ada.daemon.questions.at(-1)?.model).toMatch(/^anthropic/);
 });
 
 test("models chosen on one computer hold on the web and on the other, and this computer's own return", async () => {

@@ -11,7 +11,13 @@ import {
   isFree,
   listModels,
 } from "#node/vendors/catalogue.ts";
-import { firstModelOf, isOffered, listOffered, standsFor } from "#node/vendors/chatModels.ts";
+import {
+  findBlockedMaker,
+  firstModelOf,
+  isOffered,
+  listOffered,
+  standsFor,
+} from "#node/vendors/chatModels.ts";
 import { isForChats } from "#node/vendors/modelNames.ts";
 import type { VendorKey } from "./keys.ts";
 
@@ -93,6 +99,7 @@ export function reach(
   if (!choice || !connection) return undefined;
   const { vendor, source } = connection;
   const wanted = (vendor !== "azure" && choice.modelId) || firstModelOf(connection);
+  if (findBlockedMaker(connection, wanted)) return undefined;
   const mayBeThere =
     isForProgram && vendor !== "ollama" && source !== "shared" && !connection.retiredModels?.includes(wanted);
   const isThere = vendor === "azure" || mayBeThere || isOffered(connection, wanted);

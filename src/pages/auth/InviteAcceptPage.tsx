@@ -87,8 +87,9 @@ export function InviteAcceptPage() {
             <p className="note">
               A team's settings hold for all of your chats, and so can its owner's rules: its administrators
               can be told that one has matched. Where you have no vendor key of your own, or a rule leaves out
-              its vendor, the team's keys answer before the service's. Whoever they belong to can read these
-              questions at the vendor, with the memory that goes along.
+              its vendor, the team's keys answer before the service's. So they do for routines, agents and
+              programs, unless you let the service keep your key for these. Whoever they belong to can read
+              these questions at the vendor, with the memory that goes along.
             </p>
           )}
           <div className="entry__form">

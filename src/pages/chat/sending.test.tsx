@@ -116,6 +116,18 @@ describe("sending", () => {
     expect(recognition.abort).toHaveBeenCalledTimes(2);
   });
 
+  test("the web search can be switched among the advanced options too, without the advanced features", async () => {
+    localStorage.setItem("corvane.composer_view", "full");
+    chat.open();
+    await screen.findByRole("button", { name: "Basic options" });
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await press(/^Model:/);
+    await press("More options");
+    await screen.findByRole("button", { name: "Web search" });
+  });
+
   test("an open chat follows what another device sets, and keeps what was set in it", async () => {
     chat.open();
     await waitFor(() =>

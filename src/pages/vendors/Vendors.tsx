@@ -252,7 +252,8 @@ export default function Vendors() {
         <Notice className="provider-note" title={KEPT_KEY_TITLE}>
           <p className="note">
             Your keys are used while you work here. What runs while you are away needs one that the service
-            keeps.
+            keeps. Without it, that fails, or asks with a key of your team or of the service, whose owner can
+            read it at the vendor. Switch on below which of yours may serve.
           </p>
           <KeptKeyNote />
         </Notice>

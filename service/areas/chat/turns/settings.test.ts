@@ -752,6 +752,20 @@ const ROWS: Record<string, Row> = {
     },
     refused: "free_model_not_private",
   },
+  "a blocked vendor, whose models the router has too": {
+    set: prefer({ blocked_vendors: ["google"] }),
+    turn: { endpoints: keysFor("openrouter") },
+    question: { model: "anthropic/claude-sonnet-5.5" },
+  },
+  "a model of a blocked vendor at the router, with a pin": {
+    set: prefer({ blocked_vendors: ["google"] }),
+    turn: {
+      endpoints: keysFor("openrouter"),
+      ...options({ model_pin: "openrouter:google/gemini-3.5-flash", standing_pin: true }),
+    },
+    question: { model: "anthropic/claude-sonnet-5.5" },
+    reply: { fallback: { from: "google", to: "openrouter", reason: "vendor_blocked" } },
+  },
 };
 
 test.each(Object.entries(ROWS))("%s", async (_name, row) => {

@@ -26,7 +26,7 @@ import {
   listModelsOf,
   type ModelRef,
 } from "#node/vendors/catalogue.ts";
-import { vendorOf } from "#node/vendors/chatModels.ts";
+import { findBlockedMaker, vendorOf } from "#node/vendors/chatModels.ts";
 import { countTokens, readableTokens } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
@@ -182,6 +182,15 @@ function preferFitting(turn: Turn, ranked: readonly RankedCandidate[], character
 
 const isBlocked = ({ routing }: Turn, vendor: string) => routing?.blockedVendors?.includes(vendor) === true;
 
+/** Who is blocked, and would get the question through the router that has the chosen model. */
+function findBehindRouter(
+  { vendor, modelId = "" }: ModelChoice,
+  keys: RoutingFacts["keys"],
+): VendorId | undefined {
+  const router = keys.find((key) => key.vendor === vendor);
+  return router && findBlockedMaker(router, modelId);
+}
+
 const explainNoVendor = (turn: Turn, vendor: VendorId) =>
   isBlocked(turn, vendor) ? vendorBlocked(vendorOf(vendor).label) : noKey(vendorOf(vendor).label);
 
@@ -207,6 +216,8 @@ function resolvePin(
   { keys }: RoutingFacts,
 ): { pinned?: RankedCandidate; missing?: VendorId; unknown?: string } {
   const choice = parsePin(pin, keys);
+  const blocked = choice && findBehindRouter(choice, keys);
+  if (blocked) return { missing: blocked };
   const candidate = reach(choice, keys);
   if (candidate) {
     const isReplaced = choice?.modelId !== undefined && choice.modelId !== candidate.modelId;
@@ -350,7 +361,8 @@ export function createRoute({ use }: ServiceContext) {
   function gatherFacts(turn: Turn, { task_class, recommended_graph }: PromptClassification): RoutingFacts {
     const resolved = keys.resolve(turn);
     if (resolved.length === 0 && keys.awaitsConfirmation(turn.accountId)) throw addressNotConfirmed();
-    const open = resolved.filter(({ vendor }) => !isBlocked(turn, vendor));
+    const { blocked_vendors: blockedMakers } = turn.preferences;
+    const open = resolved.flatMap((key) => (isBlocked(turn, key.vendor) ? [] : { ...key, blockedMakers }));
     if (resolved.length > 0 && open.length === 0) throw vendorBlocked();
     return {
       keys: open,
@@ -561,6 +573,8 @@ export function createRoute({ use }: ServiceContext) {
       throw choice.vendor === "ollama" && !isBlocked(turn, "ollama")
         ? explainNoLocalModel(choice.modelId)
         : explainNoVendor(turn, choice.vendor);
+    const blocked = choice && findBehindRouter(choice, facts.keys);
+    if (blocked) throw explainNoVendor(turn, blocked);
     const candidate = turn.wantsVectors
       ? reachVectors(choice, facts.keys)
       : choice

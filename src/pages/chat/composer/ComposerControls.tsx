@@ -105,7 +105,11 @@ export function ComposerControls(props: ComposerControlsProps) {
     viewButton.current?.focus();
   };
   const modelPicker = (
-    <ComposerModelPicker focused={focused} optionsOpen={optionsOpen} onOptionsClose={onOptionsClose} />
+    <ComposerModelPicker
+      holdsOptions={focused || !isExpert}
+      optionsOpen={optionsOpen}
+      onOptionsClose={onOptionsClose}
+    />
   );
 
   return (

@@ -19,12 +19,12 @@ import "./modelPicker.css";
 const ModelMenu = lazyPart(() => import("./ModelMenu.tsx"));
 
 export function ComposerModelPicker({
-  focused,
+  holdsOptions,
   optionsOpen,
   onOptionsClose,
 }: {
-  /** The simple layout, whose menu also holds the conversation's further options. */
-  focused: boolean;
+  /** The menu also has the conversation's further options, wherever the composer shows no controls for them. */
+  holdsOptions: boolean;
   /** Opens the menu with those options unfolded. */
   optionsOpen: boolean;
   onOptionsClose(): void;
@@ -53,7 +53,7 @@ export function ComposerModelPicker({
   const named = chosen ?? catalog.find((model) => pinOf(model) === value);
   // No list names a model that its vendor has retired.
   const retired = value && modelOfPin(value);
-  const label = named ? modelName(named) : (retired ?? defaultLabel ?? (focused ? "Automatic" : "Auto"));
+  const label = named ? modelName(named) : (retired ?? defaultLabel ?? (holdsOptions ? "Automatic" : "Auto"));
   const isWaiting = loading && available.length === 0;
 
   const close = () => {
@@ -85,7 +85,7 @@ export function ComposerModelPicker({
       >
         <ModelMenu
           {...{ preferences, keyed, available, secondary, chosen, defaultLabel }}
-          moreOptions={focused ? { defaultExpanded: optionsOpen } : null}
+          moreOptions={holdsOptions ? { defaultExpanded: optionsOpen } : null}
           onClose={close}
         />
       </Suspense>

@@ -11,7 +11,7 @@ export default function OptionsSheet({ onClose }: { onClose(): void }) {
     <BottomSheet open title="Model and mode" onClose={onClose}>
       <div className="stack">
         <p className="row">
-          <ComposerModelPicker focused={false} optionsOpen={false} onOptionsClose={() => {}} />
+          <ComposerModelPicker holdsOptions={false} optionsOpen={false} onOptionsClose={() => {}} />
         </p>
         <div role="radiogroup" aria-label="Mode" className="mode-sheet">
           {modes.map(({ id, text, tooltip }) => (
