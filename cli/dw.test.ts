@@ -793,6 +793,11 @@ test("the tool reads a backup folder, with its key alone", async () => {
   expect(dw(["import", backup, "--key", key], { home }).stdout).toContain("Imported 1 of 1");
   const report = dw(["import", backup, `--key=${key}`, "--json"], { home }).stdout;
   expect(JSON.parse(report)).toEqual({ written: 1, unreadable: 0 });
+  // On the command line other users of the computer would see the key. In a terminal the tool asks for it.
+  const env = { ...programs.env, DRIFTWELL_IPC_TOKEN_FILE: join(home, "ipc-token") };
+  const command = `"${join(programs.folder, "dw")}" import "${backup}"`;
+  const asked = spawnSync("script", ["-qec", command, "/dev/null"], { env, input: `${key}\n` });
+  expect([asked.status, String(asked.stdout)]).toEqual([0, expect.stringContaining("Imported 1 of 1")]);
 });
 
 test("a backup folder of last year takes nothing from what a later one has brought", async () => {
@@ -977,18 +982,23 @@ test("a routine is written to start from, never over another, and handed to the 
 test("a routine that is imported beside a signed-in daemon joins the account", async () => {
   const { daemon, browser } = await startSignedIn();
   const path = file("brief.yml", 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me');
-  const env = {
-    ...programs.env,
-    DRIFTWELL_IPC_ENDPOINT: daemon.endpoint,
-    DRIFTWELL_IPC_TOKEN_FILE: daemon.tokenPath,
-  };
-  const { stdout } = await promisify(execFile)(join(programs.folder, "dw"), ["routine", "import", path], {
-    env,
-  });
-  expect(stdout).toContain("Brief is imported into your account");
+  // A shell may have another temporary folder than the desktop, in which it would look for the daemon in vain.
+  const env = { ...programs.env, DRIFTWELL_IPC_TOKEN_FILE: daemon.tokenPath, TMPDIR: daemon.folder };
+  const importIt = (more = {}) =>
+    promisify(execFile)(join(programs.folder, "dw"), ["routine", "import", path], {
+      env: { ...env, ...more },
+    });
+  expect((await importIt()).stdout).toContain("Brief is imported into your account");
   expect((await browser.get("/v1/routines")).body.routines).toMatchObject([
     { runner: { name: expect.any(String) } },
   ]);
+
+  // A version beside the account's would run too, and take the place of all later ones.
+  const whileStopped = importIt({ DRIFTWELL_IPC_ENDPOINT: join(daemon.folder, "none") });
+  await expect(whileStopped).rejects.toThrow("Your account has the routine");
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  await expect(importIt()).rejects.toThrow("Your account has the routine");
+  expect((await daemon.client.request("LIST_ROUTINES")).routines).toHaveLength(1);
 });
 
 test("a published document is signed and waits for review, and needs an account", async () => {

@@ -33,6 +33,7 @@
 import { randomBytes } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { createConnection } from "node:net";
+import { endpointFileOf } from "#node/daemonAddress.ts";
 import { dataFolderOf, lockFolder, openOrReplaceDatabase } from "#node/database.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import { createEveryGroup } from "./commandGroup.ts";
@@ -82,6 +83,7 @@ export async function startDaemon(daemon: DaemonOptions) {
       log,
     });
     await writeOwnerFile(tokenFile, token);
+    await writeOwnerFile(endpointFileOf(tokenFile), endpoint);
     await new Promise<void>((resolve, reject) => {
       ipc.server.once("error", reject);
       ipc.server.listen(endpoint, resolve);

@@ -1,7 +1,7 @@
 /** Where the daemon listens, and where the token lies that opens it. */
-import { lstatSync } from "node:fs";
+import { lstatSync, readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 
 /**
  * The daemon's socket, for daemon, client and tool alike. All users of a computer share the temporary folder: where
@@ -21,3 +21,15 @@ export function resolveEndpoint({
 
 export const DEFAULT_TOKEN_FILE =
   process.env.DRIFTWELL_IPC_TOKEN_FILE || join(homedir(), ".driftwell", "ipc-token");
+
+/** Where the daemon writes down on which socket it listens. */
+export const endpointFileOf = (tokenFile: string): string => join(dirname(tokenFile), "ipc-endpoint");
+
+/** For a shell or a scheduled script, whose temporary folder may be another one than the desktop's. */
+export function findEndpoint(): string {
+  try {
+    return process.env.DRIFTWELL_IPC_ENDPOINT || readFileSync(endpointFileOf(DEFAULT_TOKEN_FILE), "utf8");
+  } catch {
+    return resolveEndpoint();
+  }
+}

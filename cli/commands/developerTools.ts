@@ -7,12 +7,18 @@ import type { Command } from "../command.ts";
 /** What the developer tools are to start: this very file. */
 const ownPath = () => realpathSync(process.argv[1] ?? "");
 
+/** Each start of the application pauses capture, and a hook may print nothing about it. */
+const noteCapture = (tools: ReturnType<typeof developerTools>): string =>
+  tools.some((tool) => statusOf(tool, ownPath()).method === "Capture hook")
+    ? " New chats are kept only while capture is active: “Capture paused”, at the bottom of Corvane's window, resumes it."
+    : "";
+
 async function install(name: string | undefined, hook: boolean): Promise<string> {
   const offered = developerTools().filter((tool) => (tool.hook ?? false) === hook);
   const tool = offered.find((known) => (known.name ?? known.id) === name);
   if (!tool) throw new Error(`Choose one of: ${offered.map((known) => known.name ?? known.id).join(", ")}.`);
   await configure(tool, ownPath());
-  return `${tool.file} is set up. Restart the tool to use it.`;
+  return `${tool.file} is set up. Restart the tool to use it.${noteCapture([tool])}`;
 }
 
 /** One tool's broken settings must not keep the others from being set up. */
@@ -26,7 +32,7 @@ async function installAll(print: (text: string) => void): Promise<void> {
       (failure) => void failures.push(`${tool.id}: ${messageOf(failure)}`),
     );
   if (failures.length > 0) throw new Error(failures.join("\n"));
-  print("Restart these tools to use your history in them.");
+  print(`Restart these tools to use your history in them.${noteCapture(found)}`);
 }
 
 export const hooksCommand: Command = {

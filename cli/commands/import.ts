@@ -1,7 +1,10 @@
 /** `dw import <path>`: takes another assistant's export, or a backup folder, into the local history. */
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { createInterface } from "node:readline";
+import { Writable } from "node:stream";
 import { pluralize } from "#common/text.ts";
 import { IMPORT_VENDORS } from "#common/vocabulary.ts";
 import { isDiskFull, messageOf } from "#node/errors.ts";
@@ -23,12 +26,25 @@ function findSource(word: string): { path: string; vendor?: "claude-code" } {
   return { path, vendor: word };
 }
 
+/** A key on the command line stands in the shell's history, and in the list of processes that other users see. */
+async function askForKey(): Promise<string> {
+  process.stderr.write("Backup key (not shown): ");
+  const unseen = new Writable({ write: (_piece, _encoding, done) => done() });
+  const terminal = createInterface({ input: process.stdin, output: unseen, terminal: true });
+  // Ctrl+C and Ctrl+D close it.
+  const [key = ""] = await Promise.race([once(terminal, "line"), once(terminal, "close")]);
+  terminal.close();
+  process.stderr.write("\n");
+  return key;
+}
+
 async function importBackup(
   folder: string,
   files: readonly string[],
-  { key, json }: Invocation["options"],
+  { key: given, json }: Invocation["options"],
 ): Promise<string> {
-  if (typeof key !== "string")
+  const key = given ?? (process.stdin.isTTY && (await askForKey()));
+  if (typeof key !== "string" || key === "")
     throw new Error(
       "That is a Corvane backup. Add --key with your backup key, which stands under the folder in the web app's settings.",
     );

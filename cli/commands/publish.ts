@@ -1,5 +1,6 @@
 /** `dw publish <file>`: signs a document and submits it to the marketplace of the account's service. */
 import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
+import { findEndpoint } from "#node/daemonAddress.ts";
 import { isCodedError } from "#node/errors.ts";
 import { type Command, readNamed } from "../command.ts";
 
@@ -9,7 +10,7 @@ export const publishCommand: Command = {
   async run({ words: [path], options, print }) {
     if (!path) throw new Error("Name the file to publish.");
     const yaml = await readNamed(path);
-    const client = createDriftwellIpcClient({ timeoutMs: 60_000 });
+    const client = createDriftwellIpcClient({ endpoint: findEndpoint(), timeoutMs: 60_000 });
     const { slug, signed } = await client.request("PUBLISH_ARTIFACT", { yaml }).catch((failure) => {
       if (!isCodedError(failure) || failure.code !== "RUNTIME_UNAVAILABLE") throw failure;
       throw new Error(

@@ -3,19 +3,27 @@ import { writeFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { asRecord } from "#common/normalise.ts";
 import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
+import { listAccountCopy, refuseSecondVersion } from "#daemon/routines/accountRoutines.ts";
+import { createDocuments } from "#daemon/services/documents.ts";
+import { findEndpoint } from "#node/daemonAddress.ts";
 import { isCodedError } from "#node/errors.ts";
-import { newRoutine } from "#node/routines/document.ts";
+import { newRoutine, parseRoutine } from "#node/routines/document.ts";
 import { createRoutineStore } from "#node/routines/store.ts";
 import { type Command, readNamed, withDatabase } from "../command.ts";
 
 /** Only the daemon knows the account. While it is not running, the routine stays on this computer. */
 async function importRoutine(yaml: string): Promise<Record<string, unknown>> {
   try {
-    const client = createDriftwellIpcClient({ timeoutMs: 30_000 });
+    const client = createDriftwellIpcClient({ endpoint: findEndpoint(), timeoutMs: 30_000 });
     return asRecord((await client.request("IMPORT_ROUTINE", { yaml })).routine);
   } catch (failure) {
     if (!isCodedError(failure) || failure.code !== "RUNTIME_UNAVAILABLE") throw failure;
-    return withDatabase((db) => ({ ...createRoutineStore({ db, now: Date.now }).add(yaml) }));
+    return withDatabase((db) => {
+      const store = createRoutineStore({ db, now: Date.now });
+      if (!store.findVersionOf(parseRoutine(yaml)))
+        refuseSecondVersion(yaml, listAccountCopy(createDocuments(db)));
+      return { ...store.add(yaml) };
+    });
   }
 }
 

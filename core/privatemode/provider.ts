@@ -12,7 +12,7 @@ import type { findSuccessor } from "#node/vendors/catalogue.ts";
 import { explainNoneLeft, isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { createPatience } from "#node/vendors/patience.ts";
-import { isTooLong, parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
+import { asksForLess, parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
 import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -85,7 +85,7 @@ async function fitToRefusal(
   failure: unknown,
   { earlier, prompt }: { earlier: readonly Message[]; prompt: string },
 ): Promise<readonly Message[] | undefined> {
-  if (!isCodedError(failure) || !isTooLong(failure.message)) return undefined;
+  if (!isCodedError(failure) || !asksForLess(failure.message)) return undefined;
   const { dropRefused } = await import("#node/vendors/readableMessages.ts");
   const refusal = failure.message;
   return dropRefused([...earlier, { role: "user", content: prompt }], { refusal })?.slice(0, -1);

@@ -10,7 +10,7 @@ import { type Answer, createRoutineRunner } from "#node/routines/runner.ts";
 import { createRoutineStore, type Routine, type RoutineRun } from "#node/routines/store.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
-import { createAccountRoutines } from "../routines/accountRoutines.ts";
+import { createAccountRoutines, refuseSecondVersion } from "../routines/accountRoutines.ts";
 import { createAccountRunner } from "../routines/accountRunner.ts";
 
 const LISTED = 100;
@@ -101,8 +101,10 @@ export const routines = ((services) => {
       async IMPORT_ROUTINE(args) {
         const yaml = requiredText(args, "yaml", 200_000);
         // A new version of a routine of this computer stays here: beside its old version both would run.
-        const staysHere = own.findVersionOf(parseRoutine(yaml)) || !(await reachesAccount());
-        return { routine: staysHere ? shown(own.add(yaml)) : await account.add(yaml) };
+        const isKnownHere = own.findVersionOf(parseRoutine(yaml)) !== undefined;
+        if (!isKnownHere && (await reachesAccount())) return { routine: await account.add(yaml) };
+        if (!isKnownHere) refuseSecondVersion(yaml, account.list());
+        return { routine: shown(own.add(yaml)) };
       },
       async EXPORT_ROUTINE(args) {
         const id = idIn(args);

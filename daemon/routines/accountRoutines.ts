@@ -5,9 +5,11 @@ import { isDeepStrictEqual } from "node:util";
 import type { Routine, RoutineSource } from "#common/api/work/routines.ts";
 import { createInOrder } from "#common/inOrder.ts";
 import { asRecord, capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
+import { refuseCommand } from "#node/commands.ts";
 import { localTimeZone, parseRoutine } from "#node/routines/document.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { Ask } from "../services/accountApi.ts";
+import type { Documents } from "../services/documents.ts";
 import type { Services } from "../services.ts";
 import { createAccountRunStore } from "./accountRunStore.ts";
 
@@ -51,6 +53,22 @@ function readRoutine(value: unknown, ownRunnerId: string) {
   } as const;
 }
 
+/** The account's routines as they were last heard of, also while the daemon is stopped. */
+export const listAccountCopy = (documents: Documents) => documents.get<readonly AccountRoutine[]>(COPY, []);
+
+/**
+ * For an import that can't reach the account. On this computer alone, a new version of one of the account's routines would run
+ * beside the old one, and would take the place of all later imports.
+ */
+export function refuseSecondVersion(yaml: string, routines: readonly AccountRoutine[]): void {
+  const { dwpId, name } = parseRoutine(yaml);
+  if (routines.some((routine) => routine.dwpId === dwpId))
+    throw refuseCommand(
+      "VERSION_EXISTS",
+      `Your account has the routine “${name}”, and both would run. Import it while Corvane Desktop runs, is signed in and has "Local only" off, or give it another id.`,
+    );
+}
+
 export function createAccountRoutines({
   db,
   documents,
@@ -64,7 +82,7 @@ export function createAccountRoutines({
   const runnerId = sha256Hex(runnerKey);
   const answers = createInOrder();
 
-  const stored = () => documents.get<readonly AccountRoutine[]>(COPY, []);
+  const stored = () => listAccountCopy(documents);
   const list = () => (session.isSignedOut() ? [] : stored());
 
   function write(routines: readonly AccountRoutine[]): void {

@@ -298,7 +298,7 @@ test("with local only, projects stay here and neither the service nor another de
   await expect(call("sync.requestPairing")).rejects.toThrow(isLocalOnly);
   await page.reload();
   await openSettings("Privacy");
-  await expect(page.getByText("Nothing leaves this computer.")).toBeVisible();
+  await expect(page.getByText("This window lets nothing leave the computer.")).toBeVisible();
   await page.evaluate(`fetch("http://127.0.0.1:${line.port}/api/v1/projects").catch(() => {})`);
   expect(line.takeSent()).toBe("");
 

@@ -7,6 +7,8 @@ import { type PdfBounds, readPdfText } from "./pdfText.ts";
 import { makePdf } from "./testing/makePdf.ts";
 
 const { resolve } = createRequire(import.meta.url);
+const openDocument = () =>
+  new PdfDocument().font(resolve("@fontsource/unifontex/files/unifontex-latin-400-normal.woff"));
 
 test("reads the text page by page", async () => {
   const bytes = await makePdf(["The fair is on 14 June.\nBring a cake.", "Café opens at nine."]);
@@ -18,7 +20,7 @@ test("reads the text page by page", async () => {
 });
 
 test("reads Arabic and Hebrew in their order, although browsers draw them in pieces from the left", async () => {
-  const pdf = new PdfDocument().font(resolve("@fontsource/unifontex/files/unifontex-latin-400-normal.woff"));
+  const pdf = openDocument();
   const draw = (y: number, pieces: readonly string[]) => {
     let x = 72;
     for (const piece of pieces) {
@@ -29,11 +31,33 @@ test("reads Arabic and Hebrew in their order, although browsers draw them in pie
   draw(100, ["שקל", " ", "3000", " ", "והפיקדון", " ", "1500", " ", "השכירות"]);
   draw(130, [..."ﻢﻫرد", " ", "1500", " ", ..."ﺮﻌﺴﻟا"]);
   draw(160, ["Tenant: ", "כהן", " ", "דוד", ", room 5"]);
+  draw(190, ["(", "עץ", ")", " ", "שולחן"]);
   pdf.end();
   expect((await readPdfText(await buffer(pdf))).text.split("\n")).toEqual([
     "השכירות 1500 והפיקדון 3000 שקל",
     "السعر 1500 درهم",
     "Tenant: דוד כהן, room 5",
+    "שולחן (עץ)",
+  ]);
+});
+
+test("the cells of a table keep their order whatever is written in them, also where it is read from the right", async () => {
+  const pdf = openDocument();
+  const draw = (y: number, [first, step]: readonly [number, number], cells: readonly string[]) =>
+    cells.forEach((cell, at) => void pdf.text(cell, first + at * step, y, { lineBreak: false }));
+  draw(100, [72, 90], ["Customer", "Count", "Price", "State"]);
+  draw(130, [72, 90], ["דוד", "3", "450", "שולם"]);
+  pdf.addPage();
+  draw(100, [400, -90], ["תאריך", "חובה", "יתרה"]);
+  draw(130, [400, -90], ["12.03.2024", "1,200", "80"]);
+  draw(160, [400, -90], ["שולחן", "AB", "3", "450", "USD"]);
+  pdf.end();
+  expect((await readPdfText(await buffer(pdf))).text.split(/\n+/)).toEqual([
+    "Customer Count Price State",
+    "דוד 3 450 שולם",
+    "תאריך חובה יתרה",
+    "12.03.2024 1,200 80",
+    "שולחן AB 3 450 USD",
   ]);
 });
 

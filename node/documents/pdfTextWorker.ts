@@ -34,43 +34,87 @@ const RIGHT_TO_LEFT = /[\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc]/;
 const isRight = ({ str }) => RIGHT_TO_LEFT.test(str);
 const isLeft = (item) => !isRight(item) && /\\p{L}/u.test(item.str);
 
+const MIRRORED = { "(": ")", ")": "(", "[": "]", "]": "[" };
+
+/** A bracket that is drawn as "(" closes what stands on its left. */
+const mirror = (piece) =>
+  /[\\p{L}\\p{M}\\p{N}]/u.test(piece.str)
+    ? piece
+    : { str: [...piece.str].reverse().map((sign) => MIRRORED[sign] ?? sign).join("") };
+
+const turn = (pieces) => pieces.reverse().map(mirror);
+
 /** Turns each row of pieces round that begins and ends with one of a kind and holds none of the other. */
 function turnRuns(pieces, isOne, isOther) {
   for (let start = 0; start < pieces.length; start++) {
     if (!isOne(pieces[start])) continue;
     let end = start;
     for (let at = start; at < pieces.length && !isOther(pieces[at]); at++) if (isOne(pieces[at])) end = at;
-    const last = end;
-    for (; start < end; start++, end--) [pieces[start], pieces[end]] = [pieces[end], pieces[start]];
-    start = last;
+    turn(pieces.slice(start, end + 1)).forEach((piece, at) => (pieces[start + at] = piece));
+    start = end;
   }
   return pieces;
 }
 
-/**
- * Browsers draw a line of Arabic or Hebrew from the left, in many pieces. The library turns each one round by itself, but
- * not their order, so numbers would stand beside other words than on the page.
- */
-function joinLine(items, isPageRight) {
-  if (!items.some(isRight)) return items.map(({ str }) => str).join("");
-  const placeOf = ({ transform: [a, b, , , x, y] }) => (a * x + b * y) / Math.hypot(a, b);
-  const pieces = [];
-  let end = Infinity;
-  for (const item of items.filter(({ str }) => str).sort((one, other) => placeOf(one) - placeOf(other))) {
-    // Nothing else parts the cells of a table.
-    if (placeOf(item) - end > item.height / 5) pieces.push({ str: " " });
-    pieces.push(item);
-    end = placeOf(item) + item.width;
-  }
+/** As it is read, from pieces in their order from the left. */
+function joinCell(pieces, isPageRight) {
   const words = pieces.filter((piece) => isRight(piece) || isLeft(piece));
+  if (!words.some(isRight)) return pieces.map(({ str }) => str).join("");
   const [first, last] = [isRight(words[0]), isRight(words.at(-1))];
   const ordered = (first === last ? first : isPageRight)
-    ? turnRuns(pieces.reverse(), isLeft, isRight)
+    ? turnRuns(turn(pieces), isLeft, isRight)
     : turnRuns(pieces, isRight, isLeft);
-  return ordered.map(({ str }) => str).join("").replace(/ {2,}/g, " ");
+  return ordered.map(({ str }) => str).join("");
+}
+
+const placeOf = ({ transform: [a, b, , , x, y] }) => (a * x + b * y) / Math.hypot(a, b);
+
+/**
+ * Browsers draw a line of Arabic or Hebrew from the left, in many pieces. The library turns each one round by itself, but
+ * not their order, so numbers would stand beside other words than on the page. What is far apart is no sentence but the
+ * cells of a table, and a figure must not change places with its neighbour.
+ */
+function joinDrawn(items, isPageRight) {
+  if (!items.some(isRight)) return items.map(({ str }) => str).join("");
+  // Of a page that is read from the right, the tables are too, and come cell by cell. Its narrow columns have wide gaps.
+  const cellGap = isPageRight ? 3 : 1;
+  const cells = [];
+  let end = -Infinity;
+  let isParted = false;
+  for (const item of items.sort((one, other) => placeOf(one) - placeOf(other))) {
+    if (item.str.trim() === "") {
+      isParted = true;
+      continue;
+    }
+    const gap = placeOf(item) - end;
+    if (cells.length === 0 || gap > cellGap * item.height) cells.push([]);
+    else if (isParted || gap > item.height / 5) cells.at(-1).push({ str: " " });
+    cells.at(-1).push(item);
+    end = placeOf(item) + item.width;
+    isParted = false;
+  }
+  const texts = cells.map((pieces) => joinCell(pieces, isPageRight));
+  return (isPageRight ? texts.reverse() : texts).join(" ").replace(/ {2,}/g, " ");
+}
+
+/** The cells of a table that is read from the right are drawn from there, one by one, with nothing between them. */
+function joinLine(items, isPageRight) {
+  const drawn = [[]];
+  let start;
+  for (const item of items.filter(({ str }) => str)) {
+    const place = placeOf(item);
+    if (place + item.width < start - item.height / 5) {
+      drawn.push([]);
+      start = place;
+    }
+    drawn.at(-1).push(item);
+    start = Math.min(start ?? place, place);
+  }
+  return drawn.map((one) => joinDrawn(one, isPageRight)).join(" ");
 }
 
 function joinItems(items) {
+  if (!items.some(isRight)) return items.map(({ str, hasEOL }) => str + (hasEOL ? "\\n" : "")).join("");
   const countLetters = (isOne) => items.reduce((sum, item) => sum + (isOne(item) ? item.str.length : 0), 0);
   const isPageRight = countLetters(isRight) > countLetters(isLeft);
   const lines = [[]];

@@ -12,7 +12,7 @@ import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { ANSWER_TIMEOUT_MS, createPatience, type Patience } from "./patience.ts";
 import { dropRefused } from "./readableMessages.ts";
-import { isTooLong } from "./refusals.ts";
+import { asksForLess, isTooLong } from "./refusals.ts";
 import { createReplyReader, isWebPage, readRefusal } from "./replies.ts";
 import { findUsualPause, sendQuestion } from "./send.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
@@ -114,7 +114,7 @@ function withoutRefusedSettings(call: VendorCall, failure: unknown): VendorCall 
 
 /** The call without its oldest messages, which would end a long conversation for good. */
 function withoutOldest(call: VendorCall, failure: unknown): VendorCall | undefined {
-  if (!isCodedError(failure) || failure.code !== "PROVIDER_REFUSED" || !isTooLong(failure.message))
+  if (!isCodedError(failure) || failure.code !== "PROVIDER_REFUSED" || !asksForLess(failure.message))
     return undefined;
   const messages = dropRefused(call.messages, { system: call.system, refusal: failure.message });
   return messages && { ...call, messages, keepsEarlier: false };

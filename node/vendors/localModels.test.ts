@@ -107,6 +107,28 @@ test("a model is asked in Ollama's own form, with a context that holds the chat"
   );
 });
 
+test("a question that the model can't read whole is refused, and not answered from its end alone", async () => {
+  const text = "word ".repeat(20_000);
+  await ask({ modelId: "qwen3:8b", system: text });
+  vendors.answerNext({ status: 400, body: { error: "the input length exceeds the context length" } });
+  const asked = ask({ modelId: "qwen3:8b", messages: [{ role: "user", content: text }] });
+  await expect(asked).rejects.toThrow("Ollama refused the question: the input length exceeds");
+  expect(vendors.questions.map(({ body }) => body.truncate)).toEqual([undefined, false]);
+});
+
+test("a long chat goes on with as much of it as the computer's memory holds", async () => {
+  const error = "model requires more system memory (9.6 GiB) than is available (5.1 GiB)";
+  vendors.answerNext({ status: 500, body: { error } }, { status: 500, body: { error } });
+  const messages = Array.from({ length: 21 }, (_, at) => ({
+    role: at % 2 ? ("assistant" as const) : ("user" as const),
+    content: `${at}. ${"word ".repeat(400)}`,
+  }));
+  const { leftOut = 0 } = await ask({ modelId: "llava:latest", messages });
+  const lengths = vendors.questions.map(({ body }) => (body.options as { num_ctx: number }).num_ctx);
+  expect(lengths).toEqual([24_576, 16_384, 8_192]);
+  expect(vendors.questions.at(-1)?.turns).toHaveLength(21 - leftOut);
+});
+
 test("its stream is read line by line, and a failure in the middle is one", async () => {
   const pieces: string[] = [];
   const onText = (piece: string) => void pieces.push(piece);

@@ -141,6 +141,10 @@ export interface SentSize {
   readonly pictures: number;
 }
 
+/** Whether a text alone can be longer than all that the model reads. */
+export const mayBeTooLong = (text: string, contextWindow = Number.POSITIVE_INFINITY): boolean =>
+  Buffer.byteLength(text) / BYTES_PER_TOKEN > contextWindow;
+
 /**
  * The context length to load a model with, for the question, the model's thoughts and its answer. A longer chat would
  * lose its oldest messages without a word. It grows in steps, as each new value makes the server load the model again.

@@ -45,6 +45,12 @@ const TOO_LONG = new RegExp(
 /** Whether the question has more than the model can read. */
 export const isTooLong = (reason: string): boolean => TOO_LONG.test(reason);
 
+/** The longer the chat, the more of the computer's memory Ollama wants for it. */
+const SHORT_OF_MEMORY = /requires more system memory|out of memory/i;
+
+/** Whether the question may be answered with fewer of the messages before it. */
+export const asksForLess = (reason: string): boolean => isTooLong(reason) || SHORT_OF_MEMORY.test(reason);
+
 /** Not only with 404: a model that is retired or not open to this account is a plain wrong request to some. */
 const GONE_MODEL = [
   /"(?:model_not_found|model_decommissioned|model_not_available|invalid_model)"/,

@@ -1,7 +1,7 @@
 /** The models on this computer: their server's own form, with a context that holds the conversation and the answer. */
 import { asRecord, asText } from "#common/normalise.ts";
 import { settingsFor, supports, thinks } from "../capabilities.ts";
-import { contextLengthFor } from "../localModels.ts";
+import { contextLengthFor, mayBeTooLong } from "../localModels.ts";
 import { createCallId } from "./callIds.ts";
 import {
   type Format,
@@ -57,6 +57,9 @@ export const ollama: Format = {
       thinks: thinks(model, effort !== undefined),
       maxTokens: question.maxTokens,
     });
+    const isFull = contextLength === model.listed?.contextWindow;
+    const [first, second] = turns;
+    const isLongQuestion = first && !second && mayBeTooLong(textIn(first.parts), model.listed?.contextWindow);
     return {
       model: name,
       messages,
@@ -66,7 +69,8 @@ export const ollama: Format = {
       // A full context ends the answer. Otherwise the server forgets the question, and writes on without a word.
       shift: false,
       // Nor may it leave out the oldest messages: a coding tool shortens its conversation by itself once it is refused.
-      ...(tools.length > 0 && contextLength === model.listed?.contextWindow && { truncate: false }),
+      // Of a question alone it leaves out the beginning, and the answer would pass for one on the whole text.
+      ...(((isFull && tools.length > 0) || isLongQuestion) && { truncate: false }),
       options: {
         temperature,
         top_p: topP,

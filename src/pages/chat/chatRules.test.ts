@@ -116,6 +116,12 @@ const SEARCHLESS = {
   models: [{ vendor: "openai", model_id: "gpt-4o", options: { web_search: { supported: false } } }],
 };
 const GROK = { default_model: { vendor: "xai", model_id: "grok" } };
+const QWEN = { default_model: { vendor: "ollama", model_id: "qwen3:8b" } };
+const LOCAL = {
+  models: [{ ...QWEN.default_model, options: { web_search: { supported: false } } }],
+  keyless_allowed_models: ["ollama:qwen3:8b"],
+  offers_local_models: true,
+};
 
 test.each<[string, Partial<PinFacts>, string]>([
   ["follows the keys", {}, "openai:gpt-4o"],
@@ -132,6 +138,16 @@ test.each<[string, Partial<PinFacts>, string]>([
     "is no model on this computer where there are keys",
     { account: GROK, catalog: { ...CATALOG, keyless_allowed_models: ["ollama:qwen3:8b"] } },
     "xai:grok",
+  ],
+  [
+    "is the default on this computer while that is away, whatever keys are shared",
+    { account: QWEN, catalog: { ...SHARED, offers_local_models: true } },
+    "ollama:qwen3:8b",
+  ],
+  [
+    "is the default on this computer for a web search, too",
+    { account: QWEN, prefs: SEARCHING, catalog: LOCAL },
+    "ollama:qwen3:8b",
   ],
   [
     "is the user's own choice",

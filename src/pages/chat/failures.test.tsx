@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { describe, expect, test, vi } from "vitest";
+import { assertMemory } from "#service/areas/memory/testing/memories.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import type { Bytes } from "../../lib/crypto/encoding.ts";
@@ -647,6 +648,39 @@ describe("when a turn does not go well", () => {
     screen.getByText("Your billing period ends");
     screen.getByRole("button", { name: "Retry" });
     expect(chat.turns()).toHaveLength(1);
+  });
+
+  test("an answer that breaks off still says what went along with its question", async () => {
+    await assertMemory(chat.account, "Ada's boat is called Zorblax.");
+    chat.open();
+    const notes = new File(["Twelve geese"], "notes.txt", { type: "text/plain" });
+    await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, notes);
+    await chat.ask("What is this?");
+    chat.vendors.answerNext({ text: "Half of it", ending: "break" });
+    await chat.ask("Do geese fit into my boat Zorblax?");
+    expect(chat.vendors.questions.at(-1)?.raw).toContain("Twelve geese");
+    screen.getByText(/used 2 memories/);
+    expect(screen.queryByText(/^Answered without/)).toBeNull();
+  });
+
+  test("so does one that is stopped, with what was hidden", async () => {
+    let breakOff = () => {};
+    const events = eventStream({ text: "Half of it" }, ["context_meta", { retrieved_count: 1 }]);
+    const told = new Uint8Array(await events.arrayBuffer());
+    const body = new ReadableStream({
+      start(stream) {
+        stream.enqueue(told);
+        breakOff = () => stream.error(new DOMException("", "AbortError"));
+      },
+    });
+    chat.script(ORCHESTRATE, new Response(body, { headers: events.headers }));
+    chat.open();
+    await chat.type("Write to mara@example.org");
+    await chat.user.keyboard("{Enter}");
+    await screen.findByText("Half of it");
+    await press("Stop generating");
+    breakOff();
+    await screen.findByText(/^used 1 memory · 1 item hidden/);
   });
 
   test("withdrawn text is neither shown nor stored", async () => {

@@ -59,7 +59,7 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
       <Plane number="01" caption="This computer" title="Stay on this device">
         <p className="privacy-plane__text">
           {localPrivateMode
-            ? "Nothing leaves this computer. Memory and file access still work here."
+            ? "This window lets nothing leave the computer. Memory and file access still work here. The web app goes on as before, and so do your account's routines and agents: they still reach vendors and web pages."
             : "Corvane can save memory to your account and use it on your other devices. It also asks model vendors, and syncs with your paired devices."}
         </p>
         <Switch

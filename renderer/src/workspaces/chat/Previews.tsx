@@ -25,6 +25,7 @@ export function WireXray() {
   const draft = useDraftText(useWorkbench().draft);
   const isPrivate = useChat((state) => isPrivatePlane(state.contextPlane));
   const contextEnabled = useChat((state) => state.contextEnabled);
+  const isSaved = useChat((state) => state.contextPlane === "cloud" && state.saveHistory);
   const settingsOpen = useContext(SettingsOpen);
   const [text, setText] = useState(draft);
   useEffect(() => {
@@ -46,6 +47,11 @@ export function WireXray() {
         <h3 className="field__label">What Leaves Your Device</h3>
         <pre>{outgoing.error?.message ?? (draft.trim() ? outgoing.data : "(Empty draft)")}</pre>
         {contextEnabled && <p className="note">Context goes along, redacted the same way.</p>}
+        {isSaved && (
+          <p className="note">
+            Your account gets the question as you type it, unless your privacy settings keep it here.
+          </p>
+        )}
       </div>
     </section>
   );
@@ -64,8 +70,12 @@ export function PreviewButton() {
   );
 }
 
-export function OutgoingPreview() {
-  const { store } = useWorkbench();
+export function OutgoingPreview({ projectId }: { projectId: string | undefined }) {
+  const { store, dropPreview } = useWorkbench();
+  const settingsOpen = useContext(SettingsOpen);
+  // Another project brings its own instructions and memories, and the settings say what is hidden.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of them ends what was shown before
+  useEffect(() => dropPreview, [dropPreview, projectId, settingsOpen]);
   const preview = useChat((state) => (isPrivatePlane(state.contextPlane) ? state.preview : null));
   const earlier = useChat((state) => (state.preview ? earlierMessages(state).length : 0));
   if (!preview) return null;

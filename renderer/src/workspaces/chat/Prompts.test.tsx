@@ -1,10 +1,11 @@
-/** The way out that the chat offers after a failure. */
+/** What stands above the composer: the way out after a failure, and a look at what will be sent. */
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge } from "../../../dev/fakeBridge.ts";
 import { createDraft } from "./draft.ts";
+import { OutgoingPreview } from "./Previews.tsx";
 import { Prompts } from "./Prompts.tsx";
 import { WorkbenchContext } from "./useChat.ts";
 import { createWorkbench } from "./workbench.ts";
@@ -51,4 +52,26 @@ test("only a question that was to be sent is sent by trying again", async () => 
   await act(() => workbench.sendChatTurn());
   await userEvent.click(screen.getByRole("button", { name: "Retry" }));
   await waitFor(() => expect(fake.sent("primaryStage.dispatch")).toHaveLength(2));
+});
+
+test("a preview ends with the project whose instructions and memories it shows", async () => {
+  Object.assign(globalThis, { corvaneDesktop: createFakeBridge(sampleAnswers()).bridge });
+  const workbench = createWorkbench({
+    onTrace: () => {},
+    activeProject: () => undefined,
+    focusComposer: () => {},
+    draft: createDraft(),
+  });
+  workbench.changeMode("private");
+  workbench.draft.set("Which joists?");
+  const draw = (projectId: string | undefined) => (
+    <WorkbenchContext value={workbench}>
+      <OutgoingPreview projectId={projectId} />
+    </WorkbenchContext>
+  );
+  const { rerender } = render(draw(undefined));
+  await act(workbench.previewOutgoing);
+  screen.getByText(/local sources used/);
+  rerender(draw("harbour"));
+  expect(screen.queryByText(/local sources used/)).toBeNull();
 });

@@ -83,7 +83,7 @@ export default function ChatWorkbench({ projectState, onTrace }: ChatWorkbenchIn
             <Prompts />
             <ContextRibbon project={project} xrayOpen={xrayOpen} onToggleXray={toggleXray} />
             {xrayOpen && <WireXray />}
-            <OutgoingPreview />
+            <OutgoingPreview projectId={project?.id} />
             <Speaking />
             <Composer inputRef={composer} />
           </div>

@@ -357,6 +357,10 @@ test("the preview of what will be sent is gone once the text is another one", as
   expect(state().preview).not.toBeNull();
   draft.set("Which beams?");
   expect(state().preview).toBeNull();
+  const preview = previewOutgoing();
+  draft.set("Which beams does Mara pay for?");
+  await preview;
+  expect(state().preview).toBeNull();
 });
 
 test("a mode that is changed while an answer is written stands below that answer", async () => {

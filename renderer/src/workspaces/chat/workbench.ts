@@ -78,6 +78,7 @@ export function createWorkbench({
   /** The chat is on the screen. Its conversation goes on without it. */
   let shown = false;
   let sharedSettingsAsked = 0;
+  let previewsDropped = 0;
   let newest = 0;
   let lastEmail: string | undefined;
   /** What stood in the composer when another conversation changed the mode. It was written for the mode before. */
@@ -312,6 +313,12 @@ export function createWorkbench({
     if (mine === sharedSettingsAsked) set({ shared: keepIfEqual(get().shared, state) });
   }
 
+  /** It shows what would have been sent, and no longer what will be. One that is still on its way is dropped too. */
+  function dropPreview(): void {
+    previewsDropped += 1;
+    if (get().preview) set({ preview: null });
+  }
+
   /** What follows from a change, whoever made it. */
   function follow(now: ChatState, before: ChatState): void {
     const modeOf = ({ contextPlane }: ChatState) => planeToChatMode(contextPlane);
@@ -327,7 +334,7 @@ export function createWorkbench({
       storeUnanswered(plane === "session-only" ? "" : content);
     }
     if (before.busy && !now.busy && isBehind) void followConversation();
-    if (now.contextEnabled !== before.contextEnabled && now.preview) set({ preview: null });
+    if (now.contextEnabled !== before.contextEnabled) dropPreview();
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
     // With another model, the question may lack nothing any more.
@@ -389,9 +396,8 @@ export function createWorkbench({
         draft.store.subscribe(() => {
           if (carried) storeDraft(planeOfDraft() !== "session-only");
           estimateDraft();
-          const { preview, overLimit } = get();
-          // It shows what the text was, and no longer what would be sent.
-          if (preview) set({ preview: null });
+          dropPreview();
+          const { overLimit } = get();
           // "Send anyway" is about the words that were refused.
           if (overLimit && overLimit.text !== draft.get().trim()) set({ overLimit: null });
         }),
@@ -453,12 +459,16 @@ export function createWorkbench({
       set({ busy: false });
     },
 
+    dropPreview,
+
     async previewOutgoing(): Promise<void> {
       set({ error: "" });
+      const dropped = previewsDropped;
       try {
         const messages = earlierMessages(get());
         const asked = { question: draft.get().trim(), messages, ...privateContext(get(), activeProject()) };
-        set({ preview: await primaryStageBridge.shapePrompt(asked) });
+        const preview = await primaryStageBridge.shapePrompt(asked);
+        if (dropped === previewsDropped) set({ preview });
       } catch (error) {
         set({ error: errorText(error), missing: "turn" });
       }

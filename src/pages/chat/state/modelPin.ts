@@ -43,6 +43,13 @@ function sharedDefault({ catalog, vendorKeys }: PinFacts): ModelPin | undefined 
   return [first, ...pins].find((pin) => pin && !(hasKey && vendorOfPin(pin) === "ollama")) ?? undefined;
 }
 
+/** Whoever has chosen a default on this computer wants no vendor in its place, also while it is away or can't search. */
+const isChosenHere = ({ account, catalog }: PinFacts, pin: ModelPin): boolean =>
+  vendorOfPin(pin) === "ollama" &&
+  // A service that others reach knows nothing of the models in somebody's window.
+  catalog?.offers_local_models === true &&
+  Boolean(account?.default_model && pinOf(account.default_model) === pin);
+
 const isOffered = ({ catalog }: PinFacts, pin: ModelPin): boolean =>
   catalog?.models?.some((model) => pinOf(model) === pin) ?? true;
 
@@ -64,7 +71,7 @@ function defaultPin(facts: PinFacts): ModelPin {
     ? prefs.modelPin
     : account?.default_model && pinOf(account.default_model);
   if (!saved) return !steersRouting(facts) ? pinFromKeys(facts) : "auto";
-  return canRun(facts, saved) ? saved : (sharedDefault(facts) ?? saved);
+  return canRun(facts, saved) || isChosenHere(facts, saved) ? saved : (sharedDefault(facts) ?? saved);
 }
 
 /** What a conversation began with holds over a default that has changed since. */
@@ -84,7 +91,7 @@ export function settleModelPin(
   const pin = defaultPinOf(facts, usualModel);
   // The private modes refuse free models, and this one is not the user's own choice.
   const isRefused = composerPrivacy !== "smart" && isFreeModel(pin) && !facts.prefs.modelPinExplicit;
-  const needsOther = !facts.prefs.modelPinExplicit && lacksSearch(facts, pin);
+  const needsOther = !facts.prefs.modelPinExplicit && lacksSearch(facts, pin) && !isChosenHere(facts, pin);
   return isRefused || needsOther ? "auto" : pin;
 }
 

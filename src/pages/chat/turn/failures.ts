@@ -9,7 +9,7 @@ import { changeSettings } from "../state/conversation.ts";
 import { keepQuestion } from "../state/history.ts";
 import { changePrefs } from "../state/page.ts";
 import { findOther } from "./fallback.ts";
-import { fetchFigures, saveTurn } from "./finish.ts";
+import { fetchFigures, listLocalRedactions, saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { putBack } from "./putBack.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
@@ -103,6 +103,7 @@ export function showStopped(turn: Turn, received: string): void {
     canceled: true,
     model: routedModel(liveStages),
     trace_stages: reportedStages(liveStages),
+    redactions: listLocalRedactions(turn),
     usage: turn.spentBefore.reduce<Usage | undefined>(addUsage, undefined),
     _wireText: received,
     _receivedAt: new Date().toISOString(),

@@ -33,7 +33,7 @@ const KEY_SOURCE_LABELS = {
 };
 
 /** What this device replaced in the question; the service knows only what it hid itself. */
-function listLocalRedactions({ conversation, plan }: Turn): Redaction[] {
+export function listLocalRedactions({ conversation, plan }: Turn): Redaction[] {
   const sent = conversation.getState().messages.findLast(({ id }) => id === plan.id)?._wireText ?? "";
   const counts = new Map<string, number>();
   for (const placeholder of new Set(sent.match(PLACEHOLDER))) {
@@ -79,7 +79,8 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
     timing: normalizeTraceTiming(reply),
     key_source: key_owner && KEY_SOURCE_LABELS[key_owner],
     fallback_reason: fallbackReason(reply),
-    missing_files: listMissingFiles(turn, reply),
+    // An answer that broke off does not tell which files the model got.
+    missing_files: reply.interrupted && !reply.context_meta ? undefined : listMissingFiles(turn, reply),
     plan: turn.plan,
     session_id: conversation.id,
     turn_idx: turn.countEarlier(),

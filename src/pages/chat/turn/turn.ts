@@ -96,7 +96,10 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     markUnsent: () => patchMessage(conversation, plan.id, { _unsent: !hasHalf() }),
 
     putAnswer(fields: Omit<ChatMessage, "role">): ChatMessage {
+      // The stream tells it with the first word. An answer that is stopped or breaks off never gets the rest of its details.
+      const { context_meta } = conversation.getState().messages.findLast(({ id }) => id === answerId) ?? {};
       const answer = {
+        ...(context_meta && { context_meta }),
         ...fields,
         ...marks,
         picked_model: pickedModel,

@@ -68,6 +68,11 @@ function WireXRaySplitView({ input, wireText, privacyMode, namesFollow, onCloseX
       </header>
       <Pane title="What You See Locally (Browser Only)" text={input} />
       <Pane title="What Leaves Your Device (Outbound LLM Payload)" text={wireText} />
+      <p className="note xray__note">
+        {privacyMode === "private"
+          ? "Attached files, earlier messages and saved instructions go along, redacted the same way."
+          : "Attached files, earlier messages and saved context go along too. In files, your browser replaces nothing."}
+      </p>
       {namesFollow && (
         <p className="note xray__note">
           Names of people, places and firms are replaced too when you send. The model that finds them on this

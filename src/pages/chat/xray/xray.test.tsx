@@ -32,6 +32,7 @@ test("the preview follows the draft with the conversation's placeholders, and a 
   fireEvent.keyDown(window, { altKey: true, key: "≈", code: "KeyX" });
   screen.getByText("Mail [EMAIL_007] or call [PHONE_003]");
   screen.getByText(/^Names of people, places and firms are replaced too when you send/);
+  screen.getByText(/^Attached files, earlier messages and saved instructions go along/);
   await userEvent.click(pill);
   screen.getByText("Mail a@x.org or call [PHONE_003]");
   expect(pill.textContent).toBe("RAW ← a@x.org");

@@ -35,8 +35,8 @@ function BackupState() {
         </Notice>
       ))}
       <p className="note">
-        Keep this key in a safe place. With it, <code>dw import FOLDER --key KEY</code> reads the folder on
-        any computer; without it nobody can.
+        Keep this key in a safe place. <code>dw import FOLDER</code> asks for it, and reads the folder on any
+        computer; without it nobody can.
       </p>
       <div className="row">
         <code>{data.key}</code>
