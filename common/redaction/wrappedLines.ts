@@ -34,7 +34,7 @@ const BEGINS_ON = new RegExp(String.raw`^(${PREPOSITIONS}|${PLACES})(?!\p{L})(?!
 /** What tells its secret by lines of its own: an address with the password below it, or "Netflix: hunter2". */
 const LOGIN = /^[\w.+-]{1,64}@[\w.-]{3,80}[ \t]{0,20}\r?\n[ \t]{0,20}\S{6,64}[ \t]{0,20}(?:\r?\n|$)/;
 const LABELLED =
-  /^(?:[-•][ \t]{1,3})?(?![^\s:=]*\d[^\s:=]*[ \t])\p{L}[^\n:=]{1,30}(?:[:=][ \t]{1,3}\S{3,64}|:\d{3,8})[ \t]{0,3}(?:\r?\n|$)/u;
+  /^(?:[-•][ \t]{1,3})?(?![^\s:=\d]*\d[^\s:=]*[ \t])\p{L}[^\n:=]{1,30}(?:[:=][ \t]{1,3}\S{3,64}|:\d{3,8})[ \t]{0,3}(?:\r?\n|$)/u;
 /** Before the name of a table's last column. */
 const COLUMN = /[,;][ \t]?["']?$/;
 
