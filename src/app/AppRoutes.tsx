@@ -15,8 +15,6 @@ import { RegisterPage } from "../pages/auth/RegisterPage.tsx";
 import { TrayAuthorizePage } from "../pages/auth/TrayAuthorizePage.tsx";
 import { VerifyEmailPage } from "../pages/auth/VerifyEmailPage.tsx";
 import { ConsentBanner } from "../pages/consent/ConsentBanner.tsx";
-import { SharedConversationPage } from "../pages/share/SharedConversationPage.tsx";
-import { ShareReceiptPage } from "../pages/share/ShareReceiptPage.tsx";
 import { TesterConfirmPage } from "../pages/tester/TesterConfirmPage.tsx";
 import { checkSessionAtBoot } from "./bootSession.tsx";
 import { AdvancedFeatureGate, RequireLevel, RequireLogin, UsageGate } from "./guards.tsx";
@@ -217,8 +215,8 @@ export function AppRoutes() {
         <Route path="/tester-signup" element={page("TesterSignupWizard")} />
         <Route path="/request-access" element={to("/tester-signup")} />
 
-        <Route path="/share/:id" element={<SharedConversationPage />} />
-        <Route path="/shared/:shareId" element={<ShareReceiptPage />} />
+        <Route path="/share/:id" element={page("SharedConversationPage")} />
+        <Route path="/shared/:shareId" element={page("ShareReceiptPage")} />
         <Route path="/explore" element={page("Explore")} />
         <Route path="/explore/:slug/:version" element={page("ExploreDetailPage")} />
         <Route path="/intake/:formId" element={page("IntakeRequest")} />

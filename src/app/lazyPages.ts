@@ -6,6 +6,12 @@ export const LAZY_PAGES = {
   ExploreDetailPage: lazyPage(async () => ({
     default: (await import("../pages/catalogue/Explore.tsx"))?.ExploreDetailPage,
   })),
+  SharedConversationPage: lazyPage(async () => ({
+    default: (await import("../pages/share/SharedConversationPage.tsx"))?.SharedConversationPage,
+  })),
+  ShareReceiptPage: lazyPage(async () => ({
+    default: (await import("../pages/share/ShareReceiptPage.tsx"))?.ShareReceiptPage,
+  })),
   IntakeRequest: lazyPage(() => import("../pages/work/IntakeRequest.tsx")),
   TesterAccept: lazyPage(() => import("../pages/tester/TesterAccept.tsx")),
   TesterSignupWizard: lazyPage(() => import("../pages/tester/TesterSignupWizard.tsx")),
