@@ -104,6 +104,16 @@ test("only the printed link makes the first account; later ones wait for the ope
   expect(vendorsOf("ben@example.org")).toContain("openai");
 });
 
+test("whoever deletes the last account finds the link to a new one in the log", async () => {
+  const logged: string[] = [];
+  const cloud = startTestCloud({ webOrigin: PUBLIC, log: (line) => logged.push(line) });
+  onTestFinished(() => cloud.close());
+  await openFirstAccount(cloud);
+  const ada = cloud.use(createAccounts).find("ada@example.org");
+  if (ada) await cloud.use(createDeparture).end(ada).finished;
+  expect(logged.at(-1)).toBe(`Create the first account with this link: ${PUBLIC}${cloud.firstAccountPath}`);
+});
+
 async function openFirstAccount(cloud: TestCloud): Promise<void> {
   const opened = await cloud.request(BEHIND + cloud.firstAccountPath);
   const headers = { cookie: cookiesOf(opened), "content-type": "application/json" };

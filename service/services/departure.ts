@@ -8,6 +8,7 @@ import { isPublicOrigin } from "../deployment.ts";
 import { createAccountRemoval, REMOVAL_JOB } from "./accountRemoval.ts";
 import { type Account, createAccounts } from "./accounts.ts";
 import { createKeys } from "./assistant/keys.ts";
+import { createFirstAccount } from "./auth/firstAccount.ts";
 import { createBucketCopies } from "./buckets/copies.ts";
 import { createConversations } from "./conversations/conversations.ts";
 import { createErasure } from "./erasure.ts";
@@ -40,6 +41,7 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
     use(createConversations),
     use(createKeys),
   ];
+  const firstAccount = use(createFirstAccount);
   const count = (rows: string, accountId: string) =>
     db.prepare<[string], number>(`SELECT count(*) FROM ${rows}`).pluck().get(accountId) ?? 0;
 
@@ -48,6 +50,9 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
     bucketCopies.removeAll(accountId, async (copiesLeft) => {
       await removal.removeAccount(accountId);
       await erasure.eraseDeleted();
+      // Of the last account. The link at the start is only printed while there is none.
+      const path = firstAccount.findPath();
+      if (path) log(`Create the first account with this link: ${config.webOrigin}${path}`);
       return copiesLeft;
     });
   // Before the buckets' copies end, which wait for the account's removal.

@@ -32,7 +32,7 @@ export function createFirstAccount({ config, use }: ServiceContext) {
         throw refuse(
           403,
           "first_account_link_needed",
-          "The first account needs the link that the service printed when it started.",
+          "The first account needs the link that stands in the service's log.",
         );
     },
   };

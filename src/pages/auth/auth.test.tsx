@@ -3,6 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes } from "react-router";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type FakeService, fakeService } from "#tests/fakeService.ts";
+import { errorFromBody } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { writeDeviceAccount } from "../../lib/crypto/deviceKeyStore.ts";
@@ -16,6 +17,7 @@ import {
 } from "../../lib/vault/localVault.ts";
 import { LoginPage } from "./LoginPage.tsx";
 import { OAuthCallbackPage } from "./OAuthCallbackPage.tsx";
+import { loginErrorMessage } from "./passwordSignIn.ts";
 import { RegisterPage } from "./RegisterPage.tsx";
 import { TrayAuthorizePage } from "./TrayAuthorizePage.tsx";
 
@@ -227,6 +229,11 @@ describe("signing in with a password", () => {
     await screen.findByText(text);
     expect(service.calls.filter((call) => call === "POST /v1/auth/login")).toHaveLength(attempts);
   });
+});
+
+it("says how long a pause after many tries is", () => {
+  const body = { message: "Too many attempts. Wait 15 minutes and try again." };
+  expect(loginErrorMessage(errorFromBody(body, 429))).toBe(body.message);
 });
 
 describe("signing the desktop in", () => {

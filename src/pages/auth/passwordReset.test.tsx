@@ -48,6 +48,17 @@ test.each([
   expect(getVendorKeys()).toEqual(left);
 });
 
+test("with end-to-end encryption a new password is only set after a word on the passphrase", async () => {
+  const { account, cloud } = await startTestService();
+  await account.post("/v1/user/encryption/enable", {
+    encryption_salt: account.argon2Salt,
+    recovery_code_hashes: Array(8).fill("ab".repeat(32)),
+  });
+  await account.post("/v1/auth/password-reset/request", { email: account.email });
+  renderPage(<PasswordResetPage />, { at: cloud.lastLink(), path: "/password-reset" });
+  await screen.findByText(/saved vendor keys stay.*asks for the passphrase/);
+});
+
 test("a link to somebody else's account changes nothing where the page has told of the signed-in user's keys", async () => {
   const { cloud } = await startTestService();
   await clearEncryptionKey();

@@ -1,5 +1,5 @@
 /** Signs in with a password that never leaves the browser: only the proof that it gives is sent. */
-import { failureStatus, failureText } from "../../lib/api/errors.ts";
+import { ApiError, failureStatus, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys, type SignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { restoreEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
@@ -40,7 +40,12 @@ export async function prepareSignIn(
 export function loginErrorMessage(error: unknown): string {
   const status = failureStatus(error);
   if (status === 404 || failureText(error, "") === "Not found") return "Account not found";
-  if (status === 429) return "Too many sign-in attempts. Wait a minute and try again.";
+  // Each round of tries ends with a longer pause, and the service says how long it is.
+  if (status === 429)
+    return failureText(
+      error instanceof ApiError && error.body,
+      "Too many sign-in attempts. Wait a minute and try again.",
+    );
   if (!status || status >= 500) {
     return "Corvane can't be reached right now. Check your connection and try again.";
   }

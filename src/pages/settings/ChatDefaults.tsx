@@ -77,7 +77,7 @@ function NewChatDefaultsCard({
   return (
     <SettingsCard
       title="New chat defaults"
-      hint="Default values seeded into each new conversation. Changing these only affects future new chats — not your currently open ones. They are kept in this browser; your other browsers have their own."
+      hint="Default values seeded into each new conversation. Changing these only affects future new chats — not your currently open ones. They are kept in this browser; your other browsers have their own. Safari forgets them after a week without a visit, unless Corvane is on the home screen. What you choose under Privacy stays with your account."
     >
       {NEW_CHAT_CHOICES.map(({ label, setting, options }) => (
         <SettingsRow key={setting} label={label} hint={setting === "rephraseMode" && REPHRASE_HINT}>

@@ -8,6 +8,7 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, type PasswordProof } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createAskedMails } from "../../../services/auth/askedMails.ts";
+import { createGuesses } from "../../../services/auth/guesses.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
@@ -37,7 +38,7 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
   const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
   const { reclaim } = use(createReclaim);
   const [lentKeys, secrets] = [use(createKeys), use(createBrowserSecrets)];
-  const telegram = use(createTelegram);
+  const [telegram, guesses] = [use(createTelegram), use(createGuesses)];
 
   interface NewPassword {
     readonly accountId: string;
@@ -90,6 +91,9 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
       const proof = { authKeyHex: body.newAuthKeyHex, argon2Salt: body.newArgon2Salt };
       setPassword({ accountId, proof, isOwnChange, rewrapped: body });
       signIn.rememberBrowser(c, accountId);
+      // Whoever has tried all passwords that they could think of is here for that reason, and has a new one now.
+      const owner = accounts.get(accountId);
+      guesses.forget(signIn.nameGuesser(c, owner.email, owner));
       return {};
     },
 

@@ -368,6 +368,18 @@ test("strangers who guess from many addresses keep nobody out who sets a new pas
   expect(await signIn()).toBe(200);
 });
 
+test("who has tried many passwords in their own browser gets in there with a new one", async () => {
+  const { email, ...owner } = await register(cloud, "a@example.org");
+  for (let tries = 0; tries < 10; tries++) await owner.post("/v1/auth/login", { email, ...newProof() });
+  const { authKeyHex, argon2Salt: newArgon2Salt } = newProof();
+  const signIn = async () => (await owner.post("/v1/auth/login", { email, authKeyHex })).status;
+  expect(await signIn()).toBe(429);
+  await owner.post("/v1/auth/password-reset/request", { email });
+  const body = { token: cloud.lastLink().split("token=")[1], newAuthKeyHex: authKeyHex, newArgon2Salt };
+  await owner.post("/v1/auth/password-reset/confirm", body);
+  expect(await signIn()).toBe(200);
+});
+
 test("signing in through another provider binds the trip to the browser and the address to its owner", async () => {
   await cloud.close();
   cloud = startTestCloud({ env: { CORVANE_GITHUB_CLIENT_ID: "id", CORVANE_GITHUB_CLIENT_SECRET: "secret" } });

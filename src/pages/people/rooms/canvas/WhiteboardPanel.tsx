@@ -116,7 +116,8 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
               Extract decisions
             </ActionButton>
             <p className="note">
-              What you draw or write here yourself stays in this browser until you sign out.
+              What you draw or write here yourself stays in this browser until you sign out. Safari drops it
+              after a week without a visit, unless Corvane is on the home screen.
             </p>
           </>
         ) : (
