@@ -1,5 +1,5 @@
 /** What the model vendors offer: the application's own list of their chat models, held against the vendors' lists. */
-import { isVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
+import { isKeyVendorId, isVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
 import { countStrangeWords, readVersion } from "./modelNames.ts";
 import { VENDORS, type Vendor, type VendorConnection } from "./vendors.ts";
@@ -9,6 +9,8 @@ interface Offer {
   readonly models: readonly string[];
   /** The one for quick and cheap work, where that is not the first. */
   readonly small?: string;
+  /** Who answers by itself where nothing but free models is left of the others. */
+  readonly spare?: readonly string[];
 }
 
 const OFFERS: Record<VendorId, Offer> = {
@@ -35,6 +37,7 @@ const OFFERS: Record<VendorId, Offer> = {
       "google/gemma-4-31b-it:free",
       "nvidia/nemotron-3-ultra-550b-a55b:free",
     ],
+    spare: ["nvidia/nemotron-3-ultra-550b-a55b", "z-ai/glm-5.3"],
   },
   mistral: {
     models: ["mistral-medium-latest", "mistral-large-latest", "mistral-small-latest", "codestral-latest"],
@@ -117,6 +120,17 @@ export function findBlockedMaker(
     .find((id) => ROUTED[id] && (maker === ROUTED[id] || maker === "openrouter"));
 }
 
+/** Keeps the router from asking a blocked vendor for another one's model: Google's cloud has Anthropic's too. */
+export function writeRouting({ vendor, blockedMakers = [] }: Pick<Reached, "vendor" | "blockedMakers">): {
+  provider?: { ignore: string[] };
+} {
+  if (vendor !== "openrouter" || blockedMakers.length === 0) return {};
+  const hosts = blockedMakers
+    .filter(isKeyVendorId)
+    .flatMap((id) => (id === "google" ? ["google-vertex", "google-ai-studio"] : id));
+  return { provider: { ignore: hosts } };
+}
+
 const isRuledOut = (connection: Reached, modelId: string): boolean =>
   connection.retiredModels?.includes(modelId) === true || findBlockedMaker(connection, modelId) !== undefined;
 
@@ -145,9 +159,12 @@ function findHeir(connection: Reached, modelId: string): string | undefined {
 }
 
 /** The application's list as far as the connection reaches it, with heirs in the places of models that are gone. */
-const listKnown = (connection: Reached): readonly string[] => [
+const listKnown = (
+  connection: Reached,
+  names: readonly string[] = OFFERS[connection.vendor].models,
+): readonly string[] => [
   ...new Set(
-    OFFERS[connection.vendor].models.flatMap((modelId) =>
+    names.flatMap((modelId) =>
       isOffered(connection, modelId) ? modelId : (findHeir(connection, modelId) ?? []),
     ),
   ),
@@ -168,7 +185,10 @@ export function listOffered(connection: Reached): readonly string[] {
   const { vendor, deployment } = connection;
   if (vendor === "azure") return deployment ? [deployment] : [];
   const known = listKnown(connection);
-  if (known.length > 0) return known;
+  // Who blocks the makers of the others must not end with free hosts, which may keep what they are asked.
+  const isFreeAlone = known.every((modelId) => modelId.endsWith(":free"));
+  const spare = isFreeAlone ? listKnown(connection, OFFERS[vendor].spare ?? []) : [];
+  if (spare.length + known.length > 0) return [...spare, ...known];
   // All kinds are new. The likest one answers by itself, and of several the newest.
   const [wish = ""] = OFFERS[vendor].models;
   const further = [...listFurther(connection)].sort(

@@ -3,6 +3,7 @@ import { isLoopbackHost } from "../privateAddress.ts";
 import { sha256Hex } from "../sha256Hex.ts";
 import { refuses, searchesWeb } from "./capabilities.ts";
 import { type ModelRef, refer } from "./catalogue.ts";
+import { writeRouting } from "./chatModels.ts";
 import { type Json, type Question, textIn } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
 import {
@@ -132,15 +133,18 @@ export function writeRequest({
     protocol,
     url: addressOf(connection, { model: modelId, origin, stream: isStream, protocol }),
     headers: { "content-type": "application/json", ...headers(connection.credential) },
-    body: writeQuestion({
-      question: {
-        ...fitAnswerForm(fitToolChoice(fitToolNames(question), model), model),
-        webSearch: searchesWeb(model, question),
-      },
-      model,
-      name: nameInRequest(connection, modelId),
-      isStream,
-      asksForCounts: mustAskForCounts(connection),
-    }),
+    body: {
+      ...writeQuestion({
+        question: {
+          ...fitAnswerForm(fitToolChoice(fitToolNames(question), model), model),
+          webSearch: searchesWeb(model, question),
+        },
+        model,
+        name: nameInRequest(connection, modelId),
+        isStream,
+        asksForCounts: mustAskForCounts(connection),
+      }),
+      ...writeRouting(connection),
+    },
   };
 }

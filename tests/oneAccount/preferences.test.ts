@@ -62,6 +62,9 @@ test("a computer asks no vendor that the account blocks, or that has cost enough
   await ada.daemon.connect("openrouter");
   expect(await vendorAfter({ blocked_vendors: ["google", "openai"] })).toBe("openrouter");
   expect(ada.daemon.questions.at(-1)?.model).toMatch(/^anthropic/);
+  // Free hosts may keep what they are asked.
+  await vendorAfter({ blocked_vendors: ["google", "openai", "anthropic"] });
+  expect(ada.daemon.questions.at(-1)?.model).toBe("nvidia/nemotron-3-ultra-550b-a55b");
 });
 
 test("models chosen on one computer hold on the web and on the other, and this computer's own return", async () => {

@@ -33,6 +33,7 @@ export const createLiveModels = (): LiveModels => ({
     "google/gemini-3.5-flash",
     "google/gemma-4-31b-it:free",
     "nvidia/nemotron-3-ultra-550b-a55b:free",
+    "nvidia/nemotron-3-ultra-550b-a55b",
   ],
   mistral: ["mistral-medium-latest", "mistral-large-latest", "mistral-small-latest", "codestral-latest"],
   xai: ["grok-4.7", "grok-4.3"],

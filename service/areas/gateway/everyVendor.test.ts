@@ -453,6 +453,24 @@ test("a coding tool's conversation stays the same at its beginning, and in the c
   });
 });
 
+test("the router may ask no vendor that its user blocks, whatever a program says of that", async () => {
+  const user = await register(cloud, "bo@example.org");
+  await user.post("/v1/account/preferences", { blocked_vendors: ["google"] });
+  const { key: own } = (await user.post("/v1/api-keys")).body;
+  await cloud.request("http://127.0.0.1:4000/v1/chat/completions", {
+    method: "POST",
+    headers: { authorization: `Bearer ${own}` },
+    body: JSON.stringify({
+      model: "openrouter:anthropic/claude-sonnet-5.5",
+      messages: [{ role: "user", content: "How many?" }],
+      provider: { sort: "price", ignore: ["azure"] },
+    }),
+  });
+  // Google's cloud has Anthropic's models too.
+  const provider = { sort: "price", ignore: ["azure", "google-vertex", "google-ai-studio"] };
+  expect(vendors.questions[0]?.body).toMatchObject({ provider });
+});
+
 test("a coding tool hears that a model on this computer can't read its whole conversation", async () => {
   await ask("ollama", { tools: [TOOL], messages: [{ role: "user", content: "geese ".repeat(25_000) }] });
   expect(vendors.questions[0]?.body).toMatchObject({ truncate: false, options: { num_ctx: 40_960 } });

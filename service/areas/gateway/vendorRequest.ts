@@ -4,6 +4,7 @@ import type { VendorId } from "#common/vendors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { isBlind, refuses, takesFile } from "#node/vendors/capabilities.ts";
 import { type ReachedModel, refer } from "#node/vendors/catalogue.ts";
+import { writeRouting } from "#node/vendors/chatModels.ts";
 import { fitCallId, takesCallId } from "#node/vendors/formats/callIds.ts";
 import type { Part, Question, Turn } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
@@ -116,7 +117,7 @@ export function leaveOutCharged(json: string, body: Json): string {
   return tools.length > 0 ? setField(kept, "tools", tools) : removeField(kept, "tools");
 }
 
-/** The body as it came, but for the model's real name, a team's limit and the request for counts. */
+/** The body as it came, but for the model's real name, a team's limit, blocked vendors and the request for counts. */
 export function adjustBody(
   json: string,
   form: Form,
@@ -139,7 +140,11 @@ export function adjustBody(
       ...asRecord(body.stream_options),
       include_usage: true,
     });
-  return adjusted;
+  const { provider: routing } = writeRouting(connection);
+  if (!routing) return adjusted;
+  const given = asRecord(body.provider);
+  const ignore = [...(Array.isArray(given.ignore) ? given.ignore : []), ...routing.ignore];
+  return setField(adjusted, "provider", { ...given, ignore });
 }
 
 interface Destination {

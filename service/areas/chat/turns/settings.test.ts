@@ -756,6 +756,21 @@ const ROWS: Record<string, Row> = {
     set: prefer({ blocked_vendors: ["google"] }),
     turn: { endpoints: keysFor("openrouter") },
     question: { model: "anthropic/claude-sonnet-5.5" },
+    // Google's cloud has Anthropic's models too.
+    sent: ['"provider":{"ignore":["google-vertex","google-ai-studio"]}'],
+  },
+  "blocked vendors that leave the router free models alone": {
+    set: prefer({ blocked_vendors: ["google", "openai", "anthropic"] }),
+    turn: { endpoints: keysFor("openrouter") },
+    question: { model: "nvidia/nemotron-3-ultra-550b-a55b" },
+  },
+  "the free router as the default model, with a blocked vendor": {
+    set: prefer({ blocked_vendors: ["xai"] }),
+    turn: {
+      endpoints: keysFor("openrouter"),
+      ...options({ model_pin: "openrouter:openrouter/free", standing_pin: true, default_pin: true }),
+    },
+    question: { model: "google/gemma-4-31b-it:free" },
   },
   "a model of a blocked vendor at the router, with a pin": {
     set: prefer({ blocked_vendors: ["google"] }),

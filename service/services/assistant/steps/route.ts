@@ -34,7 +34,15 @@ import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { isPicked } from "../audience.ts";
 import { createKeys, findPayingTeam } from "../keys.ts";
-import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
+import {
+  isFree,
+  type KeyedCandidate,
+  listReachable,
+  type ModelChoice,
+  parsePin,
+  pinOf,
+  reach,
+} from "../models.ts";
 import { addressNotConfirmed, noKey, START_LOCAL_MODEL, vendorBlocked } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
 import {
@@ -191,6 +199,12 @@ function findBehindRouter(
   return router && findBlockedMaker(router, modelId);
 }
 
+/** Whoever has chosen a free model is not to pay for what takes its place. */
+const findFreeInstead = ({ vendor, modelId = "" }: ModelChoice, keys: RoutingFacts["keys"]) =>
+  isFree({ vendor, modelId })
+    ? listReachable(keys.filter((key) => key.vendor === vendor)).find((other) => isFree(modelOf(other)))
+    : undefined;
+
 const explainNoVendor = (turn: Turn, vendor: VendorId) =>
   isBlocked(turn, vendor) ? vendorBlocked(vendorOf(vendor).label) : noKey(vendorOf(vendor).label);
 
@@ -217,7 +231,10 @@ function resolvePin(
 ): { pinned?: RankedCandidate; missing?: VendorId; unknown?: string } {
   const choice = parsePin(pin, keys);
   const blocked = choice && findBehindRouter(choice, keys);
-  if (blocked) return { missing: blocked };
+  if (blocked) {
+    const free = findFreeInstead(choice, keys);
+    return { missing: blocked, ...(free && { pinned: { ...free, reason: "another free model" } }) };
+  }
   const candidate = reach(choice, keys);
   if (candidate) {
     const isReplaced = choice?.modelId !== undefined && choice.modelId !== candidate.modelId;
