@@ -15,6 +15,7 @@ import { BEGINNING, bytesFor } from "./contextText.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
 import { type FileName, findNamedFiles, readFileName } from "./namedFiles.ts";
 import { MAX_FILE_BYTES, MAX_FILES, readText, textFiles } from "./textFiles.ts";
+import { findWithinReach } from "./withinReach.ts";
 
 type Entry = Pick<IndexedPathEntry, "path" | "sourceType">;
 
@@ -101,16 +102,24 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     return true;
   }
 
+  async function listWithinReach(): Promise<readonly Entry[]> {
+    const entries = await listEntries();
+    const within = await findWithinReach(entries.map(({ path }) => path));
+    return entries.filter(({ path }) => within.has(path));
+  }
+
   let hasReadAll = false;
   const followFiles = sharePending(async () => {
     const present = new Set<string>();
     let group: string[] = [];
     const followGroup = async (addedPath: string) => {
+      // One goes ahead: on a network disk that was lost just now, all would wait, and no other file could be read.
+      await stat(group[0] ?? addedPath).catch(() => {});
       const isThere = await Promise.all(group.map((path) => follow(path, addedPath)));
       for (const [at, path] of group.entries()) if (isThere[at]) present.add(path);
       group = [];
     };
-    for (const entry of await listEntries()) {
+    for (const entry of await listWithinReach()) {
       for await (const path of filesOf(entry)) {
         if (present.size + group.length >= MAX_FILES) break;
         group.push(path);
@@ -141,16 +150,32 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     );
   }
 
+  /** One after another: on a disk that was lost just now, a single look waits. */
+  async function followSome(paths: Iterable<string>): Promise<void> {
+    const entries = await listWithinReach();
+    for (const path of paths) {
+      const added = entries.find((entry) => relativePathWithin(entry.path, path) !== undefined);
+      if (added && (await follow(path, added.path))) continue;
+      forget(path);
+      index.owe(path);
+    }
+  }
+
   async function choose(question: string): Promise<FilePassages[]> {
-    const following = followFiles();
-    await Promise.race([
-      following,
-      wait(hasReadAll && known.size > VERY_MANY ? FOLLOWING_PATIENCE_MS : PATIENCE_MS, undefined, {
-        ref: false,
-      }),
-    ]);
-    const chosen = await index.choose(question, readWithName, PATIENCE_MS);
-    const named = findNamedFiles(question, known.values());
+    const within = (ms: number) => wait(ms, "late" as const, { ref: false });
+    const patience = hasReadAll && known.size > VERY_MANY ? FOLLOWING_PATIENCE_MS : PATIENCE_MS;
+    const isLate = (await Promise.race([followFiles(), within(patience)])) === "late";
+    const find = async () => ({
+      chosen: await index.choose(question, readWithName, PATIENCE_MS),
+      named: findNamedFiles(question, known.values()),
+    });
+    let { chosen, named } = await find();
+    if (isLate) {
+      // A slow disk takes longer for all files. Those that answer count as they are now.
+      const answering = new Set([...named.map(({ path }) => path), ...chosen.map(({ id }) => id)]);
+      await Promise.race([followSome(answering), within(FOLLOWING_PATIENCE_MS)]);
+      ({ chosen, named } = await find());
+    }
     const join = (found: readonly Found[], room: number, isNamed: boolean) =>
       joinPassages(found, (path) => read(path) ?? [], room).map(({ id, text }) => ({
         path: id,

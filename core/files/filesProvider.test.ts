@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { redact } from "#common/redaction/redaction.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
@@ -23,6 +23,7 @@ import { createFilesProvider } from "./filesProvider.ts";
 
 const folders: string[] = [];
 afterEach(() => {
+  vi.unstubAllEnvs();
   for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true });
 });
 
@@ -77,6 +78,10 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
 
   renameSync(project, `${project} moved`);
   expect((await provider.listIndexed()).entries).toMatchObject([{ path: project, isMissing: true }]);
+  expect(await Promise.all([`${project}/lib/..`, `${project} moved`].map(provider.isAdded))).toEqual([
+    true,
+    false,
+  ]);
   renameSync(`${project} moved`, project);
 
   const later = restart();
@@ -340,6 +345,45 @@ test("a question about one path is answered from its files as they are now, and 
   });
   rmSync(join(boat, "engine.md"));
   await expect(ask(question)).rejects.toThrow("Nothing was found");
+});
+
+test("while a slow disk's many files are looked at, an answer still comes from its files as they are now", async () => {
+  const { project, write } = start();
+  write({
+    "barn.md": "Ten geese.",
+    "pond.md": "Two geese.",
+    ...Object.fromEntries(Array.from({ length: 1_000 }, (_, at) => [`${at}.md`, ""])),
+  });
+  let isSlow = false;
+  const recall = createFileRecall(async () => {
+    if (isSlow) {
+      isSlow = false;
+      await new Promise(() => {});
+    }
+    return [{ path: project, sourceType: "folder" }];
+  });
+  const ask = async () => (await recall.choose("How many geese?")).map(({ text }) => text);
+  expect((await ask()).sort()).toEqual(["Ten geese.", "Two geese."]);
+  isSlow = true;
+  write({ "barn.md": "Nine geese." });
+  rmSync(join(project, "pond.md"));
+  expect(await ask()).toEqual(["Nine geese."]);
+});
+
+test("what its user has deleted or replaced answers no more", async () => {
+  const { provider, project, write, add } = start();
+  write({ "geese.md": "Ten geese sleep in the barn." });
+  await add(project);
+  vi.stubEnv("HOME", project);
+  write({
+    "geese.md": "Corn needs rain.",
+    ".Trash-1000/files/geese.md": "Ten geese sleep in the barn.",
+    "#recycle/geese.md": "Ten geese sleep in the barn.",
+    ".local/share/Trash/files/geese.md": "Ten geese sleep in the barn.",
+    ".config/Code/User/History/1a2b/c3.md": "Ten geese sleep in the barn.",
+  });
+  const { paths } = await provider.getContext("Where do the geese sleep?");
+  expect(paths).toEqual([join(project, "geese.md")]);
 });
 
 test("a hundred paths are the most; failures record nothing", async () => {

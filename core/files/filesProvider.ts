@@ -2,7 +2,6 @@
  * Files and folders that the user adds to the local memory: the daemon indexes their code, the on-device index
  * answers questions about them, and chat turns carry their text as context.
  */
-import { access } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { clampNumber } from "#common/normalise.ts";
@@ -31,6 +30,7 @@ import {
   requireText,
   textFiles,
 } from "./textFiles.ts";
+import { findWithinReach } from "./withinReach.ts";
 
 type PathKind = "file" | "folder";
 
@@ -51,6 +51,8 @@ export type FilesProvider = Provider<
 > & {
   /** Whether the user has picked the path since the start. */
   isPathPicked(path: string): boolean;
+  /** Also of a path that can't be read now. */
+  isAdded(path: string): Promise<boolean>;
   /** What the files that the user has added say about a question. */
   recall(question: string): Promise<FilePassages[]>;
   /** The same for a question that leaves this computer. */
@@ -62,12 +64,6 @@ export type FilesProvider = Provider<
   /** Puts back what the on-device index lacks of the added paths, and reads the files for the first question. */
   restoreDocuments(): Promise<void>;
 };
-
-const isThere = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
 
 const sensitive = () =>
   new CodedError("SENSITIVE_PATH", "That location holds credentials or system files and cannot be added.");
@@ -155,8 +151,9 @@ export function createFilesProvider({
 
   async function restore(): Promise<void> {
     const present = new Set((await store.listSources()).map(({ sourceId }) => sourceId));
-    for (const entry of await registry.load()) {
-      if (present.has(entry.path)) continue;
+    const missing = (await registry.load()).filter(({ path }) => !present.has(path));
+    const within = await findWithinReach(missing.map(({ path }) => path));
+    for (const entry of missing.filter(({ path }) => within.has(path))) {
       const pieces = createContextPieces();
       for await (const { file, text } of beginnings(entry)) pieces.add(file, text);
       if (pieces.count > 0) await addDocument(entry.path, pieces.text());
@@ -202,12 +199,15 @@ export function createFilesProvider({
     },
 
     async listIndexed() {
-      const check = async (entry: IndexedPathEntry) =>
-        (await isThere(entry.path)) ? entry : { ...entry, isMissing: true };
-      return { entries: await Promise.all((await registry.load()).map(check)) };
+      const entries = await registry.load();
+      const within = await findWithinReach(entries.map(({ path }) => path));
+      return {
+        entries: entries.map((entry) => (within.has(entry.path) ? entry : { ...entry, isMissing: true })),
+      };
     },
 
     isPathPicked: (path) => picked.has(resolve(path)),
+    isAdded: async (path) => (await registry.load()).some((entry) => resolve(entry.path) === resolve(path)),
 
     recall: fileRecall.choose,
     recallToSend: fileRecall.chooseToSend,

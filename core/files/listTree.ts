@@ -12,8 +12,9 @@ const DISK_FOLDER = /^(?:\.trash(?:-\d+|es)?|lost\+found|\$recycle\.bin|system v
 /** Packages are fetched again on the other device. */
 const MISSED_BY_NOBODY = new RegExp(`${DISK_FOLDER.source}|^node_modules$`, "i");
 
+export const isDiskFolder = (name: string): boolean => DISK_FOLDER.test(name);
 export const isHiddenFolder = (name: string): boolean =>
-  TOOL_FOLDERS.includes(name.toLowerCase()) || DISK_FOLDER.test(name) || isCredentialFolder(name);
+  TOOL_FOLDERS.includes(name.toLowerCase()) || isDiskFolder(name) || isCredentialFolder(name);
 /** What another device sends lies beside its place until all of it has come. */
 export const ARRIVING = ".corvane.";
 const isArriving = (name: string) => name.startsWith(ARRIVING) && name.endsWith(".tmp");

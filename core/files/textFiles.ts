@@ -6,15 +6,22 @@
 import { isUtf8 } from "node:buffer";
 import { constants, type Dirent } from "node:fs";
 import { access, open, readdir, realpath, stat } from "node:fs/promises";
+import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { CodedError } from "#node/errors.ts";
 import { isCredentialFolder, isSensitivePath } from "#node/sensitivePaths.ts";
+import { isDiskFolder } from "./listTree.ts";
 
 /** Of all added folders together: each question looks whether one of them has changed. */
 export const MAX_FILES = 10_000;
 export const MAX_FILE_BYTES = 512 * 1024;
 
 const SKIP_DIRS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
+/** Where disks and sync programs keep what was deleted or replaced. It would answer beside the files as they are now. */
+const holdsEarlierFiles = (name: string) =>
+  isDiskFolder(name) || /^(?:[#@]recycle|[#~.]snapshots?|\.stversions)$/i.test(name);
+/** In the user's home: among it the desktop's trash and the earlier versions that editors keep. */
+const PROGRAMS_OWN = [".cache", ".config", ".local"];
 const CODE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
 
 const NOTE = /.\.(?:md|markdown|txt)$/is;
@@ -78,6 +85,8 @@ export async function* textFiles(
       if (entry.isDirectory()) {
         const places = [join(folder, name), join(realFolder, name)] as [string, string];
         if (SKIP_DIRS.includes(name) || isCredentialFolder(name)) continue;
+        if (holdsEarlierFiles(name) || PROGRAMS_OWN.some((own) => places.includes(join(homedir(), own))))
+          continue;
         if (name.startsWith(".")) hidden.push(places);
         else yield* visit(...places);
       } else if (await isText(entry, folder, realFolder)) {

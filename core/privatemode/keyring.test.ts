@@ -56,6 +56,9 @@ test("what the daemon knows comes first; what it refuses as wrong is stored nowh
     code: "AZURE_CONFIGURATION_REQUIRED",
   });
   expect(await keyring.get("azure")).toBeNull();
+  const place = { endpoint: "https://farm.openai.azure.com", deployment: "geese" };
+  await connections.set({ vendor: "azure", credential: "k", ...place, deployment: "geese " });
+  expect(await keyring.get("azure")).toMatchObject(place);
 });
 
 test.each(["my key", "schlüssel", "  "])("%j is no key, and takes the place of none", async (credential) => {

@@ -111,9 +111,13 @@ export function withKeyringSync(
       return { connections: await Promise.all(connections) };
     },
 
-    async set({ credential, ...rest }) {
-      // Copying a key often takes a space or a line's end along.
-      const input = { ...rest, credential: credential.trim() };
+    async set(typed) {
+      // Copying a key, or a deployment's name, often takes a space or a line's end along.
+      const input = { ...typed };
+      for (const field of DETAILS) {
+        const text = typed[field]?.trim();
+        if (text !== undefined) input[field] = text;
+      }
       if (!isKeyText(input.credential)) throw new CodedError("CONNECTION_CREDENTIAL_INVALID", NO_KEY_TEXT);
       const checked = await validate(input);
       await keyring.set(input.vendor, input);

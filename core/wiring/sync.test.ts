@@ -19,7 +19,7 @@ function start() {
     getSharesFile: () => join(device.dir, "shares.json"),
     getFiles: () => ({
       isPathPicked: () => true,
-      listIndexed: () => ({ entries: [{ path: `${device.dir}/./vaults` }] }),
+      isAdded: async (path) => path === join(device.dir, "vaults"),
     }),
   });
   const createIdentity = () => {

@@ -3,7 +3,7 @@
  * until then sync says so and shares wait.
  */
 
-import { dirname, join, resolve } from "node:path";
+import { dirname, join } from "node:path";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import type { BridgeProviders } from "../bridge/providers.ts";
@@ -57,7 +57,7 @@ export interface SyncOptions {
   readonly receivedFolder?: string;
   readonly getFiles: () => {
     isPathPicked(path: string): boolean;
-    listIndexed(): unknown;
+    isAdded(path: string): Promise<boolean>;
   };
   /** Other addresses and ports than those of the local network. */
   readonly network?: Pick<Wsp3TransportOptions, "host" | "port" | "peers"> & {
@@ -212,11 +212,6 @@ export function createSync({
     return engine;
   }
 
-  async function isIndexed(path: string): Promise<boolean> {
-    const { entries } = (await getFiles().listIndexed()) as { entries: { path: string }[] };
-    return entries.some((entry) => resolve(entry.path) === resolve(path));
-  }
-
   return {
     syncProvider: {
       // A locked credential store hides the identity. The engine that runs already then says that it is locked.
@@ -232,7 +227,7 @@ export function createSync({
         filePath: getSharesFile(),
         engine: shareEngine,
         forgetAgreements: getAgreements().forget,
-        isIndexed,
+        isIndexed: (path) => getFiles().isAdded(path),
       });
       const folderSync = createFolderSync({
         engine: shareEngine,

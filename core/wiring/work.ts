@@ -1,7 +1,9 @@
 /** Work on this computer: the runner, the folders it may touch, the agents, and the notes about them. */
 
+import { realpath } from "node:fs/promises";
 import { readJsonFileSync, writeOwnerFile } from "#node/ownerFiles.ts";
 import { createGrantStore, grantedRepos } from "#node/workGrants.ts";
+import { findWithinReach } from "../files/withinReach.ts";
 import { dataPath } from "../paths.ts";
 import { createDeviceAgentsProvider } from "../runtime/deviceAgents.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
@@ -16,6 +18,12 @@ export interface WorkGroup extends ProviderGroup {
   confirmEnd(): Promise<boolean> | undefined;
 }
 
+/** The folders are looked at again and again until the daemon knows them, which must not pile up on a disk that is away. */
+async function findRealPath(path: string): Promise<string> {
+  if (!(await findWithinReach([path])).has(path)) throw new Error("The folder can't be reached.");
+  return realpath(path);
+}
+
 export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core): WorkGroup {
   const atWork = new Set<string>();
   const getGrants = once(() => {
@@ -23,6 +31,7 @@ export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core)
     return createGrantStore({
       load: () => readJsonFileSync(path),
       save: (grants) => writeOwnerFile(path, JSON.stringify(grants)),
+      realpath: findRealPath,
     });
   });
   const notifier = createWorkNotifier({ show: (notification) => osIntegration()?.notify(notification) });

@@ -670,7 +670,7 @@ test("after a restart the stored shares are served again", async () => {
       emit: () => undefined,
       loadPeerEngine: async () => peerEngine,
       getSharesFile: () => join(device.dir, "shares.json"),
-      getFiles: () => ({ isPathPicked: () => true, listIndexed: () => ({ entries: [] }) }),
+      getFiles: () => ({ isPathPicked: () => true, isAdded: async () => false }),
       network: {
         host: "127.0.0.1",
         peers: [{ host: "127.0.0.1", port: laptop.node.port }],

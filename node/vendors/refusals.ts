@@ -68,6 +68,9 @@ const isModelGone = (status: number, text: string): boolean =>
   !NOT_FOR_THIS.test(text) &&
   (GONE_MODEL.some((words) => words.test(text)) || (status === 404 && NAMES_A_MODEL.test(text)));
 
+/** Google and xAI tell of a wrong or expired key as of any other wrong request. */
+const WRONG_KEY = /"API_KEY_INVALID"|\bAPI key (?:not valid|expired)\b|\bincorrect API key provided/i;
+
 /** Where a refusal repeats what was asked: words such as "unknown model" are the user's there. */
 const REPEATED = ["flagged_input", "input"];
 
@@ -77,7 +80,7 @@ export function readRefusalCode(status: number, reply: unknown): RefusalCode {
   const text = typeof reply === "string" ? reply : (JSON.stringify(reply, leaveOut) ?? "");
   if (status === 402 || OUT_OF_CREDIT.test(text) || (status === 429 && isClosedToKey(text)))
     return "PROVIDER_QUOTA";
-  if (status === 401) return "PROVIDER_AUTH";
+  if (status === 401 || (status === 400 && WRONG_KEY.test(text))) return "PROVIDER_AUTH";
   if (status === 429) return ABOVE_LIMIT.test(text) ? "PROVIDER_REFUSED" : "PROVIDER_RATE_LIMITED";
   if (status >= 500) return "PROVIDER_UNAVAILABLE";
   return isModelGone(status, text) ? "PROVIDER_MODEL_GONE" : "PROVIDER_REFUSED";

@@ -61,7 +61,7 @@ const sync = createSync({
   emit: (event) => void emitted.push(event),
   loadPeerEngine: async () => throughCable,
   getSharesFile: () => join(dir, "shares.json"),
-  getFiles: () => ({ isPathPicked: () => false, listIndexed: () => ({ entries: [] }) }),
+  getFiles: () => ({ isPathPicked: () => false, isAdded: async () => false }),
   network: {
     host: "127.0.0.1",
     intervalMs: 300,

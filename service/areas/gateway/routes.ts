@@ -78,6 +78,8 @@ interface Question extends Caller {
   readonly c: Context;
   /** The models that the vendor has refused for it so far, as it no longer has them. */
   readonly refusedModels?: readonly string[];
+  /** Who could not answer it at all. */
+  readonly refusedVendors?: readonly string[];
   /** The vendor gives this account no stream, so the program's is written from the whole answer. */
   readonly isAskedWhole?: boolean;
 }
@@ -116,7 +118,18 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   async function openRequest(
-    { accountId, program, form, raw, body, model, signal, c, refusedModels = [] }: Question,
+    {
+      accountId,
+      program,
+      form,
+      raw,
+      body,
+      model,
+      signal,
+      c,
+      refusedModels = [],
+      refusedVendors = [],
+    }: Question,
     { wantsVectors = false, isOnlyCounted = false } = {},
   ) {
     if (typeof model !== "string" || model === "")
@@ -145,6 +158,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
           : readModelName(model, reached),
         privacyMode,
         refusedModels,
+        routing: { blockedVendors: refusedVendors },
         wantsVectors,
         isOnlyCounted,
         answerCount: readAnswerCount(body),
@@ -251,14 +265,18 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     if (mayAskWhole && REFUSES_STREAM.test(await response.clone().text()))
       return askVendor({ ...question, isAskedWhole: true }, { relay, hidden, continuation }, stopping);
     if (!response.ok) {
-      const { reply, isModelGone, isNotFree } = await explainRefusal(relay, form, response, isPassed);
+      const refusal = await explainRefusal(relay, form, response, isPassed);
+      const { isModelGone, isNotFree, isVendorOut } = refusal;
       // Some refusals repeat the program's own words. On a key that others use too, the vendor's list has to agree.
       if (isModelGone)
         await lists.forgetModel(candidate.connection, candidate.modelId, {
           isCertain: candidate.connection.source === "own",
         });
-      const needsNext = isModelGone || (isNotFree && question.model === AUTO_MODEL);
-      return (needsNext && (await askNext(question, candidate, stopping))) || reply;
+      const needsNext = isModelGone || ((isNotFree || isVendorOut) && question.model === AUTO_MODEL);
+      const { refusedVendors = [] } = question;
+      const left = isVendorOut ? [...refusedVendors, candidate.connection.vendor] : refusedVendors;
+      const next = { ...question, refusedVendors: left };
+      return (needsNext && (await askNext(next, candidate, stopping))) || refusal.reply;
     }
     const record = openRecord(relay, question);
     const onId = (answerId: string) => continuation?.keep(relay.screen, answerId);
@@ -274,7 +292,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     return answer;
   }
 
-  /** The vendor's next model answers for one that is refused; undefined where there is none. */
+  /** The next model answers for one that is refused; undefined where there is none. */
   async function askNext(asked: Question, { modelId }: KeyedCandidate, stopping: AbortController) {
     const question = { ...asked, refusedModels: [...(asked.refusedModels ?? []), modelId] };
     if (question.refusedModels.length > MOST_REFUSED) return undefined;

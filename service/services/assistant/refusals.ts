@@ -111,7 +111,7 @@ export function explainVendorFailure(failure: unknown, calls: readonly BookedCal
       return refuse(
         503,
         "managed_mode_unavailable",
-        `${owner} key for ${label} does not work at the moment.`,
+        `${owner} key for ${label} does not work at the moment. Pick another model, or add a key of your own under Settings, Models and connections.`,
         spent,
       );
     }

@@ -9,13 +9,13 @@ import { getVendorKeys, type VendorKeyMap } from "./vendorKeys.ts";
 
 const call = clientFor<typeof vendorKeysApi>();
 
-/** After a reload the keys are not in memory yet. */
+/** After a reload not all keys are in memory yet, and another device may have replaced one since. */
 export async function loadOwnKeys(): Promise<VendorKeyMap> {
-  if (Object.keys(getVendorKeys()).length === 0) await syncVendorKeysFromServer();
+  await syncVendorKeysFromServer();
   return getVendorKeys();
 }
 
-async function lendOwnKeys(): Promise<void> {
+export async function lendOwnKeys(): Promise<void> {
   const endpoints = await loadOwnKeys();
   if (Object.keys(endpoints).length > 0) await call("POST /v1/byok/lend", { body: { endpoints } });
 }

@@ -13,6 +13,7 @@ import { loadDeviceWrappedKey, writeDeviceAccount } from "../crypto/deviceKeySto
 import { authStore } from "../stores/auth.ts";
 import { claimDeviceFor } from "./deviceAccount.ts";
 import { hasLocalVault, saveLocalVault, unlockLocalVault } from "./localVault.ts";
+import { loadOwnKeys } from "./ownKeys.ts";
 import { useVault } from "./useVault.ts";
 import { reencryptVendorKeys, syncVendorKeysFromServer, VENDOR_KEYS_UNDECRYPTABLE } from "./vendorKeySync.ts";
 import { clearVendorKeys, getVendorKeys, setVendorKey } from "./vendorKeys.ts";
@@ -162,6 +163,20 @@ describe("vendor keys on the service", () => {
     vendors.pop();
     await syncVendorKeysFromServer();
     expect(getVendorKeys()).toEqual({ groq: { api_key: "gsk-of-this-tab" } });
+  });
+
+  it("go along as they are now, whichever device saved them and whatever this tab has", async () => {
+    const vendors = [{ vendor: "openai", key_blob: await blobOf("sk-the-first") }];
+    fakeService({ "GET /v1/byok": () => ({ vendors }) });
+    setEncryptionKey(key);
+    setVendorKey("openai", "sk-the-first");
+    await loadOwnKeys();
+    vendors[0] = { vendor: "openai", key_blob: await blobOf("sk-the-second") };
+    vendors.push({ vendor: "google", key_blob: await blobOf("AIza-long-enough") });
+    expect(await loadOwnKeys()).toEqual({
+      openai: { api_key: "sk-the-second" },
+      google: { api_key: "AIza-long-enough" },
+    });
   });
 
   it("are written anew under a new content key, with what the service keeps beside them", async () => {

@@ -86,9 +86,7 @@ export async function syncVendorKeysFromServer({
     for (const record of records) {
       const { vendor, key_blob } = record;
       if (!vendor) continue;
-      const isReplaced = readBlobs.has(vendor) && readBlobs.get(vendor) !== key_blob;
-      readBlobs.set(vendor, key_blob);
-      if (known.has(vendor) && !isReplaced) continue;
+      if (known.has(vendor) && readBlobs.get(vendor) === key_blob) continue;
       const blob = await findBlob(vendor, record);
       if (!blob) continue;
       try {
@@ -97,6 +95,7 @@ export async function syncVendorKeysFromServer({
         const isCurrent = getEncryptionKey() === contentKey;
         if (typeof key !== "string" || key.length < SHORTEST_KEY || !isCurrent || !shouldCommit()) continue;
         setVendorKey(vendor, key);
+        readBlobs.set(vendor, key_blob);
         known.add(vendor);
         added = true;
       } catch {

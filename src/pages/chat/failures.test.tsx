@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { describe, expect, test, vi } from "vitest";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { assertMemory } from "#service/areas/memory/testing/memories.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
@@ -381,6 +382,16 @@ describe("when a turn does not go well", () => {
     act(() => setEncryptionKey(new Uint8Array(32)));
     await waitFor(() => expect(screen.queryByText(/keys are locked in this browser/)).toBeNull());
     await waitFor(() => expect(getVendorKeys()).toHaveProperty("openai"));
+  });
+
+  test("the last key that another device removes goes along with no further question", async () => {
+    clearVendorKeys();
+    await storeVendorKey(getEncryptionKey() as Bytes, "openai", TEST_KEY);
+    chat.open();
+    await chat.ask("First question");
+    await chat.account.delete("/v1/byok/openai");
+    await chat.ask("Second question");
+    expect(chat.turns().map(({ endpoints }) => endpoints)).toEqual([{ openai: { api_key: TEST_KEY } }, {}]);
   });
 
   test("a question refused for want of a key is in the box until it is removed, also after a visit to another page", async () => {

@@ -3,7 +3,7 @@ import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { withCurrentEncryption } from "../../lib/vault/encryptionMode.ts";
-import { keepVendorKey, loadKeptKeys } from "../../lib/vault/ownKeys.ts";
+import { keepVendorKey, lendOwnKeys, loadKeptKeys } from "../../lib/vault/ownKeys.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { removeVendorKey, setVendorKey } from "../../lib/vault/vendorKeys.ts";
 import type { KeyVendor } from "./keyVendors.ts";
@@ -22,6 +22,8 @@ export async function saveVendorKey({ id, label }: KeyVendor, key: string): Prom
     return storeVendorKey(contentKey, id, key, { label });
   });
   setVendorKey(id, key);
+  // Programs and routines would ask with the old one for as long as it is lent.
+  await lendOwnKeys().catch(() => {});
   // What runs while the user is away must not go on with the old key.
   if ((await loadKeptKeys()).kept.includes(id)) await keepVendorKey(id);
 }

@@ -103,6 +103,7 @@ it("adds and removes one provider's key, and names a key that can no longer be o
   const row = async (name: string) => within(await screen.findByRole("listitem", { name }));
   (await row("Google")).getByText("Enter this key again");
 
+  await account.post("/v1/byok/lend", { endpoints: { openai: { api_key: "sk-revoked" } } });
   const openAi = await row("OpenAI");
   await userEvent.click(openAi.getByText("Add key"));
   // Into a password field, a browser puts the account's password, and the page would send that to the vendor.
@@ -112,6 +113,9 @@ it("adds and removes one provider's key, and names a key that can no longer be o
   await userEvent.keyboard("{Enter}");
   await openAi.findByText("Key stored");
   expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
+
+  const asked = { prompt: "How many?", mode: "single", session_id: "s1" };
+  expect((await account.post("/v1/orchestrate", asked)).status).toBe(200);
 
   const isKept = async () => (await account.get("/v1/byok/kept")).body.kept.includes("openai");
   await userEvent.click(openAi.getByRole("switch"));

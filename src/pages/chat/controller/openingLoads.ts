@@ -22,7 +22,7 @@ import {
   OPENING,
 } from "../api.ts";
 import { followStoredTurns, sendOutbox } from "../state/history.ts";
-import { type ChatPage, changePrefs } from "../state/page.ts";
+import { type ChatPage, changePrefs, hasVendorKeys } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
 import { applyAccountPrivacy, followPickedModel } from "./switching.ts";
 
@@ -83,7 +83,8 @@ async function loadSavedKeys(page: ChatPage): Promise<void> {
   const [records] = await Promise.all([listVendorRecords(), restoreEncryptionKey()]);
   const hasSavedKeys = records.length > 0;
   page.setState({ hasSavedKeys, areKeysLocked: hasSavedKeys && !getEncryptionKey() });
-  if (hasSavedKeys) await syncVendorKeysFromServer();
+  // Another device may have removed the last one, which is still here.
+  if (hasSavedKeys || hasVendorKeys(page.getState())) await syncVendorKeysFromServer();
 }
 
 /** The banner for newcomers asks for a key, so it has to wait until it is known whether there is one. */
