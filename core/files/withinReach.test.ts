@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { findWithinReach } from "./withinReach.ts";
 
@@ -20,4 +21,10 @@ test("what is there is told from what is gone, and a disk that never answers hol
   vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
   const answered = await findWithinReach([folder, "/away"], 1_000);
   expect([answered.has(folder), answered.has("/away")]).toEqual([true, false]);
+
+  // By now the processes that were ended have told so.
+  await wait(200);
+  const begun = performance.now();
+  await findWithinReach([folder, "/away"]);
+  expect(performance.now() - begun).toBeLessThan(3_000);
 });

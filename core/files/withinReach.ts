@@ -33,7 +33,10 @@ export function findWithinReach(
         else away.add(path);
       resolve(found);
     };
+    const end = () => answer(true);
     const timer = setTimeout(() => {
+      // Their end, which follows, does not tell that they have looked.
+      looking.off("close", end);
       answer(false);
       try {
         if (looking.pid) process.kill(-looking.pid, "SIGKILL");
@@ -42,7 +45,7 @@ export function findWithinReach(
       }
     }, patienceMs);
     looking.stdout.on("data", (piece: Buffer) => pieces.push(piece));
-    looking.on("close", () => answer(true));
+    looking.on("close", end);
     // Without a shell, the paths are looked at when they are read.
     looking.on("error", () => {
       clearTimeout(timer);

@@ -1,7 +1,6 @@
 /** A vendor's refusal, for the program that asked. */
 
 import { parseJson } from "#common/normalise.ts";
-import { isLocalVendor } from "#common/vendors.ts";
 import { isCodedError } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import {
@@ -31,8 +30,8 @@ export interface ExplainedRefusal {
   readonly isModelGone: boolean;
   /** The key can't ask the model without billing. */
   readonly isNotFree: boolean;
-  /** The vendor answers nobody at the moment, or takes no key that its user could mend. */
-  readonly isVendorOut: boolean;
+  /** Somebody else's key, which the program's user can't mend. */
+  readonly isKeyDead: boolean;
 }
 
 /** `isPassed`: the program speaks the vendor's own dialect, and reads its own words. */
@@ -54,13 +53,11 @@ export async function explainRefusal(
 
   // The key is the service's, so the program's user could not make sense of the vendor's own words.
   const isAboutKey = failure.code === "PROVIDER_AUTH" || failure.code === "PROVIDER_QUOTA";
-  const isBusy = failure.code === "PROVIDER_UNAVAILABLE" || failure.code === "PROVIDER_RATE_LIMITED";
-  // What a model on this computer was to answer may have to stay here.
-  const isVendorOut = !isLocalVendor(vendor) && (isBusy || (isAboutKey && !isNotFree && source !== "own"));
+  const isKeyDead = isAboutKey && !isNotFree && source !== "own";
   if (isPassed && !isAboutKey && parseJson(text) !== undefined)
     return {
       reply: new Response(await revealTexts(text, screen.reveal), { status: response.status, headers }),
-      ...{ isModelGone, isNotFree, isVendorOut },
+      ...{ isModelGone, isNotFree, isKeyDead },
     };
 
   const booked = {
@@ -90,7 +87,7 @@ export async function explainRefusal(
     status: refusal.status,
     headers: { ...(retryAfter && { "retry-after": retryAfter }) },
   });
-  return { reply, isModelGone, isNotFree, isVendorOut };
+  return { reply, isModelGone, isNotFree, isKeyDead };
 }
 
 /** For a request that got no answer. `sentLength` is missing where it did not even leave. */

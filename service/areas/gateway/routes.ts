@@ -32,6 +32,7 @@ import { createRelay, type Relay } from "../../services/assistant/relay.ts";
 import { createVendorLists } from "../../services/assistant/vendorModels.ts";
 import { createApiKeys } from "../../services/auth/apiKeys.ts";
 import type { Session } from "../../services/auth/sessions.ts";
+import { LOCAL_VENDOR } from "../../services/conversations/localConversations.ts";
 import { createProgramTurns } from "../../services/conversations/programTurns.ts";
 import { createPreferences } from "../../services/preferences.ts";
 import { createProjects } from "../../services/projects.ts";
@@ -158,7 +159,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
           : readModelName(model, reached),
         privacyMode,
         refusedModels,
-        routing: { blockedVendors: refusedVendors },
+        refusedVendors,
         wantsVectors,
         isOnlyCounted,
         answerCount: readAnswerCount(body),
@@ -266,17 +267,16 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       return askVendor({ ...question, isAskedWhole: true }, { relay, hidden, continuation }, stopping);
     if (!response.ok) {
       const refusal = await explainRefusal(relay, form, response, isPassed);
-      const { isModelGone, isNotFree, isVendorOut } = refusal;
+      const { isModelGone, isNotFree, isKeyDead } = refusal;
       // Some refusals repeat the program's own words. On a key that others use too, the vendor's list has to agree.
       if (isModelGone)
         await lists.forgetModel(candidate.connection, candidate.modelId, {
           isCertain: candidate.connection.source === "own",
         });
-      const needsNext = isModelGone || ((isNotFree || isVendorOut) && question.model === AUTO_MODEL);
-      const { refusedVendors = [] } = question;
-      const left = isVendorOut ? [...refusedVendors, candidate.connection.vendor] : refusedVendors;
-      const next = { ...question, refusedVendors: left };
-      return (needsNext && (await askNext(next, candidate, stopping))) || refusal.reply;
+      const isAuto = question.model === AUTO_MODEL;
+      if (isModelGone || (isNotFree && isAuto))
+        return (await askNext(question, candidate, stopping)) || refusal.reply;
+      return (isKeyDead && isAuto && (await askStandIn(question, candidate, stopping))) || refusal.reply;
     }
     const record = openRecord(relay, question);
     const onId = (answerId: string) => continuation?.keep(relay.screen, answerId);
@@ -301,6 +301,21 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       return askVendor(question, opened, stopping);
     opened?.relay.finish();
     return undefined;
+  }
+
+  /**
+   * Another vendor's model answers where somebody else's key fails. Where none does, the program reads the first refusal: a
+   * stand-in's, such as of a long conversation, would mislead it.
+   */
+  async function askStandIn(asked: Question, candidate: KeyedCandidate, stopping: AbortController) {
+    const { refusedVendors = [] } = asked;
+    // A small model on the service's computer is no stand-in for a vendor's.
+    const question = {
+      ...asked,
+      refusedVendors: [...refusedVendors, candidate.connection.vendor, LOCAL_VENDOR],
+    };
+    const answer = await askNext(question, candidate, stopping).catch(() => undefined);
+    return answer?.ok ? answer : undefined;
   }
 
   /** Free of charge, so nothing is booked. A vendor of another dialect is not asked: it would count other words. */

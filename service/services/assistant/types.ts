@@ -112,6 +112,8 @@ export interface TurnRequest
     routing: RoutingOptions;
     /** Bare ids of models that their vendor has refused for this very request because of their names. */
     refusedModels: readonly string[];
+    /** Who could not answer this very request. Unlike a blocked vendor, that is no matter of rules. */
+    refusedVendors: readonly string[];
     /** The vendor shall answer with vectors, which only the pinned model can make. */
     wantsVectors: boolean;
     /** Only the question's length is asked for, which costs nothing. */

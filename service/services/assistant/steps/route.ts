@@ -580,10 +580,12 @@ export function createRoute({ use }: ServiceContext) {
     canServe?: (candidate: KeyedCandidate) => boolean,
   ): RelayRoute {
     const { keys: known, ...gathered } = gatherFacts(turn, task);
-    const { refusedModels = [] } = turn;
+    const { refusedModels = [], refusedVendors = [] } = turn;
     const facts = {
       ...gathered,
-      keys: known.map((key) => ({ ...key, retiredModels: [...(key.retiredModels ?? []), ...refusedModels] })),
+      keys: known
+        .filter(({ vendor }) => !refusedVendors.includes(vendor))
+        .map((key) => ({ ...key, retiredModels: [...(key.retiredModels ?? []), ...refusedModels] })),
     };
     const choice = turn.pin ? parsePin(turn.pin, facts.keys) : undefined;
     if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
