@@ -137,6 +137,7 @@ export const memoryApi = {
     }),
     reply: reply<{
       instructions: string;
+      /** The instructions for any question, with which the window goes on while the service can't be reached. */
       standing: string;
       memories: { id: string; title: string; text: string }[];
     }>(),

@@ -9,6 +9,7 @@ import { isKeyVendorId, isVendorId, VENDOR_IDS, type VendorId, vendorLabel } fro
 import { refuseCommand } from "#node/commands.ts";
 import { type Candidate, dedupeCandidates } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
+import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
 import {
   type CatalogueModel,
@@ -17,7 +18,7 @@ import {
   listModelsOf,
   type ModelRef,
 } from "#node/vendors/catalogue.ts";
-import { findBlockedMaker, firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
+import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
 import type { AccountChoicesCopy } from "./accountChoices.ts";
 import type { VendorConnections } from "./connections.ts";
 import type { Documents } from "./documents.ts";

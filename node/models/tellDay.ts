@@ -1,4 +1,5 @@
-import { describeDays } from "#node/recall/passages.ts";
+/** What a model is told of time: which day it is, and on which days the earlier messages of its chat were written. */
+import { describeDays } from "../recall/passages.ts";
 
 /** Models know no date: what "next Friday" means, and whether a dated memory lies ahead or behind, would be a guess. */
 export const tellDay = (now: number, timeZone?: string): string =>

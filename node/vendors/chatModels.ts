@@ -1,6 +1,7 @@
 /** What the model vendors offer: the application's own list of their chat models, held against the vendors' lists. */
-import { isKeyVendorId, isVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
+import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
+import { findBlockedMaker } from "./blockedMakers.ts";
 import { countStrangeWords, readVersion } from "./modelNames.ts";
 import { VENDORS, type Vendor, type VendorConnection } from "./vendors.ts";
 
@@ -94,42 +95,6 @@ export const standsFor = (modelId: string, listed: string) =>
   listed === modelId || (listed.startsWith(modelId) && DATE.test(listed.slice(modelId.length)));
 
 type Reached = Omit<VendorConnection, "credential">;
-
-/** How the router's names of models begin, by the vendor to which it passes the questions on. */
-const ROUTED: Partial<Record<VendorId, string>> = {
-  anthropic: "anthropic",
-  cohere: "cohere",
-  deepseek: "deepseek",
-  google: "google",
-  mistral: "mistralai",
-  openai: "openai",
-  perplexity: "perplexity",
-  xai: "x-ai",
-};
-
-/** The blocked vendor that would get a question to this model through the router. */
-export function findBlockedMaker(
-  { vendor, blockedMakers = [] }: Pick<Reached, "vendor" | "blockedMakers">,
-  modelId: string,
-): VendorId | undefined {
-  if (vendor !== "openrouter") return undefined;
-  const maker = modelId.replace(/^~/, "").split("/")[0];
-  // Its own names, such as "openrouter/auto", leave the choice among all makers to it.
-  return blockedMakers
-    .filter(isVendorId)
-    .find((id) => ROUTED[id] && (maker === ROUTED[id] || maker === "openrouter"));
-}
-
-/** Keeps the router from asking a blocked vendor for another one's model: Google's cloud has Anthropic's too. */
-export function writeRouting({ vendor, blockedMakers = [] }: Pick<Reached, "vendor" | "blockedMakers">): {
-  provider?: { ignore: string[] };
-} {
-  if (vendor !== "openrouter" || blockedMakers.length === 0) return {};
-  const hosts = blockedMakers
-    .filter(isKeyVendorId)
-    .flatMap((id) => (id === "google" ? ["google-vertex", "google-ai-studio"] : id));
-  return { provider: { ignore: hosts } };
-}
 
 const isRuledOut = (connection: Reached, modelId: string): boolean =>
   connection.retiredModels?.includes(modelId) === true || findBlockedMaker(connection, modelId) !== undefined;

@@ -1,9 +1,9 @@
 /** A question as its vendor is sent it. Chats, private mode and the gateway for other programs all ask with it. */
 import { isLoopbackHost } from "../privateAddress.ts";
 import { sha256Hex } from "../sha256Hex.ts";
+import { writeRouting } from "./blockedMakers.ts";
 import { refuses, searchesWeb } from "./capabilities.ts";
 import { type ModelRef, refer } from "./catalogue.ts";
-import { writeRouting } from "./chatModels.ts";
 import { type Json, type Question, textIn } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
 import {

@@ -28,7 +28,7 @@ export interface ExplainedRefusal {
   readonly reply: Response;
   /** The vendor no longer has the model. */
   readonly isModelGone: boolean;
-  /** The key can't ask the model without billing. */
+  /** The key can't ask the model without billing, or no more today. */
   readonly isNotFree: boolean;
   /** Somebody else's key, which the program's user can't mend. */
   readonly isKeyDead: boolean;

@@ -2,9 +2,9 @@
 import { asRecord, asText } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { modelOf } from "#node/models/askModels.ts";
+import { writeRouting } from "#node/vendors/blockedMakers.ts";
 import { isBlind, refuses, takesFile } from "#node/vendors/capabilities.ts";
 import { type ReachedModel, refer } from "#node/vendors/catalogue.ts";
-import { writeRouting } from "#node/vendors/chatModels.ts";
 import { fitCallId, takesCallId } from "#node/vendors/formats/callIds.ts";
 import type { Part, Question, Turn } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";

@@ -3,6 +3,7 @@
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import { type Candidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
 import {
   costOf,
   describeModel,
@@ -11,13 +12,7 @@ import {
   isFree,
   listModels,
 } from "#node/vendors/catalogue.ts";
-import {
-  findBlockedMaker,
-  firstModelOf,
-  isOffered,
-  listOffered,
-  standsFor,
-} from "#node/vendors/chatModels.ts";
+import { firstModelOf, isOffered, listOffered, standsFor } from "#node/vendors/chatModels.ts";
 import { isForChats } from "#node/vendors/modelNames.ts";
 import type { VendorKey } from "./keys.ts";
 

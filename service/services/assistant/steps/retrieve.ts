@@ -36,7 +36,7 @@ interface Reading {
 }
 
 export interface Retrieved extends StepResult {
-  /** These three are screened and ready to leave. */
+  /** All texts down to `prompt` are screened and ready to leave. */
   readonly system: string;
   /** What of `system` comes again with the next questions, and what bears on this one alone. */
   readonly lasting: string;

@@ -16,6 +16,7 @@ import {
 import type { RunMode } from "#node/models/chatModes.ts";
 import { countCalls, estimateCost, keepWithinLimit, OUTPUT_TOKENS, roundsOf } from "#node/models/estimate.ts";
 import { describeKind, fitFiles } from "#node/models/readableFiles.ts";
+import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import {
   contextWindowOf,
@@ -26,7 +27,7 @@ import {
   listModelsOf,
   type ModelRef,
 } from "#node/vendors/catalogue.ts";
-import { findBlockedMaker, vendorOf } from "#node/vendors/chatModels.ts";
+import { vendorOf } from "#node/vendors/chatModels.ts";
 import { countTokens, readableTokens } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
