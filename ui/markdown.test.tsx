@@ -27,6 +27,13 @@ test.each([
   ["\\[\nP\n=\nR\n-\nC\n\\]", "<p>[<br>P<br>=<br>R<br>-<br>C<br>]</p>"],
   ["- >30: high", "<ul><li>&gt;30: high</li></ul>"],
   [
+    "\\(\\hat{x}_{i}*2*\\hat{y}_{j}\\), **$\\{x_{1},\\,x_{2}\\}$**",
+    "<p>(\\hat{x}_{i}*2*\\hat{y}_{j}), <strong>$\\{x_{1},\\,x_{2}\\}$</strong></p>",
+  ],
+  ["$$\na \\\\\n- b\n$$", "<p>$$<br>a \\\\<br>- b<br>$$</p>"],
+  ["$5 *a month*, $50 *a year*", "<p>$5 <em>a month</em>, $50 <em>a year</em></p>"],
+  ["So.[^1]\n\n[^1]: Ibid.", "<p>So.[^1]</p><p>[^1]: Ibid.</p>"],
+  [
     "[a](https://a.example/?b&amp;c)",
     '<p><a href="https://a.example/?b&amp;c" target="_blank" rel="noopener noreferrer nofollow">a</a></p>',
   ],

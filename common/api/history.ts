@@ -232,6 +232,8 @@ export const historyApi = {
       }
     >(),
   },
+  /** Another one after every save, for who has the conversation already. */
+  "GET /v1/sync/conversation/:id/revision": { access: "account", reply: reply<{ revision: string }>() },
   "PATCH /v1/sync/conversation/:id": {
     access: "account",
     maxBodyBytes: BLOB_BYTES,

@@ -21,7 +21,7 @@ const AGO: Record<string, readonly [first: number, last: number]> = {
   "last month": [61, 14],
 };
 const NAMED = new RegExp(
-  `\\b(?:(${Object.keys(AGO).join("|")})|(?:on|last) (${WEEKDAYS.join("|")})|(?:in|last) (${MONTHS.join("|")}))\\b`,
+  `\\b(?:(${Object.keys(AGO).join("|")})|(?:on|last) (${WEEKDAYS.join("|")})|(in|last) (${MONTHS.join("|")})(?: (?:of )?(\\d{4}|last year))?)\\b`,
   "i",
 );
 /** Only such a question means when something was said, and not when something is. */
@@ -42,7 +42,8 @@ export function readAskedDays(question: string, now: number, timeZone?: string):
 
 /** `now` and the period are what the clocks show, as times in UTC. */
 function readDays(question: string, now: number): Period | undefined {
-  const [, ago, weekday, month] = (ASKS_FOR_PAST.test(question) && NAMED.exec(question)) || [];
+  const [, ago, weekday, which, month, itsYear] =
+    (ASKS_FOR_PAST.test(question) && NAMED.exec(question)) || [];
   const today = Math.floor(now / DAY_MS) * DAY_MS;
   const days = (first: number, last: number): Period => ({
     from: today - first * DAY_MS,
@@ -58,6 +59,8 @@ function readDays(question: string, now: number): Period | undefined {
   }
   if (!month) return undefined;
   const [year, at] = [new Date(now).getUTCFullYear(), MONTHS.indexOf(month.toLowerCase())];
-  const ofYear = at > new Date(now).getUTCMonth() ? year - 1 : year;
+  // In January, "last January" is a year ago.
+  const isOfLastYear = at + Number(which?.toLowerCase() === "last") > new Date(now).getUTCMonth();
+  const ofYear = itsYear ? Number(itsYear) || year - 1 : year - Number(isOfLastYear);
   return { from: Date.UTC(ofYear, at), to: Date.UTC(ofYear, at + 1) };
 }

@@ -352,6 +352,9 @@ test.each([
   ["What did we say last Tuesday?", "2026-03-24", "2026-03-25"],
   ["What did I tell you on Monday?", "2026-03-30", "2026-03-31"],
   ["Which film did we talk about in November?", "2025-11-01", "2025-12-01"],
+  ["What did we talk about in March 2024?", "2024-03-01", "2024-04-01"],
+  ["What did I tell you in January last year?", "2025-01-01", "2025-02-01"],
+  ["What did you say last March?", "2025-03-01", "2025-04-01"],
   ["What is on TV on Monday?", undefined, undefined],
 ])("%s names the days from %s", (question, from, to) => {
   const period = from && to && { from: Date.parse(from), to: Date.parse(to) };

@@ -1,18 +1,59 @@
 /**
- * Signs that belong to the text, and that Markdown would take for its own and not show: a "=" or "-" on a line of its own in
- * a formula, the ">" of "- >30", and a "|" in a table's code, behind which the row would lose a cell.
+ * Signs that belong to the text, and that Markdown would take for its own and not show: those of a formula, the ">" of
+ * "- >30", the name of a footnote, whose words would go with it, and a "|" in a table's code, behind which the row would
+ * lose a cell.
  */
 
-/** Blocks of code come first, to be left as they are. A formula ends at an empty line at the latest. */
-const PIECE =
-  /^[ \t]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?(`{3,}|~{3,})[\s\S]*?(?:\n[ \t]*\1[`~ \t\r]*$|(?![\s\S]))|^([ \t]*(?:[-*+]|\d{1,9}[.)])[ \t]+)>(?==?[ \t]?[$€£]?\d)|^[ \t]*(?:\\\[|\$\$)(?=[ \t\r]*\n)[\s\S]*?(?:\\\]|\$\$|\n[ \t\r]*\n|(?![\s\S]))|^[ \t]*\|.*/gm;
+const joinPatterns = (...patterns: RegExp[]) =>
+  new RegExp(patterns.map(({ source }) => source).join("|"), "gm");
 
-/** Escapes them. A text that has passed already stays as it is. */
+/** It comes first in each search, to be left as it is. */
+const CODE_BLOCK =
+  /^[ \t]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?(`{3,}|~{3,})[\s\S]*?(?:\n[ \t]*\1[`~ \t\r]*$|(?![\s\S]))/;
+
+/**
+ * `\(…\)`, `\[…\]`, `$$…$$` and `$…$`. Only the last two keep their ends, as "\[" also stands for a plain bracket. Sums of
+ * money are none, nor is what stands in an address. None goes over an empty line.
+ */
+const FORMULA = joinPatterns(
+  CODE_BLOCK,
+  /`[^`\n]+`/,
+  /(?<=(?<![\\\w/=&?%@])\\\()(?:\\[^()\n]|[^\\\n`])+(?=\\\))/,
+  /(?<=(?<![\\\w/=&?%@])\\\[)(?!\[)(?:\\[^[\]\n]|\\(?=\n)|\n(?![ \t\r]*\n)|[^\\\n`])+(?=\\\])/,
+  /(?<![\\\w/=&?%@$])\$\$(?=\s*[^\s$).,;*/])(?:\\[^\n]|\\(?=\n)|\n(?![ \t\r]*\n)|[^\\\n$`])+\$\$/,
+  /(?<![\\\w/=&?%@$])\$(?=[^\s$).,;*/])(?:\\[^\n]|[^\\\n$`])+(?<![\s(*])\$(?![\w$])/,
+);
+
+/** All that Markdown can take for its own. */
+const SIGNS = "!\"#$%&'()*+,-./:;<=>?@[\\]^_`{|}~";
+/** Unicode keeps as many places for a program's own use, and no text has them. */
+const FIRST_PLACE = 0xfdd0;
+
+const hideSigns = (formula: string): string =>
+  formula.replace(/[!-/:-@[-`{-~]/g, (sign) => String.fromCharCode(FIRST_PLACE + SIGNS.indexOf(sign)));
+
+/** For every text that was lexed: its formulas as they were written. */
+export const showSigns = (text: string): string =>
+  text.replace(/[\uFDD0-\uFDEF]/g, (place) => SIGNS.charAt(place.charCodeAt(0) - FIRST_PLACE));
+
+/** While it arrives, a formula has no end yet. It ends at an empty line at the latest. */
+const PIECE = joinPatterns(
+  CODE_BLOCK,
+  /^([ \t]*(?:[-*+]|\d{1,9}[.)])[ \t]+)>(?==?[ \t]?[$€£]?\d)/,
+  /^[ \t]*(?:\\\[|\$\$)(?=[ \t\r]*\n)[\s\S]*?(?:\\\]|\$\$|\n[ \t\r]*\n|(?![\s\S]))/,
+  /^ {0,3}\[(?=\^[^\]\n]+\]:)/,
+  /^[ \t]*\|.*/,
+);
+
+/** Hides or escapes them. A text that has passed already stays as it is. */
 export const keepSigns = (text: string): string =>
-  text.replace(PIECE, (piece, fence?: string, bullet?: string) => {
-    if (fence) return piece;
-    if (bullet) return `${bullet}\\>`;
-    return piece.trimStart().startsWith("|")
-      ? piece.replace(/`[^`\n]*`/g, (code) => code.replace(/\\?\|/g, "\\|"))
-      : piece.replace(/(\n[ \t]*)(?=[-=+*#>])/g, "$1\\");
-  });
+  text
+    .replace(FORMULA, (piece, fence?: string) => (fence || piece.startsWith("`") ? piece : hideSigns(piece)))
+    .replace(PIECE, (piece, fence?: string, bullet?: string) => {
+      if (fence) return piece;
+      if (bullet) return `${bullet}\\>`;
+      if (piece.trim() === "[") return hideSigns(piece);
+      return piece.trimStart().startsWith("|")
+        ? piece.replace(/`[^`\n]*`/g, (code) => code.replace(/\\?\|/g, "\\|"))
+        : piece.replace(/\n[ \t]*[-=+*#>]/g, hideSigns);
+    });

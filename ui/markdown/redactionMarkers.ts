@@ -3,6 +3,8 @@
  * sentinel of private-use characters, so that markdown syntax can't break it apart.
  */
 
+import { showSigns } from "./keepSigns.ts";
+
 const MARKER = /\[REDACTED:([^\]]+)\]/g;
 const SENTINEL = /\uE000(\d+)\uE001/g;
 
@@ -18,8 +20,9 @@ export function maskRedactionMarkers(text: string): { masked: string; types: str
   return { masked: masked + clean.slice(end), types };
 }
 
+/** The text as it was before it was lexed. */
 export const unmaskRedactionMarkers = (text: string, types: readonly string[]): string =>
-  text.replace(SENTINEL, (_, index: string) => `[REDACTED:${types[Number(index)]}]`);
+  showSigns(text.replace(SENTINEL, (_, index: string) => `[REDACTED:${types[Number(index)]}]`));
 
 /** The plain pieces of a masked text, with the type of each marker between them. */
 export const splitRedactionSentinels = (

@@ -14,6 +14,7 @@ import { isSafeUrl } from "../helpers/isSafeUrl.ts";
 import { firstLetterDirection } from "../helpers/textDirection.ts";
 import { RedactionBadge } from "../RedactionBadge.tsx";
 import { decodeCharacterReferences } from "./characterReferences.ts";
+import { showSigns } from "./keepSigns.ts";
 import { splitRedactionSentinels, unmaskRedactionMarkers } from "./redactionMarkers.ts";
 
 /** Deeper than this nobody reads, but a hostile text can nest thousands of times. */
@@ -108,10 +109,11 @@ export const renderPlain = (text: string, types: readonly string[]): ReactNode =
 );
 
 function renderText(text: string, types: readonly string[], decode = (piece: string) => piece): ReactNode {
-  if (types.length === 0) return decode(text);
+  const write = (piece: string) => showSigns(decode(piece));
+  if (types.length === 0) return write(text);
   return group(
     splitRedactionSentinels(text, types).map((piece) =>
-      typeof piece === "string" ? decode(piece) : createElement(RedactionBadge, piece),
+      typeof piece === "string" ? write(piece) : createElement(RedactionBadge, piece),
     ),
   );
 }

@@ -207,6 +207,9 @@ export default defineRoutes(historyApi, ({ now, use }) => {
           ...(row.project_id && { project_id: row.project_id }),
         };
       }),
+    "GET /v1/sync/conversation/:id/revision": ({ account, params }) => ({
+      revision: conversations.revisionOf(conversations.get(account.id, params.id)),
+    }),
     "PATCH /v1/sync/conversation/:id": async ({
       account,
       params,

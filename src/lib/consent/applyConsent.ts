@@ -14,7 +14,8 @@ export function applyAnalyticsConsent(granted: boolean): void {
   const allowed = granted && !privacyModeBlocksAnalytics();
   const added = allowed && loadGoogleTag();
   setTagConsent(allowed);
-  if (added) sendCurrentPageView();
+  // The page is open by now, and its title may be that of a conversation or a memory.
+  if (added) sendCurrentPageView("Corvane");
   if (allowed) void startProductAnalytics();
   else optOutProductAnalytics();
 }

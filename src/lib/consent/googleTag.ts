@@ -39,11 +39,12 @@ export function setTagConsent(allowed: boolean): void {
   });
 }
 
-export function sendCurrentPageView(): void {
+/** While the path changes, the title names the area alone. The page puts its own name there later. */
+export function sendCurrentPageView(page_title = document.title): void {
   const { gtag } = page();
   if (!gtag) return;
   const page_path = redactAnalyticsPath(window.location.pathname);
-  const view = { page_path, page_location: window.location.origin + page_path, page_title: document.title };
+  const view = { page_path, page_location: window.location.origin + page_path, page_title };
   gtag("set", view);
   gtag("event", "page_view", view);
 }

@@ -27,11 +27,11 @@ const redactAll = <T extends object | undefined>(properties: T): T =>
   properties &&
   (Object.fromEntries(Object.entries(properties).map(([name, value]) => [name, redactAddress(value)])) as T);
 
-/** The client adds the page's address to every event; identifiers in it stay here. */
+/** The client adds the page's address, whose identifiers stay here, and its title, which may be a conversation's. */
 const withoutIdentifiers = (event: CaptureResult | null): CaptureResult | null =>
   event && {
     ...event,
-    properties: redactAll(event.properties),
+    properties: { ...redactAll(event.properties), title: undefined },
     $set: redactAll(event.$set),
     $set_once: redactAll(event.$set_once),
   };

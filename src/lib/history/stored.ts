@@ -109,6 +109,9 @@ export async function* readInGroups(
 export const fetchStoredConversation = (id: string): Promise<StoredConversation> =>
   call("GET /v1/sync/conversation/:id", { params: { id } });
 
+export const fetchRevision = async (id: string): Promise<string> =>
+  (await call("GET /v1/sync/conversation/:id/revision", { params: { id } })).revision;
+
 /** For a copy that this device keeps. */
 export async function fetchForLater(id: string): Promise<StoredConversation> {
   await whenPageRests();

@@ -21,7 +21,7 @@ import { currentEncryptionSalt, followEncryptionMode } from "../../lib/vault/enc
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { clearVendorKeys, getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import { enablePrivateMode } from "../settings/privacy/enablePrivateMode.ts";
-import { type Conversation, findHeldConversation } from "./state/conversation.ts";
+import { type Conversation, createConversation, findHeldConversation } from "./state/conversation.ts";
 import { followStoredTurns } from "./state/history.ts";
 import { eventStream } from "./testing/chatPage.tsx";
 import {
@@ -139,6 +139,24 @@ describe("when a turn does not go well", () => {
     answer();
     await screen.findByText("Two");
     await waitFor(async () => expect(await chat.stored()).toEqual(["First", "One", "Second", "Two"]));
+  });
+
+  test("a conversation that is followed is loaded again only where it was saved anew", async () => {
+    const say = (id: string) => ({ id, role: "user", content: id });
+    await saveChatConversation({ conversationId: "long", messages: [say("First")] });
+    const conversation = createConversation("long");
+    conversation.storedIds = new Set(["First"]);
+    const follow = async () => {
+      await followStoredTurns(conversation);
+      const loads = chat.requests.filter((request) => request === "GET /v1/sync/conversation/long");
+      return [loads.length, conversation.getState().messages.length];
+    };
+    expect([await follow(), await follow()]).toEqual([
+      [1, 1],
+      [1, 1],
+    ]);
+    await saveChatConversation({ conversationId: "long", messages: [say("First"), say("Second")] });
+    expect(await follow()).toEqual([2, 2]);
   });
 
   test("Retry runs the same turn in the error's place, and the error is no part of the conversation", async () => {

@@ -61,9 +61,10 @@ it("asks for nothing where nothing would measure, and names what would", async (
   expect(await screen.findByText(/analyse usage with Google Analytics\. Reject/)).toBeTruthy();
 });
 
-it("loads the web-analytics tag after consent, with nothing granted to advertising", async () => {
+it("loads the web-analytics tag after consent, without advertising or a chat's title", async () => {
   fakeService();
   setGoogleTagId();
+  document.title = "My diagnosis — Corvane";
   await answer("Accept all");
   expect(outsideScripts()).toEqual([expect.stringContaining("id=G-TEST")]);
   const { dataLayer = [] } = window as { dataLayer?: ArrayLike<unknown>[] };
@@ -73,6 +74,7 @@ it("loads the web-analytics tag after consent, with nothing granted to advertisi
     "update",
     { analytics_storage: "granted", ad_storage: "denied" },
   ]);
+  expect(commands).toContainEqual(["event", "page_view", expect.objectContaining({ page_title: "Corvane" })]);
   document.querySelector("script[src^='https:']")?.remove();
 });
 

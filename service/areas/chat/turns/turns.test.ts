@@ -121,6 +121,18 @@ test("a long chat goes on with a key that may ask little at once, and the answer
   expect([status, body.compaction_stats.messages_left_out]).toEqual([200, 25 - turns.length]);
 });
 
+test("a chat goes on that has become longer than any model can read", async () => {
+  const user = await scene.newUser();
+  const context = ["Oak. ".repeat(900_000), "Yes.", "And pine?", "Too."].map((content, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content,
+  }));
+  const { status, body } = await user.ask({ context });
+  expect([status, body.compaction_stats?.messages_left_out]).toEqual([200, 2]);
+  const { turns } = scene.lastQuestion();
+  expect(turns.slice(0, -1).map(({ content }) => content)).toEqual(["And pine?", "Too."]);
+});
+
 test("another vendor steps in where nobody has picked the model, and never where somebody has", async () => {
   const user = await scene.newUser();
   const endpoints = keysFor("openai", "google");

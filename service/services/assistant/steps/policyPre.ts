@@ -6,7 +6,9 @@ import type { PolicyAction } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { sumBy } from "#common/figures.ts";
 import type { Pseudonym, PseudonymMode, Pseudonyms } from "#common/redaction/pseudonyms.ts";
+import { estimateTokens } from "#node/vendors/catalogue.ts";
 import type { MediaFile, Message } from "#node/vendors/messages.ts";
+import { fitMessages } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createDlp, type TurnProfile } from "../../dlp.ts";
 import { createGuardedPseudonyms } from "../../guardedPseudonyms.ts";
@@ -118,10 +120,28 @@ async function hideEarlier(
   return sent.map((text, at) => hidden[at] || text);
 }
 
+const countCharacters = (turn: Turn): number => sumBy(listTurnTexts(turn), ({ length }) => length);
+
+/**
+ * A chat of months holds more than any model can read. Its oldest messages then go without their words, and keep their
+ * places: by those, what bears on the question is found again.
+ */
+function leaveOutOldest(turn: Turn): Turn {
+  if (countCharacters(turn) <= MAX_CHARACTERS) return turn;
+  const { messages = [] } = turn;
+  const room = MAX_CHARACTERS - countCharacters({ ...turn, messages: [] });
+  const limits = { maxMessages: messages.length, maxMessageTokens: estimateTokens(room) - 1 };
+  const first = messages.length - fitMessages(messages, limits).length;
+  return {
+    ...turn,
+    messages: messages.map((message, at) => (at < first ? { ...message, content: "" } : message)),
+  };
+}
+
 function requireSendable(turn: Turn): void {
   const { mediaFiles = [] } = turn;
   if (mustRedact(turn) && mediaFiles.length > 0) throw filesNotPrivate();
-  if (sumBy(listTurnTexts(turn), ({ length }) => length) > MAX_CHARACTERS) throw tooLong();
+  if (countCharacters(turn) > MAX_CHARACTERS) throw tooLong();
 }
 
 export function createPolicyPre({ use }: ServiceContext) {
@@ -265,7 +285,8 @@ export function createPolicyPre({ use }: ServiceContext) {
     /** For a program's request. */
     open: (turn: Turn): Screen => openTexts(turn),
 
-    async run(turn: Turn, _classification: PromptClassification): Promise<Screened> {
+    async run(asked: Turn, _classification: PromptClassification): Promise<Screened> {
+      const turn = leaveOutOldest(asked);
       const opened = openTexts(turn);
       const { policies } = opened;
       const { hiddenWords = [], messages = [], textFiles = [], mediaFiles = [] } = turn;

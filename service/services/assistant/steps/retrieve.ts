@@ -256,9 +256,12 @@ export function createRetrieve({ use }: ServiceContext) {
     }
     const heldBack = [...(turn.heldBack ?? [])];
     const limits = turn.retrieval?.keepsAllMessages ? NO_LIMITS : limitsOf(turn);
-    const messages = again
+    const fitting = again
       ? fitMessages(screened.messages, { ...limits, ...again })
       : fitMessages(screened.messages, limits, LAST_EXCHANGE);
+    const first = screened.messages.length - fitting.length;
+    // The oldest of a chat of months have come without their words.
+    const messages = fitting.filter(({ content }, at) => content || !turn.messages?.[first + at]?.content);
     const messagesLeftOut = screened.messages.length - messages.length;
     const reading = { countUse: !again, heldBack, repeats, messagesLeftOut };
     const [found, earlierFiles] = await gather(turn, reading);

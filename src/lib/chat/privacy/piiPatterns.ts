@@ -3,7 +3,7 @@
 import { createKnownValues } from "#common/redaction/knownValues.ts";
 import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
-import { detect } from "#common/redaction/redaction.ts";
+import { type Detection, detect } from "#common/redaction/redaction.ts";
 
 /**
  * Every other detail, such as a key or an account number, is an "ENTITY" to a model. A rule of the account can block each
@@ -16,11 +16,17 @@ const GROUPS = new Map([
   ["credit_card", "CARD"],
 ]);
 
+/** By their owners, the texts that come again with each question: searching a long chat takes seconds. */
+const searched = new WeakMap<object, readonly Detection[]>();
+
 /** What has a form, and what an earlier text has given away: a password often stands alone in the next question. */
 export function detectPiiByPattern(
   text: string,
   replaced: ReadonlyMap<string, string> = new Map(),
+  owner?: object,
 ): NamedEntity[] {
+  const formed = (owner && searched.get(owner)) ?? detect(text, detectorsOf("balanced"));
+  if (owner) searched.set(owner, formed);
   const known = createKnownValues();
   for (const [token, value] of replaced) known.add({ label: "", token, value });
   const toEntity = (entity_group: string, { start, end }: { start: number; end: number }) => ({
@@ -28,9 +34,7 @@ export function detectPiiByPattern(
     word: text.slice(start, end),
   });
   return [
-    ...detect(text, detectorsOf("balanced")).map((found) =>
-      toEntity(GROUPS.get(found.rule.id) ?? "ENTITY", found),
-    ),
+    ...formed.map((found) => toEntity(GROUPS.get(found.rule.id) ?? "ENTITY", found)),
     ...known.find(text).map((found) => toEntity("ENTITY", found)),
   ];
 }

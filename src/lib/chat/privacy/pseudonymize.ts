@@ -26,6 +26,8 @@ export interface PseudonymizeOptions {
   readonly reversalMap?: ReversalMap;
   /** The texts that go along as they are, such as an attached table. Asked for only where it matters. */
   readonly listOpenTexts?: (() => readonly string[]) | undefined;
+  /** What the text belongs to, where the same one comes again. */
+  readonly owner?: object | undefined;
 }
 
 export class PrivacyRedactionError extends Error {
@@ -65,10 +67,17 @@ export async function fetchPatterns(): Promise<void> {
   detectByPattern ??= (await fetchCode(() => import("./piiPatterns.ts"))).detectPiiByPattern;
 }
 
-const findEntities = (text: string, named: readonly NamedEntity[], reversalMap?: ReversalMap) =>
-  mergeEntities(text, named.filter(shouldPseudonymize), detectByPattern?.(text, reversalMap) ?? []).filter(
-    ({ word }) => word.trim(),
-  );
+const findEntities = (
+  text: string,
+  named: readonly NamedEntity[],
+  reversalMap?: ReversalMap,
+  owner?: object,
+) =>
+  mergeEntities(
+    text,
+    named.filter(shouldPseudonymize),
+    detectByPattern?.(text, reversalMap, owner) ?? [],
+  ).filter(({ word }) => word.trim());
 
 /**
  * What stays as it is typed: what the user lets through, and an address or a phone number that stands in a text which goes
@@ -88,14 +97,14 @@ function createOpenTest({ excludedWords, listOpenTexts }: PseudonymizeOptions) {
 async function replaceFindings(
   text: string,
   findNames: () => Promise<readonly NamedEntity[]>,
-  { reversalMap = new Map(), ...letThrough }: PseudonymizeOptions,
+  { reversalMap = new Map(), owner, ...letThrough }: PseudonymizeOptions,
 ): Promise<Pseudonymized> {
   const [named] = await Promise.all([findNames(), fetchPatterns()]).catch((error: unknown) => {
     throw new PrivacyRedactionError(error);
   });
   // Finds and remembers in one go from here: texts of one turn pass at the same time, and share their placeholders.
   const isOpen = createOpenTest(letThrough);
-  const entities = findEntities(text, named, reversalMap).filter((entity) => !isOpen(entity));
+  const entities = findEntities(text, named, reversalMap, owner).filter((entity) => !isOpen(entity));
   const placeholders = assignPlaceholders(entities, invert(reversalMap), (group) =>
     formatPlaceholder(labelOf(group), ++placeholderCount),
   );

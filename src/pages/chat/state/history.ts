@@ -29,6 +29,7 @@ import {
 import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
 import {
   fetchOrRecallConversation,
+  fetchRevision,
   loadConversation,
   UnreadableConversation,
 } from "../../../lib/history/stored.ts";
@@ -155,9 +156,21 @@ function takeCopy(
     conversation.setState({ messages });
 }
 
-/** Shows what was said in the conversation on another device or tab since this one last read it. */
+/** The revision that each conversation of this page has last followed. */
+const followed = new WeakMap<Conversation, string | undefined>();
+
+/**
+ * Shows what was said in the conversation on another device or tab since this one last read it. While somebody writes, this
+ * is done every few seconds, and a chat of months has megabytes: it is loaded only where it was saved anew.
+ */
 export async function followStoredTurns(conversation: Conversation): Promise<void> {
-  if (conversation.storedIds.size > 0) takeCopy(conversation, await loadCopy(conversation.id));
+  if (conversation.storedIds.size === 0) return;
+  const known = followed.get(conversation);
+  // Why it can't be asked for, such as a deletion, the whole copy tells.
+  if (known && known === (await fetchRevision(conversation.id).catch(() => undefined))) return;
+  const copy = await loadCopy(conversation.id);
+  takeCopy(conversation, copy);
+  followed.set(conversation, copy.revision);
 }
 
 interface Save {

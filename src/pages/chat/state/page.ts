@@ -6,6 +6,7 @@ import type { Attachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { type ChatPrefs, DEFAULT_CHAT_PREFS, pickLike } from "../../../lib/chat/preferences.ts";
 import { readPromptPrefs, writePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
 import { getVendorKeys, type VendorKeyMap } from "../../../lib/vault/vendorKeys.ts";
 import type { ModelCatalog } from "../api.ts";
 import type { Conversation } from "./conversation.ts";
@@ -91,7 +92,8 @@ export function createChatPage(initial: Pick<PageState, "conversation" | "input"
 export function changePrefs(page: ChatPage, values: object): void {
   const changed = pickLike(DEFAULT_CHAT_PREFS, values);
   page.setState(({ prefs }) => ({ prefs: { ...prefs, ...changed } }));
-  writePromptPrefs({ ...readPromptPrefs(), ...changed });
+  // A reply that comes after a sign-out must not bring the account's choices back into this browser.
+  if (authStore.getState().isLoggedIn) writePromptPrefs({ ...readPromptPrefs(), ...changed });
 }
 
 export function keepOriginals(page: ChatPage, keepOriginalFiles: boolean): void {

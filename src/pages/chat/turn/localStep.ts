@@ -43,8 +43,8 @@ export function createRedactor(
 ) {
   const options = { excludedWords, reversalMap: conversation.reversalMap };
   const failClosed = async (text: string) => (await redactLocallyFailClosed(text, options)).pseudonymized;
-  const byPattern = async (text: string) =>
-    (await pseudonymizeByPattern(text, { ...options, listOpenTexts })).pseudonymized;
+  const byPattern = async (text: string, owner?: ChatMessage) =>
+    (await pseudonymizeByPattern(text, { ...options, listOpenTexts, owner })).pseudonymized;
 
   return {
     failClosed,
@@ -53,7 +53,8 @@ export function createRedactor(
     /** An earlier message as it may leave in the given mode: what was replaced once doesn't follow a turn later. */
     async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
       const { content, _wireText } = message;
-      if (privacy !== "private" && message._privacy !== "private") return _wireText ?? byPattern(content);
+      if (privacy !== "private" && message._privacy !== "private")
+        return _wireText ?? byPattern(content, message);
       const text =
         outboundText(message, privacy) ??
         conversation.redactedTexts.get(message) ??
