@@ -31,6 +31,8 @@ test.each([
     "<p>(\\hat{x}_{i}*2*\\hat{y}_{j}), <strong>$\\{x_{1},\\,x_{2}\\}$</strong></p>",
   ],
   ["$$\na \\\\\n- b\n$$", "<p>$$<br>a \\\\<br>- b<br>$$</p>"],
+  ["> \\[\n> a\n> \\]", "<blockquote><p>[<br>a<br>]</p></blockquote>"],
+  ["- Osteria: $$\n- *Sakura*: $$", "<ul><li>Osteria: $$</li><li><em>Sakura</em>: $$</li></ul>"],
   ["$5 *a month*, $50 *a year*", "<p>$5 <em>a month</em>, $50 <em>a year</em></p>"],
   ["So.[^1]\n\n[^1]: Ibid.", "<p>So.[^1]</p><p>[^1]: Ibid.</p>"],
   [
@@ -54,6 +56,12 @@ test("a sign in code parts no cells, and a formula in a block of code stays as i
   const drawn = draw(`|a|b|\n|-|-|\n|\`x | y\`|z|\n\n\`\`\`tex\n${code}\n\`\`\``);
   expect(screen.getAllByRole("cell").map(({ textContent }) => textContent)).toEqual(["x | y", "z"]);
   expect(drawn.querySelector("pre")?.textContent).toBe(code);
+});
+
+test("prices join no cells", () => {
+  draw("|a|b|c|\n|-|-|-|\n|Osteria | $$ | Rome|\n|Sakura | $$$ | Kyoto|\n|Rent | $900.000 | US$ 950|");
+  const cells = screen.getAllByRole("cell").map(({ textContent }) => textContent);
+  expect(cells.join()).toBe("Osteria,$$,Rome,Sakura,$$$,Kyoto,Rent,$900.000,US$ 950");
 });
 
 test("question and answer name their languages, by which a screen reader chooses its voice", () => {

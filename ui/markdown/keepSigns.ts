@@ -13,15 +13,17 @@ const CODE_BLOCK =
 
 /**
  * `\(…\)`, `\[…\]`, `$$…$$` and `$…$`. Only the last two keep their ends, as "\[" also stands for a plain bracket. Sums of
- * money are none, nor is what stands in an address. None goes over an empty line.
+ * money are none, nor is what stands in an address. None goes over an empty line or a quotation's ">". "$$" also tells how
+ * dear a place is, in one row or item after the other, so a formula of several lines has to begin one and end one.
  */
 const FORMULA = joinPatterns(
   CODE_BLOCK,
   /`[^`\n]+`/,
   /(?<=(?<![\\\w/=&?%@])\\\()(?:\\[^()\n]|[^\\\n`])+(?=\\\))/,
-  /(?<=(?<![\\\w/=&?%@])\\\[)(?!\[)(?:\\[^[\]\n]|\\(?=\n)|\n(?![ \t\r]*\n)|[^\\\n`])+(?=\\\])/,
-  /(?<![\\\w/=&?%@$])\$\$(?=\s*[^\s$).,;*/])(?:\\[^\n]|\\(?=\n)|\n(?![ \t\r]*\n)|[^\\\n$`])+\$\$/,
-  /(?<![\\\w/=&?%@$])\$(?=[^\s$).,;*/])(?:\\[^\n]|[^\\\n$`])+(?<![\s(*])\$(?![\w$])/,
+  /(?<=(?<![\\\w/=&?%@])\\\[)(?!\[)(?:\\[^[\]\n]|\\(?=\n)|\n(?![ \t\r]*[\n>])|[^\\\n`])+(?=\\\])/,
+  /\$\$(?<=^[ \t]*\$\$)(?:\\[^\n]|\\(?=\n)|\n(?![ \t\r]*[\n>])|[^\\\n$`])+\$\$(?=[ \t\r.,;]*$)/,
+  /(?<![\\\w/=&?%@$])\$\$(?=[^\s$).,;*/|])(?:\\[^\n]|[^\\\n$`])+(?<!\s)\$\$(?!\$)/,
+  /(?<![\\\w/=&?%@$])\$(?=[^\s$).,;*/])(?:\\[^\n]|[^\\\n$`])+(?<![\s(*])\$(?![\w$]|[^\S\n]\d)/,
 );
 
 /** All that Markdown can take for its own. */
