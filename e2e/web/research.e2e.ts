@@ -75,6 +75,8 @@ test.describe("with the operator's keys", () => {
     await page.getByLabel("Prompt").fill("Plan the floor");
     await button(page, "Step by step").click();
     await expect(button(page, "Add")).toBeDisabled();
+    // Its usual model arrives with the catalogue.
+    await expect(page.getByLabel("Verifier")).not.toHaveValue("");
     await page.getByLabel("Verifier").fill("google:gemini-3.8-flash");
     await button(page, "Run step by step").click();
     await expect(page.getByText("3/4 stages ok")).toBeVisible();
