@@ -15,6 +15,7 @@ import {
 import { firstModelOf, isOffered, listOffered, standsFor } from "#node/vendors/chatModels.ts";
 import { isForChats } from "#node/vendors/modelNames.ts";
 import type { VendorKey } from "./keys.ts";
+import type { Turn } from "./types.ts";
 
 export { isFree };
 
@@ -79,6 +80,17 @@ export function parsePin(pin: string, keys: readonly VendorKey[] = []): ModelCho
 const isLent = (connection: VendorKey, modelId: string) =>
   listOffered(connection).some((lent) => standsFor(lent, modelId)) ||
   isFree({ vendor: connection.vendor, modelId });
+
+/** Whom neither the user nor a rule keeps from the turn. Blocked vendors don't get it through a router either. */
+export const leaveOutBlocked = (
+  { routing, preferences }: Pick<Turn, "routing" | "preferences">,
+  keys: readonly VendorKey[],
+): VendorKey[] =>
+  keys.flatMap((key) =>
+    routing?.blockedVendors?.includes(key.vendor)
+      ? []
+      : { ...key, blockedMakers: preferences.blocked_vendors },
+  );
 
 /**
  * The chosen model with its key; undefined without one. Where the vendor has retired the model, what replaces it. A

@@ -11,7 +11,7 @@ import { createAudit } from "../audit.ts";
 import { createBudgets, type Expense } from "../budgets/budgets.ts";
 import { createByteRoom, tooMuchAtOnce } from "../byteRoom.ts";
 import { createKeys, findPayingTeam } from "./keys.ts";
-import { findAffordable, listReachable } from "./models.ts";
+import { findAffordable, leaveOutBlocked, listReachable } from "./models.ts";
 import { explainBreach } from "./refusals.ts";
 import type { TurnPolicies } from "./rules/policies.ts";
 import { findUnreadable } from "./steps/candidates.ts";
@@ -85,7 +85,8 @@ export function createReservation({ use }: ServiceContext) {
   function findCheaper(turn: Turn, expectedTokens: number, leftUsd: number | null): string | undefined {
     if (turn.purpose !== "chat" || !leftUsd || leftUsd <= 0) return undefined;
     const inputTokens = Math.max(expectedTokens - OUTPUT_TOKENS, 0);
-    const able = listReachable(keys.resolve(turn)).filter((candidate) => !findUnreadable(turn, candidate));
+    const open = leaveOutBlocked(turn, keys.resolve(turn));
+    const able = listReachable(open).filter((candidate) => !findUnreadable(turn, candidate));
     const found = findAffordable(able, inputTokens, leftUsd);
     return found && describeCandidate(found);
   }

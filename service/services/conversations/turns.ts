@@ -33,11 +33,10 @@ export function createConversationTurns({ db, now, use }: ServiceContext) {
   const snapshots = db.prepare<[string, string], { turn_index: number; snapshot: Buffer }>(
     `SELECT turn_index, snapshot FROM conversation_turns WHERE ${OF_CONVERSATION} ORDER BY turn_index`,
   );
-  const times = db
-    .prepare<[string, string, number], number>(
-      `SELECT created_at FROM conversation_turns WHERE ${OF_CONVERSATION} AND turn_index < ? ORDER BY turn_index`,
-    )
-    .pluck();
+  const times = db.prepare<[string, string, number], { turn_index: number; created_at: number }>(
+    `SELECT turn_index, created_at FROM conversation_turns WHERE ${OF_CONVERSATION} AND turn_index < ?
+     ORDER BY turn_index DESC`,
+  );
   const trace = db
     .prepare<[string, string], Buffer>(
       `SELECT trace FROM conversation_turns WHERE ${OF_CONVERSATION} AND trace NOT NULL`,
@@ -79,8 +78,12 @@ export function createConversationTurns({ db, now, use }: ServiceContext) {
     },
     snapshotsOf,
     traceOf,
-    /** When the turns before this one were asked. */
+    /** When the turns right before this one were asked, back to the first without notes, such as a workflow's. */
     listTimesBefore: (accountId: string, conversationId: string, turnIndex: number): number[] =>
-      times.all(accountId, conversationId, turnIndex),
+      times
+        .all(accountId, conversationId, turnIndex)
+        .filter(({ turn_index }, at) => turn_index === turnIndex - 1 - at)
+        .map(({ created_at }) => created_at)
+        .reverse(),
   };
 }

@@ -11,7 +11,7 @@ const call = clientFor<typeof vendorKeysApi>();
 
 /** After a reload not all keys are in memory yet, and another device may have replaced one since. */
 export async function loadOwnKeys(): Promise<VendorKeyMap> {
-  await syncVendorKeysFromServer();
+  await syncVendorKeysFromServer({ isQuiet: Object.keys(getVendorKeys()).length > 0 });
   return getVendorKeys();
 }
 

@@ -72,8 +72,11 @@ function dropRemovedKeys(records: readonly VendorKeyRecord[]): void {
 /** True when at least one key came into memory. */
 export async function syncVendorKeysFromServer({
   shouldCommit = () => true,
+  isQuiet = false,
 }: {
   shouldCommit?: () => boolean;
+  /** Doesn't tell again which keys can't be opened. */
+  isQuiet?: boolean;
 } = {}): Promise<boolean> {
   const contentKey = getEncryptionKey();
   if (!contentKey) return false;
@@ -105,7 +108,7 @@ export async function syncVendorKeysFromServer({
   } catch {
     return false;
   }
-  announceUndecryptable(failed);
+  if (!isQuiet) announceUndecryptable(failed);
   return added;
 }
 

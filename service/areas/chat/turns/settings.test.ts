@@ -888,6 +888,15 @@ test("a chat that goes on another day says when its earlier messages were writte
   await user.ask({ session_id, prompt: "When is it?", turn_idx: 2, context });
   const asked = scene.lastQuestion().turns.at(-1)?.content;
   expect(asked).toMatch(/earlier messages in this chat, .*: 1 of [\d-]{10}\./);
+
+  // A workflow has answered in between, of which nothing is noted: the first message is not the latest one.
+  await user.ask({
+    session_id,
+    prompt: "And then?",
+    turn_idx: 6,
+    context: [...context, ...context, ...context],
+  });
+  expect(scene.lastQuestion().turns.at(-1)?.content).not.toContain("counted back from the latest");
 });
 
 test("the estimate counts what the turn then adds", async () => {

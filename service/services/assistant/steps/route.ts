@@ -38,6 +38,7 @@ import { createKeys, findPayingTeam } from "../keys.ts";
 import {
   isFree,
   type KeyedCandidate,
+  leaveOutBlocked,
   listReachable,
   type ModelChoice,
   parsePin,
@@ -379,8 +380,7 @@ export function createRoute({ use }: ServiceContext) {
   function gatherFacts(turn: Turn, { task_class, recommended_graph }: PromptClassification): RoutingFacts {
     const resolved = keys.resolve(turn);
     if (resolved.length === 0 && keys.awaitsConfirmation(turn.accountId)) throw addressNotConfirmed();
-    const { blocked_vendors: blockedMakers } = turn.preferences;
-    const open = resolved.flatMap((key) => (isBlocked(turn, key.vendor) ? [] : { ...key, blockedMakers }));
+    const open = leaveOutBlocked(turn, resolved);
     if (resolved.length > 0 && open.length === 0) throw vendorBlocked();
     return {
       keys: open,

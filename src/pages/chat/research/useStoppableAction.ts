@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useAction } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
-import { holdForAnswer } from "../../../lib/drafts/holdTab.ts";
+import { holdForAnswer, holdTab } from "../../../lib/drafts/holdTab.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
 export const wasStopped = (failure: unknown): boolean =>
@@ -43,7 +43,7 @@ export function useStoppableAction(name: string, explain: (failure: unknown) => 
     run: (work: (signal: AbortSignal) => Promise<unknown>) =>
       action.run(() => {
         const running = new AbortController();
-        const ended = work(running.signal).finally(holdForAnswer());
+        const ended = work(running.signal).finally(holdForAnswer()).finally(holdTab());
         const run = { ended, stop: () => running.abort() };
         runs.set(name, run);
         return follow(run);

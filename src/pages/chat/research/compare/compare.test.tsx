@@ -34,6 +34,8 @@ test("a run goes on behind another page, and whoever comes back finds it under w
   await user.type(screen.getByLabelText("Prompt"), "Which is taller?");
   const goOn = service.hold("POST /v1/research");
   await user.click(screen.getByRole("button", { name: "Run compare" }));
+  const mayClose = () => window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  expect(mayClose(), "what is paid for ends with the tab").toBe(false);
   cleanup();
   renderPage(<Compare />);
   await screen.findByRole("button", { name: "Stop" });
