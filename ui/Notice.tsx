@@ -1,7 +1,7 @@
 /** A message in the flow of the page: an error, a warning, a hint or a success. */
 
 import { Check, CircleAlert, TriangleAlert, X } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useId } from "react";
 import { cx } from "./helpers/cx.ts";
 import { IconButton } from "./IconButton.tsx";
 import { SvgIcon } from "./SvgIcon.tsx";
@@ -33,15 +33,17 @@ export function Notice({
   ...named
 }: NoticeProps) {
   const Sign = SIGNS[kind];
+  const textId = useId();
   return (
     <div className={cx("notice", kind !== "info" && `notice--${kind}`, className)} {...named}>
       {Sign && <SvgIcon of={Sign} small />}
-      <div>
+      <div id={textId}>
         {title && <strong>{title}</strong>}
         {children}
       </div>
       {action}
-      {onDismiss && <IconButton label="Dismiss" icon={X} onClick={onDismiss} />}
+      {/* Described, so that those of two messages can be told apart by ear. */}
+      {onDismiss && <IconButton label="Dismiss" aria-describedby={textId} icon={X} onClick={onDismiss} />}
     </div>
   );
 }

@@ -10,6 +10,8 @@ import { useChat } from "../useChat.ts";
 export function FirstModel() {
   // In Smart mode the account's service may have a model.
   const needsOwn = useChat((state) => isAnonymous(state) || isPrivatePlane(state.contextPlane));
+  // Under a question that wasn't sent stand the same ways.
+  const isSaidBelow = useChat((state) => state.missing === "provider");
   const [isMissing, setMissing] = useState(false);
   const openSettings = useContext(OpenSettings);
   const search = useAction();
@@ -28,7 +30,7 @@ export function FirstModel() {
     return () => window.removeEventListener("click", lookAgain);
   }, [isMissing, look]);
 
-  if (!needsOwn || !isMissing) return null;
+  if (!needsOwn || !isMissing || isSaidBelow) return null;
   const findLocal = () =>
     search.run(async () => {
       if (await look())
