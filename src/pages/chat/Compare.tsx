@@ -19,7 +19,7 @@ import { PipelineResultView } from "./research/compare/PipelineResultView.tsx";
 import { ResearchResultView } from "./research/compare/ResearchResultView.tsx";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
 import { useKeptResult } from "./research/useKeptResult.ts";
-import { useStoppableAction, wasStopped } from "./research/useStoppableAction.ts";
+import { useStoppableAction } from "./research/useStoppableAction.ts";
 import "./research/research.css";
 
 const ENGINES = 3;
@@ -40,9 +40,7 @@ export default function Compare() {
   const [chosenEngines, setEngines] = useState<(ModelPin | null)[]>();
   const [chosenStages, setStages] = useState<Partial<Record<PipelineRole, string>>>({});
   const [outcome, setOutcome] = useKeptResult<{ mode: ResearchMode; result: ResearchResult }>("compare");
-  const research = useStoppableAction("compare", (failure) =>
-    wasStopped(failure) ? "Stopped. Nothing was kept from this run." : errorText(failure, "Request failed"),
-  );
+  const research = useStoppableAction("compare", (failure) => errorText(failure, "Request failed"));
 
   // Where there are fewer models, the service chooses for the other slots.
   const panel = choosePanel(models.data ?? [], ENGINES);

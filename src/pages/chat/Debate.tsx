@@ -1,8 +1,9 @@
 /** Puts one question to several models, which debate it in rounds. */
-import { type KeyboardEvent, useState } from "react";
+import { useState } from "react";
 import type { DebateResult } from "#common/chat/research.ts";
-import { AlertLine, Button, errorText, isComposingKey, TextAreaField, useLoad } from "#ui/index.ts";
+import { AlertLine, Button, errorText, TextAreaField, useLoad } from "#ui/index.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
+import { sendOnEnter } from "../../lib/sendOnEnter.ts";
 import { notifyToast } from "../../lib/toastBus.ts";
 import { listUsableModels, runDebate } from "./research/api.ts";
 import { DebateResultView } from "./research/debate/DebateResultView.tsx";
@@ -10,7 +11,7 @@ import { DebateSettingsForm } from "./research/debate/DebateSettingsForm.tsx";
 import { buildDebateRequest, DEFAULT_DEBATE_SETTINGS } from "./research/debate/settings.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
 import { useKeptResult } from "./research/useKeptResult.ts";
-import { useStoppableAction, wasStopped } from "./research/useStoppableAction.ts";
+import { useStoppableAction } from "./research/useStoppableAction.ts";
 import "./research/research.css";
 
 const DEBATE_ERROR_TEXTS = new Map<unknown, string>([
@@ -22,7 +23,6 @@ const DEBATE_ERROR_TEXTS = new Map<unknown, string>([
 
 /** The question box may be scrolled out of sight, so a failure also shows as a toast. */
 function reportFailure(failure: unknown): string {
-  if (wasStopped(failure)) return "Debate stopped. Nothing was kept from this run.";
   const text = DEBATE_ERROR_TEXTS.get((failure as { code?: string }).code) ?? errorText(failure);
   notifyToast(text);
   return text;
@@ -33,7 +33,11 @@ export default function Debate() {
   const [question, setQuestion] = useDraft<string>("debate:question", "");
   const [settings, setSettings] = useState(DEFAULT_DEBATE_SETTINGS);
   const [outcome, setOutcome] = useKeptResult<{ result: DebateResult; raw?: DebateResult }>("debate");
-  const debate = useStoppableAction("debate", reportFailure);
+  const debate = useStoppableAction(
+    "debate",
+    reportFailure,
+    "Debate stopped. Nothing was kept from this run.",
+  );
 
   /** With `compareWith` the run is raw, and its result goes beside that one. */
   const start = (compareWith?: DebateResult) => {
@@ -48,12 +52,6 @@ export default function Debate() {
       }
       setOutcome(compareWith ? { result: compareWith, raw: reply } : { result: reply });
     });
-  };
-
-  const startOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.shiftKey || isComposingKey(event)) return;
-    event.preventDefault();
-    start();
   };
 
   return (
@@ -74,7 +72,7 @@ export default function Debate() {
           placeholder="Ask a question to debate…"
           value={question}
           onChange={(event) => setQuestion(event.target.value)}
-          onKeyDown={startOnEnter}
+          onKeyDown={sendOnEnter(() => start())}
         />
         <div className="row">
           <Button

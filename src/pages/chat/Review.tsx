@@ -9,7 +9,7 @@ import { estimateReview, listUsableModels, runReview } from "./research/api.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
 import { ReviewReport } from "./research/review/ReviewReport.tsx";
 import { useKeptResult } from "./research/useKeptResult.ts";
-import { useStoppableAction, wasStopped } from "./research/useStoppableAction.ts";
+import { useStoppableAction } from "./research/useStoppableAction.ts";
 import "./research/research.css";
 
 const formatCents = (cents: number) => formatFixedUsd(cents / 100, 2);
@@ -20,11 +20,7 @@ export default function Review() {
   const [estimate, setEstimate] = useState<ReviewEstimate>();
   const [report = "", setReport] = useKeptResult<string>("review");
   const estimating = useAction();
-  const review = useStoppableAction("review", (failure) =>
-    wasStopped(failure)
-      ? "Stopped. Nothing was kept from this run."
-      : errorText(failure, "DuzadOduduv failed"),
-  );
+  const review = useStoppableAction("review", (failure) => errorText(failure, "DuzadOduduv failed"));
   const input = text.trim();
 
   const askEstimate = () =>

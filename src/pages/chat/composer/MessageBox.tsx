@@ -1,7 +1,8 @@
 /** The text field of the composer. It keeps the height that the user has dragged it to. */
-import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
-import { isComposingKey, localStore } from "#ui/index.ts";
+import { useLayoutEffect, useRef } from "react";
+import { localStore } from "#ui/index.ts";
 import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
+import { sendOnEnter } from "../../../lib/sendOnEnter.ts";
 import { useChatPage, useConversation, usePageState } from "../state/context.ts";
 import { replaceComposerDraft } from "../state/page.ts";
 import { submit } from "../turn/send.ts";
@@ -10,12 +11,6 @@ const FIELD_ID = "chat-message";
 const HEIGHT_KEY = "corvane.chat.composerHeight";
 
 export const focusMessageBox = (): void => document.getElementById(FIELD_ID)?.focus();
-
-function isSendKey(event: KeyboardEvent): boolean {
-  const { key, shiftKey, altKey, metaKey, ctrlKey } = event;
-  if (key !== "Enter" || shiftKey || isComposingKey(event)) return false;
-  return metaKey || ctrlKey || !altKey;
-}
 
 export function MessageBox({ readOnly }: { readOnly: boolean }) {
   const page = useChatPage();
@@ -46,11 +41,7 @@ export function MessageBox({ readOnly }: { readOnly: boolean }) {
       value={input}
       readOnly={readOnly}
       onChange={(event) => replaceComposerDraft(page, event.target.value)}
-      onKeyDown={(event) => {
-        if (!isSendKey(event)) return;
-        event.preventDefault();
-        if (!readOnly) void submit(page);
-      }}
+      onKeyDown={sendOnEnter(() => !readOnly && submit(page))}
       onMouseUp={({ currentTarget: { style } }) => style.height && localStore.set(HEIGHT_KEY, style.height)}
     />
   );

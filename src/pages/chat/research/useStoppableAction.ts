@@ -5,8 +5,7 @@ import { ApiError } from "../../../lib/api/errors.ts";
 import { holdForAnswer, holdTab } from "../../../lib/drafts/holdTab.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
-export const wasStopped = (failure: unknown): boolean =>
-  failure instanceof ApiError && failure.code === "canceled";
+const wasStopped = (failure: unknown): boolean => failure instanceof ApiError && failure.code === "canceled";
 
 interface Run {
   readonly ended: Promise<unknown>;
@@ -20,8 +19,13 @@ onSignOut(() => {
   runs.clear();
 });
 
-export function useStoppableAction(name: string, explain: (failure: unknown) => string) {
-  const action = useAction(explain);
+/** `explain` puts into words why it has failed by itself. */
+export function useStoppableAction(
+  name: string,
+  explain: (failure: unknown) => string,
+  stoppedText = "Stopped. Nothing was kept from this run.",
+) {
+  const action = useAction((failure) => (wasStopped(failure) ? stoppedText : explain(failure)));
   const isHere = useRef(false);
   const follow = ({ ended }: Run) =>
     ended.finally(() => {
