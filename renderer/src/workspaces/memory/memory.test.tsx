@@ -158,5 +158,6 @@ test("today's conversations tell the time, others the day", () => {
   const now = new Date(2026, 11, 18, 20, 0);
   expect(formatHistoryRowTime(new Date(2026, 11, 18, 9, 5).getTime(), now)).toContain("05");
   expect(formatHistoryRowTime(new Date(2026, 11, 17, 23, 59).getTime(), now)).toBe("Dec 17");
+  expect(formatHistoryRowTime(new Date(2025, 11, 18, 9, 5).getTime(), now)).toBe("Dec 18, 2025");
   expect(formatHistoryRowTime(Number.NaN, now)).toBe("");
 });

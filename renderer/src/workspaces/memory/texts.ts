@@ -9,6 +9,7 @@ const createFormats = () => ({
   zoneOffset: new Date().getTimezoneOffset(),
   timeOfDay: new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" }),
   day: new Intl.DateTimeFormat([], { month: "short", day: "numeric" }),
+  dayOfEarlierYear: new Intl.DateTimeFormat([], { year: "numeric", month: "short", day: "numeric" }),
 });
 let formats: ReturnType<typeof createFormats> | undefined;
 
@@ -24,11 +25,13 @@ export function placeLabel(
   return HISTORY_SOURCE_LABELS[source] ?? "On this device";
 }
 
-/** Today's conversations show their time, all others their day. */
+/** Today's conversations show their time, all others their day, and those of earlier years the year too. */
 export function formatHistoryRowTime(timestamp: number, now = new Date()): string {
   const time = new Date(timestamp);
   if (Number.isNaN(time.getTime())) return "";
   // A format keeps the time zone that it was made in.
   if (formats?.zoneOffset !== new Date().getTimezoneOffset()) formats = createFormats();
-  return (time.toDateString() === now.toDateString() ? formats.timeOfDay : formats.day).format(time);
+  if (time.toDateString() === now.toDateString()) return formats.timeOfDay.format(time);
+  const isThisYear = time.getFullYear() === now.getFullYear();
+  return (isThisYear ? formats.day : formats.dayOfEarlierYear).format(time);
 }
