@@ -11,3 +11,7 @@ test.each([
     "Prüfung für José",
   );
 });
+
+test("reads the signs that Windows has added to Latin-1", () => {
+  expect(decodeText(Buffer.from("9 \x80, c\x9cur, l\x92an", "latin1"))).toBe("9 €, cœur, l’an");
+});

@@ -8,24 +8,28 @@ function decodeAsUtf8(bytes: Uint8Array, isCut: boolean): string | undefined {
   }
 }
 
+/** Node.js 20 takes Windows' code page for Latin-1, which has no "€", "œ" and "’", unless more may follow. */
+const decodeOlder = (bytes: Uint8Array, encoding = "windows-1252"): string =>
+  new TextDecoder(encoding).decode(bytes, { stream: true });
+
 /** Without the mark that may stand at the beginning. What `isCut` may end amid a letter. */
 export function decodeText(bytes: Uint8Array, isCut = false): string {
   const [first, second] = bytes;
   if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
   if (first === 0xfe && second === 0xff) return new TextDecoder("utf-16be").decode(bytes);
-  return decodeAsUtf8(bytes, isCut) ?? new TextDecoder("windows-1252").decode(bytes);
+  return decodeAsUtf8(bytes, isCut) ?? decodeOlder(bytes);
 }
 
 const DECLARED = /<(?:meta|\?xml)\b[^<>]*?\b(?:charset|encoding)\s*=\s*["']?\s*([\w-]+)/i;
 
 /** A page of the web says in its server's `contentType` or in its own head how its letters are written. */
 export function decodePage(bytes: Uint8Array, contentType: string, isCut = false): string {
-  const head = new TextDecoder("windows-1252").decode(bytes.subarray(0, 1_024));
+  const head = decodeOlder(bytes.subarray(0, 1_024));
   const isMarked = /^(?:ï»¿|ÿþ|þÿ)/.test(head);
   const [, declared] = /\bcharset\s*=\s*["']?([\w-]+)/i.exec(contentType) ?? DECLARED.exec(head) ?? [];
   if (isMarked || !declared || /^utf/i.test(declared)) return decodeText(bytes, isCut);
   try {
-    return new TextDecoder(declared).decode(bytes);
+    return decodeOlder(bytes, declared);
   } catch {
     // Nobody knows an encoding of that name.
     return decodeText(bytes, isCut);

@@ -7,7 +7,7 @@ import { anyOf, BEGINS, IS_WORDS, OTHER_LETTER } from "./noteWords.ts";
 
 /** Nothing else is called so. "PIN" is one in capitals; in small letters it is also part of a chip or a machine. */
 export const PINS = anyOf(
-  `pin-code|pin code|pincode|pinkod|pin-kod|pin kod|pin-koodi|pinkoodi|tunnusluku|sim pin|geheimzahl|code secret|codice segreto|código secreto|code pin|codice pin|código pin
+  `pin-code|pin code|pincode|pinkod|pin-kod|pin kod|pin-koodi|pinkoodi|tunnusluku|sim pin|geheimzahl|code secret|codice segreto|código secreto|code confidentiel|code personnel|code pin|codice pin|código pin
    kart şifre|kartımın şifre|código de seguridad|código de segurança|codice di sicurezza|code de sécurité|cryptogramme|prüfziffer|kartenprüfnummer|security code
    one-time code|one-time password|verification code|confirmation code|login code|2fa code|passcode|bestätigungscode|einmalcode|code de vérification|código de verificación|codice di verifica|código de verificação
    kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
@@ -44,11 +44,13 @@ const OTHER_CODE =
   /(?:error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류)/iu;
 
 const VALUE = String.raw`(?<value>[#*]?\d(?:(?:[ -]|[AB](?=\d))?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£]|(?:lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
+/** "Code portail 4471", "código de la puerta 4471": Romance languages name what is opened behind the code. */
+const THING_BEHIND = String.raw`[ \t](?:d(?:e(?:l(?:la)?)?|[uao])[ \t])?(?:la[ \t]|(?:d(?:e l)?|l)['’])?(?:porte|portail|immeuble|entrée|alarme|coffre|garage|carte(?: bleue| bancaire)?|puerta|portal|alarma|portone|porta|cancello|allarme|portão|cofre)`;
 const SIGNS = String.raw`[ \t"'“”„*_#]{0,4}`;
 /** Behind "is" or a colon anything may be the code; directly behind its name it isn't a year. */
 const followedBy = (least: number) =>
   new RegExp(
-    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?[:：=|—–-])${SIGNS}|(?<near>(?:,|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
+    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?[:：=|—–-])${SIGNS}|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
     "diuy",
   );
 const BEHIND_PIN = followedBy(3);

@@ -15,7 +15,9 @@ const NAMES = [
   },
   {
     reach: 120,
-    pattern: /(?<![a-z])keys?(?![a-z])|schlüssel|\bclés?\b|\bclaves?\b|\bchiavi?e?\b|密[钥鑰]|ключ|キー/gi,
+    // For `\b`, "é" is no letter.
+    pattern:
+      /(?<![a-z])(?:keys?|cl(?:é|ef)s?|claves?|chiavi?e?|chaves?|jetons?)(?![a-z])|schlüssel|sleutel|nyckel|nøgle|nøkkel|klucz|klíč|密[钥鑰]|ключ|キー/gi,
   },
 ];
 

@@ -9,7 +9,7 @@ import { ARTICLES, anyOf, IS_WORDS, OTHER_LETTER, PLACES, PREPOSITIONS } from ".
 /** A letter or a hyphen in front belongs to these: "WLAN-Passwort", "wifiwachtwoord". */
 const NAMES = anyOf(
   `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
-  mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
+  mot de passe|mots de passe|motdepasse|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
   String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:kablosuz|wi-?fi|modem)(?: ağ)? anahtarı|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[ \t]?:| de)`,
 );
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
@@ -42,9 +42,11 @@ const NOTED_WITH_PLACE = writeNoted(
   String.raw`[ \t](?:${PLACES}|under|there|here|that|which|i|we|you|he|she|they|wir|ich|das|que|qui)(?:[ \t][^\n:=|.;?!]{1,40}?)?`,
   IS,
 );
-/** "Mot de passe administrateur : …", "Tu contraseña temporal es …", as hosts write to their customers. */
+/** "gmail.com", but no file of code. */
+const SITE = String.raw`[a-z][\w-]{1,40}(?:\.[a-z][\w-]{1,20})?\.(?!(?:[cjt]s|go|kt|md|py|r[bs]|sh)[ \t:=])(?:com|org|net|gouv|[a-z]{2})(?=[ \t:=])`;
+/** "Mot de passe administrateur : …", "Tu contraseña temporal es …", "Passwort amazon.de: …" */
 const NOTED_WITH_KIND = writeNoted(
-  String.raw`(?:[ \t]\(?(?!manager|generator|polic|hash|encrypt|algor|gestor|verwalt)[^\s\d:=|.,;()]{2,20}\)?){1,3}`,
+  String.raw`(?:[ \t]\(?(?!manager|generator|polic|hash|encrypt|algor|gestor|verwalt)(?:[^\s\d:=|.,;()]{2,20}|${SITE})\)?){1,3}`,
   SAYS,
 );
 /** "to" also stands for "is": "hasło to …" names no purpose that goes on up to the next line. */

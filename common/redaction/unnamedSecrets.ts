@@ -49,7 +49,7 @@ const DEFINED =
 /** The secret half of a key in JSON, which its first member tells from a drawing's line. */
 const JSON_WEB_KEY = /"kty"[^{}]{1,2000}?"d"\s{0,4}:\s{0,4}"(?<value>[\w-]{20,2000})"/dg;
 const CODE_LIST =
-  /\b(?:recovery|backup|scratch|one-time|emergency)[ -]codes?[^\n\d]{0,40}[:\s](?<value>(?:[\s,;*•-]{0,6}(?!\d+ (?:seconds|minutes|hours|days|times))[a-z\d]{4,10}(?:[ -][a-z\d]{4,10}){0,3}){2,20})/dgi;
+  /\b(?:(?:recovery|backup|scratch|one-time|emergency)[ -]codes?|codes? de (?:secours|récupération))[^\n\d]{0,40}[:\s](?<value>(?:[\s,;*•-]{0,6}(?!\d+ (?:seconds|minutes|hours|days|times))[a-z\d]{4,10}(?:[ -][a-z\d]{4,10}){0,3}){2,20})/dgi;
 
 export function* findUnnamedSecrets(text: string) {
   for (const pattern of LINKS) yield* findValues(text, pattern, isRandom);

@@ -31,8 +31,6 @@ export interface FilePassages {
   readonly name: string;
   /** The passages in their order, with "…" for what stands between them. */
   readonly text: string;
-  /** The question speaks of this very file. */
-  readonly isNamed: boolean;
 }
 
 interface KnownFile extends FileName {
@@ -176,12 +174,11 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
       await Promise.race([followSome(answering), within(FOLLOWING_PATIENCE_MS)]);
       ({ chosen, named } = await find());
     }
-    const join = (found: readonly Found[], room: number, isNamed: boolean) =>
+    const join = (found: readonly Found[], room: number) =>
       joinPassages(found, (path) => read(path) ?? [], room).map(({ id, text }) => ({
         path: id,
         name: known.get(id)?.name ?? basename(id),
         text,
-        isNamed,
       }));
     return withoutRemoved([
       // What bears on the question comes first where there is no room for the whole file.
@@ -193,13 +190,11 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
         return join(
           [...all].map((at) => ({ id: path, at })),
           room,
-          true,
         ).map((file) => (isWhole ? file : { ...file, text: file.text + CUT_MARK }));
       }),
       ...join(
         chosen.filter(({ id }) => !named.some(({ path }) => path === id)),
         CHARACTERS,
-        false,
       ),
     ]);
   }

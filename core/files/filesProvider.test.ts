@@ -343,7 +343,9 @@ test("a question about one path is answered from its files as they are now, and 
     sourceCount: 1,
     sources: [{ id: "boat/engine.md", title: "engine.md" }],
   });
-  rmSync(join(boat, "engine.md"));
+  write({ "boat/ada.md": "The engine costs 90 euros.", "boat/ben.md": "The engine costs 70 euros." });
+  expect((await ask(question)).answer).toContain("boat/ben.md:\nThe engine costs 70 euros.");
+  for (const name of ["engine", "ada", "ben"]) rmSync(join(boat, `${name}.md`));
   await expect(ask(question)).rejects.toThrow("Nothing was found");
 });
 

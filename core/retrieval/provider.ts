@@ -39,7 +39,9 @@ export function createRetrievalProvider({
       ];
       if (sources.length === 0)
         throw new CodedError("RETRIEVAL_NOT_READY", "Nothing was found that answers this. Try other words.");
-      const answer = [...passages, ...matches].map(({ text }) => text).join("\n\n");
+      // Of many files that are alike, such as contracts, only the name tells whose is whose.
+      const texts = passages.map(({ name, text }) => (passages.length > 1 ? `${name}:\n${text}` : text));
+      const answer = [...texts, ...matches.map(({ text }) => text)].join("\n\n");
       return { answer, sourceCount: sources.length, sources };
     },
 

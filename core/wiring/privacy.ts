@@ -72,11 +72,11 @@ export function createPrivacyGroup(
           choices,
           readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
           recallFiles: async (question) =>
-            (await getFiles().recallToSend(question)).map(({ path, text, isNamed }) => ({
+            (await getFiles().recallToSend(question)).map(({ path, name, text }) => ({
               id: path,
               title: basename(path),
-              // The model has to know which excerpt the question speaks of.
-              text: isNamed ? `${basename(path)}:\n${text}` : text,
+              // Of many contracts, only the name tells whose is whose. An earlier answer may say what has changed since.
+              text: `Present text of ${name}:\n${text}`,
             })),
           recallChats: (...asked) => recallChats(createDriftwellIpcClient(), ...asked),
           bookCall: (call) => getUsageBook().book(call),

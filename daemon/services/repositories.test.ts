@@ -85,6 +85,14 @@ test.each<[happened: string, content: string | Buffer, meanwhile: (file: string)
   expect(readFileSync(inRepo("plan.txt"))).toEqual(before);
 });
 
+test.each([
+  ["Excel", Buffer.from("Müller owes 9 000 \x80", "latin1")],
+  ["Notepad", Buffer.from("\uFEFFMüller owes 9 000 €", "utf16le")],
+])("a file that %s has saved is read as it was written", async (_, content) => {
+  writeFileSync(inRepo("dues.csv"), content);
+  expect((await repositories.read("repo/dues.csv", 0, new Map())).content).toBe("Müller owes 9 000 €");
+});
+
 test("a file is replaced once it was read, and again by the same run, but never unseen", async () => {
   writeFileSync(inRepo("plan.txt"), "old");
   const known: KnownFiles = new Map();

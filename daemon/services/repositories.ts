@@ -7,6 +7,7 @@ import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, relative, sep } from "node:path";
+import { decodeText } from "#common/decodeText.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { asRecord, cutText, looseNumber } from "#common/normalise.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
@@ -218,12 +219,12 @@ export function createRepositories() {
       withReason(async () => {
         const file = await place(path);
         const content = await readWhole(file);
-        if (content.includes(0))
+        const text = decodeText(content);
+        if (text.includes("\0"))
           throw refuseCommand(
             "NOT_A_TEXT",
             "That file is no plain text, so you can't read it. It may hold text all the same: say in your answer that it was left out.",
           );
-        const text = content.toString("utf8");
         const start = Math.floor(looseNumber(offset, 0, text.length));
         let piece = text.slice(start, start + READ_MAX);
         while (JSON.stringify(piece).length > READ_MAX)

@@ -176,7 +176,9 @@ test("a folder answers here, and what is secret in a question reaches no vendor"
   await expect(trace(page).getByText("survey.py", { exact: true })).toBeVisible();
   await expect(questions).toHaveCount(before + 1);
   const asked = vendors.questions.at(-1)?.turns.at(-1)?.content;
-  expect(asked).toContain("3.4 kilonewtons");
+  expect(asked).toContain(
+    "Present text of Floor model/survey.py:\n# The joists of 1911 carry 3.4 kilonewtons.",
+  );
   expect(asked).toContain("My card is [REDACTED:credit_card].");
   expect(JSON.stringify(vendors.questions)).not.toContain("4111");
 });

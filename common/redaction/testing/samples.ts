@@ -67,6 +67,7 @@ const NOTED_PASSWORDS: readonly Sample[] = [
   ["Ο κωδικός του Wi-Fi είναι Μαργαρίτα24", "Μαργαρίτα24"],
   ["סיסמת הוויי-פיי: hamanit77", "hamanit77"],
   ["Das Portal (Passwort: tiger47), danke", "tiger47"],
+  ["Mot de passe impots.gouv : tigre47", "tigre47"],
   ["VPN user ada pass puffin77x", "puffin77x"],
   ["    Schlüsselinhalt            : puffin77", "puffin77"],
   ["BitLocker: 123456-234567-345678-456789-567890-678901-789012-890123", "345678-456789"],
@@ -74,6 +75,7 @@ const NOTED_PASSWORDS: readonly Sample[] = [
   ["WLAN-Netzwerkschlüssel (WPA2): 48291038475610293847", "48291038475610293847"],
   ["Kablosuz ağ anahtarı: 48211093847561029384", "48211093847561029384"],
   ["Clé de sécurité : 7F3A9C2E1B4D5F6A", "7F3A9C2E1B4D5F6A"],
+  ["Codes de secours Google : 7313 9642, 2868 5195", "7313", "9642", "2868", "5195"],
   ["| Site | User | Password |\n|---|---|---|\n| Bank | ada | k9(Fq2]mZ!x7 |", "Fq2", "mZ!x7"],
 ];
 
@@ -293,6 +295,7 @@ const NOTED_CODES: readonly Sample[] = [
   ["Die Zahlenkombination vom Tresor ist 12-34-56", "12-34-56"],
   ["Le code PIN de ma carte est 4471", "4471"],
   ["Le digicode est 4471B", "4471B"],
+  ["Code portail 4471, code confidentiel 604718", "4471", "604718"],
   ["El código para entrar al edificio es 4471", "4471"],
   ["La clave de mi tarjeta es 4471", "4471"],
   ["Il codice dell'allarme è 4471", "4471"],

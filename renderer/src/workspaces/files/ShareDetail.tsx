@@ -117,7 +117,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
       <section aria-label="Add to Memory">
         <SwitchRow
           title="Add to Memory"
-          note="These files are indexed and embedded on this computer so you can ask questions about them. In a chat with context on, their text goes to the model."
+          note="These files are indexed and embedded on this computer so you can ask questions about them. In a chat with context on, their names and text go to the model."
           checked={share.askable}
           onChange={(on) =>
             void change(() =>

@@ -77,7 +77,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
       const { canceled, path } = await filesBridge.choosePath(sourceType);
       if (canceled || !path) return undefined;
       const added = await filesBridge.addToIndex(path);
-      return `${addedText(sourceType, added)} With context on, the text goes to the model that you ask.`;
+      return `${addedText(sourceType, added)} With context on, names and text go to the model that you ask.`;
     });
   };
 
@@ -104,7 +104,8 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
           {operation === "folder" ? "Choosing…" : "Choose a folder"}
         </Button>
         <p className="note">
-          Nothing is uploaded when you add files. In a chat with context on, their text goes to the model.
+          Nothing is uploaded when you add files. In a chat with context on, their names and text go to the
+          model.
         </p>
       </section>
       <UsageBar
