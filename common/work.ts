@@ -21,7 +21,7 @@ export const isActiveExecution = (status: string): boolean =>
 /** What a run in a team's task waits for once its answer may show what the service knows of its starter. */
 export const SHARE_ANSWER = "share_answer";
 
-/** Plan and report count no more tasks than this. */
+/** The board lists no more tasks than this, and plan and report count no more. */
 export const MAX_PLANNED_ITEMS = 2_000;
 export const MAX_TITLE_LENGTH = 300;
 export const MAX_WORKFLOW_STEPS = 50;

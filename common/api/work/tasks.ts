@@ -4,6 +4,7 @@ import {
   ASSIGNMENT_KINDS,
   type AssignmentKind,
   type ExecutionStatus,
+  MAX_PLANNED_ITEMS,
   MAX_TITLE_LENGTH,
   WORK_PRIORITY_IDS,
   WORK_STATUS_IDS,
@@ -218,7 +219,7 @@ const itemReply = reply<{ item: WorkItem }>();
 export const tasksApi = {
   "GET /v1/work-management/projects/:projectId/items": {
     access,
-    query: z.object({ limit: pageLimit(100, 500) }),
+    query: z.object({ limit: pageLimit(100, MAX_PLANNED_ITEMS) }),
     /** The latest changed ones, and how many there are. */
     reply: reply<{ items: WorkItem[]; total: number }>(),
   },

@@ -10,7 +10,7 @@ import type {
   WorkView,
 } from "#common/api/work/tasks.ts";
 import { createRequestKeys } from "#common/unansweredRequests.ts";
-import type { WorkPriority } from "#common/work.ts";
+import { MAX_PLANNED_ITEMS, type WorkPriority } from "#common/work.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { ApiError, unreachable } from "../../lib/api/errors.ts";
@@ -50,7 +50,6 @@ export const routineRequests = {
     call("POST /v1/routines/feedback", { body: { run_id, signal } }),
 };
 
-const MAX_LISTED_ITEMS = 500;
 const RUN_TIMEOUT = { timeoutMs: 180_000 };
 
 export const agentRequests = {
@@ -97,7 +96,7 @@ export const agentRequests = {
 
 export const workManagementApi = {
   async listItems(projectId: string) {
-    const query = { limit: MAX_LISTED_ITEMS };
+    const query = { limit: MAX_PLANNED_ITEMS };
     const { items, total } = await call("GET /v1/work-management/projects/:projectId/items", {
       ...inProject(projectId),
       query,

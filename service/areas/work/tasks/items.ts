@@ -88,9 +88,11 @@ const MOST_ITEMS = 50_000;
 /** What is left of a deleted task that was imported: its source, so that the next import does not bring it back. */
 export const WITHOUT_WORDS = `title = '', description = NULL, acceptance_criteria = NULL, labels = '[]',
   assignment = '{"kind":"unassigned"}'`;
-const IS_OPEN = "business_status != 'done'";
+/** What is under way comes before the backlog, and that before what is done. */
+const STAGE = "CASE business_status WHEN 'done' THEN 0 WHEN 'backlog' THEN 1 ELSE 2 END";
 const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
 
+const isDone = ({ business_status }: Row) => business_status === "done";
 const fromRow = (row: Row): Item => ({
   ...row,
   assignment: JSON.parse(row.assignment),
@@ -117,14 +119,17 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     CREATE INDEX work_items_by_change ON work_items (project_id, changed_at) WHERE NOT is_archived`,
     // Also whether it is done.
     `DROP INDEX work_items_by_change;
-    CREATE INDEX work_items_open_first ON work_items (project_id, (${IS_OPEN}), changed_at) WHERE NOT is_archived`,
+    CREATE INDEX work_items_open_first ON work_items (project_id, (business_status != 'done'), changed_at) WHERE NOT is_archived`,
+    `DROP INDEX work_items_open_first;
+    CREATE INDEX work_items_by_stage ON work_items (project_id, (${STAGE}), changed_at) WHERE NOT is_archived`,
   ]);
-  const select = <Values extends unknown[]>(rest: string, columns = COLUMNS) =>
-    db.prepare<Values, Row>(`SELECT ${columns} FROM work_items WHERE NOT is_archived AND ${rest}`);
+  const select = <Values extends unknown[], Found = Row>(rest: string, columns = COLUMNS) =>
+    db.prepare<Values, Found>(`SELECT ${columns} FROM work_items WHERE NOT is_archived AND ${rest}`);
   const selectOne = select<[string]>("id = ?");
-  /** The open ones first: hundreds that are done must not hide one that somebody still has to do. */
-  const selectLatest = select<[string, number]>(
-    `project_id = ? ORDER BY (${IS_OPEN}) DESC, changed_at DESC, key DESC LIMIT ?`,
+  /** By stage: hundreds that are done or were just imported must not hide one that somebody works on. */
+  const selectLatest = select<[string, number], Row & { changed_at: number }>(
+    `project_id = ? ORDER BY (${STAGE}) DESC, changed_at DESC, key DESC LIMIT ?`,
+    `${COLUMNS}, changed_at`,
   );
   const selectIds = db
     .prepare<[string, number], string>(
@@ -220,13 +225,15 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     add,
     /** For a change of what belongs to a task. */
     announce,
-    /** Fewer than that where their texts are very long. */
+    /** The open ones first. Fewer than that where their texts are very long. */
     listLatest: (projectId: string, limit: number) =>
       takeWithinLength(
         selectLatest.iterate(projectId, limit),
         ({ description, acceptance_criteria }) => `${description}${acceptance_criteria}`.length,
         MOST_LISTED_CHARACTERS,
-      ).map(fromRow),
+      )
+        .sort((a, b) => Number(isDone(a)) - Number(isDone(b)) || b.changed_at - a.changed_at)
+        .map(({ changed_at: _, ...row }) => fromRow(row)),
     count: (projectId: string): number => count.get(projectId) ?? 0,
     /** In the order in which they were made; -1 for all. */
     listIds: (projectId: string, limit = -1): string[] => selectIds.all(projectId, limit),

@@ -1,11 +1,12 @@
 import { expect, test, vi } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
+import { MAX_PLANNED_ITEMS } from "#common/work.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { noteCall, startWorkScene, toolCall, WORK } from "../testing/workScene.ts";
-import { createWorkItems } from "./items.ts";
+import { createWorkItems, type Item } from "./items.ts";
 
 const start = (key: string, policy: object = { modelSelection: "auto" }) => ({
   execution_policy: policy,
@@ -58,6 +59,18 @@ test("the board lists open tasks before those that are done, however much later 
   expect(body.item.business_status).toBe("done");
   const { items } = (await ada.get(`${project}/items?limit=1`)).body;
   expect(items).toMatchObject([{ business_status: "backlog" }]);
+});
+
+test("hundreds of new tasks push none off the board that somebody works on", async () => {
+  const { ada, cloud, item, path, project, projectId } = await startWithTask();
+  await ada.patch(path, { revision: item.revision, business_status: "ready" });
+  cloud.clock.now += 1;
+  for (let count = 1; count <= 600; count++)
+    cloud.use(createWorkItems).add(projectId, { title: `Imported ${count}` });
+  const listTitles = async (limit: number) =>
+    (await ada.get(`${project}/items?limit=${limit}`)).body.items.map(({ title }: Item) => title);
+  expect(await listTitles(2)).toEqual(["Imported 600", item.title]);
+  expect(await listTitles(MAX_PLANNED_ITEMS)).toHaveLength(601);
 });
 
 test("of tasks with very long texts the board lists fewer, plan and export have all, and no comment is missing", async () => {
