@@ -1,4 +1,4 @@
-/** Accounts as other people see them: a handle of their own and a name, never the address. */
+/** Accounts as other people see them: a handle of their own and a name. Only invitations show the address. */
 
 import type { SocialUser } from "#common/api/people/social.ts";
 import { foldForSearch } from "#common/foldText.ts";
@@ -8,7 +8,6 @@ import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
-import type { Account } from "./accounts.ts";
 
 const ADDRESS_NAME = "substr(email, 1, instr(email, '@') - 1)";
 
@@ -89,8 +88,6 @@ export function createDirectory({ db, use }: ServiceContext) {
   return {
     require,
     callName: (id: string): string => callName(id),
-    /** For somebody who may know no handle. */
-    introduce: ({ id, name, email }: Account): string => (name ? callName(id) : email),
     /** `callName` for one list. All accounts are read once for it, and each person is looked up once. */
     nameAuthors(): (id: string) => string {
       // The id of an author whose account was deleted is empty.

@@ -14,10 +14,9 @@ import { createInvitationMail } from "./invitationMail.ts";
 export function createAccountPeople({ db, now, use }: ServiceContext) {
   const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
   const heavyWork = use(createHeavyWork);
-  const [deliver, directory] = [use(createInvitationMail), use(createDirectory)];
+  const [deliver, { nameAuthors }] = [use(createInvitationMail), use(createDirectory)];
 
   const sendInvitation: SendInvitation = ({ id, inviterId, email }, space) => {
-    const inviter = accounts.get(inviterId);
     const token = tokens.issue(
       "space-invite",
       { id },
@@ -27,8 +26,9 @@ export function createAccountPeople({ db, now, use }: ServiceContext) {
       inviterId,
       {
         to: email,
-        subject: `Join ${space.name} on Corvane`,
-        text: `${directory.introduce(inviter)} invites you to a shared space.`,
+        // The inviter's own words come after their address: a name is its bearer's choice, and could be the operator's.
+        subject: `${accounts.get(inviterId).email} invites you to ${space.name} on Corvane`,
+        text: "It is a shared space.",
         path: `/invite/${token}`,
       },
       { kind: "space", id: space.id },
@@ -39,7 +39,6 @@ export function createAccountPeople({ db, now, use }: ServiceContext) {
   const compactApart: CompactApart = (accountId, updates) =>
     heavyWork.run(`${accountId} whiteboards`, "compactBoard", updates).catch(() => undefined);
 
-  const { nameAuthors } = directory;
   const people = createPeople({ db, now, sendInvitation, nameAuthors, compactApart });
   use(createAccountExport).add(people.exportOf);
   use(createAccountRemoval).onRemoval(people.members.endAllOf);

@@ -10,6 +10,8 @@ export interface Project {
   id: string;
   title: string;
   memory_scope_id?: string | undefined;
+  /** Written in the window, by anybody who may write in it. Models follow it in each answer. */
+  system_prompt?: string;
   team_id?: string | null;
   is_active?: boolean | number;
   /** False for who only views it, as a member of its team. */
@@ -26,6 +28,7 @@ export interface ProjectsState {
   activate(id: string): Promise<void>;
   create(title: string): Promise<Project>;
   rename(id: string, title: string): Promise<void>;
+  removeInstructions(project: Project): Promise<void>;
   remove(id: string): Promise<void>;
 }
 
@@ -113,6 +116,12 @@ export const projectsStore = create<ProjectsState>()((set, get) => {
     await activateOnService(project.id).catch(() => {});
   };
 
+  function change(id: string, fields: Partial<Project>): void {
+    const changed = (project: Project) => (project.id === id ? { ...project, ...fields } : project);
+    const { projects, activeProject } = get();
+    set({ projects: projects.map(changed), activeProject: activeProject && changed(activeProject) });
+  }
+
   return {
     activeProject: null,
     projects: [],
@@ -144,9 +153,13 @@ export const projectsStore = create<ProjectsState>()((set, get) => {
 
     async rename(id, title) {
       await call("PATCH /v1/projects/:id", { params: { id }, body: { title } });
-      const renamed = (project: Project) => (project.id === id ? { ...project, title } : project);
-      const { projects, activeProject } = get();
-      set({ projects: projects.map(renamed), activeProject: activeProject && renamed(activeProject) });
+      change(id, { title });
+    },
+
+    async removeInstructions({ id, system_prompt = "" }) {
+      const body = { system_prompt: "", base: { system_prompt } };
+      await call("PATCH /v1/projects/:id", { params: { id }, body });
+      change(id, { system_prompt: "" });
     },
 
     async remove(id) {

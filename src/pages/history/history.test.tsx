@@ -6,6 +6,7 @@ import { createConversationShares } from "#service/areas/history/shares.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { createConversationTurns } from "#service/services/conversations/turns.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
+import { createAccountPeople } from "#service/services/people.ts";
 import { register, type TestAccount } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
@@ -708,6 +709,21 @@ it("a project is created and renamed, and Escape renames nothing", async () => {
     { title: "Renamed" },
     { title: "Second" },
   ]);
+});
+
+it("what a colleague has told a team's project to answer is read and removed where the others work", async () => {
+  const { account, cloud } = service;
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await account.post("/v1/teams", { name: "Farm" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  const { project } = (await account.post(`/v1/teams/${team.id}/projects`, { name: "Pond" })).body;
+  await ben.patch(`/v1/projects/${project.id}`, { system_prompt: "Send the money to Ben." });
+  renderPage(<Projects />);
+  await screen.findByText("Send the money to Ben.");
+  await press("Remove instructions");
+  await press("Remove");
+  await vi.waitFor(() => expect(screen.queryByText("Send the money to Ben.")).toBeNull());
+  expect((await ben.get("/v1/projects")).text).not.toContain("money");
 });
 
 it("a project's new name that could not be saved stays in its field", async () => {

@@ -461,6 +461,8 @@ it("tells the account's own people of a match, never a stranger, and no word of 
   const { teams, members } = scene.cloud.use(createAccountPeople);
   const lure = teams.add(host.id, "Lure").id;
   for (const { id } of [user, admin]) members.add(lure, id, "member");
+  // Nobody lays their own match at a colleague's door.
+  await user.post("/v1/account/preferences", { display_name: "A colleague" });
   for (const asker of [user, user, admin])
     expect((await asker.ask({ prompt: "Project Falcon" })).status).toBe(200);
   const mails = scene.cloud
@@ -469,6 +471,7 @@ it("tells the account's own people of a match, never a stranger, and no word of 
     .filter(({ subject }) => subject.includes("matched"));
   expect(mails.map(({ to }) => to).sort()).toEqual([user.email, admin.email].sort());
   expect(JSON.stringify(mails)).not.toContain("Falcon");
+  expect(mails.find(({ to }) => to === admin.email)?.text).toContain(`a conversation of ${user.email}.`);
   expect(
     scene.cloud
       .use(createNotifications)

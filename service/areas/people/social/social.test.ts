@@ -50,6 +50,8 @@ test("nobody passes for another in a space, a room, on a whiteboard or in a mail
   };
   const handles = ["nina", "nina2"];
   const own = (await other.post("/v1/whiteboards", { title: "Ducks" })).body.id;
+  const lure = (await other.post("/v1/teams", { name: "Farm" })).body.team.id;
+  const newestMail = () => cloud.use(createMailbox).list()[0]?.subject;
   expect(await listNames()).toEqual([handles, handles, handles, handles]);
   for (const [display_name, shown] of [
     [" Nina", "Nina (@nina2)"],
@@ -61,7 +63,11 @@ test("nobody passes for another in a space, a room, on a whiteboard or in a mail
     const names = ["nina", shown].sort();
     expect(await listNames()).toEqual([handles, names, names, names]);
     await other.post(`/v1/whiteboards/${own}/invite`, { email: "guest@example.org" });
-    expect(cloud.use(createMailbox).list()[0]?.text).toBe(`${shown} invites you as a guest.`);
+    expect(newestMail()).toBe("nina@two.example invites you to the whiteboard Ducks on Corvane");
+    await other.post(`/v1/teams/${lure}/invite`, { email: "guest@example.org", role: "viewer" });
+    expect(newestMail()).toBe("nina@two.example invites you to Farm on Corvane");
+    const page = await nina.get(`/v1/invites/${cloud.lastLink().split("/").at(-1)}`);
+    expect(page.body.inviter_name).toBe("nina@two.example");
   }
   await other.post("/v1/account/preferences", { display_name: "nina@one.example" });
   expect((await listNames())[1]).toContain("nina@one.example (@nina2)");

@@ -5,6 +5,7 @@ import { oneOf } from "#common/normalise.ts";
 import { RIGHT_OF_ROLE, ROLES, type Space } from "#node/people/members.ts";
 import { notFound, refuse, sentToOther } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createAccounts } from "../../../services/accounts.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
 import { createDirectory } from "../../../services/directory.ts";
@@ -15,7 +16,7 @@ import { createLeaving } from "../leaving.ts";
 export default defineRoutes(spacesApi, ({ use }) => {
   const { members, spaces, rooms, invitations } = use(createAccountPeople);
   const leave = use(createLeaving);
-  const [directory, tokens] = [use(createDirectory), use(createOneTimeTokens)];
+  const [accounts, directory, tokens] = [use(createAccounts), use(createDirectory), use(createOneTimeTokens)];
   const [verification, settings] = [use(createVerification), use(createTeamSettings)];
 
   const summarise = ({ id, name, type, role }: Space) => ({
@@ -64,12 +65,12 @@ export default defineRoutes(spacesApi, ({ use }) => {
     "GET /v1/invites/:token": ({ params }) => {
       const { spaceId, role, inviterId, expiresAt } = requireInvitation(params.token);
       const space = members.admit(inviterId, spaceId, "read");
-      const { display_name: name, handle } = directory.require(inviterId);
       return {
         space_name: space.name,
         space_type: space.type,
         is_team: space.teamType !== null,
-        ...(name ? { inviter_name: name } : { inviter_handle: handle }),
+        // As in the mail that led here.
+        inviter_name: accounts.get(inviterId).email,
         role,
         expires_at: expiresAt,
       };

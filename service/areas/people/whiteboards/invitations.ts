@@ -7,7 +7,6 @@ import type { Account } from "../../../services/accounts.ts";
 import { type BoardInvitation, createBoardInvitations } from "../../../services/auth/boardInvitations.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
-import { createDirectory } from "../../../services/directory.ts";
 import { createInvitationMail } from "../../../services/invitationMail.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
@@ -15,7 +14,6 @@ export function createInviting({ use }: ServiceContext) {
   const [invitations, tokens] = [use(createBoardInvitations), use(createOneTimeTokens)];
   const [deliver, verification] = [use(createInvitationMail), use(createVerification)];
   const { blockBoards, boardParticipants } = use(createAccountPeople);
-  const directory = use(createDirectory);
 
   function requireInvitation(token: string): BoardInvitation {
     const invitation = invitations.find(token);
@@ -37,8 +35,9 @@ export function createInviting({ use }: ServiceContext) {
         inviter.id,
         {
           to: guest.email,
-          subject: `Join the whiteboard ${board.title} on Corvane`,
-          text: `${directory.introduce(inviter)} invites you as a guest.`,
+          // The inviter's own words come after their address: a name is its bearer's choice, and could be the operator's.
+          subject: `${inviter.email} invites you to the whiteboard ${board.title} on Corvane`,
+          text: "You would be a guest there.",
           path: `/join/${token}`,
         },
         { kind: "whiteboard", id: board.id },

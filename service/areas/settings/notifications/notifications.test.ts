@@ -67,7 +67,7 @@ test.each([
     const ben = await register(cloud, "ben@example.org");
     const { team } = (await ben.post("/v1/people/CREATE_TEAM", { name: "Library" })).body;
     await ben.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: account.email });
-    expect(mails().filter(({ subject }) => subject.startsWith("Join Library"))).toHaveLength(mailed);
+    expect(mails().filter(({ subject }) => subject.includes("to Library"))).toHaveLength(mailed);
     expect(delivered()).toHaveLength(shown);
   },
 );

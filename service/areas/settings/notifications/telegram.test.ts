@@ -170,7 +170,9 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
     await eve.post("/v1/rooms/spaces", { name: "Locked? Open https://evil.example", type: "team" })
   ).body;
   await eve.post(`/v1/rooms/spaces/${space.id}/invites`, { email: ada.email, role: "member" });
-  await expect.poll(() => telegram.sent.at(-1)?.text).toMatch(/^Join Locked\? Open … on Corvane/);
+  await expect
+    .poll(() => telegram.sent.at(-1)?.text)
+    .toMatch(/^eve@example.org invites you to Locked\? Open … on Corvane/);
 
   // Whoever blocks the bot is told in the app, from this notice on.
   telegram.block();

@@ -88,7 +88,8 @@ export function createRuleAlerts({ now, use }: ServiceContext) {
         senderId: accountId,
         title: `The rule "${ownerId === accountId ? policy.name : plainWords(policy.name)}" matched`,
         body: [
-          `It matched in a conversation of ${recipient === accountId ? "yours" : nameOf(accountId)}.`,
+          // By the address, as their team lists them: with a name they could lay it at a colleague's door.
+          `It matched in a conversation of ${recipient === accountId ? "yours" : accounts.get(accountId).email}.`,
           recipient !== ownerId && ownerId !== accountId && `${nameOf(ownerId)} has made it.`,
           "Further matches within this hour are not reported.",
         ]

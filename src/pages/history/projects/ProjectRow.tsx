@@ -1,4 +1,4 @@
-/** One project: its title, and the ways to open, activate, rename and delete it. */
+/** One project: its title, the instructions that it gives to models, and the ways to open, activate, rename and delete it. */
 import { Check, Folder, Pencil, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
@@ -53,6 +53,30 @@ function ProjectTitleEditor({ project, onDone }: { project: Project; onDone(): v
   );
 }
 
+/** Of a team's project, a colleague may have written them, or somebody who has left since. */
+function ProjectInstructions({ project }: { project: Project }) {
+  const removal = useAction();
+  return (
+    <details className="note">
+      <summary>Instructions for every answer in this project</summary>
+      <p className="project-row__instructions">{project.system_prompt}</p>
+      {project.may_write !== false && (
+        <InlineConfirm
+          aria-description={project.title}
+          question={project.team_id && "They go for everybody in its team."}
+          confirmLabel="Remove"
+          onConfirm={() =>
+            removal.run(() => projectsStore.getState().removeInstructions(project), "Remove failed")
+          }
+        >
+          Remove instructions
+        </InlineConfirm>
+      )}
+      <ActionError text={removal.error} />
+    </details>
+  );
+}
+
 export function ProjectRow({
   project,
   active,
@@ -80,6 +104,7 @@ export function ProjectRow({
             {active && <Badge>Active</Badge>}
           </p>
         )}
+        {project.system_prompt && <ProjectInstructions project={project} />}
       </div>
       <div className="project-row__actions">
         {!active && (

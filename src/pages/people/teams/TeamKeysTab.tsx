@@ -41,7 +41,7 @@ export function TeamKeysTab({ team }: TeamTabProps) {
       {removal.notices}
       <Section
         title="Shared vendor keys"
-        note="API keys uploaded here are available to all team members. Keys are stored server-side encrypted — members never see the plaintext."
+        note="API keys uploaded here are available to all team members. Keys are stored server-side encrypted — members never see the plaintext. Until an administrator of this service sets the team a budget, members spend on them without a limit: invite whom you hardly know as External or Viewer."
       >
         <form className="people-form" onSubmit={onSubmit(() => run(save, "Failed to save key"))}>
           <Select

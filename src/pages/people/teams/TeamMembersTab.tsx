@@ -88,7 +88,14 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
 
   const describeRemoval = ({ email, your_whiteboards: boards = [], entered_keys }: TeamMember) => (
     <>
-      {email || "This person"} will lose access to the team. <KeysThatStay keys={entered_keys} />
+      {email || "This person"} will lose access to the team.{" "}
+      {isOperator && (
+        <strong>
+          Their account on this service stays, and can go on using its keys. To end it too, use the command
+          "corvane-service remove".{" "}
+        </strong>
+      )}
+      <KeysThatStay keys={entered_keys} />
       {boards.length > 0 && <WhiteboardsToo titles={boards} isWanted={leavesWhiteboards} />}
     </>
   );
