@@ -59,6 +59,8 @@ const MAX_PAGES = 100;
  * What is older for longer was put there on purpose.
  */
 const OLDER_PASSES = 6;
+/** So many that are deleted there in one pass are followed by others: a slow disk takes a while to delete a folder. */
+const MANY_DELETED = 10;
 /** Smaller files do not wait for larger ones. */
 const LARGE_BYTES = 4 * 1024 * 1024;
 /** Files that come by themselves leave so much of the disk free: on a full one nobody could save anything. */
@@ -458,7 +460,9 @@ export function createFolderSync({
         }
       }
       if (mayRemove) {
-        await removeMissing(share, source, pass, missing, before);
+        // Only at the end of a long deletion shows whether the user has to be asked, or the whole copy is gone.
+        if (missing.filter((path) => !before?.has(path)).length <= MANY_DELETED)
+          await removeMissing(share, source, pass, missing, before);
         await removeFolders(pass);
         if (missing.length > 0) isSettled = false;
       }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { IdentityFacade } from "../identity/types.ts";
 import { conversation } from "../vault/testing/testDevice.ts";
 import { canonicalJson } from "./canonicalJson.ts";
@@ -206,6 +206,10 @@ test("an approval that cannot be sent can be repeated with the same code", async
   await pending(old.pairing, 1);
   network.setOnline(fresh.id, false);
   await expect(old.pairing.approve(code)).rejects.toEqual(refusal("TRANSPORT_UNAVAILABLE"));
+  // It still counts as connected, and does not answer.
+  const send = vi.spyOn(old.transport, "send").mockRejectedValueOnce(new Error("The peer did not answer."));
+  await expect(old.pairing.approve(code)).rejects.toEqual(refusal("TRANSPORT_UNAVAILABLE"));
+  send.mockRestore();
   network.setOnline(fresh.id, true);
   await old.pairing.approve(code);
   await settled(async () => (await fresh.vaultStore.listVaults()).map((vault) => vault.vaultId)).toEqual([

@@ -292,7 +292,12 @@ export function createPairing({
       failures = 0;
       if (asking.clocksDiffer) throw clocksDiffer();
       const { deviceId } = asking.body;
-      if (!(await sendGrant(asking, await shareVaults(asking)))) throw unreachable();
+      const isSent = await sendGrant(asking, await shareVaults(asking)).catch((failure) => {
+        if (isCodedError(failure)) throw failure;
+        // A computer whose lid was closed just now still counts as connected, and does not answer.
+        return false;
+      });
+      if (!isSent) throw unreachable();
       await vaultStore.recordPeerSeen(deviceId, now());
       incoming = incoming.filter((request) => request !== asking);
       return { deviceId };

@@ -618,6 +618,19 @@ test("a folder that is empty all of a sudden asks before anything is deleted els
   await expectBoth({});
 });
 
+test("a copy that a slow disk takes several passes to delete as a whole deletes nothing elsewhere", async () => {
+  const names = Array.from({ length: 60 }, (_, at) => `${at}.jpg`);
+  const files = Object.fromEntries(names.map((name) => [name, name]));
+  const { desk, docs, copy, read, expectBoth } = await shareDocs(files);
+  for (const some of [names.slice(0, 12), names.slice(12, 24)]) {
+    for (const name of some) rmSync(join(copy, name));
+    await desk.follow()();
+  }
+  expect(read(docs)).toEqual(files);
+  rmSync(copy, { recursive: true });
+  await expectBoth(files);
+});
+
 test("what is done elsewhere while a folder's disk is away is there once the disk is back", async () => {
   const { docs, copy, write, sync, expectBoth, laptop } = await shareDocs({ "a.txt": "a", "b.txt": "b" });
   renameSync(docs, `${docs} on its disk`);

@@ -53,8 +53,8 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
           <p className="note">
             The phrase itself holds no conversations. It lets a new computer join your others, and opens an
             encrypted export: save one below now and then, and keep it elsewhere. It also has what you
-            imported or captured on this computer. Library entries, projects and routines that you made
-            without an account are in no export: copy their texts.
+            imported or captured on this computer. Library entries, projects, routines, whiteboards and rooms
+            that you made without an account are in no export: copy their texts.
           </p>
           <Button disabled={busy} onClick={() => reveal(!backedUp)}>
             {backedUp ? "Show the recovery phrase" : "Back up the recovery phrase"}

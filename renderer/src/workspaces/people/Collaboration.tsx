@@ -2,6 +2,7 @@
 import { isReadingRole } from "#common/people/teams.ts";
 import { Button, CardHeader } from "#ui/index.ts";
 import { collaborationBridge } from "../../lib/bridge/index.ts";
+import { useAccount } from "../../lib/daemonStatus.ts";
 import { ListEndNote } from "../../lib/ListEndNote.tsx";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import type { Act, Space, Whiteboard } from "./usePeople.ts";
@@ -38,6 +39,7 @@ async function askForSpace(space: Space) {
 }
 
 export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: CollaborationInput) {
+  const { account } = useAccount();
   const createSpace = async () => {
     const name = await askFor("Space name");
     if (name) void onAct("space-create", () => collaborationBridge.createSpace(name));
@@ -74,6 +76,11 @@ export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: Col
           </div>
         }
       />
+      {account?.state === "signed-out" && (
+        <p className="note">
+          Without an account they lie on this computer alone, and do not reach your paired devices.
+        </p>
+      )}
       <div className="people-collaboration__lists">
         <section aria-label="Shared rooms">
           <h3 className="heading">
