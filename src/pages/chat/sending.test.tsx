@@ -254,6 +254,57 @@ describe("sending", () => {
     expect(asked).toEqual(["gpt-6-luna", "gpt-6-luna", "gpt-5.4-mini", "gpt-5.4-mini"]);
   });
 
+  test.each([
+    ["after an answer that is saved nowhere", "Incognito", "Hello"],
+    ["after a failure", "Smart", "Hello [[refuse]]"],
+    ["while an answer comes", "Smart", "Hello [[say: Half of it]] [[stall]]"],
+  ])("the model that is picked %s gets the next question", async (_, privacy, first) => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await choosePrivacy(privacy);
+    await pick(/^GPT-6 Luna/i);
+    await chat.user.type(chat.box(), `${first.replaceAll("[", "[[")}{Enter}`);
+    await screen.findByText(/^(Half|Error|This is a sample)/);
+    await pick(/^qwen3:8b/);
+    await chat.user.type(chat.box(), "A secret");
+    const stop = screen.queryByLabelText("Stop generating");
+    if (stop) await chat.user.click(stop);
+    await chat.user.keyboard("{Enter}");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
+    expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
+  });
+
+  test.each([
+    [/^qwen3:8b/, "openai:gpt-5.4-mini"],
+    [/^GPT-5.4 mini/i, "ollama:qwen3:8b"],
+  ])(
+    "with %s picked here and %s asked on another device, the next question stays on this computer",
+    async (here, there) => {
+      chat.vendors.localModels.push({ name: "qwen3:8b" });
+      chat.open();
+      await pick(/^GPT-6 Luna/i);
+      await chat.ask("First");
+      await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+      const { body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);
+      const { messages, ...record } = JSON.parse(body.blob);
+      const [question, answer] = messages;
+      const answeredThere = {
+        ...answer,
+        id: "a",
+        vendor: there.split(":")[0],
+        model: there,
+        picked_model: there,
+      };
+      await chat.account.post("/v1/sync/upload", {
+        ...{ conversationId: body.id, tool: body.tool, storageMode: "standard", encrypted: false },
+        blob: JSON.stringify({ ...record, messages: [...messages, { ...question, id: "q" }, answeredThere] }),
+      });
+      await pick(here);
+      await chat.ask("A secret");
+      expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
+    },
+  );
+
   test("another model gets a question as it was first asked, without what came after it", async () => {
     chat.addVendorKeys("openai", "anthropic");
     chat.open();

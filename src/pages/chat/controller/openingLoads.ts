@@ -9,6 +9,7 @@ import { isOnline, nextChance } from "../../../lib/api/connection.ts";
 import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
+import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { followActiveProject } from "../../../lib/stores/projects.ts";
@@ -110,10 +111,13 @@ async function followPlanApproval(page: ChatPage): Promise<void> {
 /** The next question may be about what was said on another device. */
 async function followConversation(page: ChatPage): Promise<void> {
   const { conversation } = page.getState();
-  const { model } = conversation.getState().settings;
+  const { model, storedPick } = conversation.getState().settings;
   await followStoredTurns(conversation);
   const { messages, settings } = conversation.getState();
-  if (settings.model === model) followPickedModel(conversation, messages);
+  // A model that was picked here and not asked yet holds over what arrives, unless that was told to one on this computer.
+  const isPickedSince = settings.model !== model || (model ?? "auto") !== (storedPick ?? "auto");
+  const staysHere = nameConversation(conversation.id, messages).answered_here;
+  followPickedModel(conversation, messages, { keepsPick: isPickedSince && !staysHere });
 }
 
 /** What a command on another device has set presets the next turn, unless the user has chosen here. */

@@ -8,7 +8,7 @@ import { failureStatus, isConnectionFailure } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { nameConversation } from "../../../lib/chat/outbound.ts";
+import { isPartOfConversation, nameConversation } from "../../../lib/chat/outbound.ts";
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
@@ -70,12 +70,20 @@ async function readUnlocking(page: ChatPage, id: string) {
   }
 }
 
-/** The picked model stays with the conversation on every device: the latest pick that was asked holds. */
-export function followPickedModel(conversation: Conversation, messages: readonly ChatMessage[]): void {
-  const storedPick = messages.findLast(({ picked_model }) => picked_model)?.picked_model;
+/**
+ * The picked model stays with the conversation on every device: the latest pick that was answered holds. Answers that history
+ * doesn't get, such as failures and incognito ones, are this page's own, and must not undo a later pick.
+ */
+export function followPickedModel(
+  conversation: Conversation,
+  messages: readonly ChatMessage[],
+  { keepsPick = false } = {},
+): void {
+  const stored = messages.filter((message) => isPartOfConversation(message) && !message._ephemeral);
+  const storedPick = stored.findLast(({ picked_model }) => picked_model)?.picked_model;
   if (!storedPick || storedPick === conversation.getState().settings.storedPick) return;
   const model = storedPick === "auto" ? null : storedPick;
-  changeSettings(conversation, { model, modelOptions: {}, storedPick });
+  changeSettings(conversation, { storedPick, ...(!keepsPick && { model, modelOptions: {} }) });
 }
 
 /** What is typed meanwhile stays a draft of this conversation. */

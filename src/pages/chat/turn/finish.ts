@@ -96,7 +96,6 @@ export const isStored = ({ ephemeral, plan, privacy }: Turn): boolean =>
 export function saveTurn(turn: Turn): void {
   const { conversation, log } = turn;
   if (turn.ephemeral || !turn.plan.saveHistory) return;
-  changeSettings(conversation, { storedPick: turn.pickedModel });
   if (isStored(turn)) saveToHistory({ conversation, log });
   else log("info", "Not saved to history: a private turn is stored only with end-to-end encryption");
 }

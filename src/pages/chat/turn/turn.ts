@@ -15,6 +15,7 @@ import { randomId } from "../../../lib/randomId.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import {
   type Conversation,
+  changeSettings,
   listHalves,
   patchMessage,
   putMessage,
@@ -110,6 +111,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       if (!fields.error && !fields._streaming) {
         const halves = listHalves(conversation, plan.id);
         removeMessages(conversation, (message) => halves.includes(message));
+        if (!marks._ephemeral) changeSettings(conversation, { storedPick: pickedModel });
       }
       putMessage(conversation, answer, plan.id);
       return answer;
