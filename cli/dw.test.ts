@@ -968,6 +968,33 @@ test("developer tools are set up beside what their settings hold, and use the hi
   expect(serve()).toMatchObject([{}, { result: { isError: true } }, {}, { result: { isError: true } }, {}]);
 });
 
+test("an AI tool reads one placeholder for one person, whichever call brings them", () => {
+  const home = mkdtempSync(join(folder, "home-"));
+  const kept = openDatabase(dataFolderOf(join(home, "ipc-token")));
+  const names = ["ada", "bob"];
+  for (const name of names)
+    createHistory(kept).append({ id: name, tool: "agent", title: name, timestamp: 1, source: "local" }, [
+      { role: "user", content: `Write to ${name}@example.org`, timestamp: "" },
+    ]);
+  kept.close();
+  const client = { capabilities: {}, clientInfo: { name: "editor", version: "1" } };
+  const read = (id: string, at: number) => ({
+    id: at,
+    method: "tools/call",
+    params: { name: "read_conversation", arguments: { id } },
+  });
+  const requests = [
+    { id: 9, method: "initialize", params: { protocolVersion: "2025-03-26", ...client } },
+    { method: "notifications/initialized" },
+    ...[...names, "ada"].map(read),
+  ];
+  const input = requests.map((request) => `${JSON.stringify({ jsonrpc: "2.0", ...request })}\n`).join("");
+  const { stdout } = dw(["mcp", "serve"], { home, input });
+  expect(stdout.match(/EMAIL_ADDRESS_\d/g)?.sort()).toEqual(
+    [1, 1, 2].map((number) => `EMAIL_ADDRESS_${number}`),
+  );
+});
+
 test("a routine is written to start from, never over another, and handed to the runtime", () => {
   const home = join(folder, "routines");
   mkdirSync(home);

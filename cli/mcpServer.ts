@@ -8,7 +8,7 @@ import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js"
 import { z } from "zod";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
-import { createPrivacy } from "#daemon/services/privacy.ts";
+import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { createStoredTests } from "#daemon/services/retiredFacts.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
@@ -77,13 +77,20 @@ export const serveHistory = () =>
       isNever: (text) => tests.isNever(text),
     });
     const stopFollowing = history.followOthers(recall.followHistory);
+    let screen: { mode: string; hide: Hide } | undefined;
+    /** One for all calls, as long as the mode holds: two addresses must not get the same placeholder in two of them. */
+    function openScreen(privacy: Privacy): Hide {
+      const mode = `${privacy.settings().redactionMode} ${privacy.hidesOnlySecrets()}`;
+      if (screen?.mode !== mode) screen = { mode, hide: privacy.pseudonyms().hide };
+      return screen.hide;
+    }
     const answer = async (name: string, input: unknown) => {
       // Looked at anew for every call: the window may have changed them meanwhile.
       const privacy = createPrivacy({ documents, now: Date.now });
       if (privacy.isLocalOnly())
         throw new Error("Corvane hands nothing out: its user has switched “Local only” on.");
       tests = createStoredTests(documents);
-      const { hide } = privacy.pseudonyms();
+      const hide = openScreen(privacy);
       return name === "read_conversation" ? read(history, recall, input, hide) : search(recall, input, hide);
     };
     const running = new Set<Promise<string>>();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeText } from "./decodeText.ts";
+import { decodeCodePage, decodeText } from "./decodeText.ts";
 
 test.each([
   ["UTF-8", "utf8", []],
@@ -14,4 +14,12 @@ test.each([
 
 test("reads the signs that Windows has added to Latin-1", () => {
   expect(decodeText(Buffer.from("9 \x80, c\x9cur, l\x92an", "latin1"))).toBe("9 €, cœur, l’an");
+});
+
+test.each([
+  ["tr-TR", "Iðdýr'ýn ýþýðý", "Iğdır'ın ışığı"],
+  ["ru", "Ïðèâåò", "Привет"],
+  ["ru", "Prüfung für José", "Prüfung für José"],
+])("a reader in %s gets %s as %s", (language, western, expected) => {
+  expect(decodeCodePage(Buffer.from(western, "latin1"), language)).toBe(expected);
 });

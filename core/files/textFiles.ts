@@ -8,6 +8,7 @@ import { constants, type Dirent } from "node:fs";
 import { access, open, readdir, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
+import { decodeCodePage } from "#common/decodeText.ts";
 import { CodedError } from "#node/errors.ts";
 import { isCredentialFolder, isSensitivePath } from "#node/sensitivePaths.ts";
 import { isDiskFolder } from "./listTree.ts";
@@ -147,15 +148,15 @@ export async function checkAdded(path: string): Promise<boolean> {
 }
 
 /**
- * Some editors write UTF-16, and say so in the first two bytes. Older notes in Western Europe's languages have one byte
- * for each letter. `bytes` may end amid a letter.
+ * Some editors write UTF-16, and say so in the first two bytes. Older notes are in the code page of their
+ * language. `bytes` may end amid a letter.
  */
 function decode(bytes: Buffer): string {
   const read = (encoding: string) => new TextDecoder(encoding).decode(bytes, { stream: true });
   const mark = bytes.toString("hex", 0, 2);
   if (mark === "fffe" || mark === "feff") return read(mark === "fffe" ? "utf-16le" : "utf-16be");
   const text = read("utf-8");
-  return text.includes("\uFFFD") && !isUtf8(bytes) && !isBinary(text) ? read("windows-1252") : text;
+  return text.includes("\uFFFD") && !isUtf8(bytes) && !isBinary(text) ? decodeCodePage(bytes) : text;
 }
 
 /** The file's text, or its first bytes as text. */

@@ -364,7 +364,8 @@ test("packages get their vendors' embeddings, and no secret is embedded", async 
   expect(embeddings?.map(({ values }) => values)).toHaveLength(2);
   expect(readLastCall()).toMatchObject({ vendor: "google", model: "gemini-embedding-001", status: "ok" });
   expect(vendors.questions).toHaveLength(2);
-  for (const { raw } of vendors.questions) expect(raw).toMatch(new RegExp(`^(?!.*hunter).*${HIDDEN}`, "s"));
+  const hidden = /^(?!.*hunter).*\[PASSWORD_\d+\]\\+\[PASSWORD_\d+\]/s;
+  for (const { raw } of vendors.questions) expect(raw).toMatch(hidden);
 
   // "Two geese", as packages write it that count tokens themselves.
   const tokens = [11874, 3980, 2423];
@@ -382,6 +383,19 @@ test("packages get their vendors' embeddings, and no secret is embedded", async 
   await expect(
     openai.withOptions({ apiKey: poor.key }).embeddings.create({ model, input: texts }),
   ).rejects.toThrow(/limit/i);
+});
+
+test("a search by vectors tells hidden details apart, whichever request brought them", async () => {
+  const { post, key } = await newUser();
+  await post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
+  const openai = new OpenAI({ apiKey: key, baseURL: `${origin}/v1`, maxRetries: 0 });
+  const [ada, bob] = ["Ordered by ada@example.org", "Ordered by bob@example.org"];
+  const model = "text-embedding-3-small";
+  for (const input of [[ada], [bob], [bob, ada]]) await openai.embeddings.create({ model, input });
+  const [[first] = [], [second] = [], last] = vendors.questions.map(({ body }) => body.input) as string[][];
+  expect(first).toMatch(/^Ordered by \[EMAIL_ADDRESS_\d+\]$/);
+  expect(second).not.toBe(first);
+  expect(last).toEqual([second, first]);
 });
 
 test("the shell lines of the page set what the packages read", async () => {

@@ -18,6 +18,7 @@ import { defineRoutes } from "../../routes.ts";
 import type { Account } from "../../services/accounts.ts";
 import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys, type VendorKey } from "../../services/assistant/keys.ts";
+import { createLastingPlaceholders } from "../../services/assistant/lastingPlaceholders.ts";
 import { describeModel, writeModelList } from "../../services/assistant/modelLists.ts";
 import {
   AUTO_MODEL,
@@ -109,6 +110,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const refusedSettings = createRefusedSettings();
   const newerForm = createNewerForm();
   const continuations = createContinuations();
+  const writeLastingPlaceholders = use(createLastingPlaceholders);
 
   /** A program may ask before any page has had the vendors and this computer say what they have. */
   async function findKeys(accountId: string, model?: string): Promise<VendorKey[]> {
@@ -351,7 +353,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     let response: Response;
     try {
       const origin = config.vendorOrigins[candidate.connection.vendor];
-      const request = writeEmbeddingRequest(candidate, { json: hidden.json, action, origin });
+      const json = writeLastingPlaceholders(asked.accountId, hidden.json, relay.screen);
+      const request = writeEmbeddingRequest(candidate, { json, action, origin });
       response = await sendRequest(request, { fetch: chooseWay(candidate), signal });
       await refuseWebPage(candidate, response);
       if (response.ok) return passEmbeddings(relay, response, hidden.length);

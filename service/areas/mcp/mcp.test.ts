@@ -163,6 +163,27 @@ test("a program that its user lets in searches, reads, remembers and saves", asy
   expect(await call("read_context")).toMatch(/memory says.*of my shop\. \(a team's, said on/s);
 });
 
+test("a placeholder means the same person in every call", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
+  const program = createProgram(user);
+  await program.signIn();
+  const client = await program.connect();
+  const call = async (name: string, args: object) =>
+    textOf(await client.callTool({ name, arguments: { ...args } }));
+  const find = async (query: string) =>
+    /\[EMAIL_ADDRESS_\d+\]/.exec(await call("search_history", { query }))?.[0];
+  for (const [title, content] of [
+    ["Plumber", "The plumber writes from ada@example.org"],
+    ["Florist", "The florist writes from bob@example.org"],
+  ])
+    await call("save_conversation", { title, messages: [{ role: "user", content }] });
+  const plumber = await find("plumber");
+  expect(plumber).toBeDefined();
+  expect(await find("florist")).not.toBe(plumber);
+  expect(await find("plumber")).toBe(plumber);
+});
+
 test("a token ends with its time, with its right and with the user's word", async () => {
   const user = await scene.newUser();
   const program = createProgram(user, "memory.read");

@@ -10,6 +10,7 @@ import type { ServiceContext } from "../../context.ts";
 import { forbidden } from "../../errors.ts";
 import { parseInput } from "../../requests.ts";
 import { createAccounts } from "../../services/accounts.ts";
+import { createLastingPlaceholders } from "../../services/assistant/lastingPlaceholders.ts";
 import { createTurnResolver } from "../../services/assistant/resolveTurn.ts";
 import { classify } from "../../services/assistant/steps/classify.ts";
 import { createPolicyPre } from "../../services/assistant/steps/policyPre.ts";
@@ -70,6 +71,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const [localConversations, reviews] = [use(createLocalConversations), use(createMemoryReviews)];
   const policies = use(createTopicPolicies);
   const writeStandingInstructions = use(createStandingInstructions);
+  const writeLastingPlaceholders = use(createLastingPlaceholders);
 
   /** Whether the account's conversations are end-to-end encrypted. */
   const isSealed = ({ accountId }: Pick<Caller, "accountId">) =>
@@ -83,7 +85,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
     const { default_privacy_mode: privacyMode } = preferences.get(accountId);
     const asked = { accountId, purpose: ASKED_ELSEWHERE, prompt, privacyMode };
     const turn = resolveTurn({ ...asked, conversationId: undefined });
-    return (await policyPre.run(turn, classify(turn).classification)).hide;
+    const screen = await policyPre.run(turn, classify(turn).classification);
+    return async (text) => writeLastingPlaceholders(accountId, await screen.hide(text), screen);
   }
 
   function define<Input extends z.ZodObject>(

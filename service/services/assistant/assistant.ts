@@ -8,7 +8,9 @@ import type { TraceStage } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { describeHeld } from "#common/knownTricks.ts";
 import type { Questions } from "#node/models/askModels.ts";
+import { isTooLong } from "#node/vendors/refusals.ts";
 import type { ServiceContext } from "../../context.ts";
+import { Refusal } from "../../errors.ts";
 import { createKeys, type KeyRequest } from "./keys.ts";
 import { createLedger, type TurnLedger } from "./ledger.ts";
 import { buildReply } from "./reply.ts";
@@ -43,6 +45,28 @@ export interface Panel {
   elapsedMs(): number;
 }
 
+/**
+ * The request without the files of earlier questions, where their texts are more than a model can read. They come again with
+ * each question, and would end the conversation for good. Any other failure is thrown on.
+ */
+function withoutEarlierFiles(request: TurnRequest, failure: unknown): TurnRequest {
+  const { textFiles = [], mediaFiles = [], retrieval } = request;
+  const earlier = [...textFiles, ...mediaFiles].filter(({ isEarlier }) => isEarlier);
+  const { code = "", message = "" } = failure instanceof Refusal ? failure : {};
+  const isAboutLength = code === "too_long" || (code === "provider_refused" && isTooLong(message));
+  if (!isAboutLength || earlier.length === 0) throw failure;
+  const excluded = earlier.map(({ name }) => `file:${name}`);
+  return {
+    ...request,
+    textFiles: textFiles.filter((file) => !earlier.includes(file)),
+    mediaFiles: mediaFiles.filter((file) => !earlier.includes(file)),
+    retrieval: {
+      ...retrieval,
+      excludedSourceIds: [...(retrieval?.excludedSourceIds ?? []), ...excluded],
+    },
+  };
+}
+
 export function createAssistant({ now, use }: ServiceContext) {
   const [resolveTurn, keys, ledgers, reserve] = [
     use(createTurnResolver),
@@ -54,10 +78,21 @@ export function createAssistant({ now, use }: ServiceContext) {
   const [policyPre, retrieve, route] = [use(createPolicyPre), use(createRetrieve), use(createRoute)];
   const [generate, policyPost, save] = [use(createGenerate), use(createPolicyPost), use(createSave)];
 
+  type ChooseRoute<R> = (turn: Turn, retrieved: Retrieved, classification: PromptClassification) => R;
+
   /** The steps that cost nothing. */
-  async function plan<R extends Route>(
+  const plan = <R extends Route>(
     request: TurnRequest,
-    chooseRoute: (turn: Turn, retrieved: Retrieved, classification: PromptClassification) => R,
+    chooseRoute: ChooseRoute<R>,
+    onStage?: (stage: TraceStage) => void,
+  ): Promise<RoutedTurn<R>> =>
+    prepare(request, chooseRoute, onStage).catch((failure) =>
+      prepare(withoutEarlierFiles(request, failure), chooseRoute, onStage),
+    );
+
+  async function prepare<R extends Route>(
+    request: TurnRequest,
+    chooseRoute: ChooseRoute<R>,
     onStage?: (stage: TraceStage) => void,
   ): Promise<RoutedTurn<R>> {
     await keys.findLocalModels();
@@ -81,7 +116,7 @@ export function createAssistant({ now, use }: ServiceContext) {
       heldBack: heldBack.length,
       repeatedTokens: retrieved.repeatedTokens,
     });
-    return { turn, screened, retrieved, route: chosen, ledger, trace };
+    return { request, turn, screened, retrieved, route: chosen, ledger, trace };
   }
 
   async function answer(routed: RoutedTurn, listener: TurnListener): Promise<TurnResult> {
@@ -118,7 +153,9 @@ export function createAssistant({ now, use }: ServiceContext) {
     return (async () => {
       const release = await reserved;
       return answer(routed, listener).finally(release);
-    })();
+    })().catch(async (failure) =>
+      run(await plan(withoutEarlierFiles(routed.request, failure), route.run), listener),
+    );
   }
 
   const planPanel = (request: TurnRequest, panel: PanelPlan) =>

@@ -1,4 +1,8 @@
-/** Stands where something is to run while the user is away, as long as no vendor key would reach it there. */
+/**
+ * Stands where something is to run while the user is away and no vendor key would reach it there. It stays while the user
+ * chooses: whoever needs several vendors would lose the other switches with the first one.
+ */
+import { useState } from "react";
 import { Link } from "react-router";
 import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { vendorLabel } from "#common/vendors.ts";
@@ -23,15 +27,25 @@ interface KeptKeyOfferProps {
 
 export function KeptKeyOffer({ what, models = [null] }: KeptKeyOfferProps) {
   const { data, reload } = useLoad(loadOffer);
+  const [choice, setChoice] = useState<readonly string[]>();
   if (!data) return null;
   const vendors = models.map((model) => model?.split(":")[0]);
   const unanswered = vendors.filter((vendor) =>
     vendor ? !data.unattended.includes(vendor) : data.unattended.length === 0,
   );
-  if (unanswered.length === 0) return null;
-  const offered = data.stored.filter((vendor) => unanswered.some((needed) => !needed || needed === vendor));
+  const isAnswered = unanswered.length === 0;
+  if (isAnswered && !choice) return null;
+  const isNeeded = (vendor: string) => unanswered.some((needed) => !needed || needed === vendor);
+  const offered = data.stored.filter((vendor) => choice?.includes(vendor) || isNeeded(vendor));
+  const title = isAnswered
+    ? `${what} gets answers from the vendors that are switched on.`
+    : `${what} will get no answer while you are away.`;
+  const keepChoice = () => {
+    setChoice(offered);
+    return reload();
+  };
   return (
-    <Notice kind="warning" role="status" title={`${what} will get no answer while you are away.`}>
+    <Notice kind={isAnswered ? "info" : "warning"} role="status" title={title}>
       {offered.length === 0 ? (
         <p>
           No vendor's key is there for it. <Link to="/app/settings/vendors">Add one →</Link>
@@ -46,7 +60,7 @@ export function KeptKeyOffer({ what, models = [null] }: KeptKeyOfferProps) {
                 vendor={vendor}
                 title={vendorLabel(vendor)}
                 isKept={data.kept.includes(vendor)}
-                onChanged={reload}
+                onChanged={keepChoice}
               />
             ))}
           </fieldset>

@@ -1,7 +1,10 @@
 import { screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { testKeys } from "#tests/accountKeys.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { KeptKeyOffer } from "./KeptKeyOffer.tsx";
 
 test("a key that the service keeps reaches no model of another vendor", async () => {
@@ -19,4 +22,17 @@ test("a key that the service keeps reaches no model of another vendor", async ()
   await screen.findByText("Anthropic's will get no answer while you are away.");
   const notice = within(screen.getByRole("status"));
   expect(notice.getAllByRole("switch")).toEqual([notice.getByRole("switch", { name: "Anthropic" })]);
+});
+
+test("one after the other, several vendors can be chosen", async () => {
+  const { account } = await startTestService();
+  const { encKey, vendorKey } = await testKeys();
+  setEncryptionKey(encKey);
+  for (const vendor of ["openai", "anthropic"]) await account.post(`/v1/byok/${vendor}`, vendorKey);
+  renderPage(<KeptKeyOffer what="A program" />);
+  for (const name of ["OpenAI", "Anthropic"]) {
+    await userEvent.click(await screen.findByRole("switch", { name }));
+    await screen.findByRole("switch", { name, checked: true });
+  }
+  expect(screen.queryByText("A program will get no answer while you are away.")).toBeNull();
 });

@@ -106,6 +106,29 @@ test.each(["Could not process image", "prompt is too long: 210000 tokens > 20000
   },
 );
 
+test.each([
+  ["a text file", attachment("book.txt", "text/plain", "Geese."), "openai"],
+  [
+    "a PDF for a model that reads its text alone",
+    attachment("book.pdf", "application/pdf", await makePdf("Geese.")),
+    "mistral",
+  ],
+] as const)("%s that is too long ends its own question, and no later one", async (_, book, vendor) => {
+  const user = await scene.newUser();
+  const refusal = { status: 400, body: { error: { message: "prompt is too long" } } };
+  // Also without the oldest messages.
+  scene.vendors.answerNext(refusal, refusal);
+  const context = [
+    { role: "user", content: "Oak?" },
+    { role: "assistant", content: "Yes." },
+  ];
+  const attachments = [{ ...book, earlier: true }];
+  const { status, body } = await user.ask({ context, attachments, endpoints: keysFor(vendor) });
+  expect([status, body.earlier_files]).toEqual([200, undefined]);
+  expect(scene.lastQuestion().raw).toContain("Oak?");
+  expect(scene.lastQuestion().raw).not.toContain("Geese.");
+});
+
 test("a long chat goes on with a key that may ask little at once, and the answer says what stayed out", async () => {
   const user = await scene.newUser();
   const context = Array.from({ length: 24 }, (_, at) => ({

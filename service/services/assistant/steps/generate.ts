@@ -20,7 +20,7 @@ import { roleOf, type TurnLedger } from "../ledger.ts";
 import { pinOf } from "../models.ts";
 import { explainVendorFailure } from "../refusals.ts";
 import type { Trace } from "../trace.ts";
-import type { StepResult, Turn, TurnListener } from "../types.ts";
+import type { StepResult, Turn, TurnListener, TurnRequest } from "../types.ts";
 import { createVendorLists } from "../vendorModels.ts";
 import type { Screened } from "./policyPre.ts";
 import type { Retrieved } from "./retrieve.ts";
@@ -28,6 +28,7 @@ import type { Route } from "./route.ts";
 
 /** A turn that has passed every step before this one. */
 export interface RoutedTurn<R extends Route = Route> {
+  readonly request: TurnRequest;
   readonly turn: Turn;
   readonly screened: Screened;
   readonly retrieved: Retrieved;

@@ -1,18 +1,29 @@
 /** Reads the files that the user has chosen into the draft. */
 import { ATTACHMENT_LIMITS } from "#common/chat/attachmentLimits.ts";
+import { readTextFile } from "#common/decodeText.ts";
 import { announce } from "#ui/index.ts";
-import { type Attachment, selectAttachments } from "../../../lib/chat/attachments.ts";
+import { type Attachment, isBinaryAttachment, selectAttachments } from "../../../lib/chat/attachments.ts";
 import { fitPicture } from "../../../lib/pictures.ts";
 import type { ChatPage } from "../state/page.ts";
 
-const readAttachment = (file: File) =>
-  new Promise<Attachment>((resolve, reject) => {
+const readAsDataUrl = (file: Blob) =>
+  new Promise<string>((resolve, reject) => {
     const reader = new FileReader();
-    reader.onload = () =>
-      resolve({ name: file.name, size: file.size, type: file.type, dataUrl: String(reader.result) });
-    reader.onerror = () => reject(new Error(`"${file.name}" could not be read, so nothing was attached`));
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
     reader.readAsDataURL(file);
   });
+
+async function readAttachment(file: File): Promise<Attachment> {
+  const { name, size, type } = file;
+  try {
+    // The service doesn't know its user's language, and so not the code page of an old text.
+    const content = isBinaryAttachment(file) ? file : new Blob([await readTextFile(file)], { type });
+    return { name, size, type, dataUrl: await readAsDataUrl(content) };
+  } catch {
+    throw new Error(`"${name}" could not be read, so nothing was attached`);
+  }
+}
 
 async function readIntoDraft(page: ChatPage, files: readonly File[]): Promise<void> {
   // More are refused anyway.
