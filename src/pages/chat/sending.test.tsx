@@ -305,6 +305,20 @@ describe("sending", () => {
     },
   );
 
+  test("what was written for a model on this computer goes to no vendor from the next tab", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await pick(/^qwen3:8b/);
+    await chat.type("A secret");
+    cleanup();
+    // As with the tab.
+    continueModelInNewChats(null);
+    chat.open();
+    await chat.user.type(chat.box(), "{Enter}");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(1));
+    expect(chat.vendors.questions[0]?.protocol).toBe("ollama");
+  });
+
   test("another model gets a question as it was first asked, without what came after it", async () => {
     chat.addVendorKeys("openai", "anthropic");
     chat.open();

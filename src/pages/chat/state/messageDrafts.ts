@@ -2,6 +2,8 @@
  * The message box's text is a draft of its conversation until it is sent, also over a reload. Its files last as long as
  * the tab: they may be large.
  */
+import type { ModelPin } from "#common/chat/wire.ts";
+import { isLocalVendor } from "#common/vendors.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
 import { draftStore, keepDraft, readDraft } from "../../../lib/drafts/draftStore.ts";
@@ -12,6 +14,8 @@ interface MessageDraft {
   text: string;
   /** In which mode it was written, and its files attached: neither must turn up in a chat that is less private. */
   privacy: PrivacyMode;
+  /** The model on this computer for which it was written: in another tab, a vendor's must not get it instead. */
+  localModel?: ModelPin | undefined;
 }
 
 /** All conversations in which nothing was sent share one draft: the next new chat shows it again. */
@@ -39,6 +43,11 @@ function keepFiles(name: string, attachments: readonly Attachment[]): void {
 const privacyOf = (conversation: Conversation): PrivacyMode =>
   conversation.getState().settings.composerPrivacy;
 
+function localModelOf(conversation: Conversation): ModelPin | undefined {
+  const { model } = conversation.getState().settings;
+  return model && isLocalVendor(model.split(":")[0]) ? model : undefined;
+}
+
 /** Keeps drafts and message box in step until the function that it answers is called. */
 export function followMessageDrafts(page: ChatPage): () => void {
   let { conversation } = page.getState();
@@ -53,17 +62,20 @@ export function followMessageDrafts(page: ChatPage): () => void {
       keepFiles(name, []);
     }
     name = current;
-    const privacy = privacyOf(conversation);
+    const [privacy, localModel] = [privacyOf(conversation), localModelOf(conversation)];
     const isEmpty = text === "" && attachments.length === 0;
     const kept = readDraft(name) as MessageDraft | undefined;
     // A text that is only shown stays with the tab that has left it.
-    const draft = kept?.text === text && kept.privacy === privacy ? kept : { text, privacy };
+    const isSame = kept?.text === text && kept.privacy === privacy && kept.localModel === localModel;
+    const draft = isSame ? kept : { text, privacy, localModel };
     keepDraft(name, isEmpty ? undefined : draft, { onDevice: text !== "" && privacy !== "incognito" });
     keepFiles(name, attachments);
   };
-  const show = ({ text, privacy }: MessageDraft) => {
+  const show = ({ text, privacy, localModel }: MessageDraft) => {
     if (privacy !== "smart" && privacy !== privacyOf(conversation))
       changeSettings(conversation, { composerPrivacy: privacy });
+    if (localModel && localModel !== localModelOf(conversation))
+      changeSettings(conversation, { model: localModel, modelOptions: {} });
     page.setState({ input: text });
   };
   const read = () => readDraft(nameOf(conversation)) as MessageDraft | undefined;
@@ -71,8 +83,9 @@ export function followMessageDrafts(page: ChatPage): () => void {
 
   const followConversation = () =>
     conversation.subscribe(({ settings }, earlier) => {
-      if (settings.composerPrivacy !== earlier.settings.composerPrivacy || nameOf(conversation) !== name)
-        keep();
+      const { composerPrivacy, model } = earlier.settings;
+      const isChanged = settings.composerPrivacy !== composerPrivacy || settings.model !== model;
+      if (isChanged || nameOf(conversation) !== name) keep();
     });
   let stopFollowing = followConversation();
 
@@ -81,7 +94,11 @@ export function followMessageDrafts(page: ChatPage): () => void {
       if (state.input !== earlier.input || state.attachments !== earlier.attachments) keep();
       return;
     }
-    const left: MessageDraft = { text: earlier.input, privacy: privacyOf(conversation) };
+    const left: MessageDraft = {
+      text: earlier.input,
+      privacy: privacyOf(conversation),
+      localModel: localModelOf(conversation),
+    };
     stopFollowing();
     ({ conversation } = state);
     stopFollowing = followConversation();
