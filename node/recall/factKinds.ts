@@ -32,18 +32,19 @@ const WORDS = {
     corke corki syn. syna. dziecko dzieci dcera dite. deti. dotter datter sonn. barn. tytar poika. lapsi cocug kizim
     oglum дочь дочк дочер сын. сына. ребен дети. донька син. ابنتي ابني طفل बेटी. बेटा. बेटे. बच्च 딸 아들 아이 娘 息子 子ども
     子供 女儿 儿子 孩子 anak`,
-  diet: `алергі allergia uczulen uczulon dieta. diety. diecie. intolleran gluten lactos lattosio laktos lactosa allerg alerg intoleran vegetarian vegan *unvertraglich
-    vertrage. essen. celia zoliakie coeliaq celiac manger. mange. comer. mangiare. mangio. eten. eet. jesc. jem.
+  diet: `алергі allergia uczulen uczulon dieta. diety. diecie. intolleran gluten lactos lattosio laktos lactosa allerg alergi alergen intoleran vegetarian vegan *unvertraglich
+    vertrage. essen. celiak zoliakie coeliaq celiac manger. mange. comer. mangiare. mangio. eten. eet. jesc. jem.
     jist. jim. spise. spiser. yiyemem yemem. alerji аллерг ем. їсти. алерг حساسية اكل एलर्जी खाना. खाता. खाती.
     शाकाहारी 알레르기 먹 アレルギー 食べられ 食べない 过敏 不能吃 吃素 alergi makan. нельзя. vertragt.`,
-  food: `sussek sutok fozzek fozok sutemeny vacsor ebed. ebedre приготу приготов спекти спечь испечь laga. baka. kvallsmat middag. upiec. upieke piec. ugotuj ugotow gotuj gotow obiad kolacj sniadan ciasto. ciasta. deser. przekask posilek uvar upec peci snidan pisir eat. food snack recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu *essen. gericht. rezept koch.
-    koche. kochen backen. backe. abendessen mittagessen nachtisch recette plat. cuisiner cuisine. diner. dejeuner gouter. receta comida
-    cocinar cenar cena. postre ricetta piatto. cucinare cucino pranzo receita cozinhar almoco jantar sobremesa recept koken. toetje przepis
-    varit vecer. obed. matratt laga. middag. opskrift oppskrift resepti yemek. tarif. tatli. рецепт ужин обед. готовить
+  food: `sussek sutok fozzek fozok sutemeny vacsor ebed. ebedre приготу приготов спекти спечь испечь laga. baka. kvallsmat middag. upiec. upieke piec. ugotuj ugotow gotuj gotowac gotowan obiad kolacj sniadan ciasto. ciasta. deser. przekask posilek uvar upec peci. snidan pisir eat. food snack. snacks. recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu. menus. menuen. menyen. essen. *abendessen *mittagessen *festessen *tagsessen
+    *hochzeitsessen *weihnachtsessen *lieblingsessen gericht. rezept. rezepte. rezepten. koch.
+    koche. kochen backen. backe. nachtisch recette plat. cuisiner cuisine. diner. dejeuner gouter. receta comida
+    cocinar cenar. cena. postre. postres. ricetta piatto. cucinare cucino pranzo receita cozinhar almoco jantar sobremesa recept. recepten. recepty. receptu. receptet. recepter. koken. toetje przepis
+    varit vecer. obed. matratt laga. middag. opskrift oppskrift resepti yemek. tarifi. tarifini. tatli. рецепт ужин обед. готовить
     вечер. وصفة طبخ عشاء खाना. खाने. व्यंजन नाश्ता 요리 레시피 저녁 간식 料理 レシピ 食べ物 おやつ 夕食 菜谱 做饭 晚饭 零食 resep masak. makanan
     吃什么 吃啥 吃点 早饭 午饭 早餐 午餐 晚餐 夜宵 餐厅 餐馆 食谱 菜单 外卖 甜点 点心 蛋糕 做菜 火锅 美食 聚餐 带饭 夕飯 晩ご飯 晩ごはん 昼ご飯 昼ごはん
     朝ご飯 朝ごはん ランチ 朝食 昼食 弁当 レストラン お菓子 ケーキ 献立 何を食べ 外食 食事 おかず デザート 점심 식당 맛집 반찬 메뉴 도시락 디저트 غداء الغداء
-    العشاء فطور الفطور وجبة مطعم المطعم طعام الطعام حلوى اطبخ اكلة kahvalti restoran lokanta yemeg corba kek. kurabiye завтрак
+    العشاء فطور الفطور وجبة مطعم المطعم طعام الطعام حلوى اطبخ اكلة kahvalti restoran lokanta yemeg corba. corbasi kek. kurabiye завтрак
     ресторан кафе поесть перекус снідан вечеря`,
   car: `autem. auta. aut. autonk. autot. kocsi. kocsink dacia рено. шкода. хюндай киа. ауді mazda saab. saaben kia. cupra. porsche lexus. jeep. polestar lancia. saab. passat tiguan lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
     coche. coches. vehiculo macchina. automobile carro. samochod vozidlo bil. bilen. araba arabam машин автомоб
@@ -119,11 +120,23 @@ const [TURKISH, TURKISH_OWN] = [/[ığş]/, /\p{L}{3}[ıiuü]m(?:[ıiuü]n)?(?!\
 const speaksOfSelf = (text: string): boolean =>
   saysMy(text) || SELF_ELSEWHERE.test(text) || (TURKISH.test(text) && TURKISH_OWN.test(text));
 
-const findKinds = createWordLists(WORDS);
+/**
+ * Without their accents, or in another language, these are entries: "müde" is tired, and "mudé" has moved house. "Jim" is no
+ * Czech meal.
+ */
+const LOOK_ALIKES =
+  /(?<!\p{L})(?:müde\p{L}*|\p{L}*küche\p{L}*|påstå|pięć|varit|spíše|péč[ei]|dieť\p{L}+|kék|jim)(?!\p{L})/giu;
 
-/** "I'm a nurse" names a profession, of which there are too many for a list. */
+function createKindLists<Name extends string>(lists: Readonly<Record<Name, string>>) {
+  const find = createWordLists(lists);
+  return (text: string): Set<Name> => find(text.replace(LOOK_ALIKES, " "));
+}
+
+const findKinds = createKindLists(WORDS);
+
+/** "I'm a nurse" names a profession, of which there are too many for a list. In Turkish, "ben" is "I", and else a boy. */
 const DESCRIBES_SELF =
-  /(?<!\p{L})(?:i am an?|i['’]m an?|ich bin|je suis|soy|sono|sou|ik ben|jestem|jsem|jag är|jeg er|olen|я|ben) \p{L}{4}/iu;
+  /(?<!\p{L})(?:i am an?|i['’]m an?|ich bin|je suis|soy|sono|sou|ik ben|jestem|jsem|jag är|jeg er|olen|я) \p{L}{4}|(?<!\p{L})ben \p{L}{3,}[ıiuü]m(?!\p{L})/iu;
 
 /** "Ich fange am Montag als Physiotherapeutin an", "Ich habe bei Siemens angefangen". */
 const BEGINS_JOB =
@@ -181,13 +194,37 @@ export function listAskedKinds(question: string): FactKind[] {
     : [];
 }
 
-/** Words that only look like food: a branch in Japanese, a chair of a university, a menu of a page. */
-const NO_FOOD = /[ブフク]ランチ|ランチャー|кафе(?=[дл])|重点(?=心)|下拉菜单|드롭다운 메뉴/giu;
+/**
+ * Words that only look like food: a branch in Japanese, a chair of a university, a menu or cookies of a page, a court, "many"
+ * in Danish, a folder in Portuguese, a price in Polish, a good evening.
+ */
+const NO_FOOD = new RegExp(
+  [
+    "[ブフク]ランチ|ランチャー|кафе(?=[дл])|重点(?=心)|下拉菜单|드롭다운 메뉴",
+    "(?<!\\p{L})(?:(?:vor|beim) gericht|(?:hvor|så|for|er|har|med|i|af|av|og) mange|mange takk?|добрый вечер|dobrý večer|(?:na|da|uma|nova|minha|nesta) pasta)(?!\\p{L})",
+    "(?<!\\p{L})(?:(?:jaka|jaká|aká|jest|je|ta|wynosi) cena|cena za)(?!\\p{L})",
+    "\\b(?:start|file|edit|view|tools|settings|context|drop-?down|pop-?up|main|system|im) men[uü]|menu (?:bar|item|key|button|option|entry|icon)",
+    "\\b(?:delete|clear|block|accept|reject|allow|enable|disable|browser|session|tracking|party) (?:(?:the|my|all|these) )?cookies?|cookies? (?:banner|consent|settings|policy|notice|löschen|akzeptieren|ablehnen|zulassen)",
+  ].join("|"),
+  "giu",
+);
+
+/** What people ask for by its name, without a word such as "recipe": "Which cake should I bring to the party?" */
+const findDishes = createKindLists({
+  food: `cake. cakes. cupcake muffin brownie pancake cheesecake cookie. cookies. biscuit sweets. candy. candies. chocolat pizza pasta.
+    salad sandwich soup. soups. curry. noodles. barbecue bbq. picnic buffet. groceries. ingredient *kuchen torte. torten. *keks.
+    *kekse. platzchen sussigkeit schokolad *nudeln *nudelgericht *hauptgericht *suppe *salat eintopf grillen. grillparty grillfest
+    *fruhstuck *pausenbrot *brotdose brotzeit *picknick bufett. speiseplan zutaten gateau tarte. tartes. soupe. soupes. patisserie
+    tarta. tartas. pastel. pasteles. bizcocho galletas. sopa. sopas. ensalada desayun merienda torta. biscott zuppa. insalata colazione
+    merenda bolo. bolos. biscoito lanche. taart. taarten. koekjes. soep. ontbijt boterham zupa. zupy. ciastk ciasteczk czekolad kanapk
+    frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke chokolade sjokolade polevk susenk cokolad`,
+});
 
 /** Whoever recommends a dish has to know what its eater can't have, whether or not the question is like that. */
 export const isAboutFood = (question: string): boolean => {
-  const kinds = listFactKinds(question.slice(-LONGEST_QUESTION).replace(NO_FOOD, " "));
-  return kinds.has("food") || kinds.has("diet");
+  const asked = question.slice(-LONGEST_QUESTION).replace(NO_FOOD, " ");
+  const kinds = listFactKinds(asked);
+  return kinds.has("food") || kinds.has("diet") || findDishes(asked).has("food");
 };
 
 /**
@@ -210,9 +247,25 @@ const KEEPS_OFF = new RegExp(
   ].join("|"),
   "iu",
 );
+/** "Mia can't have dairy", "Bens Nussallergie wird schlimmer". */
+const EATEN =
+  "(?:\\p{L}*nuts?|\\p{L}*n[uü]ss(?:en?)?|milk|dairy|lactose|eggs?|gluten|wheat|soya?|sesame|\\p{L}*fish|milch|laktose|fruktose|eier|ei|weizen|soja|sesam|fisch|lebensmittel)";
+const NAMES_EATEN = new RegExp(`(?<!\\p{L})${EATEN}(?!\\p{L})`, "iu");
+const KEEPS_OFF_EATEN = new RegExp(
+  `(?<!\\p{L})(?:(?:can(?:no|['’])t|must ?n['’]t|not allowed to) (?:have|tolerate) (?:any )?${EATEN}(?!\\p{L})|${EATEN} ?-?(?:allerg(?:y|ie)|intoleran(?:ce|z)|unverträglichkeit))`,
+  "iu",
+);
 const OTHER_ALLERGY =
-  /(?:pollen|hay ?fever|heuschnupfen|hausstaub|penicillin|penizillin|bee|wasp|wespen|bienen|cats?|dogs?|katzen|hunde|latex|nickel|dust)/iu;
-export const tellsOfDiet = (text: string): boolean => KEEPS_OFF.test(text) && !OTHER_ALLERGY.test(text);
+  /(?<!\p{L})(?:\p{L}*pollen|hay ?fever|heuschnupfen|hausstaub|penicillin|penizillin|(?:bees?|cats?|dogs?|dust)(?!\p{L})|wasp|wespen|bienen|katzen|hunde(?!rt)|latex|nickel)/iu;
+/** Sentence by sentence: a cat in the next one makes no nuts harmless. */
+export const tellsOfDiet = (text: string): boolean =>
+  text
+    .split(/(?<=[.!?])\s/)
+    .some(
+      (one) =>
+        KEEPS_OFF_EATEN.test(one) ||
+        (KEEPS_OFF.test(one) && (!OTHER_ALLERGY.test(one) || NAMES_EATEN.test(one))),
+    );
 
 /** What says that something is another one now. By an `own` word, somebody says so of themselves. */
 const CHANGE_WORDS = {
@@ -227,7 +280,7 @@ const CHANGE_WORDS = {
     troquei. trocamos. mudei. aldim. aldik. sattim. sattik. tasindi vettem. vettunk. eladtam. eladtuk. ostin. ostimme. myin. myimme.
     اشتريت اشترينا بعت. بعنا. انتقلت انتقلنا 샀 팔았 바꿨 買った 買いました 買い替え 売った 転職`,
 } as const;
-const findChange = createWordLists(CHANGE_WORDS);
+const findChange = createKindLists(CHANGE_WORDS);
 /** In words. "I bought new mats for the boot of my car" leaves it the same car. */
 const BESIDE_CHANGE = 3;
 
@@ -264,5 +317,5 @@ export const KIND_RULES = [
   ...Object.values(WORDS),
   ...Object.values(CHANGE_WORDS),
   ...[SELF_ELSEWHERE, TURKISH, TURKISH_OWN, DESCRIBES_SELF, BEGINS_JOB],
-  ...[TELLS_TRIP, TELLS_AGE, LIVING, TELLS_DIET, KEEPS_OFF, OTHER_ALLERGY],
+  ...[TELLS_TRIP, TELLS_AGE, LIVING, TELLS_DIET, KEEPS_OFF, KEEPS_OFF_EATEN, OTHER_ALLERGY, LOOK_ALIKES],
 ];

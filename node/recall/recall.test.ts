@@ -196,10 +196,43 @@ test.each([
   ["У Тараса алергія на горіхи.", "Що приготувати на вечерю?"],
   ["Elias är allergisk mot nötter.", "Vad ska jag laga till middag?"],
   ["Bence allergiás a dióra.", "Mit főzzek vacsorára?"],
+  ["My son Ben is allergic to hazelnuts.", "Which cake should I bring to the party?"],
+  ["Ben ist gegen Haselnüsse allergisch.", "Was mache ich den Kindern zum Frühstück?"],
+  ["Mon fils est allergique aux noix.", "Quel gâteau pour l'école ?"],
+  ["Ben is allergic to nuts and cats.", "What can I cook tonight?"],
+  ["I have been allergic to strawberries since school.", "Which dessert is quick?"],
+  ["Bens Nussallergie wird schlimmer.", "Was koche ich heute?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });
   expect(found.map(({ id }) => id)).toEqual(["one"]);
+});
+
+test.each([
+  "Wie lang ist die Grenze von Hessen?",
+  "Ich habe mein Passwort vergessen. Was tun?",
+  "Welcher Tarif ist günstiger?",
+  "What are the essential parts of a contract?",
+  "Write a birthday card for Jim",
+  "Where is the File menu in this program?",
+  "How do I delete cookies in this browser?",
+  "Wie streiche ich den Küchenschrank?",
+  "Hvor mange indbyggere har Aarhus?",
+  "Har du varit i Rom?",
+  "¿Por qué se corta a menudo la conexión?",
+  "Ile to jest pięć razy siedem?",
+])("%s is not about food, and takes no allergy along", async (question) => {
+  await enter("uli", "nuts", ["Mein Sohn Ben ist gegen Haselnüsse allergisch."]);
+  const found = await index.choose({ groups: ["uli"], text: question, originOf: () => "said" });
+  expect(found).toEqual([]);
+});
+
+test.each([
+  ["Das Sertralin macht mich abends müde. Ist das normal?", "Where does my mother live?"],
+  ["Ben wird in der Schule gehänselt.", "Was bin ich von Beruf?"],
+])("%s only looks like Spanish or Turkish, and does not go along with: %s", async (said, text) => {
+  await enter(said, "one", [said]);
+  expect(await index.choose({ groups: [said], text, originOf: () => "said" })).toEqual([]);
 });
 
 test("recipes take no place of an allergy that was told in a chat", async () => {
