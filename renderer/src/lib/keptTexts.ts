@@ -17,22 +17,30 @@ const { transact, getWrapKey } = createDeviceStore("corvane-window", "wrap-key")
 const newest = new Map<string, string | undefined>();
 const writing = new Set<string>();
 
+async function write(name: string, text: string | undefined): Promise<void> {
+  if (text === undefined) return transact("readwrite", (store) => store.delete(PREFIX + name));
+  const iv = crypto.getRandomValues(new Uint8Array(12));
+  const bytes = new TextEncoder().encode(text);
+  const sealed: Sealed = {
+    name,
+    iv,
+    text: await crypto.subtle.encrypt({ name: "AES-GCM", iv }, await getWrapKey(), bytes),
+  };
+  await transact("readwrite", (store) => store.put(sealed, PREFIX + name));
+}
+
 async function writeUntilNewest(name: string): Promise<void> {
+  writing.add(name);
   let text: string | undefined;
-  do {
-    text = newest.get(name);
-    if (text === undefined) await transact("readwrite", (store) => store.delete(PREFIX + name));
-    else {
-      const iv = crypto.getRandomValues(new Uint8Array(12));
-      const bytes = new TextEncoder().encode(text);
-      const sealed: Sealed = {
-        name,
-        iv,
-        text: await crypto.subtle.encrypt({ name: "AES-GCM", iv }, await getWrapKey(), bytes),
-      };
-      await transact("readwrite", (store) => store.put(sealed, PREFIX + name));
-    }
-  } while (text !== newest.get(name));
+  try {
+    do {
+      text = newest.get(name);
+      await write(name, text);
+    } while (text !== newest.get(name));
+  } finally {
+    // At once: a text that comes a moment after the last look would wait for the next one.
+    writing.delete(name);
+  }
 }
 
 /** `undefined` removes it. */
@@ -40,12 +48,8 @@ export function keepText(name: string, value: unknown): void {
   const text = value === undefined ? undefined : JSON.stringify(value);
   if (text === newest.get(name) || !isDeviceStoreAvailable()) return;
   newest.set(name, text);
-  if (writing.has(name)) return;
-  writing.add(name);
   // Where nothing can be stored, a text lasts as long as the page.
-  writeUntilNewest(name)
-    .catch(() => {})
-    .finally(() => writing.delete(name));
+  if (!writing.has(name)) writeUntilNewest(name).catch(() => {});
 }
 
 async function readAll(): Promise<ReadonlyMap<string, unknown>> {

@@ -52,7 +52,8 @@ async function writeUntilNewest(accountId: string, name: string): Promise<void> 
     // A sign-out may come while a text is being encrypted, and must find nothing left.
     const draft = current === accountId ? byName.get(name) : undefined;
     const value = draft?.onDevice ? draft.value : undefined;
-    if (value === written) return;
+    // At once: a letter that comes a moment after this look would wait for the next one.
+    if (value === written) return void writing.delete(name);
     if (value === undefined) await removeStored(place);
     else {
       const stored: StoredDraft = { ...place, savedAt: Date.now(), ...(await sealOnDevice(value)) };
@@ -69,9 +70,8 @@ function write(name: string): void {
   window.addEventListener("beforeunload", askBeforeLeaving);
   const task = writeUntilNewest(accountId, name)
     // Without the device's store, or the key of an account with private encryption, a draft lasts as long as the tab.
-    .catch(() => {})
+    .catch(() => void writing.delete(name))
     .finally(() => {
-      writing.delete(name);
       if (writing.size === 0) window.removeEventListener("beforeunload", askBeforeLeaving);
     });
   writing.set(name, task);

@@ -8,6 +8,14 @@ import { createFakeBridge } from "../../../../dev/fakeBridge.ts";
 const { transact } = createDeviceStore("corvane-window", "wrap-key");
 // Other tests of the window leave texts of their own.
 beforeEach(() => transact("readwrite", (store) => store.delete(IDBKeyRange.bound("typed:", "typed;"))));
+/** Longer than all that a new note says by itself. */
+const WORDS = "Written on the train. ".repeat(9);
+const sizeOfKept = async () =>
+  (
+    await transact<{ text: ArrayBuffer }[]>("readonly", (store) =>
+      store.getAll(IDBKeyRange.bound("typed:", "typed;")),
+    )
+  ).reduce((sum, { text }) => sum + text.byteLength, 0);
 const listKept = async () =>
   (await transact("readonly", (store) => store.getAllKeys())).filter((key) => /^typed:/.test(String(key)));
 
@@ -44,8 +52,8 @@ test.each([
     const content = (await first.findAllByLabelText("Block content")).at(-1) as HTMLElement;
     await waitFor(() => expect(fake.sent("collaboration.sendWhiteboardUpdate")).toHaveLength(1));
     fake.answer({ "collaboration.sendWhiteboardUpdate": take });
-    fireEvent.change(content, { target: { value: "Written on the train" } });
-    await waitFor(async () => expect(await listKept()).toHaveLength(1));
+    fireEvent.change(content, { target: { value: WORDS } });
+    await waitFor(async () => expect(await sizeOfKept()).toBeGreaterThan(WORDS.length));
 
     // The first window has ended without closing its board.
     const second = await startAnew();
