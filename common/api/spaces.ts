@@ -34,6 +34,14 @@ export interface SpaceInvitation {
   readonly expires_at: string;
 }
 
+/** One that was sent and not accepted yet. */
+export interface PendingInvite {
+  readonly id: string;
+  readonly email: string;
+  readonly role: string;
+  readonly expires_at: string;
+}
+
 export const spacesApi = {
   "GET /v1/rooms/spaces": { access: "account", reply: reply<{ spaces: SpaceSummary[] }>() },
   "POST /v1/rooms/spaces": {
@@ -48,6 +56,8 @@ export const spacesApi = {
     reply: emptyReply,
   },
   "DELETE /v1/rooms/spaces/:id/members/:userId": { access: "account", reply: emptyReply },
+  "GET /v1/rooms/spaces/:id/invites": { access: "account", reply: reply<{ invites: PendingInvite[] }>() },
+  "DELETE /v1/rooms/spaces/:id/invites/:inviteId": { access: "account", reply: emptyReply },
   "POST /v1/rooms/spaces/:id/invites": {
     access: "account",
     body: z.object({ email: emailAddress, role: z.string().optional() }),

@@ -96,6 +96,8 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
       ["POST /v1/rooms/room/:room/aside", ALL, { ...BODY, contextEntries: [], endpoints: keysFor("openai") }],
       ["POST /v1/rooms/room/:room/cluster-synthesize", WRITERS, { endpoints: keysFor("openai") }],
       ["POST /v1/rooms/room/:room/extract-decisions", WRITERS, { endpoints: keysFor("openai") }],
+      ["GET /v1/rooms/spaces/:id/invites", MANAGERS],
+      ["DELETE /v1/rooms/spaces/:id/invites/:invite", MANAGERS],
       ["POST /v1/rooms/spaces/:id/invites", MANAGERS, { email: "d@example.org", role: "admin" }],
       ["PATCH /v1/rooms/spaces/:id/members/:other/role", MANAGERS, { role: "guest" }],
       ["DELETE /v1/rooms/spaces/:id/members/:other", MANAGERS],

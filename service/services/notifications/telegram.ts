@@ -3,7 +3,8 @@
  * to commands is decided by whoever handles them.
  */
 import { setTimeout as delay } from "node:timers/promises";
-import { Bot, GrammyError } from "grammy";
+// The other build refuses its own requests once a bundler has renamed its classes.
+import { Bot, GrammyError } from "grammy/web";
 import type { TelegramScope } from "#common/api/settings/notifications.ts";
 import { parseJson } from "#common/normalise.ts";
 import { splitText } from "#common/splitText.ts";

@@ -108,6 +108,19 @@ test("whoever makes a space invites others there with a role, and they come in b
   expect(screen.queryByLabelText("Email")).toBeNull();
 });
 
+test("an invitation into a space that went to the wrong address is taken back there", async () => {
+  const { account, cloud } = await startTestService();
+  const { space } = (await account.post("/v1/rooms/spaces", { name: "Surprise" })).body;
+  const ben = await register(cloud, "ben@example.org");
+  await account.post(`/v1/rooms/spaces/${space.id}/invites`, { email: ben.email });
+  const accept = `/v1/invites/${cloud.lastLink().split("/").at(-1)}/accept`;
+  renderPage(<RoomDetail />, { at: `/${space.id}`, path: ":spaceId" });
+  await userEvent.click(await screen.findByRole("button", { name: /^Members/ }));
+  await userEvent.click(await screen.findByRole("button", { name: "Revoke" }));
+  await screen.findByText("No pending invites");
+  expect((await ben.post(accept)).status).toBe(404);
+});
+
 test("who may only read a room finds no field to write in, until their role changes", async () => {
   const { account, cloud, signInAs } = await startTestService();
   const { team } = (await account.post("/v1/teams", { name: "Library" })).body;

@@ -57,6 +57,16 @@ export default defineRoutes(spacesApi, ({ use }) => {
       return {};
     },
 
+    "GET /v1/rooms/spaces/:id/invites": ({ account, params }) => ({
+      invites: invitations
+        .pendingIn(members.admit(account.id, params.id, "manage").id)
+        .map(({ id, email, role, expiresAt }) => ({ id, email, role, expires_at: expiresAt })),
+    }),
+    "DELETE /v1/rooms/spaces/:id/invites/:inviteId": ({ account, params }) => {
+      if (!invitations.revoke(members.admit(account.id, params.id, "manage").id, params.inviteId))
+        throw notFound("This invite is no longer pending.");
+      return {};
+    },
     "POST /v1/rooms/spaces/:id/invites": ({ account, params, body }) => ({
       expires_at: invitations.invite(account.id, params.id, body.email, oneOf(body.role, ROLES, "member"))
         .expiresAt,

@@ -12,9 +12,18 @@ import { notifyToast } from "../../../lib/toastBus.ts";
 import { InviteForm } from "../parts/InviteForm.tsx";
 import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
+import { PendingInvites } from "../parts/PendingInvites.tsx";
 import { requireOthers } from "../parts/requireOthers.ts";
 import { Section } from "../parts/Section.tsx";
-import { changeRole, inviteToSpace, listSpaceMembers, removeSpaceMember, type SpaceRole } from "./api.ts";
+import {
+  changeRole,
+  inviteToSpace,
+  listSpaceInvites,
+  listSpaceMembers,
+  removeSpaceMember,
+  revokeSpaceInvite,
+  type SpaceRole,
+} from "./api.ts";
 
 const isManager = (role: string) => SPACE_MANAGER_ROLES.some((one) => one === role);
 const isSpaceRole = (role: string): role is SpaceRole => SPACE_ROLES.some((one) => one === role);
@@ -107,6 +116,23 @@ function MemberRow({ member, isLastManager, ...row }: MemberRowProps) {
   );
 }
 
+function SpaceInvites({ spaceId }: { spaceId: string }) {
+  const invites = useLoad(() => listSpaceInvites(spaceId), { key: spaceId });
+  async function invite(email: string, role: SpaceRole) {
+    await inviteToSpace(spaceId, email, role);
+    notifyToast(`${email} is invited.`, "success");
+    await invites.reload();
+  }
+  return (
+    <>
+      <Section title="Invite member">
+        <InviteForm draft={`space-member:${spaceId}`} roles={INVITED_ROLES} button="Invite" submit={invite} />
+      </Section>
+      <PendingInvites invites={invites} revoke={(id) => revokeSpaceInvite(spaceId, id)} />
+    </>
+  );
+}
+
 export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRole: string }) {
   const members = useLoad(() => listSpaceMembers(spaceId), { key: spaceId });
   const ownId = authStore((state) => state.user?.id);
@@ -114,10 +140,6 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
   const [confirmingId, setConfirmingId] = useState<string>();
   const managerCount = members.data?.filter(({ role }) => isManager(role)).length ?? 0;
 
-  async function invite(email: string, role: SpaceRole) {
-    await inviteToSpace(spaceId, email, role);
-    notifyToast(`${email} is invited.`, "success");
-  }
   async function setRole(userId: string, role: SpaceRole) {
     await changeRole(spaceId, userId, role);
     members.setData((all) => all.map((member) => (member.user_id === userId ? { ...member, role } : member)));
@@ -136,16 +158,7 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
 
   return (
     <>
-      {isManager(ownRole) && (
-        <Section title="Invite member">
-          <InviteForm
-            draft={`space-member:${spaceId}`}
-            roles={INVITED_ROLES}
-            button="Invite"
-            submit={invite}
-          />
-        </Section>
-      )}
+      {isManager(ownRole) && <SpaceInvites spaceId={spaceId} />}
       <LoadedList list={members} what="the members" loadingLabel="Loading members…" empty="No members found.">
         {(member) => (
           <MemberRow

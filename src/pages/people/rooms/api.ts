@@ -24,6 +24,10 @@ export const listSpaceMembers = async (id: string) =>
   (await call("GET /v1/rooms/spaces/:id/members", { params: { id } })).members;
 export const inviteToSpace = (id: string, email: string, role: SpaceRole) =>
   call("POST /v1/rooms/spaces/:id/invites", { params: { id }, body: { email, role } });
+export const listSpaceInvites = async (id: string) =>
+  (await call("GET /v1/rooms/spaces/:id/invites", { params: { id } })).invites;
+export const revokeSpaceInvite = (id: string, inviteId: string) =>
+  call("DELETE /v1/rooms/spaces/:id/invites/:inviteId", { params: { id, inviteId } });
 export const changeRole = (id: string, userId: string, role: SpaceRole) =>
   call("PATCH /v1/rooms/spaces/:id/members/:userId/role", { params: { id, userId }, body: { role } });
 export const removeSpaceMember = (id: string, userId: string) =>

@@ -14,7 +14,7 @@ import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { useKept } from "../../../lib/useKept.ts";
 import { offsetIn } from "../offsetIn.ts";
 import { BoardTitle, UNTITLED } from "./BoardTitle.tsx";
-import { BLOCKS_MAX, type DesktopWhiteboardBlock, newWhiteboardBlock } from "./blocks.ts";
+import { BLOCKS_MAX, type DesktopWhiteboardBlock, newWhiteboardBlock, spreadPiles } from "./blocks.ts";
 import { useWhiteboard } from "./useWhiteboard.ts";
 import { WhiteboardBlock } from "./WhiteboardBlock.tsx";
 import "./whiteboard.css";
@@ -74,6 +74,7 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
   });
   const { session, connection, error } = board;
   const blocks = session?.blocks() ?? [];
+  const places = spreadPiles(blocks);
   const title = board.title || listed?.title || UNTITLED;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a list that was read anew shows that the service answers
@@ -162,10 +163,11 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
                 />
               ))}
               {session &&
-                blocks.map((block) => (
+                blocks.map((block, at) => (
                   <WhiteboardBlock
                     key={block.id}
                     block={block}
+                    {...places[at]}
                     fresh={block.id === added}
                     onWrite={session.write}
                     onRemove={session.remove}

@@ -8,6 +8,9 @@ import { useSharedText } from "./useSharedText.ts";
 
 interface BlockInput {
   block: DesktopWhiteboardBlock;
+  /** Where it is drawn: at its own place, or beside another block that has the same. */
+  left?: number;
+  top?: number;
   /** The user has just added it, and it may lie under others until it has the focus. */
   fresh: boolean;
   /** Answers where the caret stands after it. */
@@ -17,6 +20,8 @@ interface BlockInput {
 
 export const WhiteboardBlock = memo(function WhiteboardBlock({
   block,
+  left,
+  top,
   fresh,
   onWrite,
   onRemove,
@@ -31,7 +36,7 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
     onWrite({ ...block, [field]: Number(event.target.value) }, { seen: block });
 
   return (
-    <article className={`board-block board-block--${type}`} style={{ left: x, top: y }}>
+    <article className={`board-block board-block--${type}`} style={{ left, top }}>
       <header>
         <span className="note">{type}</span>
         <IconButton label={`Delete ${type}`} icon={X} onClick={() => onRemove(id)} />

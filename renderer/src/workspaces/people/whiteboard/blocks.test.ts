@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import * as Y from "yjs";
-import { createBlockReader, normalizeWhiteboardBlock } from "./blocks.ts";
+import { createBlockReader, newWhiteboardBlock, normalizeWhiteboardBlock, spreadPiles } from "./blocks.ts";
 
 test("whatever stands in the document becomes a block that can be drawn, or nothing", () => {
   const block = { id: "a", type: "note", title: "", content: "", x: 24, y: 24 };
@@ -51,4 +51,12 @@ test("reading only what has changed gives the same as reading everything", () =>
   }
   expect(read()).toHaveLength(500);
   expect(read()).toEqual(everything());
+});
+
+test("notes that two people have added at the same time don't hide each other", () => {
+  const before = newWhiteboardBlock("note");
+  const [ada, ben] = [newWhiteboardBlock("note", [before]), newWhiteboardBlock("note", [before])];
+  const [first, second, third] = spreadPiles([before, ada, ben]);
+  expect([first, second]).toEqual([before, ada].map(({ x, y }) => ({ left: x, top: y })));
+  expect(third).not.toEqual(second);
 });

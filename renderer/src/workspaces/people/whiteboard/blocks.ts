@@ -65,6 +65,22 @@ function freePlace(others: readonly Pick<DesktopWhiteboardBlock, "x" | "y">[]) {
   }
 }
 
+/** How far a block stands out from the one that it lies on, so that both titles can be read. */
+const STEP = { x: 24, y: 56 };
+
+/**
+ * Where each block is drawn. Two people who add one at the same time, or while offline, have found the same place free,
+ * and the upper one would hide the other.
+ */
+export function spreadPiles(blocks: readonly Pick<DesktopWhiteboardBlock, "x" | "y">[]) {
+  const heights = new Map<string, number>();
+  return blocks.map(({ x, y }) => {
+    const below = heights.get(`${x} ${y}`) ?? 0;
+    heights.set(`${x} ${y}`, below + 1);
+    return { left: x + below * STEP.x, top: y + below * STEP.y };
+  });
+}
+
 export const newWhiteboardBlock = (
   type: DesktopWhiteboardBlock["type"],
   others: readonly DesktopWhiteboardBlock[] = [],
