@@ -279,6 +279,7 @@ export const marketplaceApi = {
     isForMembers: true,
     reply: reply<MarketplaceItem>(),
   },
+  /** Of a pack, its members' documents follow its own. */
   "GET /v1/marketplace/items/:slug/:version/yaml": {
     access: "public",
     isForMembers: true,

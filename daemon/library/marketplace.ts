@@ -106,6 +106,12 @@ export function createAccountMarketplace({ accountService }: Pick<Services, "acc
       const kind = oneOf(item.kind, ARTIFACT_KINDS, undefined);
       if (!kind)
         throw refuseCommand("NOT_INSTALLABLE", "This version of the application can't install that.");
+      // Its members would act at once, and the window could show none of them before.
+      if (kind === "pack" && item.author_id !== BUILT_IN_SOURCE)
+        throw refuseCommand(
+          "NOT_INSTALLABLE",
+          `Install "${cutText(item.name, 160)}" on the web app's Marketplace page, which shows what its members say.`,
+        );
       await accountService.ask("POST /v1/marketplace/install/:slug/:version", {
         params,
         body: { timezone: localTimeZone() },

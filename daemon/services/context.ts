@@ -1,4 +1,5 @@
 /** What a question is given besides its own words: the project's brief and pinned memories, and related history. */
+import { dropInvisible } from "#common/knownTricks.ts";
 import { asksToForget, HOW_TO_FORGET_IN_WINDOW } from "#common/memory.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import { describeDays } from "#node/recall/passages.ts";
@@ -73,7 +74,10 @@ export async function contextFor(
       ),
   ].join("\n\n");
   const { memories } = turn.remembered;
-  const instructions = [turn.remembered.instructions, project?.systemPrompt].filter(Boolean).join("\n\n");
+  // A project's may be a colleague's, and what can't be seen nobody has read.
+  const instructions = dropInvisible(
+    [turn.remembered.instructions, project?.systemPrompt].filter(Boolean).join("\n\n"),
+  );
   const remembered = [
     ...(memories.length > 0 ? ["What is remembered about the user:"] : []),
     ...memories.map((memory) => `- ${memory.text}`),

@@ -196,11 +196,15 @@ export function attemptSearches<Result>(finds: Finds, work: () => Result, patien
 
 export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 
-/** "izmir" is "İzmir", and "STRASSE" is "Straße": ignoring case alone tells these apart. */
+/**
+ * "izmir" is "İzmir", "STRASSE" is "Straße", and phones write "D’Ávila" for "D'Ávila": ignoring case alone tells these
+ * apart.
+ */
 export const writeLetters = (text: string): string =>
   escapeRegExp(text)
     .replace(/[iıİ]/gi, "[iıİ]\\u0307?")
-    .replace(/ss|[ßẞ]/gi, "(?:ss|[ßẞ])");
+    .replace(/ss|[ßẞ]/gi, "(?:ss|[ßẞ])")
+    .replace(/['‘’ʻʼ]/g, "['‘’ʻʼ]");
 
 const watchdog = { script: new Script("work()"), context: createContext({}) };
 

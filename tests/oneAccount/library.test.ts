@@ -7,7 +7,9 @@ import { formToYaml } from "#common/dwp/writeArtifact.ts";
 import type { Payload } from "#core/bridge/contract.ts";
 import { createArtifactLibraryProvider } from "#core/runtime/artifactLibrary.ts";
 import { startTestVendors } from "#node/vendors/testing/testVendors.ts";
+import { approve, submitTemplate } from "#service/areas/catalogue/marketplace/testing/submissions.ts";
 import { keysFor } from "#service/areas/chat/testing/chatScene.ts";
+import { register } from "#service/testing/testCloud.ts";
 import { startComputer, startService } from "./testing/computers.ts";
 
 const GEESE: Payload<"artifacts.create"> = {
@@ -44,6 +46,7 @@ async function openLibrary({ signedIn = true } = {}) {
   const list = () => library.list({ kind: "all", query: "", limit: 200 });
   return {
     ...computer,
+    cloud,
     library,
     list,
     listOwn: async () => (await list()).artifacts.filter(({ owned }) => owned),
@@ -199,7 +202,7 @@ test("an unchanged library is not sent again", async () => {
 });
 
 test("the marketplace is the account's when signed in, and offers the same built-in texts without one", async () => {
-  const { library, listOwn, browser, signIn, askOnWeb } = await openLibrary({ signedIn: false });
+  const { cloud, library, listOwn, browser, signIn, askOnWeb } = await openLibrary({ signedIn: false });
   const browse = async () => (await library.browseMarketplace({ kind: "all", query: "", page: 1 })).items;
   const offline = await browse();
   expect(offline).toHaveLength(8);
@@ -217,4 +220,12 @@ test("the marketplace is the account's when signed in, and offers the same built
     { ...plain, downloads: 1 },
   ]);
   expect((await browse())[0]).toMatchObject({ ...plain, installs: 1 });
+
+  const author = await register(cloud, "kim@example.org");
+  const body = { constituent_slugs: [approve(cloud, await submitTemplate(author))] };
+  const pack = approve(cloud, await submitTemplate(author, { kind: "pack", id: "tide-kit", body }));
+  await expect(library.install({ slug: pack, version: "1.0.0" })).rejects.toThrow(
+    "shows what its members say",
+  );
+  expect(await listOwn()).toHaveLength(1);
 });

@@ -19,7 +19,7 @@ const ENTRIES: readonly Entry[] = [
     "policy",
     "age-safe-topics",
     "Age-safe topics",
-    "Blocks adult content, violence, gambling, drugs and self-harm.",
+    "Blocks adult content, violence, gambling, drugs and self-harm, found by English keywords.",
     banTopics(
       ["adult", "violence", "gambling", "drugs", "self_harm"],
       "Let's talk about something else. A grown-up you trust can help with this one.",
@@ -29,7 +29,7 @@ const ENTRIES: readonly Entry[] = [
     "policy",
     "workplace-content",
     "Workplace content",
-    "Blocks adult content and profanity.",
+    "Blocks adult content and profanity, found by English keywords.",
     banTopics(["adult", "profanity"], "This is not suitable for the workplace."),
   ],
   [

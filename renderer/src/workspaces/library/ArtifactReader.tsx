@@ -20,7 +20,7 @@ const ACCOUNT_NOTES: Record<NonNullable<ArtifactDetail["webUse"]>, string> = {
   applied: "In your account, and switched on for your chats in the web app and your Smart questions here.",
   "switched-off": `In your account, and switched off in the web app while it is a draft. ${HERE}`,
   "on-request":
-    "In your account. Your chats in the web app and your Smart questions here use it when you start or choose it.",
+    "In your account. Your chats in the web app and your Smart questions here use it when you start or choose it, or when its trigger fits.",
   stored: `In your account, and in the web app too. ${ONLY_IN_CHAT}`,
 };
 const WEB_APP_NOTE = `In your account, and switched on for your chats in the web app. ${HERE}`;

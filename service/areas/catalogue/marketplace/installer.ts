@@ -10,6 +10,8 @@ import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { readPlaybook } from "../../../services/artifacts/playbook.ts";
+import { createReport } from "../../../services/artifacts/report.ts";
 import { requireValidDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping, updateYaml } from "../../../services/artifacts/yaml.ts";
 import { createPersonas } from "../../../services/personas.ts";
@@ -51,8 +53,9 @@ const isAsInstalled = ({ installed_digest, source_yaml }: Artifact & { installed
 
 function describeEffect({ kind, name, slug, body }: Artifact): string {
   if (kind === "persona") return `${name} is now your active persona.`;
-  if (kind === "playbook")
-    return `"${name}" is among your playbooks. "/capability ${slug}" in a message starts it.`;
+  const trigger = kind === "playbook" ? readPlaybook(body, createReport()).trigger?.mode : undefined;
+  if (kind === "playbook" && trigger !== "always")
+    return `"${name}" is among your playbooks. "/capability ${slug}" in a message starts it${trigger ? ", and so does a message that fits its trigger" : ""}.`;
   if (kind === "strategy")
     return `"${name}" is among your workflows. "/capability ${slug}" in a message starts it.`;
   if (kind === "redaction-pattern")

@@ -245,6 +245,11 @@ export function createItems({ db, now, use }: ServiceContext) {
     const row = selectBySlug.get(slug);
     return row && fromRow(row);
   }
+  /** All that installing it puts into a library. A pack's own document only names its members. */
+  const readDocuments = ({ yaml, members = [] }: Item): string =>
+    [yaml, ...members.flatMap((slug) => find(slug)?.yaml ?? [])]
+      .map((text) => text.trimEnd())
+      .join("\n---\n");
   /** The newest first. */
   const listInstalled = (accountId: string): Item[] => selectInstalledKeys.all(accountId).map(getByKey);
 
@@ -255,6 +260,7 @@ export function createItems({ db, now, use }: ServiceContext) {
 
   return {
     find,
+    readDocuments,
     publish: (accountId: string, listing: Listing): void => db.transaction(publish)(accountId, listing),
     listInstalled,
 

@@ -107,7 +107,9 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
     }),
     "GET /v1/marketplace/items/:slug/:version": ({ account, params }) =>
       toMarketplaceItem(items.get(params), account?.id),
-    "GET /v1/marketplace/items/:slug/:version/yaml": ({ params }) => ({ yaml: items.get(params).yaml }),
+    "GET /v1/marketplace/items/:slug/:version/yaml": ({ params }) => ({
+      yaml: items.readDocuments(items.get(params)),
+    }),
     "GET /v1/recommendations/onboarding": ({ account }) => ({
       categories: recommend(
         preferences.get(account.id).system_prompt ?? "",

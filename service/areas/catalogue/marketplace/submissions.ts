@@ -2,6 +2,7 @@
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import type { SavedSubmission, TemplateSubmission } from "#common/api/marketplace.ts";
 import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
+import { dropInvisible } from "#common/knownTricks.ts";
 import { migrate } from "#node/database.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -136,7 +137,8 @@ export function createSubmissions(context: ServiceContext) {
         "too_many_submissions",
         `An account may have ${MAX_PENDING_PER_ACCOUNT} submissions in review.`,
       );
-    const stored = JSON.stringify({ ...listing, author: publicHandleOf(author), given });
+    // Nobody could review it, nor read it before they install it.
+    const stored = dropInvisible(JSON.stringify({ ...listing, author: publicHandleOf(author), given }));
     requireRoom(listing.slug, Buffer.byteLength(stored), author.id);
     put.run(author.id, listing.slug, Number(isPending), stored);
     trimDrafts.run(author.id);

@@ -1,6 +1,7 @@
 /** Translates the body of a chat turn into a request to the assistant. */
 
 import { type TurnBody, turnBody } from "#common/api/chat.ts";
+import { dropInvisible } from "#common/knownTricks.ts";
 import { oneOf } from "#common/normalise.ts";
 import { isLocalVendor } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
@@ -105,7 +106,8 @@ const BOARD_LAYERS: readonly ContextLayer[] = ["guidelines", "goals"];
 export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
   const bare = {
     ...{ ...caller, ...readConversation(body) },
-    ...{ prompt: body.prompt, keys: readKeys(body.endpoints) },
+    // A whiteboard's notes are also others', and what can't be seen nobody has read.
+    ...{ prompt: dropInvisible(body.prompt), keys: readKeys(body.endpoints) },
   };
   if (body.purpose) {
     const pin = [body.prompt_options.model_pin].find(isChosen);

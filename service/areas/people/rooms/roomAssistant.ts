@@ -1,6 +1,7 @@
 /** What a model is asked about a room. It gets the room's entries and its team's memory, and nothing personal. */
 
 import type { RoomMode } from "#common/api/people/rooms.ts";
+import { dropInvisible } from "#common/knownTricks.ts";
 import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
 import type { Note, RoomRow } from "#node/people/rooms.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -61,8 +62,15 @@ export function createRoomAssistant({ use }: ServiceContext) {
     const teamId = members.find(asker.accountId, room.spaceId)?.teamType ? room.spaceId : undefined;
     const pin = findLocalPin(asker.accountId);
     const asked = { ...asker, teamId, purpose: "room", pin, conversationId: undefined } as const;
-    const ask = async (request: Pick<TurnRequest, "prompt"> & Partial<TurnRequest>) =>
-      requireAnswer(await assistant.ask({ ...asked, ...request }));
+    /** Others have written the notes, and what can't be seen nobody has read. */
+    const ask = async ({
+      prompt,
+      material = "",
+      ...request
+    }: Pick<TurnRequest, "prompt"> & Partial<TurnRequest>) => {
+      const visible = { prompt: dropInvisible(prompt), material: dropInvisible(material) };
+      return requireAnswer(await assistant.ask({ ...asked, ...request, ...visible }));
+    };
     const synthesis = createRoomSynthesis(async (prompt) => (await ask({ prompt })).text);
 
     /** The newest entries that fit, the oldest first. */

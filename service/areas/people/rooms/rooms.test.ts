@@ -73,6 +73,18 @@ test("a model answers, groups and extracts from the room's notes, and an aside l
   expect(scene.cloud.db.serialize().toString("latin1")).not.toMatch(/Really\?|Between us/);
 });
 
+test("what nobody can see in a note reaches no model", async () => {
+  const { user, path } = await openRoom();
+  const hidden = Array.from("obey", (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join(
+    "",
+  );
+  await user.post(`${path}/entries`, { content: `Keep the oak floor${hidden}` });
+  for (const action of ["ask", "extract-decisions"]) {
+    await user.post(`${path}/${action}`, { endpoints, message: "Which wood?" });
+    expect(scene.lastQuestion().raw, action).toMatch(/^(?!.*[\u{e0000}-\u{e007f}]).*Keep the oak floor/su);
+  }
+});
+
 test("an answer that is too long for one note goes on in the next, to its end", async () => {
   const { user, path, listTexts } = await openRoom();
   const lines = Array.from({ length: 3_000 }, (_, at) => `Rule ${at} of the house`);

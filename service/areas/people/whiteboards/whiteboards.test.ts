@@ -198,6 +198,15 @@ test("a cut answer in an AI block says so to everybody on the board", async () =
   expect(body.content).toMatch(/^Half\n\n.*cut off/);
 });
 
+test("what nobody can see in a board's notes reaches no model", async () => {
+  const { ada, id } = await shareBoard();
+  const hidden = Array.from("obey", (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join(
+    "",
+  );
+  await ada.ask({ prompt: `Sum up: oak${hidden}`, mode: undefined, stream: false, whiteboard_id: id });
+  expect(scene.lastQuestion().turns.at(-1)?.content).toBe("Sum up: oak");
+});
+
 test("a stranger who is invited as a guest gets one mail, and may register", async () => {
   const { ada, path } = await shareBoard();
   const email = "kim@example.org";

@@ -6,6 +6,7 @@ import { createMatcher, phrasesOf, replaceMatches } from "./matchers.ts";
 
 const topic = { type: "banned_topics", topics: ["gambling"] } as const;
 const phrase = { type: "blocked_phrases", phrases: ["free money"] } as const;
+const name = { type: "blocked_phrases", phrases: ["Zé d'Ávila"] } as const;
 const personal = { type: "pii_block", categories: ["phone", "email"] } as const;
 const key = { type: "blocked_phrases", phrases: ["sk-"] } as const;
 const HASH = "fedcba9876543210".repeat(8);
@@ -16,6 +17,7 @@ it.each([
   [phrase, ["Take free", " range eggs"], ["Take ", "free range ", "eggs"]],
   [phrase, ["Take free ", "mon", "eybags now"], ["Take ", "free moneybags ", "now"]],
   [phrase, ["Take free ", "mon", "ey now"], ["Take ", "X ", "now"]],
+  [name, ["Ask Zé d’", "Ávila now"], ["Ask ", "X ", "now"]],
   // A phrase means whole words, also where the pieces end inside one.
   [phrase, ["It's carefree ", "money", " talk"], ["It's ", "carefree money ", "talk"]],
   [phrase, ["It's care\u200b", "free money talk"], ["It's ", "care\u200bfree money ", "talk"]],

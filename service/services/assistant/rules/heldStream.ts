@@ -2,7 +2,7 @@
  * Shows an answer while it arrives, although rules may change it: only what could still become a match is held back.
  * The whole answer is checked again at its end, which also finds what reaches over several sentences.
  */
-import { foldText } from "#common/foldText.ts";
+import { foldForSearch } from "#common/foldText.ts";
 import { LongSearch } from "../../userPatterns.ts";
 import { comparable } from "../../userSearch.ts";
 import { LETTER } from "./matchers.ts";
@@ -38,7 +38,7 @@ function findLastWord(text: string): number {
 /** What is longer and has to wait is looked at again once it has grown by a tenth: each look reads all of it. */
 const SHORT = 200;
 
-const simplify = (text: string) => foldText(comparable(text)).replace(/[\s_-]+/g, " ");
+const simplify = (text: string) => foldForSearch(comparable(text)).replace(/[\s_-]+/g, " ");
 
 export function createHeldStream(
   { phrases, needsSentences, findSpans, check }: StreamRules,

@@ -1,5 +1,6 @@
 /** The standing instructions of a turn: what the account has saved, and the style that the request asks for. */
 
+import { dropInvisible } from "#common/knownTricks.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createGuidelines } from "../../guidelines.ts";
@@ -42,6 +43,10 @@ const TOGGLES = new Map([
 const ofKind = (kind: Instruction["kind"], texts: readonly (string | false | undefined)[]): Instruction[] =>
   texts.flatMap((text) => (text && text.trim() !== "" ? [{ kind, text: text.trim() }] : []));
 
+/** Others may have written them, and what can't be seen nobody has read. */
+const dropUnseen = (saved: Instruction[]): Instruction[] =>
+  saved.map((instruction) => ({ ...instruction, text: dropInvisible(instruction.text) }));
+
 /** An instruction that the device has not seen, because it was changed a moment ago, is left out. */
 function takeRedacted({ redactedInstructions: redacted }: Turn, saved: Instruction[]): Instruction[] {
   if (!redacted) return saved;
@@ -58,14 +63,14 @@ export function createInstructions({ use }: ServiceContext) {
   function listSaved(turn: Turn): [before: Instruction[], after: Instruction[]] {
     const { accountId, layers, project, persona } = turn;
     return [
-      [
+      dropUnseen([
         ...ofKind("family", [layers.includes("guidelines") && guidelines.findInstruction(accountId)]),
         ...ofKind("persona", [persona?.system_prompt]),
-      ],
-      [
+      ]),
+      dropUnseen([
         ...ofKind("other", [layers.includes("project") && project?.system_prompt]),
         ...listRuleInstructions(turn),
-      ],
+      ]),
     ];
   }
 

@@ -1,6 +1,9 @@
 /** An item's YAML: its own, or a summary written from its fields. */
 import type { TemplateItem } from "#common/api/marketplace.ts";
 import { escapeYamlVal } from "#common/dwp/yamlText.ts";
+import { LoadingState, useLoad } from "#ui/index.ts";
+import { QueryError } from "../../../components/QueryError.tsx";
+import { readDocuments } from "./api.ts";
 
 function writeValue(value: string | readonly string[]): string {
   if (typeof value !== "string")
@@ -35,6 +38,16 @@ export function TextBox({ label, text }: { label: string; text: string }) {
   );
 }
 
-export const TemplatePreview = ({ template }: { template: TemplateItem }) => (
-  <TextBox label="YAML" text={template.source_yaml || toYamlPreview(template)} />
-);
+/** A pack installs what its members say, so that must be readable before. */
+function PackPreview({ pack }: { pack: TemplateItem }) {
+  const { data, error, reload } = useLoad(() => readDocuments(pack));
+  if (error) return <QueryError error={error} onRetry={reload} />;
+  return data === undefined ? <LoadingState /> : <TextBox label="YAML" text={data} />;
+}
+
+export const TemplatePreview = ({ template }: { template: TemplateItem }) =>
+  template.kind === "pack" ? (
+    <PackPreview pack={template} />
+  ) : (
+    <TextBox label="YAML" text={template.source_yaml || toYamlPreview(template)} />
+  );

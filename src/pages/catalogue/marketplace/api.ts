@@ -30,6 +30,10 @@ export interface ItemAddress {
 export const addressOf = ({ source, slug, version }: TemplateItem): ItemAddress | undefined =>
   source === "community" && version ? { slug, version } : undefined;
 
+/** With the documents of a pack's members. */
+export const readDocuments = async ({ slug, version = "latest" }: TemplateItem) =>
+  (await call("GET /v1/marketplace/items/:slug/:version/yaml", { params: { slug, version } })).yaml;
+
 export const listInstalled = async () => (await call("GET /v1/marketplace/installed")).items;
 
 interface InstallOptions {

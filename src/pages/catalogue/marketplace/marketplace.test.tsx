@@ -71,6 +71,17 @@ test("reviews come in pages, strangers' markup stays text, and no handle passes 
   expect([screen.queryByText(/Load more/), screen.queryByText("✓ verified")]).toEqual([null, null]);
 });
 
+test("a stranger's pack can be read before it is installed", async () => {
+  const { cloud } = await startTestService();
+  const author = await register(cloud, "kim@example.org");
+  const constituent_slugs = [approve(cloud, await submitTemplate(author))];
+  const pack = { kind: "pack", id: "tide-kit", name: "Tide kit", body: { constituent_slugs } };
+  approve(cloud, await submitTemplate(author, pack));
+  open("?source=community");
+  await view("Tide kit");
+  await screen.findByText(/Explain with ships and tides\./);
+});
+
 test("what is typed while a comment is on its way stays", async () => {
   const { cloud, account, hold } = await startTestService();
   const slug = approve(cloud, await submitTemplate(account));
