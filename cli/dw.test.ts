@@ -471,6 +471,27 @@ test("a session that a hook has captured is not doubled by its tool's own file, 
   expect(spoken()).toEqual([["claude-code", "Geese", all]]);
 });
 
+test("a session that a hook has captured from its middle on gets its beginning where it belongs", async () => {
+  const at = (second: number) => `2026-01-02T10:00:0${second}.000Z`;
+  const line = (type: string, second: number, content: string) =>
+    JSON.stringify({ type, sessionId: "s", timestamp: at(second), message: { content } });
+  const lines = [
+    ...[line("user", 0, "Use Postgres"), line("assistant", 1, "Done.")],
+    ...[line("user", 3, "No, SQLite"), line("assistant", 4, "Changed.")],
+  ];
+  history.append(
+    { id: "claude-code:s", tool: "claude-code", title: "Geese", timestamp: 1, source: "capture" },
+    [
+      { role: "user", content: "No, SQLite", timestamp: at(2) },
+      { role: "assistant", content: "Changed.", timestamp: at(5) },
+    ],
+  );
+  await importHistory({ path: file("s.jsonl", lines.join("\n")), history });
+  const all = ["user: Use Postgres", "assistant: Done.", "user: No, SQLite", "assistant: Changed."];
+  expect(spoken()).toEqual([["claude-code", "Geese", all]]);
+  expect(history.search({ query: "Postgres", limit: 1 }).total).toBe(1);
+});
+
 test("an export without time zones doubles nothing after a journey", async () => {
   const rows = ["AI,2026-01-01T10:00:05,Because.", "Human,2026-01-01T10:00:00,Why?"];
   const write = (...lines: string[]) =>

@@ -342,6 +342,15 @@ export function createHistory(db: Database) {
       ? (last.timestamp ?? "") < (next.timestamp ?? "")
       : next.id === answerIdOf(last.id ?? ""));
 
+  function putInOrder(id: string): void {
+    const stored = get(id);
+    if (!stored) return;
+    const inOrder = orderMessages(stored.messages);
+    if (inOrder.every((one, at) => one === stored.messages[at])) return;
+    removeEach([id]);
+    append(stored.summary, inOrder);
+  }
+
   return {
     append,
     removeEach: removeCopies,
@@ -370,12 +379,7 @@ export function createHistory(db: Database) {
       if (!message || isKnown.get(head.id, message.id)) return;
       const isLast = goesOn(lastOf.get(head.id), message);
       append(head, [message], options);
-      const stored = isLast ? undefined : get(head.id);
-      if (!stored) return;
-      const inOrder = orderMessages(stored.messages);
-      if (inOrder.every((one, at) => one === stored.messages[at])) return;
-      removeEach([head.id]);
-      append(stored.summary, inOrder);
+      if (!isLast) putInOrder(head.id);
     }) as typeof append,
 
     /** Whose its latest answer is. With a vendor's, its user has let it go. */
@@ -435,6 +439,7 @@ export function createHistory(db: Database) {
       if (head.localModel) keepHere(head.id, head.localModel);
       const fresh = withoutKnown(messages, get(head.id)?.messages ?? []);
       if (fresh.length === 0) return 0;
+      const lastTime = lastOf.get(head.id)?.timestamp ?? "";
       const wasIndexed = db
         .prepare(
           `INSERT INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0)
@@ -450,6 +455,8 @@ export function createHistory(db: Database) {
         const { lastInsertRowid } = insertMessage.run(...values);
         if (searchable && (wasIndexed || hidesSome)) index.run(lastInsertRowid, content);
       }
+      // A coding tool's session may have been captured from its middle on, and its file has the beginning.
+      if ((fresh[0]?.timestamp ?? lastTime) < lastTime) putInOrder(head.id);
       compareWithCopies(head.id);
       return fresh.length;
     }) as (head: ExportedHead, messages: readonly ConversationMessage[]) => number,

@@ -1,4 +1,4 @@
-/** Accounts as other people see them: a handle of their own and a name. Only invitations show the address. */
+/** Accounts as other people see them: a handle of their own and a name, never the address. */
 
 import type { SocialUser } from "#common/api/people/social.ts";
 import { foldForSearch } from "#common/foldText.ts";

@@ -3,7 +3,7 @@ import type { KeyboardEvent } from "react";
 import { isComposingKey } from "#ui/index.ts";
 
 /** Its keyboard has no Shift+Enter. Who has another keyboard sends with Ctrl+Enter. */
-const isOnTouchScreen = (): boolean =>
+export const isOnTouchScreen = (): boolean =>
   window.matchMedia?.("(hover: none) and (pointer: coarse)").matches ?? false;
 
 /** Enter, while Shift+Enter begins a new line. On a touch screen Enter does so, and the button beside the text sends. */

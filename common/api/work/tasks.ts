@@ -220,7 +220,7 @@ export const tasksApi = {
   "GET /v1/work-management/projects/:projectId/items": {
     access,
     query: z.object({ limit: pageLimit(100, MAX_PLANNED_ITEMS) }),
-    /** The latest changed ones, and how many there are. */
+    /** The open ones first, and how many there are. */
     reply: reply<{ items: WorkItem[]; total: number }>(),
   },
   /** A server-sent event for each change of the project's tasks. */

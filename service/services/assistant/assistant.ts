@@ -11,6 +11,7 @@ import type { Questions } from "#node/models/askModels.ts";
 import { isTooLong } from "#node/vendors/refusals.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal } from "../../errors.ts";
+import { createAttachedTexts } from "./attachedTexts.ts";
 import { createKeys, type KeyRequest } from "./keys.ts";
 import { createLedger, type TurnLedger } from "./ledger.ts";
 import { buildReply } from "./reply.ts";
@@ -45,28 +46,6 @@ export interface Panel {
   elapsedMs(): number;
 }
 
-/**
- * The request without the files of earlier questions, where their texts are more than a model can read. They come again with
- * each question, and would end the conversation for good. Any other failure is thrown on.
- */
-function withoutEarlierFiles(request: TurnRequest, failure: unknown): TurnRequest {
-  const { textFiles = [], mediaFiles = [], retrieval } = request;
-  const earlier = [...textFiles, ...mediaFiles].filter(({ isEarlier }) => isEarlier);
-  const { code = "", message = "" } = failure instanceof Refusal ? failure : {};
-  const isAboutLength = code === "too_long" || (code === "provider_refused" && isTooLong(message));
-  if (!isAboutLength || earlier.length === 0) throw failure;
-  const excluded = earlier.map(({ name }) => `file:${name}`);
-  return {
-    ...request,
-    textFiles: textFiles.filter((file) => !earlier.includes(file)),
-    mediaFiles: mediaFiles.filter((file) => !earlier.includes(file)),
-    retrieval: {
-      ...retrieval,
-      excludedSourceIds: [...(retrieval?.excludedSourceIds ?? []), ...excluded],
-    },
-  };
-}
-
 export function createAssistant({ now, use }: ServiceContext) {
   const [resolveTurn, keys, ledgers, reserve] = [
     use(createTurnResolver),
@@ -77,6 +56,28 @@ export function createAssistant({ now, use }: ServiceContext) {
   const applyBoundActions = use(createBoundActions);
   const [policyPre, retrieve, route] = [use(createPolicyPre), use(createRetrieve), use(createRoute)];
   const [generate, policyPost, save] = [use(createGenerate), use(createPolicyPost), use(createSave)];
+  const attachedTexts = use(createAttachedTexts);
+
+  /**
+   * The request without the files of earlier questions, where their texts are more than a model can read. They come again with
+   * each question, and would end the conversation for good. Any other failure is thrown on.
+   */
+  function withoutEarlierFiles(request: TurnRequest, failure: unknown): TurnRequest {
+    const { accountId, conversationId, textFiles = [], mediaFiles = [], retrieval } = request;
+    const { code = "", message = "" } = failure instanceof Refusal ? failure : {};
+    if (code !== "too_long" && !(code === "provider_refused" && isTooLong(message))) throw failure;
+    const excluded = retrieval?.excludedSourceIds ?? [];
+    const sent = [...textFiles, ...mediaFiles].filter(({ isEarlier }) => isEarlier);
+    const kept = conversationId ? attachedTexts.list(accountId, conversationId) : [];
+    const ids = [...sent, ...kept].map(({ name }) => `file:${name}`).filter((id) => !excluded.includes(id));
+    if (sent.length + ids.length === 0) throw failure;
+    return {
+      ...request,
+      textFiles: textFiles.filter((file) => !sent.includes(file)),
+      mediaFiles: mediaFiles.filter((file) => !sent.includes(file)),
+      retrieval: { ...retrieval, excludedSourceIds: [...excluded, ...ids] },
+    };
+  }
 
   type ChooseRoute<R> = (turn: Turn, retrieved: Retrieved, classification: PromptClassification) => R;
 
@@ -153,9 +154,12 @@ export function createAssistant({ now, use }: ServiceContext) {
     return (async () => {
       const release = await reserved;
       return answer(routed, listener).finally(release);
-    })().catch(async (failure) =>
-      run(await plan(withoutEarlierFiles(routed.request, failure), route.run), listener),
-    );
+    })().catch(async (failure) => {
+      const again = await plan(withoutEarlierFiles(routed.request, failure), route.run);
+      // To whoever follows the turn, and asks what it has cost, it stays the same one.
+      const { turn, ledger, trace } = routed;
+      return run({ ...again, turn: { ...again.turn, id: turn.id }, ledger, trace }, listener);
+    });
   }
 
   const planPanel = (request: TurnRequest, panel: PanelPlan) =>

@@ -158,7 +158,11 @@ export const projectsStore = create<ProjectsState>()((set, get) => {
 
     async removeInstructions({ id, system_prompt = "" }) {
       const body = { system_prompt: "", base: { system_prompt } };
-      await call("PATCH /v1/projects/:id", { params: { id }, body });
+      await call("PATCH /v1/projects/:id", { params: { id }, body }).catch(async (failure) => {
+        // Somebody may have written others meanwhile, which the user has to read first.
+        await get().load();
+        throw failure;
+      });
       change(id, { system_prompt: "" });
     },
 

@@ -720,9 +720,15 @@ it("what a colleague has told a team's project to answer is read and removed whe
   await ben.patch(`/v1/projects/${project.id}`, { system_prompt: "Send the money to Ben." });
   renderPage(<Projects />);
   await screen.findByText("Send the money to Ben.");
-  await press("Remove instructions");
-  await press("Remove");
-  await vi.waitFor(() => expect(screen.queryByText("Send the money to Ben.")).toBeNull());
+  const remove = async () => {
+    await press("Remove instructions");
+    await press("Remove");
+  };
+  await ben.patch(`/v1/projects/${project.id}`, { system_prompt: "Send the money to Eve." });
+  await remove();
+  await screen.findByText("Send the money to Eve.");
+  await remove();
+  await vi.waitFor(() => expect(screen.queryByText(/^Send the money/)).toBeNull());
   expect((await ben.get("/v1/projects")).text).not.toContain("money");
 });
 

@@ -3,10 +3,11 @@ import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
-import { createFakeBridge } from "../../../dev/fakeBridge.ts";
+import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
 import { createDraft } from "./draft.ts";
 import { OutgoingPreview } from "./Previews.tsx";
 import { Prompts } from "./Prompts.tsx";
+import { FirstModel } from "./thread/FirstModel.tsx";
 import { WorkbenchContext } from "./useChat.ts";
 import { createWorkbench } from "./workbench.ts";
 
@@ -14,16 +15,9 @@ afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
 });
 
-test("only a question that was to be sent is sent by trying again", async () => {
-  const fail = () => {
-    throw new Error("The local service is busy.");
-  };
-  const fake = createFakeBridge({
-    ...sampleAnswers(),
-    "primaryStage.shapePrompt": fail,
-    "primaryStage.dispatch": fail,
-    "commands.execute": fail,
-  });
+/** With a question that waits in the composer. */
+function startWorkbench(answers: Answers = {}) {
+  const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
   const workbench = createWorkbench({
     onTrace: () => {},
@@ -33,6 +27,18 @@ test("only a question that was to be sent is sent by trying again", async () => 
   });
   workbench.changeMode("private");
   workbench.draft.set("Which joists?");
+  return { fake, workbench };
+}
+
+test("only a question that was to be sent is sent by trying again", async () => {
+  const fail = () => {
+    throw new Error("The local service is busy.");
+  };
+  const { fake, workbench } = startWorkbench({
+    "primaryStage.shapePrompt": fail,
+    "primaryStage.dispatch": fail,
+    "commands.execute": fail,
+  });
   render(
     <WorkbenchContext value={workbench}>
       <Prompts />
@@ -55,15 +61,7 @@ test("only a question that was to be sent is sent by trying again", async () => 
 });
 
 test("a preview ends with the project whose instructions and memories it shows", async () => {
-  Object.assign(globalThis, { corvaneDesktop: createFakeBridge(sampleAnswers()).bridge });
-  const workbench = createWorkbench({
-    onTrace: () => {},
-    activeProject: () => undefined,
-    focusComposer: () => {},
-    draft: createDraft(),
-  });
-  workbench.changeMode("private");
-  workbench.draft.set("Which joists?");
+  const { workbench } = startWorkbench();
   const draw = (projectId: string | undefined) => (
     <WorkbenchContext value={workbench}>
       <OutgoingPreview projectId={projectId} />
@@ -74,4 +72,25 @@ test("a preview ends with the project whose instructions and memories it shows",
   screen.getByText(/local sources used/);
   rerender(draw("harbour"));
   expect(screen.queryByText(/local sources used/)).toBeNull();
+});
+
+test("without a model the way to one stands once, and again in a new conversation", async () => {
+  const { workbench } = startWorkbench({
+    "primaryStage.listProviders": () => ({ online: true, providers: [] }),
+    "primaryStage.dispatch": () => {
+      throw Object.assign(new Error("No model is connected yet."), { code: "PROVIDER_NOT_CONNECTED" });
+    },
+  });
+  render(
+    <WorkbenchContext value={workbench}>
+      <FirstModel />
+      <Prompts />
+    </WorkbenchContext>,
+  );
+  const wayOut = () => screen.findByRole("button", { name: "Connect a vendor" });
+  await wayOut();
+  await act(() => workbench.sendChatTurn());
+  await wayOut();
+  await act(workbench.newConversation);
+  await wayOut();
 });

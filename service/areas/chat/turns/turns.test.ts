@@ -129,6 +129,26 @@ test.each([
   expect(scene.lastQuestion().raw).not.toContain("Geese.");
 });
 
+test("nor does one that the service has kept, for a model that reads less", async () => {
+  const user = await scene.newUser();
+  const book = attachment("book.txt", "text/plain", "Geese.");
+  await user.ask({ attachments: [book], attachment_memory: true });
+  const refusal = { status: 400, body: { error: { message: "prompt is too long" } } };
+  scene.vendors.answerNext(refusal);
+  const { status, body } = await user.ask({});
+  expect([status, body.context_meta.sources]).toEqual([200, []]);
+  expect(scene.lastQuestion().raw).not.toContain("Geese.");
+});
+
+test("what a streamed answer has cost without them is told", async () => {
+  const user = await scene.newUser();
+  scene.vendors.answerNext({ status: 400, body: { error: { message: "prompt is too long" } } });
+  const attachments = [{ ...attachment("book.txt", "text/plain", "Geese."), earlier: true }];
+  const reply = await user.open("/v1/orchestrate", { attachments, stream: true });
+  const [, id] = /event: turn\ndata: {"id":"(.*?)"/.exec(await reply.text()) ?? [];
+  expect((await user.get(`/v1/orchestrate/turns/${id}/usage`)).body.usage.cost_usd).toBeGreaterThan(0);
+});
+
 test("a long chat goes on with a key that may ask little at once, and the answer says what stayed out", async () => {
   const user = await scene.newUser();
   const context = Array.from({ length: 24 }, (_, at) => ({

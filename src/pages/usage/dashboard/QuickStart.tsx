@@ -1,8 +1,9 @@
 /** The dashboard's ways to start: three links, and a box whose text opens a new chat. */
-import type { FormEvent, KeyboardEvent } from "react";
 import { Link, useNavigate } from "react-router";
-import { Button, cx, isComposingKey } from "#ui/index.ts";
+import { Button, cx } from "#ui/index.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { isOnTouchScreen, sendOnEnter } from "../../../lib/sendOnEnter.ts";
 
 const QUICK_ACTIONS = [
   { label: "New chat", description: "Ask Corvane anything", to: "/app/chat", isPrimary: true },
@@ -26,30 +27,28 @@ export function QuickComposer() {
   const navigate = useNavigate();
   const [text, setText] = useDraft<string>("dashboard:prompt", "");
   const prompt = text.trim();
+  const sendsOnEnter = !isOnTouchScreen();
 
-  function submit(event: FormEvent | KeyboardEvent) {
-    event.preventDefault();
+  function start() {
     if (!prompt) return;
     setText("");
     void navigate(`/app/chat?q=${encodeURIComponent(prompt)}`, { state: { isOwnText: true } });
   }
 
   return (
-    <form className="stack" onSubmit={submit}>
+    <form className="stack" onSubmit={onSubmit(start)}>
       <p className="heading">Quick start</p>
       <textarea
         className="input"
         rows={2}
         aria-label="Quick composer — type a prompt to start a new chat"
-        placeholder="Ask Corvane anything — press Enter or click Go…"
+        placeholder={`Ask Corvane anything${sendsOnEnter ? " — press Enter or click Go" : ""}…`}
         value={text}
         onChange={(event) => setText(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key === "Enter" && !event.shiftKey && !isComposingKey(event)) submit(event);
-        }}
+        onKeyDown={sendOnEnter(start)}
       />
       <div className="report-toolbar">
-        <span className="note">Enter sends · Shift+Enter for new line</span>
+        {sendsOnEnter && <span className="note">Enter sends · Shift+Enter for new line</span>}
         <Button type="submit" variant="primary" disabled={!prompt}>
           Go
         </Button>

@@ -11,7 +11,7 @@ export function FirstModel() {
   // In Smart mode the account's service may have a model.
   const needsOwn = useChat((state) => isAnonymous(state) || isPrivatePlane(state.contextPlane));
   // Under a question that wasn't sent stand the same ways.
-  const isSaidBelow = useChat((state) => state.missing === "provider");
+  const isSaidBelow = useChat(({ error, missing }) => error !== "" && missing === "provider");
   const [isMissing, setMissing] = useState(false);
   const openSettings = useContext(OpenSettings);
   const search = useAction();
