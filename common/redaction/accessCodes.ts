@@ -12,8 +12,8 @@ export const PINS = anyOf(
    one-time code|one-time password|verification code|confirmation code|login code|2fa code|passcode|bestätigungscode|einmalcode|code de vérification|código de verificación|codice di verifica|código de verificação
    kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
    код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|驗證碼
-   핀번호|인증번호|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
-  String.raw`${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,
+   핀번호|인증번호|بين كود|پن کوڈ|کا پن|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
+  String.raw`פין(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,
 );
 const PIN_IN_CAPITALS = /(?<![\p{L}\d_-])(?:PIN|PUK)(?![\d_])/gu;
 const PIN = new RegExp(PINS, "giu");
@@ -23,7 +23,7 @@ export const CODES = anyOf(
   `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
    код|шифр|κωδικό|קוד|קודן|رمز|كود|الرقم السري|कोड|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
   // "ma" is a part of "main" and "email", and "pin" of "shopping".
-  String.raw`mã|${BEGINS}(?:pin|codi)(?!\p{L})`,
+  String.raw`mã|${BEGINS}(?:pin|codi|cod(?:ul)?)(?!\p{L})`,
 );
 const CODE = new RegExp(CODES, "giu");
 /** What such a code opens. */
@@ -32,10 +32,11 @@ const OPENED = new RegExp(
     `digicode|keybox|key safe|wifi|wi-fi|wlan|door|gate|alarm|locker|garage|entry|entrance|intercom|keypad|key box|lockbox|padlock|front desk|barn|bike|suitcase|credit card|bank card|debit card|voicemail
      alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
      portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab
+     ma carte|code carte|karty|kartě|cardul|mijn pas|telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|banco|bankpas|kapu|interfon|під['ʼ’]їзд|телефон|כספומט|בניין|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|锁屏|解锁|行李箱|スマホ|携帯|폰|잠금|도어락
      ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
-     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|เข้าบ้าน|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
+     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|ล็อค|เข้าบ้าน|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
-    String.raw`tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
+    String.raw`tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),
   "iu",
 );
@@ -53,6 +54,9 @@ const followedBy = (least: number) =>
     String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?[:：=|—–-])${SIGNS}|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
     "diuy",
   );
+/** "PIN of my card 4471": a few words, of which one names what is opened. */
+const BEHIND_WORDS =
+  /\p{L}{0,6}(?:[ \t]\p{L}[\p{L}'’-]{0,14}){1,4}[ \t]?[:–—-]?[ \t]?(?!(?:19|20)\d\d(?!\d))(?<value>\d{4,8})(?=[#*]?[ \t]{0,4}(?:[,;!?)]|\.(?!\d)|\r?\n|$))/diuy;
 const BEHIND_PIN = followedBy(3);
 const BEHIND_CODE = followedBy(4);
 /** How far before its code a thing is named: "the safe's new combination". */
@@ -60,7 +64,11 @@ const REACH = 24;
 
 function findBehind(text: string, end: number, pattern: RegExp) {
   pattern.lastIndex = end;
-  return pattern.exec(text)?.indices?.groups?.value;
+  const found = pattern.exec(text)?.indices?.groups?.value;
+  if (found) return found;
+  BEHIND_WORDS.lastIndex = end;
+  const far = BEHIND_WORDS.exec(text)?.indices?.groups?.value;
+  return far && OPENED.test(text.slice(end, far[0])) ? far : undefined;
 }
 
 /** "4471 is my PIN" */

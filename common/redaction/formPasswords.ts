@@ -9,7 +9,7 @@ import { findBehindNames, findInColumns } from "./separatedSecrets.ts";
 /** English ones are found by their assignments. */
 const FOREIGN_NAMES = anyOf(
   `passwort|kennwort|mot[_ -]?de[_ -]?passe|mdp|contraseña|clave|senha|parola|wachtwoord|hasło|heslo|lösenord|adgangskode|kodeord|passord
-   salasana|şifre|jelszó|пароль|סיסמה|كلمة[_ ]المرور|पासवर्ड|パスワード|密码|密碼|비밀번호`,
+   salasana|şifre|jelszó|пароль|κωδικός|סיסמה|كلمة[_ ]المرور|رمز عبور|پاس ورڈ|पासवर्ड|পাসওয়ার্ড|รหัสผ่าน|パスワード|密码|密碼|비밀번호`,
 );
 const NAMES = `password|passwd|passcode|passphrase|pwd|pw|${FOREIGN_NAMES}`;
 /** What forms, types and tables say in the same place. */

@@ -15,17 +15,17 @@ const NAMES = anyOf(
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =
   anyOf(`lösenord|adgangskode|kodeord|passord|salasana|salasõna|parool|parol|hasł|hesl|gesl|lozink|zapork|jelsz
-  şifre|slaptažod|fjalëkalim|mật khẩu|kata sandi`);
+  şifre|şifrə|slaptažod|fjalëkalim|mật khẩu|kata sandi|kata laluan|lykilorð|wagwoord|contrasinal|pasahitz|pasvort|nenosiri|neno la siri|nywila|cyfrinair|gyfrinair|pasfhocal`);
 const SHORT_NAMES = `passwd|pwd?|psw|passkey|(?:recovery|backup) codes?|(?:ww|lösen|sandi|mk(?<=(?:tk|id|user)[ :][^\n]{1,60}mk))(?=[ \t]?[:=])|pass(?<=(?:my|mi|mein|mon)[ \t]pass)(?=[ \t](?:${IS_WORDS})[ \t])`;
 /** "for the barn", "vom Router", "Kata sandi wifi". */
-const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,80}?)?`;
+const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root|netflix|spotify|gmail|google|facebook|instagram|amazon|paypal|icloud|outlook|zoom|(?:saya|ko|langu)(?=[ \t]\S{0,40}\d))(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,80}?)?`;
 const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}(?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu)[ \t])?`;
 export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 /** Of a value as it stands in a note. A star may be bold letters' end, and a bracket that of "(Passwort: …)". */
 export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’)]|\\*(?=[^\\s*])|\\)(?![.,;:!?]?(?:\\s|$)))";
 const VALUE = `${NOTED_CHARACTER}{5,64}`;
 const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
-const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—])[ \t]{0,3}|[ \t]{1,3}-[ \t]{1,3}`;
+const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—])[ \t]{0,3}|[ \t]{1,3}(?:->?|→)[ \t]{1,3}`;
 const FOLLOWS = String.raw`[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?`;
 const NAMED = new RegExp(
   String.raw`(${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}`,
@@ -55,11 +55,12 @@ const NOTED_AT_ONCE = writeNoted("");
 /** In other scripts, Latin letters and digits behind such a word are the password, whatever stands between. */
 const FOREIGN_NAMES = anyOf(
   `парол|лозинк|құпиясөз|құпия сөз|κωδικό|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور|رمز الدخول|باسورد|باسوورد
-  گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|비번|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน|พาสเวิร์ด|รหัส wi-?fi|รหัสไวไฟ`,
-  String.raw`password(?=[ \t]?${OTHER_LETTER})|pw(?=は)|(?:暗号化|セキュリティ|ネットワーク)キー`,
+  گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|비번|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน|พาสเวิร์ด|รหัส wi-?fi|รหัสไวไฟ
+  ססמ|پاس ورڈ|پاسورڈ|கடவுச்சொ|பாஸ்வேர்ட|పాస్‌వర్డ్|પાસવર્ડ|ਪਾਸਵਰਡ|ಪಾಸ್‌ವರ್ಡ್|പാസ്‌വേഡ്|പാസ്‌വേർഡ്|പാസ്‌വേര്‍ഡ്|මුරපද|පාස්වර්ඩ්|პაროლ|գաղտնաբառ|нууц үг|የይለፍ ቃ|ពាក្យសម្ងាត់|លេខសម្ងាត់|ລະຫັດຜ່ານ|စကားဝှက်|合言葉`,
+  String.raw`암호(?=[ \t]?[:：])|パス(?=[:：])|password(?=[ \t]?${OTHER_LETTER})|pw(?=は)|(?:暗号化|セキュリティ|ネットワーク)キー`,
 );
 const FOREIGN = new RegExp(
-  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}[:=|-][ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
+  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}${MARKS}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>\S{8,64})(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
   "dgiu",
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
@@ -142,9 +143,9 @@ export function* findLogins(text: string) {
 
 function* findInOtherScripts(text: string) {
   for (const { groups = {}, indices } of listMatches(text, FOREIGN)) {
-    const { named, word, value = named ?? word ?? "" } = groups;
+    const { named, below, word, value = named ?? below ?? word ?? "" } = groups;
     const { groups: places } = indices ?? {};
-    const [start] = places?.value ?? places?.named ?? places?.word ?? [];
+    const [start] = places?.value ?? places?.named ?? places?.below ?? places?.word ?? [];
     if (start === undefined || NO_PASSWORD.test(value)) continue;
     if (!DIGIT_AND_LETTER.test(value) && !isLongAndRandom(value)) continue;
     // A sentence goes on behind it without a blank.
@@ -198,7 +199,7 @@ function* matchNoted(text: string) {
 const NAME_IN_CODE = /^[a-z]+(?:_[a-z\d]+)+$/;
 /** "wifi code for the Arduino-Nano33" */
 const BEHIND_ARTICLE = new RegExp(String.raw`(?<!\p{L})(?:${ARTICLES})[ \t]$`, "iu");
-const ENDS_CLAUSE = /^[ \t]*(?:[.,;!?)]|\r?\n|$)/;
+const ENDS_CLAUSE = /^[ \t]*(?:[.,;!?)]|\r?\n|$|hai(?!\p{L}))/u;
 const ENDS_LINE = /^[ \t]*(?:\r?\n|$)/;
 /**
  * "wifi şifresi papatya77", "password marmot77 doesn't work": where nothing stands for "is". On a label or in a mail, the
@@ -225,6 +226,26 @@ const isNamed = (between: string, value: string) =>
   (DIGIT_AND_LETTER.test(value) || isLongAndRandom(value)) &&
   !(between.trim() === "to" && (isNumbered(value) || NAME_IN_CODE.test(value)));
 
+/** Also with what stands before it: "ל-Netflix". */
+const SERVICE = String.raw`(?:[^\0-\x7f]{1,4}-)?[a-z][a-z\d.&+@_-]{0,40}`;
+/** "пароль от Netflix: …", "הסיסמה ל-Gmail היא …": in other scripts, too, a name in Latin letters tells what it is for. */
+const WITH_SERVICE = new RegExp(
+  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}(?:[ \t][^\0-\x7f]{1,16}){0,3}[ \t]?[ \t(（]${SERVICE}(?:[ \t]${SERVICE})?[)）]?(?:[ \t][^\0-\x7f]{1,12}){0,2}(?:(?<sign>[ \t]{0,3}[:：=|][ \t]{0,3}|[ \t]{1,3}[–—-][ \t]{1,3})|[ \t]{1,3})${MARKS}(?<value>${VALUE})`,
+  "dgiu",
+);
+
+function* findWithService(text: string) {
+  for (const { groups, indices } of listMatches(text, WITH_SERVICE)) {
+    const { value = "", sign } = groups ?? {};
+    const [start = 0, end = 0] = indices?.groups?.value ?? [];
+    const isTold =
+      sign !== undefined ||
+      ENDS_CLAUSE.test(text.slice(end, end + 8)) ||
+      /^[ \t]?[^\0-\x7f]/.test(text.slice(end, end + 2));
+    if (isTold && isPasswordInList(value)) yield spanOf(start, value);
+  }
+}
+
 export function* findNotedPasswords(text: string) {
   let endOfList = 0;
   for (const noted of matchNoted(text)) {
@@ -239,6 +260,7 @@ export function* findNotedPasswords(text: string) {
     }
   }
   yield* findInOtherScripts(text);
+  yield* findWithService(text);
 }
 
 /** Any of them but English ones, with its endings. */

@@ -10,8 +10,8 @@ import { anyOf } from "./noteWords.ts";
 /** In the plural, where a language has one: below "Password", a form may have other fields. */
 const NAMES = anyOf(
   `passwords|passcodes|password list|passwörter|kennwörter|passwortliste|zugangsdaten|mots de passe|contraseñas|contrasenyes|senhas|palavras-passe|elenco password|le password|mie password|wachtwoorden
-  lösenord|adgangskoder|kodeord|passord|salasanat|salasanoja|paroolid|hasła|hesla|heslá|gesla|lozinke|zaporke|jelszavak|şifreler|şifrelerim|parolalar|parole|slaptažodžiai|fjalëkalimet|mật khẩu|kata sandi
-  пароли|паролі|пароле|лозинке|құпиясөздер|κωδικοί|συνθηματικά|كلمات المرور|كلمات مرور|كلمات السر|كلمات سر|رمزهای عبور|گذرواژه‌ها|סיסמאות|ססמאות|पासवर्ड|পাসওয়ার্ড|비밀번호|패스워드|パスワード|密码|密碼|口令|รหัสผ่าน`,
+  lösenord|adgangskoder|kodeord|passord|salasanat|salasanoja|salasanani|paroolid|hasła|hesla|heslá|gesla|lozinke|zaporke|jelszavak|jelszavaim|şifreler|şifrelerim|parolalar|parole|slaptažodžiai|fjalëkalimet|mật khẩu|kata sandi
+  пароли|паролі|пароле|лозинке|құпиясөздер|κωδικοί|συνθηματικά|كلمات المرور|كلمات مرور|كلمات السر|كلمات سر|رمزهای عبور|گذرواژه‌ها|סיסמאות|ססמאות|پاس ورڈ|पासवर्ड|পাসওয়ার্ড|கடவுச்சொற்கள்|비밀번호|패스워드|パスワード|密码|密碼|口令|รหัสผ่าน`,
 );
 const HEADING = new RegExp(
   String.raw`(?:${NAMES})[^\n\d.:;=?!|,"'{}<>、。।？]{0,30}(?:20\d\d)?[:*_]{0,3}[ \t]*\r?\n`,

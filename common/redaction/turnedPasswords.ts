@@ -32,6 +32,11 @@ const SET_AUF = new RegExp(
   String.raw`${NAMES}[ \t](?:[\p{L}-]{1,20}[ \t]){0,2}?auf[ \t]${MARKS}(?<value>${WORD})${MARKS}(?=[ \t](?:geändert|gesetzt|setzen|ändern|umgestellt)(?!\p{L}))`,
   "dgiu",
 );
+/** "J'ai changé mon mot de passe en …": so much else follows there that only a value with a digit counts. */
+const CHANGED_TO = new RegExp(
+  String.raw`(?:changé|changer|cambi(?:é|ado|ar|ato|are)|mudei|mudar|alterei|zmieni(?:łem|łam|ć))[ \t](?:[\p{L}’'-]{1,20}[ \t]){0,3}?${NAMES}[ \t](?:en|por|a|in|con|para|na)[ \t]${MARKS}(?<value>(?=\S{0,40}\d)${WORD})${END}`,
+  "dgiu",
+);
 /** What somebody uses as their password, but not as their password manager. */
 const USED_AS = new RegExp(
   String.raw`(?:use|using|used|take|type|enter|nimm|nehmen|utilise|usa)[ \t]${MARKS}(?<value>${WORD})${MARKS}[ \t](?:(?:everywhere|always|still|überall|immer|partout|toujours|siempre)[ \t])?(?:as|als|comme|como|come)[ \t](?:an?|ein|${OWNERS})?[ \t]?(?:(?!gest)[\p{L}’'-]{2,20}[ \t]){0,2}?${NAMES}(?!\p{L}|[ \t-](?:manage|vault|safe|stor|keep|generat|app|tool|program|solution))`,
@@ -101,10 +106,10 @@ const LINE_END = String.raw`${MARKS}(?=[.!]?[ \t]{0,8}(?:\r?\n|$))`;
 const WIFI = String.raw`(?:(?:wi-?fi|wlan|netflix|spotify|router|вай-?фа[йя])\p{L}{0,4}|와이파이|ワイファイ|[להב]?וויי?-?פיי?|(?:ال)?وا[يی][ \u200c]?فا[يی]|वाई-?फाई)`;
 /** "Le code wifi est …", "رمز الواي فاي …": as common words as these count only beside it, and no such password is shorter. */
 const WIFI_CODES = anyOf(
-  `pass|psw|code|kode|kod|key|lösen|ww|mk|mdp|sandi|šifr|chiave|clave|chave|klucz|klíč|schlüssel|sleutel|nyckel|anahtar|ключ|код|رمز|باس|พาส|รหัส`,
+  `pass|psw|code|kode|kod|key|lösen|ww|mk|mdp|sandi|šifr|chiave|clave|chave|klucz|klíč|schlüssel|sleutel|nyckel|anahtar|ключ|код|קוד|رمز|باس|พาส|รหัส`,
 );
 const OF_WIFI = new RegExp(
-  String.raw`(?:${WIFI}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}${WIFI})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
+  String.raw`(?:${WIFI}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}(?:[^\0-\x7f]{1,3}-)?${WIFI})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}|הוא|היא|هو|هي|είναι))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
   "dgiu",
 );
 const PLACE = String.raw`(?:(?:do|na|k|от|для|к|od|pro|till|til|för|la|για|ל)[ \t])?`;
@@ -134,7 +139,7 @@ function isNote(text: string, at: number): boolean {
 }
 
 export function* findTurnedPasswords(text: string) {
-  for (const pattern of [BEFORE_NAME, SET_TO, WAS_SET_TO, SET_AUF, USED_AS])
+  for (const pattern of [BEFORE_NAME, SET_TO, WAS_SET_TO, SET_AUF, CHANGED_TO, USED_AS])
     for (const { groups = {}, indices } of listMatches(text, pattern))
       for (const kind of ["old", "value"]) {
         const span = indices?.groups?.[kind];

@@ -78,6 +78,32 @@ test("the browser's pane tells of the agent that browses, and not of another one
   await screen.findByText("Finished");
 });
 
+test("who can't see the browser's pane hears that its agent asks for something", async () => {
+  const asked = {
+    id: "p1",
+    kind: "site" as const,
+    runId: "browsed",
+    agentId: "a",
+    url: "https://farm.example/",
+  };
+  const prompt = { ...asked, label: "", flagged: false, expiresAt: 9e12 };
+  const state = {
+    userControl: false,
+    url: "",
+    tabs: [],
+    activity: [],
+    paneVisible: true,
+    runIds: [],
+    prompt,
+  };
+  const { bridge } = createFakeBridge({ ...sampleAnswers(), "browser.getState": () => state });
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  render(<AgentBrowserPane />);
+  await screen.findByText("The agent wants to open a site");
+  const news = screen.getAllByRole("status").map(({ textContent }) => textContent);
+  expect(news).toContain("The agent wants to open a site");
+});
+
 test("a question shows what changes in a file, and signs that would turn its name round", async () => {
   const run = { runId: "asks", agentId: "a", status: "waiting_for_approval" };
   const approval = {

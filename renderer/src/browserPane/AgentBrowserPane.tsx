@@ -68,6 +68,7 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
         {error && <AlertLine>{error}</AlertLine>}
         {prompt && (
           <BrowserPanePrompt
+            key={prompt.id}
             prompt={prompt}
             busy={busy}
             onChoose={(choice) => void run(() => browserBridge.respondToApproval(prompt.id, choice))}

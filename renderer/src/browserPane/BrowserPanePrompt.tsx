@@ -41,7 +41,8 @@ export function BrowserPanePrompt({ prompt, busy, onChoose }: PromptInput) {
   const isAction = prompt.kind === "action";
   return (
     <div className="browser-prompt" role="alertdialog" aria-label={label}>
-      <strong>{heading}</strong>
+      {/* The agent waits for it, and the focus stays where its user works. */}
+      <strong role="status">{heading}</strong>
       <DescriptionList
         pairs={[
           ["Address", prompt.url],

@@ -239,7 +239,8 @@ test("a start whose answer was lost is shown with the next reload, and keeps no 
   await press("Start");
   await expect.poll(async () => (await read()).business_status).toBe("review");
   for (const stream of streams) act(() => stream.onmessage?.(new MessageEvent("message", { data: "{}" })));
-  await screen.findByText("Attempt 1: Finished running");
+  // Who can't see the page hears it.
+  expect((await screen.findByText("Attempt 1: Finished running")).getAttribute("aria-live")).toBe("polite");
   await press("Start");
   await screen.findByText(/^Attempt 2/);
 });

@@ -133,6 +133,12 @@ test("a note that could not be posted stays in the composer, and so does the nex
   await waitFor(() => expect(again).toHaveProperty("value", ""));
 });
 
+test("a room's notes stand where a screen reader hears new ones", async () => {
+  open();
+  const notes = within(await screen.findByRole("log", { name: "Notes" }));
+  await notes.findAllByRole("article");
+});
+
 test("a note that was laid elsewhere stays there until its place is saved", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { fake, sent } = open();

@@ -1,5 +1,5 @@
 /** Brings a scheduled run's result to its owner: as a notification, and by mail where the routine asks for it. */
-import { HOUR_MS } from "#common/periods.ts";
+import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { messageOf } from "#node/errors.ts";
 import type { RoutineDocument } from "#node/routines/document.ts";
 import { postToWebhook, requireWebhookUrl } from "#node/routines/webhook.ts";
@@ -15,6 +15,8 @@ const JOB_KIND = "routine-delivery";
 const OVERDUE_KIND = "routine-overdue";
 /** A computer that has just been switched on takes its runs within minutes. */
 const PATIENCE_MS = HOUR_MS;
+/** A service that was off or asleep itself often wakes together with the computer that it would miss. */
+const WAKING_MS = 10 * MINUTE_MS;
 /** What fails again within that time, and for the same reason, is mailed once. */
 const FREQUENT_MS = 3 * HOUR_MS;
 const CHANNELS = ["email", "notification", "webhook"];
@@ -136,9 +138,10 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
     if (isPosted && !isHeld) postInBackground(routine, run);
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
-  scheduler.handle(OVERDUE_KIND, ({ accountId, key }) => {
-    const routine = store.find(accountId ?? "", key);
+  scheduler.handle(OVERDUE_KIND, (job) => {
+    const routine = store.find(job.accountId ?? "", job.key);
     if (!routine?.runner || !routine.dueAt || routine.dueAt > now()) return;
+    if (now() - job.dueAt > WAKING_MS) return scheduler.schedule({ ...job, dueAt: now() + WAKING_MS });
     tellOwner(routine, {
       title: `${routine.name} has not run yet`,
       text: `It waits for the computer “${routine.runner.name}”, which is off, offline, signed out or in Local only. “Run at the service” lets it run without that computer.`,

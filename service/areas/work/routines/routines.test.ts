@@ -131,6 +131,19 @@ test("a morning for which a computer is off brings one notice, until that comput
   expect(await countNotices("2031-05-08T09:00Z")).toBe(2);
 });
 
+test("a service that wakes together with a routine's computer gives it time before it says that the computer is off", async () => {
+  const { runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T10:00Z");
+  const yaml = yamlOf('schedule: {cron: "0 3 * * *"}');
+  const runner = { key: "k", name: "Pi" };
+  const { id } = (await ada.post("/v1/routines/import", { yaml, runner })).body.routine;
+  await ada.patch(`/v1/routines/${id}/enable`);
+  const countNotices = async (time: string) =>
+    (await (await runDueAt(time)).get("/v1/notifications")).body.notifications.length;
+  expect(await countNotices("2031-05-06T08:00Z")).toBe(0);
+  expect(await countNotices("2031-05-06T08:10Z")).toBe(1);
+});
+
 test("who gets a routine's results by mail learns there why one is missing", async () => {
   const { cloud, vendors, runDueAt } = await startWorkScene();
   let ada = await runDueAt("2031-05-05T10:00Z");
@@ -172,7 +185,7 @@ test("a run that waits for a computer which is off is not lost to an edit, and r
   const { id } = (await ada.post("/v1/routines/import", body)).body.routine;
   await ada.patch(`/v1/routines/${id}/enable`);
 
-  const later = await runDueAt("2031-05-06T10:00Z");
+  const later = await runDueAt("2031-05-06T09:00Z");
   const dueAt = async () => (await later.get("/v1/routines")).body.routines[0].next_run_at;
   await later.patch("/v1/routines/bulk-timezone", { timezone: "Asia/Tokyo", routine_ids: [id] });
   expect(await dueAt()).toBe("2031-05-06T08:00:00.000Z");

@@ -1,6 +1,7 @@
 /** Questions about the room that stay in this panel, and go with it. */
 import { useState } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
+import { languageOf } from "#common/languageOf.ts";
 import { Button, CardHeader, cx, Disclosure, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { readDraft } from "../../../lib/drafts/draftStore.ts";
@@ -46,7 +47,7 @@ export function PrivateAsidePanel({ roomId, entries }: { roomId: string; entries
           <p className="note">Ask anything about this room. Responses stay private.</p>
         )}
         {messages.map(({ id, text, isQuestion }) => (
-          <p key={id} className={cx("people-text", isQuestion && "named")}>
+          <p key={id} className={cx("people-text", isQuestion && "named")} lang={languageOf(text)}>
             {text}
           </p>
         ))}

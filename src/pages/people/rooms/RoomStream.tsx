@@ -1,6 +1,7 @@
 /** A room's entries. It follows the newest one. */
 import { Fragment, memo, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
+import { languageOf } from "#common/languageOf.ts";
 import { SvgIcon } from "#ui/index.ts";
 import { formatClock, formatDay } from "../parts/texts.ts";
 import { ROOM_ENTRY_LABELS } from "./tables.ts";
@@ -25,7 +26,7 @@ const RoomEntryCard = memo(function RoomEntryCard({
         )}
         <strong>{author.name}</strong>
       </p>
-      <p className="people-text" dir="auto">
+      <p className="people-text" dir="auto" lang={languageOf(content)}>
         {content}
       </p>
       <time className="note" dateTime={created_at}>

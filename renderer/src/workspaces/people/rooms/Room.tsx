@@ -3,14 +3,17 @@ import {
   type Dispatch,
   type FormEvent,
   type MouseEvent,
+  memo,
   type SetStateAction,
   useEffect,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from "react";
+import { languageOf } from "#common/languageOf.ts";
 import { pluralize } from "#common/text.ts";
-import { Button, errorText } from "#ui/index.ts";
+import { Button, errorText, muteLog } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { useKept } from "../../../lib/useKept.ts";
 import { offsetIn } from "../offsetIn.ts";
@@ -27,6 +30,9 @@ type Moved = Readonly<Record<string, { x: number; y: number }>>;
 const NOT_MOVED: Moved = {};
 
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
+
+/** The room is drawn anew every few seconds. */
+const NoteText = memo(({ text }: { text: string }) => <p lang={languageOf(text)}>{text}</p>);
 
 const EDGE = 16;
 const CANVAS_BOTTOM = 480;
@@ -51,6 +57,8 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
   );
   const [busy, setBusy] = useState("");
   const canvas = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another room brings what was written before
+  useLayoutEffect(() => muteLog(canvas.current), [roomId]);
   const shownRoom = useRef(roomId);
   shownRoom.current = roomId;
 
@@ -134,7 +142,15 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
       <section className="desk room-frame" aria-label="Room notes canvas" tabIndex={0}>
-        <div ref={canvas} className="room-canvas" style={{ blockSize: `calc(${bottom}px + 12rem)` }}>
+        <div
+          ref={canvas}
+          className="room-canvas"
+          // What others write, and what AI finds, is heard as it comes.
+          role="log"
+          aria-label="Notes"
+          aria-live="polite"
+          style={{ blockSize: `calc(${bottom}px + 12rem)` }}
+        >
           {entries.length === 0 && (
             <p className="canvas-hint">
               Notes lie here, for everybody in this space. Write the first one below.
@@ -148,7 +164,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
               onDoubleClick={(event) => move(event, entry)}
             >
               <small>{entry.kind}</small>
-              <p>{entry.content || "Encrypted entry"}</p>
+              <NoteText text={entry.content || "Encrypted entry"} />
               <small>{entry.authorName || "A member"}</small>
             </article>
           ))}

@@ -215,7 +215,7 @@ export function WorkRunPanel({
           const { attempt_id: id, execution_status: status } = execution;
           return (
             <li key={id}>
-              <p className="ruled-list__main">
+              <p className="ruled-list__main" aria-live="polite">
                 Attempt {index + 1}: {labelOf(EXECUTION_STATUS_LABELS, status) ?? status}
               </p>
               <span className="note">{formatExecutionCost(execution)}</span>
