@@ -4,10 +4,12 @@ import { expect, onTestFinished, test } from "vitest";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { checkSessionAtBoot } from "../app/bootSession.tsx";
+import { AccountMenu } from "../app/shell/AccountMenu.tsx";
 import { DataAndAccount } from "../pages/settings/data/DataAndAccount.tsx";
 import { FORGETTING_KEY, isSigningOut } from "./api/endSession.ts";
 import { loadDeviceWrappedKey, transact } from "./crypto/deviceKeyStore.ts";
 import { keepDraft } from "./drafts/draftStore.ts";
+import { holdTab } from "./drafts/holdTab.ts";
 import { authStore } from "./stores/auth.ts";
 
 const storedDrafts = () =>
@@ -30,6 +32,18 @@ test("a deleted account leaves nothing here, and the next start knows should the
   await waitFor(() => expect(marks[0]).toBe("1"));
   await waitFor(() => expect({ ...localStorage }).toEqual({}));
   expect(await storedDrafts()).toEqual([]);
+});
+
+test("an answer that is still being saved arrives before the session ends", async () => {
+  await startTestService();
+  const isSignedIn = () => authStore.getState().isLoggedIn;
+  const endSave = holdTab();
+  renderPage(<AccountMenu onNavigate={() => {}} />);
+  await press(/^Account menu/);
+  await press("Sign out", "menuitem");
+  expect([isSignedIn(), isSigningOut()]).toEqual([true, true]);
+  endSave();
+  await waitFor(() => expect(isSignedIn()).toBe(false));
 });
 
 test("a sign-out that the service has no room for is sent again", async () => {

@@ -1,10 +1,15 @@
 /** A sign-out by hand: it leaves nothing of the account in this browser, in no tab and on no disk. */
 import { localStore } from "#ui/helpers/storage.ts";
+import { isOnline } from "./api/connection.ts";
 import { FORGETTING_KEY, SIGNING_OUT_KEY } from "./api/endSession.ts";
 import { clearKeptOnDevice, forgetDeviceAccount } from "./crypto/deviceKeyStore.ts";
 import { clearDrafts } from "./drafts/draftStore.ts";
+import { isWorkUnderway } from "./drafts/holdTab.ts";
 import { removeFromOutbox } from "./history/outbox.ts";
+import { randomId } from "./randomId.ts";
+import { pollUntil } from "./session.ts";
 import { authStore, signOutOtherTabs } from "./stores/auth.ts";
+import { notifyToast } from "./toastBus.ts";
 import { accountOf, clearDeviceSecrets } from "./vault/deviceAccount.ts";
 
 /** What is still to be done. */
@@ -60,11 +65,26 @@ function clearStorage(keptKeys: readonly string[]): void {
 
 /** Removes what lies on the device. Whoever opens the app next goes on with it, should this page be left before the end. */
 export async function forgetAccount(): Promise<void> {
+  clearStorage(KEPT_KEYS);
   await Promise.all([clearDrafts(), clearDeviceSecrets(), clearKeptOnDevice()]);
   // A turn may have been on its way to the disk. By the account's name, the next one to sign in knows what is not its own.
   await removeFromOutbox();
   await forgetDeviceAccount();
   localStore.remove(FORGETTING_KEY);
+}
+
+const SAVE_MS = 15_000;
+
+/**
+ * The service refuses what arrives after the session's end, so a slow line gets a moment for the latest answer. Should the
+ * page be left meanwhile, the next start ends the session.
+ */
+export async function finishSaving(): Promise<void> {
+  if (!isWorkUnderway() || !isOnline()) return;
+  localStore.set(FORGETTING_KEY, "1");
+  localStore.set(SIGNING_OUT_KEY, randomId());
+  notifyToast("Saving your latest changes, then you are signed out.", "info");
+  await pollUntil(async () => !isWorkUnderway(), SAVE_MS);
 }
 
 /**

@@ -4,7 +4,7 @@ import { useNavigate } from "react-router";
 import { Avatar, MenuItem, SvgIcon } from "#ui/index.ts";
 import { accountNav } from "../../lib/navigation/sections.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
-import { signOutByHand } from "../../lib/signOut.ts";
+import { finishSaving, signOutByHand } from "../../lib/signOut.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { SidebarMenu } from "./SidebarMenu.tsx";
 
@@ -14,7 +14,8 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
   const { showAdvanced, setShowAdvanced } = useUserMode();
   const name = user?.display_name || user?.name || user?.email?.split("@")[0] || "Account";
   const mode = showAdvanced ? "Advanced" : "Simple";
-  const signOut = () => {
+  const signOut = async () => {
+    await finishSaving();
     void signOutByHand();
     void navigate("/", { replace: true });
   };
@@ -54,7 +55,7 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
             <MenuItem title="Audit log" onPick={() => goTo("/app/admin/audit-log")} />
           )}
           <hr />
-          <MenuItem title="Sign out" onPick={signOut} />
+          <MenuItem title="Sign out" onPick={() => void signOut()} />
         </>
       )}
     </SidebarMenu>

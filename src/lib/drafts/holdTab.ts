@@ -37,3 +37,5 @@ export function holdTab(): () => void {
 }
 
 export const isTabHeld = (): boolean => held.size > 0;
+
+export const isWorkUnderway = (): boolean => underway.size > 0;

@@ -220,6 +220,22 @@ describe("when a turn does not go well", () => {
     await screen.findByText("In private!");
   });
 
+  test("what is said in private is saved once another device has switched encryption on", async () => {
+    const { user } = authStore.getState();
+    await enablePrivateMode("a passphrase of my own");
+    const key = getEncryptionKey();
+    authStore.setState({ user });
+    installEntityModel();
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.ask("Between us");
+    act(() => setEncryptionKey(key));
+    await waitFor(async () => {
+      const { status, body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);
+      expect([status, body.encrypted]).toEqual([200, true]);
+    });
+  });
+
   test("a chat whose upload got no answer stays deleted, and what was said after a deletion is saved", async () => {
     const messages = [{ role: "user", content: "Left behind" }];
     for (const id of ["deleted", "anew"]) {

@@ -1,6 +1,6 @@
 /** The small print under the composer: what the privacy mode means, the free tier, and the running turn's figures. */
 import { X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import { IconButton, LinkButton, Notice } from "#ui/index.ts";
 import { PRIVATE_MODE_TEXT } from "../../../lib/chat/composerOptions.ts";
@@ -9,6 +9,7 @@ import { isFreeModel, pinOf } from "../../../lib/chat/models.ts";
 import { dismissFreeTierDisclosure, isFreeTierDisclosureDismissed } from "../../../lib/chat/preferences.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
+import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";
 import { useConversationState, usePageState } from "../state/context.ts";
 import { settleModelPin } from "../state/modelPin.ts";
@@ -60,6 +61,11 @@ export function ComposerNotes() {
   const settings = useConversationState((state) => state.settings);
   const { composerPrivacy: privacy } = settings;
   const isEncrypted = authStore(({ user }) => user?.encryption_mode === "private");
+  const isUnsaved = privacy === "private" && !isEncrypted;
+  // Another device may have switched encryption on since this page was opened.
+  useEffect(() => {
+    if (isUnsaved) void followEncryptionMode();
+  }, [isUnsaved]);
   const usesFreeTier = usePageState(
     (state) =>
       hasSharedKey(state) &&
@@ -83,7 +89,7 @@ export function ComposerNotes() {
       {privacy === "private" && (
         <p className="composer__note">
           <span>{PRIVATE_MODE_TEXT}</span>{" "}
-          {!isEncrypted && <span>Without end-to-end encryption, what you say here is not saved either.</span>}
+          {isUnsaved && <span>Without end-to-end encryption, what you say here is not saved either.</span>}
         </p>
       )}
       {privacy === "smart" && usesFreeTier && <FreeTierNotice />}

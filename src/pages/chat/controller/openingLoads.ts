@@ -13,6 +13,7 @@ import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { followActiveProject } from "../../../lib/stores/projects.ts";
+import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { listVendorRecords, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
   getAccountPreferences,
@@ -24,6 +25,7 @@ import {
 } from "../api.ts";
 import { followStoredTurns, sendOutbox } from "../state/history.ts";
 import { type ChatPage, changePrefs, hasVendorKeys } from "../state/page.ts";
+import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
 import { applyAccountPrivacy, followPickedModel } from "./switching.ts";
 
@@ -155,6 +157,12 @@ async function loadPersistently(page: ChatPage, load: (page: ChatPage) => Promis
 
 type Load = (page: ChatPage) => Promise<void>;
 
+/** What is said in private is saved only under encryption, which another device may have switched on. */
+const followEncryption: Load = async (page) => {
+  const { settings } = page.getState().conversation.getState();
+  if (settings.composerPrivacy === "private" && !isHistoryEncrypted()) await followEncryptionMode();
+};
+
 /** Turns wait for these. */
 function holdTurnsFor(page: ChatPage, loads: Promise<unknown>): void {
   page.loading = loads.then(() => {
@@ -176,6 +184,7 @@ export function startOpeningLoads(page: ChatPage): void {
 export function followSettings(page: ChatPage): void {
   if (page.loading || !isOnline()) return;
   const loads: Load[] = [
+    followEncryption,
     followConversation,
     followActiveProject,
     followAccountPreferences,
