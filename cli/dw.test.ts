@@ -15,6 +15,7 @@ import { promisify } from "node:util";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { writePullState } from "#daemon/services/accountHistory/pullState.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { buildPrograms } from "#daemon/testing/testPrograms.ts";
@@ -776,15 +777,19 @@ test("the tool itself: a folder in, all three formats out, errors as the caller 
   expect(JSON.parse(wrong.stderr).error).toContain("missing");
 });
 
-test("an export says of how many of the account's chats it has the title alone", () => {
+test("an export says of how many of the account's chats it has the title alone, and that more are on their way", () => {
   const home = join(folder, "titles");
-  const kept = createHistory(openDatabase(dataFolderOf(join(home, "ipc-token"))));
+  const db = openDatabase(dataFolderOf(join(home, "ipc-token")));
+  const kept = createHistory(db);
   const head = { tool: "dw-web", title: "Geese", timestamp: 1, source: "cloud" } as const;
   kept.append({ ...head, id: "account:1" }, []);
   kept.append({ ...head, id: "account:2" }, [{ role: "user", content: "Which geese?" }]);
   const args = ["history", "export", "--format", "json", "--output", join(folder, "titles.json")];
   expect(dw(args, { home }).stdout).toContain("what was said in 1 end-to-end encrypted conversation:");
-  expect(JSON.parse(dw([...args, "--json"], { home }).stdout)).toEqual({ encrypted: 1 });
+  const state = { cursor: 2, isEndToEnd: false, isManualOnly: false, hasMore: true };
+  writePullState(createDocuments(db), state);
+  expect(dw(args, { home }).stdout).toContain("have not reached this computer yet");
+  expect(JSON.parse(dw([...args, "--json"], { home }).stdout)).toEqual({ encrypted: 1, isFetching: true });
 });
 
 test("what a model on one computer has answered stays marked as such on the next one", () => {

@@ -9,12 +9,19 @@ import { dirname, resolve } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { writeCsvRow } from "#common/csv.ts";
-import { ACCOUNT_COPY_PREFIX, describeUnreadable } from "#common/desktopChats.ts";
+import { ACCOUNT_COPY_PREFIX, describeLack } from "#common/desktopChats.ts";
 import { readLargeJson } from "#common/imports/largeJson.ts";
-import type { Conversation, ConversationSummary, ExportedHead } from "#node/history/history.ts";
+import { readPullState } from "#daemon/services/accountHistory/pullState.ts";
+import { createDocuments } from "#daemon/services/documents.ts";
+import {
+  type Conversation,
+  type ConversationSummary,
+  createHistory,
+  type ExportedHead,
+} from "#node/history/history.ts";
 import { readLines, writeLines } from "#node/history/historyLines.ts";
 import { followLink } from "#node/ownerFiles.ts";
-import { type Command, type Invocation, readIds, withHistory } from "../command.ts";
+import { type Command, type Invocation, readIds, withDatabase, withHistory } from "../command.ts";
 
 type Conversations = Iterable<Conversation & Pick<ExportedHead, "localModel">>;
 
@@ -78,24 +85,27 @@ async function exportAll({ options, print }: Invocation): Promise<void> {
   if (!(await look(dirname(target)))?.isDirectory())
     throw new Error(`There is no folder ${dirname(target)}.`);
   const temporary = `${target}.${process.pid}.part`;
-  let encrypted = 0;
+  const lack = { encrypted: 0, isFetching: false };
   try {
-    await withHistory(async (history) => {
+    await withDatabase(async (db) => {
+      const history = createHistory(db);
+      lack.isFetching = readPullState(createDocuments(db))?.hasMore === true;
       await pipeline(
         Readable.from(format(chain(history.everything(), given))),
         createWriteStream(temporary, { mode: 0o600, flush: true }),
       );
-      encrypted = history.listIds(ACCOUNT_COPY_PREFIX).length - history.countReadable([ACCOUNT_COPY_PREFIX]);
+      lack.encrypted =
+        history.listIds(ACCOUNT_COPY_PREFIX).length - history.countReadable([ACCOUNT_COPY_PREFIX]);
     });
     await rename(temporary, target);
   } catch (failure) {
     await rm(temporary, { force: true });
     throw failure;
   }
-  if (options.json) return print(JSON.stringify({ encrypted }));
+  if (options.json) return print(JSON.stringify(lack));
   const others =
     " Chats in Private mode are encrypted and not in it. To have them too, export under Memory in Corvane's window.";
-  print(`Wrote ${target}.${describeUnreadable(encrypted)}${options.stdin ? "" : others}`);
+  print(`Wrote ${target}.${describeLack(lack)}${options.stdin ? "" : others}`);
 }
 
 /** To the standard output. The standard input may name conversations to leave out, as a JSON list of their ids. */

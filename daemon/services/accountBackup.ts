@@ -26,17 +26,21 @@ interface BackupState {
 
 const STATE = "account-backup";
 const PAGE = 50;
+/** Years of conversations take minutes to write. In between, all else that waits for the account has its turn. */
+const TURN_MS = 10_000;
 
 export function createAccountBackup({
   documents,
   accountSync,
 }: {
   documents: Documents;
-  accountSync: Pick<AccountSync, "addStep">;
+  accountSync: Pick<AccountSync, "addStep" | "runNow">;
 }): void {
   let key: string | undefined;
 
-  async function write(folder: string, { ask }: SyncPass): Promise<void> {
+  /** Answers whether the folder has all changes. */
+  async function write(folder: string, { ask }: SyncPass): Promise<boolean> {
+    const endsAt = Date.now() + TURN_MS;
     await prepareBackupFolder(folder);
     const before = documents.get<BackupState | null>(STATE, null);
     // It was emptied, or another disk lies in its place: with later changes alone it would be no backup.
@@ -59,7 +63,9 @@ export function createAccountBackup({
       const cursor = clampNumber(delta.cursor);
       if (cursor !== since || state?.folder !== folder) documents.set(STATE, { ...state, folder, cursor });
       hasMore = delta.has_more === true && cursor > since;
+      if (hasMore && Date.now() > endsAt) return false;
     }
+    return true;
   }
 
   async function run(pass: SyncPass): Promise<void> {
@@ -70,7 +76,7 @@ export function createAccountBackup({
     }
     let error: string | null = null;
     try {
-      await write(folder, pass);
+      if (!(await write(folder, pass))) return void accountSync.runNow();
     } catch (failure) {
       error = isDiskFull(failure) ? DISK_FULL_TEXT : messageOf(failure).slice(0, 500);
     }

@@ -92,6 +92,8 @@ export const history = {
         filename: optional(text(0, 180)),
         /** Of how many the file lacks what was said. */
         encrypted: optional(number()),
+        /** The file lacks what had not come from the account yet. */
+        isFetching: optional(boolean()),
       }),
     },
     retractAll: {

@@ -50,11 +50,12 @@ test("an import runs the tool, which learns what the vault has, then has the dae
   expect(daemon.sent).toEqual([["RESCAN_CONVERSATIONS", {}, 300_000]]);
 });
 
-test("an export tells of how many conversations the file lacks the words", async () => {
-  const { provider } = withTool(`console.log(JSON.stringify({ encrypted: 2 }))`, {
+test("an export tells what the file lacks", async () => {
+  const { provider } = withTool(`console.log(JSON.stringify({ encrypted: 2, isFetching: true }))`, {
     LIST_CONVERSATIONS: { stats: { total: 3 } },
   });
-  const answer = { canceled: false, exported: 3, encrypted: 2, format: "json", filename: "out.json" };
+  const lack = { encrypted: 2, isFetching: true };
+  const answer = { canceled: false, exported: 3, ...lack, format: "json", filename: "out.json" };
   expect(await provider.exportHistory({ format: "json" })).toEqual(answer);
 });
 

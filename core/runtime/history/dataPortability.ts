@@ -158,13 +158,14 @@ export function createDataPortabilityProvider({
         own.length > 0
           ? await run(cliPath, [...args, "--stdin"], TOOL_TIMEOUT_MS, writeEach(own))
           : await run(cliPath, args, TOOL_TIMEOUT_MS);
-      const encrypted = countOf(asRecord(parseJson(output)).encrypted);
+      const { encrypted, isFetching } = asRecord(parseJson(output));
       return {
         canceled: false,
         exported: countOf(stats?.total) + own.length,
         format,
         filename: basename(path).slice(0, FILE_NAME_MAX),
-        ...(encrypted > 0 && { encrypted }),
+        ...(countOf(encrypted) > 0 && { encrypted: countOf(encrypted) }),
+        ...(isFetching === true && { isFetching }),
       };
     },
 

@@ -2,13 +2,14 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { type Database, openDatabase } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import type { SyncStep } from "../accountSync.ts";
 import { createDocuments } from "../documents.ts";
 import { createAccountHistory } from "./accountHistory.ts";
+import { readPullState } from "./pullState.ts";
 
 function openFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "account-history-"));
@@ -19,14 +20,15 @@ function openFolder(): string {
 /** The history with the step that it adds to the account's sync. */
 function startHistory(db: Database, history: History) {
   let step: SyncStep | undefined;
+  const runNow = vi.fn(async () => {});
   const accountHistory = createAccountHistory({
     ...{ db, history, documents: createDocuments(db) },
     privacy: { settings: () => ({}), onChange: () => {} },
     projects: { isOwn: () => false },
     choicesSync: { sync: async () => {} },
-    accountSync: { addStep: (added: SyncStep) => (step = added), runNow: async () => {} },
+    accountSync: { addStep: (added: SyncStep) => (step = added), runNow },
   } as unknown as Parameters<typeof createAccountHistory>[0]);
-  return { accountHistory, step: step as unknown as SyncStep };
+  return { accountHistory, runNow, step: step as unknown as SyncStep };
 }
 
 test("a sign-out removes the account's conversations although a hook writes at that moment", () => {
@@ -76,6 +78,7 @@ test("while a long history comes, others have their turn: a sign-out leaves none
     ...{ id: `c${at}`, tool: "dw-web", title: "Geese" },
     blob: JSON.stringify({ messages }),
   }));
+  const hasMore = () => readPullState(createDocuments(db))?.hasMore;
   const countCopies = () => history.listIds(ACCOUNT_COPY_PREFIX).length;
   /** Answers in the middle of the account's first page. */
   async function beginPull(signal: AbortSignal) {
@@ -86,6 +89,7 @@ test("while a long history comes, others have their turn: a sign-out leaves none
     >[0]);
     while (countCopies() === 0) await setImmediate();
     expect(countCopies()).toBeLessThan(50);
+    expect(hasMore()).toBe(true);
     return { pulled };
   }
 
@@ -100,4 +104,26 @@ test("while a long history comes, others have their turn: a sign-out leaves none
   accountHistory.removeFromAccount(`${ACCOUNT_COPY_PREFIX}c49`);
   await next.pulled;
   expect(countCopies()).toBe(49);
+  expect(hasMore()).toBe(false);
+});
+
+test("a history that takes minutes comes in turns, between which chats of this computer go to the account", async () => {
+  const db = openDatabase(openFolder());
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    db.close();
+  });
+  const { step, runNow } = startHistory(db, createHistory(db));
+  const ask = async (_: string, { query }: { query: { since?: number } }) => {
+    vi.setSystemTime(Date.now() + 60_000);
+    const cursor = (query.since ?? 0) + 1;
+    return { conversations: [], removed: [], cursor, has_more: cursor < 3 };
+  };
+  const pass = { ask, signal: new AbortController().signal } as unknown as Parameters<typeof step.run>[0];
+  for (const cursor of [1, 2, 3]) {
+    await step.run(pass);
+    expect(readPullState(createDocuments(db))).toMatchObject({ cursor, hasMore: cursor < 3 });
+  }
+  expect(runNow).toHaveBeenCalledTimes(2);
 });

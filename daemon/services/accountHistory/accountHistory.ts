@@ -20,22 +20,16 @@ import type { Projects } from "../projects.ts";
 import { waitAtMost } from "../waitAtMost.ts";
 import { copyIdOf, createCopies } from "./copies.ts";
 import { createOutbox } from "./outbox.ts";
+import { type PullState, readPullState, writePullState } from "./pullState.ts";
 import type { StoredTurn } from "./record.ts";
 import { createUpload } from "./upload.ts";
 
-/** What the last pull has told. There is none before an account's first. */
-interface PullState {
-  readonly cursor: number;
-  /** The account's conversations are encrypted end to end, with a key that this computer doesn't have. */
-  readonly isEndToEnd: boolean;
-  readonly isManualOnly: boolean;
-}
-
-const STATE = "account-history";
 const PAGE = 50;
 /** More than one conversation, as each change of the index costs something of its own. */
 const WRITTEN_AT_ONCE = 5;
 const SIGN_OUT_PATIENCE_MS = 5_000;
+/** Years of conversations take minutes to come. In between, what was said here goes to the account. */
+const TURN_MS = 10_000;
 
 export type AccountHistory = ReturnType<typeof createAccountHistory>;
 
@@ -57,10 +51,8 @@ export function createAccountHistory(options: {
   const deleted = new Set<string>();
   let accountsLeft = 0;
   let requestsByHand = 0;
-  /** The account has conversations that are not here yet. */
-  let isFetching = false;
 
-  const readState = () => documents.get<PullState | null>(STATE, null);
+  const readState = () => readPullState(documents);
   const isSmartMemory = () => privacy.settings().cloudMode === "smart";
   /** What is said under "Local only" stays here, also once that is switched off. */
   const mayShare = () => isSmartMemory() && !privacy.settings().localPrivateMode;
@@ -88,7 +80,8 @@ export function createAccountHistory(options: {
       copies.remove(removed);
       for (const id of removed) deleted.add(id);
       // A sign-out finds copies to drop by the state, which comes before the first of them.
-      documents.set(STATE, { ...state, cursor: readState()?.cursor ?? 0 });
+      const { cursor, hasMore } = readState() ?? { cursor: 0, hasMore: true };
+      writePullState(documents, { ...state, cursor, hasMore });
     });
     const conversations = Array.isArray(delta.conversations) ? delta.conversations : [];
     for (let at = 0; at < conversations.length; at += WRITTEN_AT_ONCE) {
@@ -100,7 +93,7 @@ export function createAccountHistory(options: {
       await yieldIfDue();
       signal.throwIfAborted();
     }
-    change(() => documents.set(STATE, state));
+    change(() => writePullState(documents, state));
   }
 
   /** A history of years takes minutes, and comes in the order in which it was written: what was said last is wanted first. */
@@ -119,22 +112,17 @@ export function createAccountHistory(options: {
 
   async function pull(pass: SyncPass): Promise<void> {
     const { ask, isManualOnly } = pass;
+    const endsAt = Date.now() + TURN_MS;
     for (let hasMore = true; hasMore; ) {
       const before = readState();
       const since = before?.cursor ?? 0;
       const delta = (await ask("GET /v1/sync/delta", { query: { since, limit: PAGE } })) as HistoryDelta;
-      const state = {
-        cursor: clampNumber(delta.cursor),
-        isEndToEnd: delta.end_to_end === true,
-        isManualOnly,
-      };
+      const cursor = clampNumber(delta.cursor);
+      hasMore = delta.has_more === true && cursor > since;
+      const state = { cursor, isEndToEnd: delta.end_to_end === true, isManualOnly, hasMore };
       if (JSON.stringify(state) !== JSON.stringify(before)) await takeDelta(pass, delta, state);
-      hasMore = delta.has_more === true && state.cursor > since;
-      if (isFetching !== hasMore) {
-        isFetching = hasMore;
-        announce();
-      }
       if (hasMore && since === 0) await pullNewest(pass, state);
+      if (hasMore && Date.now() > endsAt) return void accountSync.runNow();
     }
   }
 
@@ -161,14 +149,13 @@ export function createAccountHistory(options: {
 
   function forget(): void {
     accountsLeft++;
-    isFetching = false;
     deleted.clear();
     if (!readState() && countPending() === 0) return;
     change(() => {
       outbox.listContinued().forEach(copies.keepUnsentLocally);
       outbox.listRemoved().forEach(outbox.dropRemoval);
       history.removeEach(history.listIds(ACCOUNT_COPY_PREFIX));
-      documents.set(STATE, null);
+      writePullState(documents, null);
     });
   }
 
@@ -245,7 +232,7 @@ export function createAccountHistory(options: {
       return {
         syncEnabled: state !== null && !state.isEndToEnd && mayShare(),
         accountReachable: accountSync.isReachable(),
-        isFetching,
+        isFetching: state?.hasMore === true,
         pendingCount: countPending(),
       };
     },

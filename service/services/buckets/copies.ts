@@ -18,6 +18,9 @@ const JOB = "bucket-copies";
 const RETRY_MS = 5 * 60_000;
 /** How long the removal of an account waits for its own bucket, whose server may be as slow as it likes. */
 const FAREWELL_MS = 5 * 60_000;
+/** One after another, the copies of years of conversations would take longer than that at any distant bucket. */
+const DELETED_IN_A_ROW = 100;
+const MOST_AT_ONCE = 20;
 
 interface Copy {
   readonly bucket_id: number;
@@ -117,19 +120,27 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
   }
 
   /** Does the work for each copy, and leaves a bucket alone after its first failure. Answers how many are not done. */
-  async function forEachCopy(copies: readonly Copy[], work: (copy: Copy) => Promise<void>): Promise<number> {
+  async function forEachCopy(
+    copies: readonly Copy[],
+    work: (copy: Copy) => Promise<void>,
+    atOnce = 1,
+  ): Promise<number> {
     const failing = new Set<number>();
     let left = copies.length;
-    for (const copy of copies) {
-      if (isClosing || failing.has(copy.bucket_id)) continue;
-      try {
-        await work(copy);
-        left -= 1;
-      } catch (failure) {
-        failing.add(copy.bucket_id);
-        setError(copy.bucket_id, messageOf(failure));
+    const waiting = copies.values();
+    async function workOff(): Promise<void> {
+      for (const copy of waiting) {
+        if (isClosing || failing.has(copy.bucket_id)) continue;
+        try {
+          await work(copy);
+          left -= 1;
+        } catch (failure) {
+          failing.add(copy.bucket_id);
+          setError(copy.bucket_id, messageOf(failure));
+        }
       }
     }
+    await Promise.all(Array.from({ length: atOnce }, workOff));
     return left;
   }
 
@@ -193,11 +204,19 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
     removeAll: <T>(accountId: string, finish: (remaining: number) => T | Promise<T>): Promise<T> =>
       inTurn(accountId, async () => {
         const endsAt = now() + FAREWELL_MS;
-        const remaining = await forEachCopy(selectAll.all(accountId), async (copy) => {
+        const deleteCopy = async (copy: Copy) => {
           const bucket = buckets.findById(copy.bucket_id);
           if (bucket?.owner && now() > endsAt) throw new Error("The bucket was too slow.");
           if (bucket) await deleteObject(buckets.unlock(bucket), objectNameOf(copy));
-        });
+        };
+        const copies = selectAll.all(accountId);
+        const atOnce = Math.min(Math.ceil(copies.length / DELETED_IN_A_ROW), MOST_AT_ONCE);
+        // Of thousands of requests a bucket refuses one or another.
+        const remaining = await forEachCopy(
+          copies,
+          (copy) => deleteCopy(copy).catch(() => deleteCopy(copy)),
+          atOnce,
+        );
         return finish(remaining);
       }),
   };

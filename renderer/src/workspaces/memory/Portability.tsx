@@ -1,7 +1,7 @@
 /** Brings conversations in, takes them out, and removes them from this computer. */
 
 import { useState } from "react";
-import { describeUnreadable, RECORDING_TOOL } from "#common/desktopChats.ts";
+import { describeLack, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, errorText, Select } from "#ui/index.ts";
@@ -116,10 +116,10 @@ export function Portability({
 
   const exportAll = () =>
     run("export", async () => {
-      const { canceled, exported, filename, encrypted = 0 } = await historyBridge.exportHistory(format);
+      const answer = await historyBridge.exportHistory(format);
+      const { canceled, exported, filename } = answer;
       if (canceled) return;
-      const lack = describeUnreadable(encrypted);
-      onNotice(`Exported ${pluralize(exported, "conversation")} to ${filename}.${lack}`);
+      onNotice(`Exported ${pluralize(exported, "conversation")} to ${filename}.${describeLack(answer)}`);
     });
 
   const removeAll = async () => {

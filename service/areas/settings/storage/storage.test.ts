@@ -5,6 +5,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import S3rver from "s3rver";
 import { expect, onTestFinished, test } from "vitest";
 import { createBuckets } from "../../../services/buckets/buckets.ts";
@@ -113,6 +114,29 @@ test("a bucket of one's own that takes its time doesn't keep an account from bei
   for (const id of ["one", "two", "three", "four"]) await uploadConversation(admin, { id });
   await objectsIn("own");
   expect((await admin.delete("/v1/auth/me", { confirm: "DELETE" })).body.blobDeleteErrors).toBe(2);
+});
+
+test("the copies of years are deleted several at a time, and a single refusal leaves none of them", async () => {
+  const { cloud, admin, own } = await setUp();
+  const counts = { deleted: 0, open: 0, most: 0 };
+  const bucket = createServer(async (request, response) => {
+    request.resume();
+    counts.most = Math.max(counts.most, ++counts.open);
+    await setTimeout(2);
+    counts.open--;
+    const isRefused = ++counts.deleted === 50;
+    response.writeHead(isRefused ? 503 : 204).end();
+  });
+  await new Promise<void>((resolve) => bucket.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void bucket.close());
+  const endpoint = `http://127.0.0.1:${(bucket.address() as AddressInfo).port}`;
+  cloud.use(createBuckets).save(admin.id, { ...own, endpoint, region: "" });
+  const { id = 0 } = cloud.use(createBuckets).find(admin.id) ?? {};
+  const add = cloud.db.prepare("INSERT INTO bucket_copies VALUES (?, ?, ?, 0, NULL)");
+  for (let at = 0; at < 300; at++) add.run(admin.id, `chat-${at}`, id);
+  expect((await admin.delete("/v1/auth/me", { confirm: "DELETE" })).body.blobDeleteErrors).toBe(0);
+  expect(counts.deleted).toBe(301);
+  expect(counts.most).toBeGreaterThan(1);
 });
 
 test("a migration counts what it has really copied, and goes on after a failure", async () => {

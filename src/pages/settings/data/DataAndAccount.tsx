@@ -45,7 +45,7 @@ function DeleteAccountBlock() {
   const isAdministrator = authStore(({ user }) => user?.isAdmin);
 
   const remove = async () => {
-    const { blobDeleteErrors } = await whileLeaving(async () => {
+    const { blobDeleteErrors, remoteCleanupTasks } = await whileLeaving(async () => {
       const deleted = await deleteAccount();
       await signOutByHand({ keepsLook: false });
       return deleted;
@@ -54,6 +54,10 @@ function DeleteAccountBlock() {
     if (blobDeleteErrors > 0)
       notifyToast(
         `Your account is deleted, but ${blobDeleteErrors} encrypted copies could not be removed from the bucket.`,
+      );
+    if (remoteCleanupTasks > 0)
+      notifyToast(
+        `Your account is deleted. Its ${remoteCleanupTasks} encrypted copies are still being removed from the bucket: if that is your own, keep its key valid for some minutes.`,
       );
   };
 

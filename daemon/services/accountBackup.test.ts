@@ -1,0 +1,43 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { openDatabase } from "#node/database.ts";
+import { createAccountBackup } from "./accountBackup.ts";
+import type { SyncPass, SyncStep } from "./accountSync.ts";
+import { createDocuments } from "./documents.ts";
+
+test("a backup of years is written in turns, and told of once it is whole", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "account-backup-"));
+  const db = openDatabase(folder);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    db.close();
+    rmSync(folder, { recursive: true });
+  });
+  const steps: SyncStep[] = [];
+  const runNow = vi.fn(async () => {});
+  createAccountBackup({
+    documents: createDocuments(db),
+    accountSync: { addStep: (step) => void steps.push(step), runNow },
+  });
+  const reports: unknown[] = [];
+  const ask = async (path: string, { query, body }: { query?: { since: number }; body?: unknown } = {}) => {
+    if (path === "GET /v1/sync/backup") return { key: "key" };
+    if (path === "POST /v1/sync/backup") return reports.push(body);
+    // The folder lies on a slow disk.
+    vi.setSystemTime(Date.now() + 60_000);
+    const cursor = (query?.since ?? 0) + 1;
+    return { conversations: [{ id: `c${cursor}`, blob: "{}" }], removed: [], cursor, has_more: cursor < 3 };
+  };
+  const backupFolder = join(folder, "backup");
+  const pass = { ask, backupFolder } as unknown as SyncPass;
+  for (const turn of [1, 2, 3]) {
+    expect(reports).toEqual([]);
+    await steps[0]?.run(pass);
+    expect(readdirSync(backupFolder)).toHaveLength(turn);
+  }
+  expect(runNow).toHaveBeenCalledTimes(2);
+  expect(reports).toEqual([{ folder: backupFolder, conversations: 3, error: null }]);
+});
