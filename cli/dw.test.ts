@@ -493,7 +493,10 @@ test("a session that a hook has captured from its middle on gets its beginning w
   expect(history.search({ query: "Postgres", limit: 1 }).total).toBe(1);
 });
 
-test("an export without time zones doubles nothing after a journey", async () => {
+test.each([
+  ["Europe/Berlin", "America/New_York"],
+  ["America/New_York", "Europe/Berlin"],
+])("an export without time zones doubles nothing after a journey from %s to %s", async (from, to) => {
   const rows = ["AI,2026-01-01T10:00:05,Because.", "Human,2026-01-01T10:00:00,Why?"];
   const write = (...lines: string[]) =>
     file(
@@ -501,9 +504,9 @@ test("an export without time zones doubles nothing after a journey", async () =>
       ["Author,Time,Message,Conversation", ...lines.map((line) => `${line},Geese`)].join("\n"),
     );
   onTestFinished(() => void vi.unstubAllEnvs());
-  vi.stubEnv("TZ", "Europe/Berlin");
+  vi.stubEnv("TZ", from);
   await importHistory({ path: write(...rows), history });
-  vi.stubEnv("TZ", "America/New_York");
+  vi.stubEnv("TZ", to);
   await importHistory({ path: write("Human,2026-01-01T10:09:00,Why?", ...rows), history });
   expect(spoken()).toEqual([["copilot", "Geese", [...talk, "user: Why?"]]]);
 });

@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { redact } from "#common/redaction/redaction.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
@@ -274,6 +274,17 @@ test.each(["utf16le", "utf16be", "latin1"])("a text in %s is read", async (encod
   expect((await provider.getContext("Wo schläft das Walroß?")).text).toBe(
     `--- project/notes.txt ---\n${text}`,
   );
+});
+
+test("an older text in a script of its own is read in the computer's language", async () => {
+  const { provider, project, add } = start();
+  const options = { ...new Intl.DateTimeFormat().resolvedOptions(), locale: "ru-RU" };
+  const asked = vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(options);
+  onTestFinished(() => void asked.mockRestore());
+  // "Привет, маяк" as Windows wrote it.
+  writeFileSync(join(project, "notes.txt"), Buffer.from("Ïðèâåò, ìàÿê", "latin1"));
+  await add(join(project, "notes.txt"), "file");
+  expect((await provider.getContext("Где маяк?")).text).toContain("Привет, маяк");
 });
 
 test("a password leaves in no passage, also where the table's head stands in another one", async () => {

@@ -147,6 +147,9 @@ export async function checkAdded(path: string): Promise<boolean> {
   return false;
 }
 
+/** In Russian or Greek, nearly all letters of an older text look strange until it is read in its code page. */
+const isInOwnScript = (text: string) => !text.includes("\0") && /[^\P{L}\p{sc=Latin}]{3}/u.test(text);
+
 /**
  * Some editors write UTF-16, and say so in the first two bytes. Older notes are in the code page of their
  * language. `bytes` may end amid a letter.
@@ -156,7 +159,9 @@ function decode(bytes: Buffer): string {
   const mark = bytes.toString("hex", 0, 2);
   if (mark === "fffe" || mark === "feff") return read(mark === "fffe" ? "utf-16le" : "utf-16be");
   const text = read("utf-8");
-  return text.includes("\uFFFD") && !isUtf8(bytes) && !isBinary(text) ? decodeCodePage(bytes) : text;
+  if (!text.includes("\uFFFD") || isUtf8(bytes)) return text;
+  const older = decodeCodePage(bytes);
+  return !isBinary(text) || isInOwnScript(older) ? older : text;
 }
 
 /** The file's text, or its first bytes as text. */

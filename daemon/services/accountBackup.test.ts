@@ -23,13 +23,19 @@ test("a backup of years is written in turns, and told of once it is whole", asyn
     accountSync: { addStep: (step) => void steps.push(step), runNow },
   });
   const reports: unknown[] = [];
+  const cursors: unknown[] = [];
   const ask = async (path: string, { query, body }: { query?: { since: number }; body?: unknown } = {}) => {
     if (path === "GET /v1/sync/backup") return { key: "key" };
     if (path === "POST /v1/sync/backup") return reports.push(body);
     // The folder lies on a slow disk.
     vi.setSystemTime(Date.now() + 60_000);
     const cursor = (query?.since ?? 0) + 1;
-    return { conversations: [{ id: `c${cursor}`, blob: "{}" }], removed: [], cursor, has_more: cursor < 3 };
+    cursors.push(cursor);
+    const change =
+      cursor > 3
+        ? { conversations: [], removed: [`c${cursor - 3}`] }
+        : { conversations: [{ id: `c${cursor}`, blob: "{}" }], removed: [] };
+    return { ...change, cursor, has_more: cursor % 3 > 0 };
   };
   const backupFolder = join(folder, "backup");
   const pass = { ask, backupFolder } as unknown as SyncPass;
@@ -40,4 +46,8 @@ test("a backup of years is written in turns, and told of once it is whole", asyn
   }
   expect(runNow).toHaveBeenCalledTimes(2);
   expect(reports).toEqual([{ folder: backupFolder, conversations: 3, error: null }]);
+
+  // What is deleted in one turn doesn't pass for an emptied folder in the next.
+  for (let turn = 4; turn <= 6; turn++) await steps[0]?.run(pass);
+  expect(cursors).toEqual([1, 2, 3, 4, 5, 6]);
 });

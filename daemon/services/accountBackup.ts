@@ -18,7 +18,7 @@ interface BackupState {
   readonly folder: string;
   /** Up to here the folder has the account's changes. */
   readonly cursor: number;
-  /** How many conversations it held after the last pass that could write there. */
+  /** How many conversations it held after the last turn that could write there. */
   readonly held?: number;
   /** What the account was told last. */
   readonly reported?: string;
@@ -63,7 +63,12 @@ export function createAccountBackup({
       const cursor = clampNumber(delta.cursor);
       if (cursor !== since || state?.folder !== folder) documents.set(STATE, { ...state, folder, cursor });
       hasMore = delta.has_more === true && cursor > since;
-      if (hasMore && Date.now() > endsAt) return false;
+      if (hasMore && Date.now() > endsAt) {
+        // With what was deleted by now, the next turn would take the folder for an emptied one, and begin anew.
+        const held = (await listBackupFiles(folder)).length;
+        documents.set(STATE, { ...state, folder, cursor, held });
+        return false;
+      }
     }
     return true;
   }

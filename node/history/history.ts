@@ -439,7 +439,6 @@ export function createHistory(db: Database) {
       if (head.localModel) keepHere(head.id, head.localModel);
       const fresh = withoutKnown(messages, get(head.id)?.messages ?? []);
       if (fresh.length === 0) return 0;
-      const lastTime = lastOf.get(head.id)?.timestamp ?? "";
       const wasIndexed = db
         .prepare(
           `INSERT INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0)
@@ -455,8 +454,9 @@ export function createHistory(db: Database) {
         const { lastInsertRowid } = insertMessage.run(...values);
         if (searchable && (wasIndexed || hidesSome)) index.run(lastInsertRowid, content);
       }
-      // A coding tool's session may have been captured from its middle on, and its file has the beginning.
-      if ((fresh[0]?.timestamp ?? lastTime) < lastTime) putInOrder(head.id);
+      // A coding tool's session may have been captured from its middle on, and its file has the beginning. What only goes on
+      // stays behind, whatever its time: some exports write the hour without its time zone.
+      if (messages.at(-fresh.length) !== fresh[0]) putInOrder(head.id);
       compareWithCopies(head.id);
       return fresh.length;
     }) as (head: ExportedHead, messages: readonly ConversationMessage[]) => number,

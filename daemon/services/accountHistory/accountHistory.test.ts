@@ -21,14 +21,15 @@ function openFolder(): string {
 function startHistory(db: Database, history: History) {
   let step: SyncStep | undefined;
   const runNow = vi.fn(async () => {});
+  const settings = { localPrivateMode: false };
   const accountHistory = createAccountHistory({
     ...{ db, history, documents: createDocuments(db) },
-    privacy: { settings: () => ({}), onChange: () => {} },
+    privacy: { settings: () => settings, onChange: () => {} },
     projects: { isOwn: () => false },
     choicesSync: { sync: async () => {} },
-    accountSync: { addStep: (added: SyncStep) => (step = added), runNow },
+    accountSync: { addStep: (added: SyncStep) => (step = added), runNow, isReachable: () => true },
   } as unknown as Parameters<typeof createAccountHistory>[0]);
-  return { accountHistory, runNow, step: step as unknown as SyncStep };
+  return { accountHistory, runNow, settings, step: step as unknown as SyncStep };
 }
 
 test("a sign-out removes the account's conversations although a hook writes at that moment", () => {
@@ -114,7 +115,7 @@ test("a history that takes minutes comes in turns, between which chats of this c
     vi.useRealTimers();
     db.close();
   });
-  const { step, runNow } = startHistory(db, createHistory(db));
+  const { accountHistory, step, runNow, settings } = startHistory(db, createHistory(db));
   const ask = async (_: string, { query }: { query: { since?: number } }) => {
     vi.setSystemTime(Date.now() + 60_000);
     const cursor = (query.since ?? 0) + 1;
@@ -124,6 +125,10 @@ test("a history that takes minutes comes in turns, between which chats of this c
   for (const cursor of [1, 2, 3]) {
     await step.run(pass);
     expect(readPullState(createDocuments(db))).toMatchObject({ cursor, hasMore: cursor < 3 });
+    expect(accountHistory.status().isFetching).toBe(cursor < 3);
+    settings.localPrivateMode = true;
+    expect(accountHistory.status().isFetching).toBe(false);
+    settings.localPrivateMode = false;
   }
   expect(runNow).toHaveBeenCalledTimes(2);
 });

@@ -232,7 +232,8 @@ export function createAccountHistory(options: {
       return {
         syncEnabled: state !== null && !state.isEndToEnd && mayShare(),
         accountReachable: accountSync.isReachable(),
-        isFetching: state?.hasMore === true,
+        // "Local only" can end a fetching in its middle, and nothing comes until it is off.
+        isFetching: state?.hasMore === true && !privacy.settings().localPrivateMode,
         pendingCount: countPending(),
       };
     },

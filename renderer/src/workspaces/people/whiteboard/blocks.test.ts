@@ -1,6 +1,15 @@
 import { expect, test } from "vitest";
 import * as Y from "yjs";
-import { createBlockReader, newWhiteboardBlock, normalizeWhiteboardBlock, spreadPiles } from "./blocks.ts";
+import {
+  BLOCKS_MAX,
+  createBlockReader,
+  type DesktopWhiteboardBlock,
+  newWhiteboardBlock,
+  normalizeWhiteboardBlock,
+  spreadPiles,
+  X_MAX,
+  Y_MAX,
+} from "./blocks.ts";
 
 test("whatever stands in the document becomes a block that can be drawn, or nothing", () => {
   const block = { id: "a", type: "note", title: "", content: "", x: 24, y: 24 };
@@ -59,4 +68,12 @@ test("notes that two people have added at the same time don't hide each other", 
   const [first, second, third] = spreadPiles([before, ada, ben]);
   expect([first, second]).toEqual([before, ada].map(({ x, y }) => ({ left: x, top: y })));
   expect(third).not.toEqual(second);
+});
+
+test("on a full board every block has a place of its own on the sheet", () => {
+  const blocks: DesktopWhiteboardBlock[] = [];
+  while (blocks.length < BLOCKS_MAX) blocks.push(newWhiteboardBlock("note", blocks));
+  const places = spreadPiles(blocks);
+  expect(new Set(places.map(({ left, top }) => `${left} ${top}`)).size).toBe(BLOCKS_MAX);
+  expect(places.filter(({ left, top }) => left > X_MAX || top > Y_MAX)).toEqual([]);
 });

@@ -70,14 +70,14 @@ const STEP = { x: 24, y: 56 };
 
 /**
  * Where each block is drawn. Two people who add one at the same time, or while offline, have found the same place free,
- * and the upper one would hide the other.
+ * and the upper one would hide the other. On a full board all new ones lie in one pile, which goes on at the other edge.
  */
 export function spreadPiles(blocks: readonly Pick<DesktopWhiteboardBlock, "x" | "y">[]) {
   const heights = new Map<string, number>();
   return blocks.map(({ x, y }) => {
     const below = heights.get(`${x} ${y}`) ?? 0;
     heights.set(`${x} ${y}`, below + 1);
-    return { left: x + below * STEP.x, top: y + below * STEP.y };
+    return { left: (x + below * STEP.x) % (X_MAX + 1), top: (y + below * STEP.y) % (Y_MAX + 1) };
   });
 }
 
