@@ -12,8 +12,8 @@ export const PINS = anyOf(
    one-time code|one-time password|verification code|confirmation code|login code|2fa code|passcode|bestätigungscode|einmalcode|code de vérification|código de verificación|codice di verifica|código de verificação
    kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
    код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|驗證碼
-   핀번호|인증번호|بين كود|پن کوڈ|کا پن|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
-  String.raw`פין(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,
+   핀번호|인증번호|بين كود|پن کوڈ|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
+  String.raw`${BEGINS}(?:[הלב]?פין|کا پن)(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,
 );
 const PIN_IN_CAPITALS = /(?<![\p{L}\d_-])(?:PIN|PUK)(?![\d_])/gu;
 const PIN = new RegExp(PINS, "giu");
@@ -22,29 +22,33 @@ const PIN = new RegExp(PINS, "giu");
 export const CODES = anyOf(
   `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
    код|шифр|κωδικό|קוד|קודן|رمز|كود|الرقم السري|कोड|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
-  // "ma" is a part of "main" and "email", and "pin" of "shopping".
-  String.raw`mã|${BEGINS}(?:pin|codi|cod(?:ul)?)(?!\p{L})`,
+  // "ma" is a part of "main" and "email", "mã" of "irmã", and "pin" of "shopping". "COD" is paid on delivery.
+  String.raw`${BEGINS}(?:mã|pin|codi|codul|cod(?=[ \t](?:de|la|pentru|acces|card|interfon|alarm|seif|u[șşs]|poart)))(?!\p{L})`,
 );
 const CODE = new RegExp(CODES, "giu");
+/** In front of them, a comma or a number ends what is said of a phone: "Telefon 601 234 567, kod klienta: …" */
+const PHONES = anyOf(
+  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰`,
+);
 /** What such a code opens. */
 const OPENED = new RegExp(
   anyOf(
     `digicode|keybox|key safe|wifi|wi-fi|wlan|door|gate|alarm|locker|garage|entry|entrance|intercom|keypad|key box|lockbox|padlock|front desk|barn|bike|suitcase|credit card|bank card|debit card|voicemail
      alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
      portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab
-     ma carte|code carte|karty|kartě|cardul|mijn pas|telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|banco|bankpas|kapu|interfon|під['ʼ’]їзд|телефон|כספומט|בניין|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|锁屏|解锁|行李箱|スマホ|携帯|폰|잠금|도어락
+     ma carte|code carte|karty|kartě|cardul|mijn pas|bankpas|kapu(?![ctz])|interfon|під['ʼ’]їзд|כספומט|בניין|锁屏|解锁|行李箱|잠금|도어락
      ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
      दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|ล็อค|เข้าบ้าน|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
-    String.raw`tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
+    String.raw`(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),
   "iu",
 );
 /** "error code", "code promo", "kod błędu" */
 const OTHER_CODE =
-  /(?:error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류)/iu;
+  /(?:hs|tariff|nominal|account|category|course|fire|error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류|client|klient|klant|müşteri|клиент|клієнт|לקוח|العميل|お客様|produ[ck]?t|produs|ürün|товар|מוצר|المنتج|商品|arti[ck]|artíc|cikk|stok|окпо|єдрпоу|pkwiu|kresk|pocztow|rabat|couleur|colore?(?!\p{L})|kolor|цвет|renk|カラー|สินค้า|उत्पाद|скидк|знижк|קופון|خصم|充電)/iu;
 
-const VALUE = String.raw`(?<value>[#*]?\d(?:(?:[ -]|[AB](?=\d))?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£]|(?:lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
+const VALUE = String.raw`(?<value>[#*]?\d(?:(?:[ -]|[AB](?=\d))?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£¥₽₹₺円元원]|(?:руб|грн|zł|kč|ft|lei|tl|ريال|שקל|روپے|lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
 /** "Code portail 4471", "código de la puerta 4471": Romance languages name what is opened behind the code. */
 const THING_BEHIND = String.raw`[ \t](?:d(?:e(?:l(?:la)?)?|[uao])[ \t])?(?:la[ \t]|(?:d(?:e l)?|l)['’])?(?:porte|portail|immeuble|entrée|alarme|coffre|garage|carte(?: bleue| bancaire)?|puerta|portal|alarma|portone|porta|cancello|allarme|portão|cofre)`;
 const SIGNS = String.raw`[ \t"'“”„*_#]{0,4}`;

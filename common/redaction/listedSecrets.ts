@@ -17,7 +17,7 @@ const NAMES = [
     reach: 120,
     // For `\b`, "é" is no letter.
     pattern:
-      /(?<![a-z])(?:keys?|cl(?:é|ef)s?|claves?|chiavi?e?|chaves?|jetons?)(?![a-z])|schlüssel|sleutel|nyckel|nøgle|nøkkel|klucz|klíč|密[钥鑰]|ключ|キー/gi,
+      /(?<![a-z])(?:keys?|cl(?:é|ef)s?|claves?|chiavi?e?|chaves?|jetons?)(?![a-z])|schlüssel|sleutel(?!w)|nyckel(?!o)|nøgle(?!o)|nøkkel(?!o)|klucz(?!ow)|klíč|密[钥鑰]|ключ|キー/gi,
   },
 ];
 

@@ -25,7 +25,7 @@ export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’)]|\\*(?=[^\\s*])|\\)(?![.,;:!?]?(?:\\s|$)))";
 const VALUE = `${NOTED_CHARACTER}{5,64}`;
 const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
-const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—])[ \t]{0,3}|[ \t]{1,3}(?:->?|→)[ \t]{1,3}`;
+const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—])[ \t]{0,3}|[ \t]{1,3}(?:-|(?:->|→)(?=[ \t]{1,3}\S{5,64}(?:[.,;]\s|[ \t]{0,8}(?:\r?\n|$))))[ \t]{1,3}`;
 const FOLLOWS = String.raw`[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?`;
 const NAMED = new RegExp(
   String.raw`(${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}`,
@@ -54,13 +54,13 @@ const NOTED_AT_ONCE = writeNoted("");
 
 /** In other scripts, Latin letters and digits behind such a word are the password, whatever stands between. */
 const FOREIGN_NAMES = anyOf(
-  `парол|лозинк|құпиясөз|құпия сөз|κωδικό|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور|رمز الدخول|باسورد|باسوورد
+  `парол|лозинк|құпиясөз|құпия сөз|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور|رمز الدخول|باسورد|باسوورد
   گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|비번|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน|พาสเวิร์ด|รหัส wi-?fi|รหัสไวไฟ
   ססמ|پاس ورڈ|پاسورڈ|கடவுச்சொ|பாஸ்வேர்ட|పాస్‌వర్డ్|પાસવર્ડ|ਪਾਸਵਰਡ|ಪಾಸ್‌ವರ್ಡ್|പാസ്‌വേഡ്|പാസ്‌വേർഡ്|പാസ്‌വേര്‍ഡ്|මුරපද|පාස්වර්ඩ්|პაროლ|գաղտնաբառ|нууц үг|የይለፍ ቃ|ពាក្យសម្ងាត់|លេខសម្ងាត់|ລະຫັດຜ່ານ|စကားဝှက်|合言葉`,
-  String.raw`암호(?=[ \t]?[:：])|パス(?=[:：])|password(?=[ \t]?${OTHER_LETTER})|pw(?=は)|(?:暗号化|セキュリティ|ネットワーク)キー`,
+  String.raw`(?<!ταχυδρομικ[όο]ς )κωδικ[όο](?!ς (?:προϊ[όο]ν|πελ[άα]τ|ε[ίι]δο|παραγγελ))|암호(?=[ \t]?[:：])|(?<![\p{sc=Katakana}ー])パス(?=[:：][ \t]?(?=\S{0,40}\d)[^\s./\\_]{5,64}(?:\s|$))|password(?=[ \t]?${OTHER_LETTER})|pw(?=は)|(?:暗号化|セキュリティ|ネットワーク)キー`,
 );
 const FOREIGN = new RegExp(
-  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}${MARKS}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>\S{8,64})(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
+  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}${MARKS}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>[!-~\p{sc=Cyrillic}\p{sc=Greek}]{8,64})(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
   "dgiu",
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
@@ -148,6 +148,12 @@ function* findInOtherScripts(text: string) {
     const [start] = places?.value ?? places?.named ?? places?.below ?? places?.word ?? [];
     if (start === undefined || NO_PASSWORD.test(value)) continue;
     if (!DIGIT_AND_LETTER.test(value) && !isLongAndRandom(value)) continue;
+    // Below a heading such as "Смена пароля" stand dates, fields and numbers of goods, too.
+    if (
+      below &&
+      (!isPasswordInList(below) || !/^(?:(?=[!-~]*[a-z])[!-<>-^`-~]+|\p{L}{4,}\d{2,6}[!?]?)$/u.test(below))
+    )
+      continue;
     // A sentence goes on behind it without a blank.
     const written = /^[!-~]{5,}/.exec(value)?.[0] ?? value;
     if (named || !isNumbered(written)) yield spanOf(start, written);
@@ -224,7 +230,7 @@ function isUnsaid(text: string, { name, between, value, start, end }: Noted): bo
 const isNamed = (between: string, value: string) =>
   between.trim() !== "" &&
   (DIGIT_AND_LETTER.test(value) || isLongAndRandom(value)) &&
-  !(between.trim() === "to" && (isNumbered(value) || NAME_IN_CODE.test(value)));
+  !(/^(?:to|->|→)$/.test(between.trim()) && (isNumbered(value) || NAME_IN_CODE.test(value)));
 
 /** Also with what stands before it: "ל-Netflix". */
 const SERVICE = String.raw`(?:[^\0-\x7f]{1,4}-)?[a-z][a-z\d.&+@_-]{0,40}`;
@@ -238,10 +244,11 @@ function* findWithService(text: string) {
   for (const { groups, indices } of listMatches(text, WITH_SERVICE)) {
     const { value = "", sign } = groups ?? {};
     const [start = 0, end = 0] = indices?.groups?.value ?? [];
+    // "Забыл пароль от роутера TP-Link AX3000": without a sign, what begins otherwise is a machine's model.
     const isTold =
       sign !== undefined ||
-      ENDS_CLAUSE.test(text.slice(end, end + 8)) ||
-      /^[ \t]?[^\0-\x7f]/.test(text.slice(end, end + 2));
+      (/^(?:\p{Ll}|\p{Lu}\p{Ll}{2,}(?:\p{Ll}{2}\d\d|\d+\p{Ll}))/u.test(value) &&
+        /^[ \t]*(?:[.,;!)]|\r?\n|$|[^\0-\x7f])/.test(text.slice(end, end + 8)));
     if (isTold && isPasswordInList(value)) yield spanOf(start, value);
   }
 }

@@ -31,6 +31,8 @@ const SIGN = /[:=|–—→]|\S[ \t]+-[ \t]/;
 const REACH = 121;
 /** "500g", "3,50€" */
 const AMOUNT = /^[\d.,]+(?:\p{L}{0,5}|\p{Sc})$/u;
+/** Without blanks, a sentence or a date is one word: "请在24小时内点击链接", and not "向日葵2024". */
+const UNSPACED = /^(?!\D{2,12}\d{2,8}$).*[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}]/u;
 const LONGEST_LINE = 120;
 const SENTENCE = /^(?:\S+\s+){5,}\S*\p{L}[.!?]\s*$/u;
 const MOST_OTHERS = 3;
@@ -46,7 +48,10 @@ function findInLine(line: string): { passwords: Span[]; word?: Span | undefined 
   const passwords = Array.from(listMatches(line.slice(from), WORD), ({ 0: written, index }): Span => {
     const value = written.replace(/[,;]$/, "");
     return [from + index, from + index + value.length];
-  }).filter(([start, end]) => isListed(line.slice(start, end)));
+  }).filter(([start, end]) => {
+    const value = line.slice(start, end);
+    return isListed(value) && (from > 0 || !UNSPACED.test(value));
+  });
   const { groups, indices } = ONLY_WORD.exec(line) ?? {};
   return {
     passwords,

@@ -241,7 +241,7 @@ function* findStatedWords(text: string) {
 const SAID = String.raw`(?:[ \t](?:(?:${PREPOSITIONS}|от|для|к|від|до|για|του|της|של)[ \t]|[^\0-\x7f]{1,4}-)[^\d\n:=|.;?!]{1,40}?)?(?:[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}|[ \t]{0,3}[:=][ \t]{0,3})`;
 /** "Passwort: 739204", "パスワードは739204です"; and a word that ends its line: "пароль: рыбамеч". */
 const PLAIN = new RegExp(
-  String.raw`${OTHER_NAMES}(?:(?:${SAID}|[ \t]{0,3})(?:\r?\n[ \t]{0,3}(?=\d{8}))?${MARKS}(?<digits>\d{4}(?:[ -]\d{4}){2,7}|\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?[年년])|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
+  String.raw`${OTHER_NAMES}(?:(?:${SAID}|[ \t]{0,3})(?:\r?\n[ \t]{0,3}(?=\d{8}))?${MARKS}(?<digits>\d{4}(?:[ -]\d{4}){2,7}|\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?(?:[年년]|сек|симв|знак|дн))|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
   "dgiu",
 );
 /** "The password for the printer is 48213377" */

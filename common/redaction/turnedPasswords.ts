@@ -34,7 +34,7 @@ const SET_AUF = new RegExp(
 );
 /** "J'ai changé mon mot de passe en …": so much else follows there that only a value with a digit counts. */
 const CHANGED_TO = new RegExp(
-  String.raw`(?:changé|changer|cambi(?:é|ado|ar|ato|are)|mudei|mudar|alterei|zmieni(?:łem|łam|ć))[ \t](?:[\p{L}’'-]{1,20}[ \t]){0,3}?${NAMES}[ \t](?:en|por|a|in|con|para|na)[ \t]${MARKS}(?<value>(?=\S{0,40}\d)${WORD})${END}`,
+  String.raw`(?:changé|changer|cambi(?:é|ado|ar|ato|are)|mudei|mudar|alterei|zmieni(?:łem|łam|ć))[ \t](?:[\p{L}’'-]{1,20}[ \t]){0,3}?${NAMES}[ \t](?:en|por|a|in|con|para|na)[ \t]${MARKS}(?<value>(?=\S{0,40}\d)(?=\S{0,40}\p{L})${WORD})${END}`,
   "dgiu",
 );
 /** What somebody uses as their password, but not as their password manager. */
@@ -139,13 +139,13 @@ function isNote(text: string, at: number): boolean {
 }
 
 export function* findTurnedPasswords(text: string) {
-  for (const pattern of [BEFORE_NAME, SET_TO, WAS_SET_TO, SET_AUF, CHANGED_TO, USED_AS])
+  for (const pattern of [BEFORE_NAME, SET_TO, WAS_SET_TO, SET_AUF, USED_AS])
     for (const { groups = {}, indices } of listMatches(text, pattern))
       for (const kind of ["old", "value"]) {
         const span = indices?.groups?.[kind];
         if (span && !NOBODY.test(groups[kind] ?? "")) yield span;
       }
-  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, OF_WIFI, CLAVE])
+  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, OF_WIFI, CLAVE, CHANGED_TO])
     for (const { groups, indices } of listMatches(text, pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
   for (const { groups = {}, indices } of listMatches(text, JUDGED)) {

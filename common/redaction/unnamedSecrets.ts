@@ -66,8 +66,12 @@ export function* findUnnamedSecrets(text: string) {
   yield* findValues(text, GROUPS, (value) => /\d/.test(value));
   for (const { groups, indices } of listMatches(text, CODE_LIST)) {
     const [from = 0] = indices?.groups?.value ?? [];
-    for (const { 0: code, index } of listMatches(groups?.value ?? "", /[a-z\d]+(?:-[a-z\d]+)*/gi))
-      if (/\d/.test(code) && code.length >= 4) yield [from + index, from + index + code.length] as const;
+    const codes = [...listMatches(groups?.value ?? "", /[a-z\d]+(?:-[a-z\d]+)*/gi)].filter(
+      ([code]) => /\d/.test(code) && code.length >= 4,
+    );
+    // "Keep your backup codes in the safe until 2027"
+    if (codes.length === 1 && /^20\d\d$/.test(codes[0]?.[0] ?? "")) continue;
+    for (const { 0: code, index } of codes) yield [from + index, from + index + code.length] as const;
   }
 }
 

@@ -33,14 +33,15 @@ const WORDS = {
     oglum дочь дочк дочер сын. сына. ребен дети. донька син. ابنتي ابني طفل बेटी. बेटा. बेटे. बच्च 딸 아들 아이 娘 息子 子ども
     子供 女儿 儿子 孩子 anak`,
   diet: `алергі allergia uczulen uczulon dieta. diety. diecie. intolleran gluten lactos lattosio laktos lactosa allerg alergi alergen intoleran vegetarian vegan *unvertraglich
-    vertrage. essen. celiak zoliakie coeliaq celiac manger. mange. comer. mangiare. mangio. eten. eet. jesc. jem.
+    vertrage. essen. celiak zoliakie coeliaq coeliac celiac celiaq manger. mange. comer. mangiare. mangio. eten. eet. jesc. jem.
     jist. jim. spise. spiser. yiyemem yemem. alerji аллерг ем. їсти. алерг حساسية اكل एलर्जी खाना. खाता. खाती.
     शाकाहारी 알레르기 먹 アレルギー 食べられ 食べない 过敏 不能吃 吃素 alergi makan. нельзя. vertragt.`,
   food: `sussek sutok fozzek fozok sutemeny vacsor ebed. ebedre приготу приготов спекти спечь испечь laga. baka. kvallsmat middag. upiec. upieke piec. ugotuj ugotow gotuj gotowac gotowan obiad kolacj sniadan ciasto. ciasta. deser. przekask posilek uvar upec peci. snidan pisir eat. food snack. snacks. recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu. menus. menuen. menyen. essen. *abendessen *mittagessen *festessen *tagsessen
-    *hochzeitsessen *weihnachtsessen *lieblingsessen gericht. rezept. rezepte. rezepten. koch.
+    *hochzeitsessen *weihnachtsessen *lieblingsessen *familienessen *firmenessen *silvesteressen *osteressen *kinderessen essensplan essensid essensvorschl
+    menuplan menuvorschl menuid gericht. rezept. rezepte. rezepten. rezeptid rezeptvorschl rezeptbuch receptid koch. kocht.
     koche. kochen backen. backe. nachtisch recette plat. cuisiner cuisine. diner. dejeuner gouter. receta comida
-    cocinar cenar. cena. postre. postres. ricetta piatto. cucinare cucino pranzo receita cozinhar almoco jantar sobremesa recept. recepten. recepty. receptu. receptet. recepter. koken. toetje przepis
-    varit vecer. obed. matratt laga. middag. opskrift oppskrift resepti yemek. tarifi. tarifini. tatli. рецепт ужин обед. готовить
+    cocinar cenar. cenare. cenamos. cenaremos. ceniamo. jantamos. cena. postre. postres. ricetta piatto. cucinare cucino pranzo receita cozinhar almoco jantar sobremesa recept. recepten. recepty. receptu. receptet. recepter. koken. toetje przepis
+    varit vecer. obed. matratt laga. bage. middag. opskrift oppskrift resepti yemek. tarifi. tarifini. tatli. рецепт ужин обед. готовить
     вечер. وصفة طبخ عشاء खाना. खाने. व्यंजन नाश्ता 요리 레시피 저녁 간식 料理 レシピ 食べ物 おやつ 夕食 菜谱 做饭 晚饭 零食 resep masak. makanan
     吃什么 吃啥 吃点 早饭 午饭 早餐 午餐 晚餐 夜宵 餐厅 餐馆 食谱 菜单 外卖 甜点 点心 蛋糕 做菜 火锅 美食 聚餐 带饭 夕飯 晩ご飯 晩ごはん 昼ご飯 昼ごはん
     朝ご飯 朝ごはん ランチ 朝食 昼食 弁当 レストラン お菓子 ケーキ 献立 何を食べ 外食 食事 おかず デザート 점심 식당 맛집 반찬 메뉴 도시락 디저트 غداء الغداء
@@ -204,7 +205,8 @@ const NO_FOOD = new RegExp(
     "(?<!\\p{L})(?:(?:vor|beim) gericht|(?:hvor|så|for|er|har|med|i|af|av|og) mange|mange takk?|добрый вечер|dobrý večer|(?:na|da|uma|nova|minha|nesta) pasta)(?!\\p{L})",
     "(?<!\\p{L})(?:(?:jaka|jaká|aká|jest|je|ta|wynosi) cena|cena za)(?!\\p{L})",
     "\\b(?:start|file|edit|view|tools|settings|context|drop-?down|pop-?up|main|system|im) men[uü]|menu (?:bar|item|key|button|option|entry|icon)",
-    "\\b(?:delete|clear|block|accept|reject|allow|enable|disable|browser|session|tracking|party) (?:(?:the|my|all|these) )?cookies?|cookies? (?:banner|consent|settings|policy|notice|löschen|akzeptieren|ablehnen|zulassen)",
+    "\\b(?:delete|clear|block|accept|reject|allow|enable|disable|browser|session|tracking|https?|set|(?:third|3rd|first)[ -]party) (?:(?:an?|the|my|all|these) )?cookies?|cookies? (?:banner|consent|settings|policy|notice|löschen|akzeptieren|ablehnen|zulassen)",
+    "pastel (?:colou?rs?|tones?|shades?)|beautiful ?soup|chocolatey",
   ].join("|"),
   "giu",
 );
@@ -236,8 +238,8 @@ const KEEPS_OFF = new RegExp(
     String.raw`(?<!\b(?:if|who|whether|some(?:one|body)|any(?:one|body)|no(?:body| one)|people)\b[^.!?]{0,24})\b(?:is|am|are|['’](?:m|s|re)|has|have|got)\b[^.!?]{0,40}\b(?:allergic|allergy|allergies|intoleran\w+|c(?:o)?eliac|vegetarian|vegan)\b`,
     String.raw`\b(?:can(?:no|['’])t|do(?:es)?n['’]t|must ?n['’]t|never|not allowed to) eats?\b`,
     "(?:ist|bin|sind|hat|habe|haben) [^.!?]{0,40}(?:allergi|intoleranz|unverträglichkeit|zöliakie|vegetari|vegan)|(?:vertr[aä]g(?:e|t|en)|d[aü]rf(?:en)?|isst|esse|essen) [^.!?]{0,20}kein",
-    "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger|supporte)",
-    "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]ac|vegetarian|vegan)|(?:no|não|non) (?:come|como|comemos|puede comer|puedo comer|pode comer|posso comer|mangi[ao]?|può mangiare|posso mangiare)",
+    "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe|é)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger|supporte)",
+    "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:no|não|non) (?:come|como|comemos|puede comer|puedo comer|pode comer|posso comer|mangi[ao]?|può mangiare|posso mangiare)",
     "(?:is|ben|heeft|heb|är|er|har) [^.!?]{0,40}(?:allergi|intoleran|coeliaki|cøliaki|celiaki|vegetari|vegan)|eet geen|mag geen|äter inte|spiser ikke",
     "alerjisi|alerjik|çölyak|yemiyor|yiyemiyor|yemez|yemem(?!\\p{L})|yiyemem",
     "uczulon|uczuleni[ea] na|ma(?:m|ją|my)? (?:\\p{L}+ )?alergi|alergikiem|nie (?:je|jem|jedzą|może jeść|mogę jeść)(?!\\p{L})|wegetaria|weganin|wegank|celiaki",

@@ -202,6 +202,10 @@ test.each([
   ["Ben is allergic to nuts and cats.", "What can I cook tonight?"],
   ["I have been allergic to strawberries since school.", "Which dessert is quick?"],
   ["Bens Nussallergie wird schlimmer.", "Was koche ich heute?"],
+  ["Ben is allergic to pistachios.", "Which birthday party cookies are quick?"],
+  ["Ben ist gegen Walnüsse allergisch.", "Hast du Rezeptideen für Samstag?"],
+  ["Ben ist gegen Cashews allergisch.", "Was passt zum Familienessen?"],
+  ["Mi hijo tiene celiaquía.", "¿Qué cenamos hoy?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });

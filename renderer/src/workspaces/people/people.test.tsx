@@ -139,6 +139,19 @@ test("a room's notes stand where a screen reader hears new ones", async () => {
   await notes.findAllByRole("article");
 });
 
+test("what a room held before isn't read out, however late it arrives", async () => {
+  const list = sampleAnswers()["collaboration.listRoomEntries"];
+  open({
+    "collaboration.listRoomEntries": async (room) => {
+      await new Promise((resolve) => setTimeout(resolve, 1_200));
+      return list?.(room) as never;
+    },
+  });
+  const log = await screen.findByRole("log", { name: "Notes" });
+  await within(log).findAllByRole("article", {}, { timeout: 3_000 });
+  expect(log.getAttribute("aria-live")).toBe("off");
+});
+
 test("a note that was laid elsewhere stays there until its place is saved", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { fake, sent } = open();

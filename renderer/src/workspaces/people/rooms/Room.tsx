@@ -48,7 +48,7 @@ function findShift(entries: readonly DesktopRoomEntry[]) {
 }
 
 export function Room({ roomId, note, onType, onError }: RoomInput) {
-  const { entries: stored, show } = useRoom(roomId, onError);
+  const { entries: stored, isRead, show } = useRoom(roomId, onError);
   /** Where notes were laid and not saved yet. The room is read anew every few seconds. */
   const [moved, setMoved] = useKept<Moved>(`places in ${roomId}`, NOT_MOVED);
   const entries = useMemo(
@@ -57,8 +57,8 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
   );
   const [busy, setBusy] = useState("");
   const canvas = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another room brings what was written before
-  useLayoutEffect(() => muteLog(canvas.current), [roomId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was written before comes once the room is read
+  useLayoutEffect(() => muteLog(canvas.current), [roomId, isRead]);
   const shownRoom = useRef(roomId);
   shownRoom.current = roomId;
 

@@ -51,5 +51,6 @@ export function useRoom(roomId: string, onError: Dispatch<SetStateAction<string>
     };
   }, [roomId, onError, show]);
 
-  return { entries: held.roomId === roomId ? held.entries : NONE, show };
+  const entries = held.roomId === roomId ? held.entries : NONE;
+  return { entries, isRead: entries !== NONE, show };
 }
