@@ -1,6 +1,7 @@
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
+import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { checkSessionAtBoot } from "../app/bootSession.tsx";
@@ -10,6 +11,7 @@ import { FORGETTING_KEY, isSigningOut } from "./api/endSession.ts";
 import { loadDeviceWrappedKey, transact } from "./crypto/deviceKeyStore.ts";
 import { keepDraft } from "./drafts/draftStore.ts";
 import { holdTab } from "./drafts/holdTab.ts";
+import { finishSaving } from "./signOut.ts";
 import { authStore } from "./stores/auth.ts";
 
 const storedDrafts = () =>
@@ -44,6 +46,19 @@ test("an answer that is still being saved arrives before the session ends", asyn
   expect([isSignedIn(), isSigningOut()]).toEqual([true, true]);
   endSave();
   await waitFor(() => expect(isSignedIn()).toBe(false));
+});
+
+test("a sign-out that waits ends with its page, but not the session of whoever signs in meanwhile", async () => {
+  const service = await startTestService();
+  const endSave = holdTab();
+  onTestFinished(endSave);
+  const isSignedIn = () => authStore.getState().isLoggedIn;
+  const waiting = finishSaving();
+  await service.signInAs(await register(service.cloud, "ben@example.org"));
+  expect([await waiting, isSignedIn()]).toEqual([false, true]);
+  void finishSaving();
+  window.dispatchEvent(new Event("pagehide"));
+  expect(isSignedIn()).toBe(false);
 });
 
 test("a sign-out that the service has no room for is sent again", async () => {

@@ -4,7 +4,7 @@ import { isOnline } from "./api/connection.ts";
 import { FORGETTING_KEY, SIGNING_OUT_KEY } from "./api/endSession.ts";
 import { clearKeptOnDevice, forgetDeviceAccount } from "./crypto/deviceKeyStore.ts";
 import { clearDrafts } from "./drafts/draftStore.ts";
-import { isWorkUnderway } from "./drafts/holdTab.ts";
+import { isSaveUnderway } from "./drafts/holdTab.ts";
 import { removeFromOutbox } from "./history/outbox.ts";
 import { randomId } from "./randomId.ts";
 import { pollUntil } from "./session.ts";
@@ -77,14 +77,22 @@ const SAVE_MS = 15_000;
 
 /**
  * The service refuses what arrives after the session's end, so a slow line gets a moment for the latest answer. Should the
- * page be left meanwhile, the next start ends the session.
+ * page be left meanwhile, the next start ends the session. False where another tab, or a second press, has ended it by then:
+ * the next one may be somebody else's.
  */
-export async function finishSaving(): Promise<void> {
-  if (!isWorkUnderway() || !isOnline()) return;
+export async function finishSaving(): Promise<boolean> {
+  if (!isSaveUnderway() || !isOnline()) return true;
+  const account = accountOf(authStore.getState().user);
+  const isStillHere = () => accountOf(authStore.getState().user) === account;
   localStore.set(FORGETTING_KEY, "1");
   localStore.set(SIGNING_OUT_KEY, randomId());
-  notifyToast("Saving your latest changes, then you are signed out.", "info");
-  await pollUntil(async () => !isWorkUnderway(), SAVE_MS);
+  notifyToast("Saving your latest changes. You are signed out in 15 seconds at the latest.", "info");
+  const waiting = new AbortController();
+  // Other tabs would stay signed in until then.
+  window.addEventListener("pagehide", () => void signOutByHand(), { signal: waiting.signal });
+  await pollUntil(async () => !isSaveUnderway() || !isStillHere(), SAVE_MS);
+  waiting.abort();
+  return isStillHere();
 }
 
 /**

@@ -613,8 +613,8 @@ export const HARMLESS: readonly string[] = [
   "Смена пароля\n2024-05-03T10:00:00Z\nКак сбросить пароль на роутере Keenetic KN-1810? Забыл пароль от роутера TP-Link AX3000.",
   "login :: Username -> Password -> Int64 -> IO ()\nField(onChange = { password -> state2.value = password })\npassword -> password_v2",
   "J'ai changé mon mot de passe en 2023. Cambié mi contraseña en Windows11. Gardez vos codes de secours dans le coffre avant 2027",
-  "Telefon: 601 234, kod klienta: 448812\nTéléphone : voir page, code client : 448812\nТелефон Samsung, код товара: 448812",
+  "Telefon: 601 234, kod klienta: 990317\nTéléphone : voir page, code client : 990317\nТелефон Samsung, код товара: 990317",
   "Celular da irmã: 3344 peças. Payment by card or COD 1499. Nominal code for office costs 7504. Der Code ist kaputt: 1045 Fehler",
   "スマホの充電コードは1200円です。带密码锁的行李箱2499元。 מורפין 1000 מיליגרם، گھر کا پنکھا 2500 روپے",
-  "Κωδικός πελάτη: 448812, Κωδικός προϊόντος: AB-1234",
+  "Κωδικός πελάτη: 990317, Κωδικός προϊόντος: AB-1234",
 ];

@@ -15,7 +15,7 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
   const name = user?.display_name || user?.name || user?.email?.split("@")[0] || "Account";
   const mode = showAdvanced ? "Advanced" : "Simple";
   const signOut = async () => {
-    await finishSaving();
+    if (!(await finishSaving())) return;
     void signOutByHand();
     void navigate("/", { replace: true });
   };
@@ -36,7 +36,7 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
         </>
       }
     >
-      {({ goTo }) => (
+      {({ close, goTo }) => (
         <>
           <MenuItem
             role="menuitemcheckbox"
@@ -55,7 +55,13 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
             <MenuItem title="Audit log" onPick={() => goTo("/app/admin/audit-log")} />
           )}
           <hr />
-          <MenuItem title="Sign out" onPick={() => void signOut()} />
+          <MenuItem
+            title="Sign out"
+            onPick={() => {
+              close();
+              void signOut();
+            }}
+          />
         </>
       )}
     </SidebarMenu>

@@ -2,8 +2,8 @@ import { keepAwake } from "../keepAwake.ts";
 
 /** What would end with the tab. While there is any, the tab reloads only if its user asks for that. */
 const held = new Set<symbol>();
-/** Work that goes on behind other pages: until it is done, leaving asks first. */
-const underway = new Set<symbol>();
+/** Work that goes on behind other pages: until it is done, leaving asks first. True where the account gets what comes of it. */
+const underway = new Map<symbol, boolean>();
 
 const askBeforeLeaving = (event: Event) => event.preventDefault();
 
@@ -24,10 +24,10 @@ export function holdForAnswer(): () => void {
 }
 
 /** Call what it returns once the work is done. */
-export function holdTab(): () => void {
+export function holdTab({ isSaving = true } = {}): () => void {
   const work = Symbol("work");
   const allowReload = holdOffReload();
-  underway.add(work);
+  underway.set(work, isSaving);
   window.addEventListener("beforeunload", askBeforeLeaving);
   return () => {
     allowReload();
@@ -38,4 +38,4 @@ export function holdTab(): () => void {
 
 export const isTabHeld = (): boolean => held.size > 0;
 
-export const isWorkUnderway = (): boolean => underway.size > 0;
+export const isSaveUnderway = (): boolean => [...underway.values()].includes(true);

@@ -225,10 +225,17 @@ describe("when a turn does not go well", () => {
     await enablePrivateMode("a passphrase of my own");
     const key = getEncryptionKey();
     authStore.setState({ user });
+    chat.addVendorKeys("openai");
     installEntityModel();
+    // The page is still loading when the question is asked, and hears of the switch after the answer.
+    const [load, hear] = [chat.hold("GET /v1/models"), chat.hold("GET /v1/auth/me")];
     chat.open();
     await choosePrivacy("Private");
-    await chat.ask("Between us");
+    await chat.type("Between us");
+    load();
+    await chat.user.keyboard("{Enter}");
+    await screen.findByText(/^This is a sample/);
+    hear();
     act(() => setEncryptionKey(key));
     await waitFor(async () => {
       const { status, body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);

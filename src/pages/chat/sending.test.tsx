@@ -274,6 +274,19 @@ describe("sending", () => {
     expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
   });
 
+  /** Another device gets an answer from this model, which was picked there. */
+  async function answerElsewhere(model: string): Promise<void> {
+    const { body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);
+    const { messages, ...record } = JSON.parse(body.blob);
+    const [question, answer] = messages.slice(-2);
+    const answeredThere = { ...answer, id: "a", vendor: model.split(":")[0], model, picked_model: model };
+    await chat.account.post("/v1/sync/upload", {
+      ...{ conversationId: body.id, tool: body.tool, storageMode: "standard", encrypted: false },
+      ...{ revision: body.revision },
+      blob: JSON.stringify({ ...record, messages: [...messages, { ...question, id: "q" }, answeredThere] }),
+    });
+  }
+
   test.each([
     [/^qwen3:8b/, "openai:gpt-5.4-mini"],
     [/^GPT-5.4 mini/i, "ollama:qwen3:8b"],
@@ -285,25 +298,70 @@ describe("sending", () => {
       await pick(/^GPT-6 Luna/i);
       await chat.ask("First");
       await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
-      const { body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);
-      const { messages, ...record } = JSON.parse(body.blob);
-      const [question, answer] = messages;
-      const answeredThere = {
-        ...answer,
-        id: "a",
-        vendor: there.split(":")[0],
-        model: there,
-        picked_model: there,
-      };
-      await chat.account.post("/v1/sync/upload", {
-        ...{ conversationId: body.id, tool: body.tool, storageMode: "standard", encrypted: false },
-        blob: JSON.stringify({ ...record, messages: [...messages, { ...question, id: "q" }, answeredThere] }),
-      });
+      await answerElsewhere(there);
       await pick(here);
       await chat.ask("A secret");
       expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
     },
   );
+
+  test.each(["a reload", "a look at another window"])(
+    "what was begun for a model on this computer goes to no vendor that another device has asked, after %s",
+    async (between) => {
+      chat.vendors.localModels.push({ name: "qwen3:8b" });
+      chat.open();
+      await pick(/^qwen3:8b/);
+      await chat.ask("First");
+      await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+      await chat.type("A secret");
+      await answerElsewhere("openai:gpt-5.4-mini");
+      const at = `?thread=${await chat.thread()}`;
+      if (between === "a reload") {
+        cleanup();
+        chat.open(at);
+      } else act(() => void window.dispatchEvent(new Event("focus")));
+      await waitFor(() => expect(screen.getAllByText("First")).toHaveLength(2));
+      await chat.user.type(chat.box(), "{Enter}");
+      await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
+      expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
+    },
+  );
+
+  test("a private chat that is not saved keeps its model over a reload", async () => {
+    installEntityModel();
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const at = `?thread=${await chat.thread()}`;
+    await choosePrivacy("Private");
+    await pick(/^qwen3:8b/);
+    await chat.ask("A secret");
+    cleanup();
+    // A new page holds no conversation.
+    authStore.setState({ isLoggedIn: false });
+    authStore.setState({ isLoggedIn: true });
+    chat.open(at);
+    await screen.findByText("First");
+    await screen.findByRole("button", { name: "Model: qwen3:8b" });
+  });
+
+  test("what was written for the default model on this computer goes to no vendor that was picked in another chat", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.cloud.use(createServersModels).forget();
+    const default_model = { vendor: "ollama", model_id: "qwen3:8b" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    chat.open();
+    await screen.findByRole("button", { name: "Model: qwen3:8b (default)" });
+    await chat.type("A secret");
+    // Picked in another chat.
+    continueModelInNewChats("openai:gpt-6-luna");
+    act(() => void window.dispatchEvent(new CustomEvent("dw:new-chat")));
+    await chat.user.type(chat.box(), "{Enter}");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(1));
+    expect(chat.vendors.questions[0]?.protocol).toBe("ollama");
+  });
 
   test("what was written for a model on this computer goes to no vendor from the next tab", async () => {
     chat.vendors.localModels.push({ name: "qwen3:8b" });
@@ -1092,6 +1150,26 @@ describe("sending", () => {
     await chat.account.post("/v1/sync/upload", imported);
     expect((await chat.stored()).at(-1)).toBe("On 555 0100.");
     expect((await chat.account.get("/v1/sync/search")).body.hits).toHaveLength(2);
+  });
+
+  test("an answer that a sign-out cuts off reaches no later account's history", async () => {
+    chat.vendors.answerNext({ text: "Half of it", ending: "stall" });
+    chat.open();
+    await chat.type("Hello");
+    await chat.user.keyboard("{Enter}");
+    await screen.findByText("Half of it");
+    const cutOff = await chat.thread();
+    await act(() => authStore.getState().logout());
+    cleanup();
+    const ben = await register(chat.cloud, "ben@example.org");
+    await chat.signInAs(ben);
+    chat.addVendorKeys("openai");
+    window.dispatchEvent(new Event("online"));
+    chat.open();
+    await chat.ask("Mine");
+    const statusOf = async (id: string) => (await ben.get(`/v1/sync/conversation/${id}`)).status;
+    await waitFor(async () => expect(await statusOf(await chat.thread())).toBe(200));
+    expect(await statusOf(cutOff)).toBe(404);
   });
 
   test("signing out removes the account's instructions and conversation settings from the browser", async () => {

@@ -9,11 +9,9 @@ import { isOnline, nextChance } from "../../../lib/api/connection.ts";
 import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
-import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { followActiveProject } from "../../../lib/stores/projects.ts";
-import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { listVendorRecords, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
   getAccountPreferences,
@@ -25,9 +23,8 @@ import {
 } from "../api.ts";
 import { followStoredTurns, sendOutbox } from "../state/history.ts";
 import { type ChatPage, changePrefs, hasVendorKeys } from "../state/page.ts";
-import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
-import { applyAccountPrivacy, followPickedModel } from "./switching.ts";
+import { applyAccountPrivacy, followPickedModel, isPickedSince } from "./switching.ts";
 
 const RETRY_MS = 2_000;
 const MOST_TRIES = 4;
@@ -113,13 +110,11 @@ async function followPlanApproval(page: ChatPage): Promise<void> {
 /** The next question may be about what was said on another device. */
 async function followConversation(page: ChatPage): Promise<void> {
   const { conversation } = page.getState();
-  const { model, storedPick } = conversation.getState().settings;
+  const { settings: before } = conversation.getState();
   await followStoredTurns(conversation);
   const { messages, settings } = conversation.getState();
-  // A model that was picked here and not asked yet holds over what arrives, unless that was told to one on this computer.
-  const isPickedSince = settings.model !== model || (model ?? "auto") !== (storedPick ?? "auto");
-  const staysHere = nameConversation(conversation.id, messages).answered_here;
-  followPickedModel(conversation, messages, { keepsPick: isPickedSince && !staysHere });
+  const hasLaterPick = settings.model !== before.model || isPickedSince(before);
+  followPickedModel(page, conversation, messages, hasLaterPick);
 }
 
 /** What a command on another device has set presets the next turn, unless the user has chosen here. */
@@ -157,12 +152,6 @@ async function loadPersistently(page: ChatPage, load: (page: ChatPage) => Promis
 
 type Load = (page: ChatPage) => Promise<void>;
 
-/** What is said in private is saved only under encryption, which another device may have switched on. */
-const followEncryption: Load = async (page) => {
-  const { settings } = page.getState().conversation.getState();
-  if (settings.composerPrivacy === "private" && !isHistoryEncrypted()) await followEncryptionMode();
-};
-
 /** Turns wait for these. */
 function holdTurnsFor(page: ChatPage, loads: Promise<unknown>): void {
   page.loading = loads.then(() => {
@@ -184,7 +173,6 @@ export function startOpeningLoads(page: ChatPage): void {
 export function followSettings(page: ChatPage): void {
   if (page.loading || !isOnline()) return;
   const loads: Load[] = [
-    followEncryption,
     followConversation,
     followActiveProject,
     followAccountPreferences,

@@ -8,7 +8,7 @@ import { failureStatus, isConnectionFailure } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { isPartOfConversation, nameConversation } from "../../../lib/chat/outbound.ts";
+import { nameConversation, storableMessages } from "../../../lib/chat/outbound.ts";
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
@@ -19,7 +19,9 @@ import {
   findHeldConversation,
 } from "../state/conversation.ts";
 import { readMessages } from "../state/history.ts";
+import { findLocalModel } from "../state/modelPin.ts";
 import type { ChatPage } from "../state/page.ts";
+import { isHistoryEncrypted } from "../state/storedCopy.ts";
 
 const RETRY_MS = 15_000;
 
@@ -70,19 +72,30 @@ async function readUnlocking(page: ChatPage, id: string) {
   }
 }
 
+/** Whether the picked model has given no answer yet that history has. */
+export const isPickedSince = ({ model, storedPick }: { model?: unknown; storedPick?: unknown }): boolean =>
+  (model ?? "auto") !== (storedPick ?? "auto");
+
 /**
  * The picked model stays with the conversation on every device: the latest pick that was answered holds. Answers that history
  * doesn't get, such as failures and incognito ones, are this page's own, and must not undo a later pick.
  */
 export function followPickedModel(
+  page: ChatPage,
   conversation: Conversation,
   messages: readonly ChatMessage[],
-  { keepsPick = false } = {},
+  hasLaterPick: boolean,
 ): void {
-  const stored = messages.filter((message) => isPartOfConversation(message) && !message._ephemeral);
+  const stored = storableMessages(messages, isHistoryEncrypted());
   const storedPick = stored.findLast(({ picked_model }) => picked_model)?.picked_model;
-  if (!storedPick || storedPick === conversation.getState().settings.storedPick) return;
+  const { settings } = conversation.getState();
+  if (!storedPick || storedPick === settings.storedPick) return;
   const model = storedPick === "auto" ? null : storedPick;
+  // What arrives undoes no pick that was not asked yet, and sends no text away that was begun for a model on this computer.
+  // What was told to such a model itself stays there.
+  const isWrittenForHere = page.getState().input !== "" && findLocalModel(page.getState(), settings);
+  const staysHere = nameConversation(conversation.id, messages).answered_here;
+  const keepsPick = (hasLaterPick || isWrittenForHere) && !staysHere;
   changeSettings(conversation, { storedPick, ...(!keepsPick && { model, modelOptions: {} }) });
 }
 
@@ -120,7 +133,7 @@ export async function loadStoredMessages(
     const staysHere = nameConversation(conversation.id, messages).answered_here;
     if (staysHere && readConversationSettings(conversation.id).model === undefined)
       changeSettings(conversation, { model: null, modelOptions: {} });
-    followPickedModel(conversation, messages);
+    followPickedModel(page, conversation, messages, isPickedSince(readConversationSettings(conversation.id)));
     if (messages.at(-1)?._privacy === "private" && !readConversationSettings(conversation.id).composerPrivacy)
       changeSettings(conversation, { composerPrivacy: "private" });
     conversation.setState({ messages, phase: "idle", ...(!conversation.continues && { home: projectId }) });

@@ -47,7 +47,9 @@ export function useStoppableAction(
     run: (work: (signal: AbortSignal) => Promise<unknown>) =>
       action.run(() => {
         const running = new AbortController();
-        const ended = work(running.signal).finally(holdForAnswer()).finally(holdTab());
+        const ended = work(running.signal)
+          .finally(holdForAnswer())
+          .finally(holdTab({ isSaving: false }));
         const run = { ended, stop: () => running.abort() };
         runs.set(name, run);
         return follow(run);

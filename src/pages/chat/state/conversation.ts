@@ -22,7 +22,7 @@ import type { ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
 import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
 import { type AnswerSoFar, onDeletionHere } from "../../../lib/history/outbox.ts";
-import { onSignOut } from "../../../lib/stores/auth.ts";
+import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
 
 /** What the chat asks its user before it goes on. */
 export type UserQuestion =
@@ -58,6 +58,8 @@ export interface ConversationState {
 
 export interface Conversation extends StoreApi<ConversationState> {
   readonly id: string;
+  /** Who was signed in when it was opened. */
+  readonly accountId: string | undefined;
   /** From the placeholders that were sent to their originals. */
   readonly reversalMap: ReversalMap;
   /** Earlier messages of another mode, after the local step. */
@@ -102,6 +104,7 @@ export function createConversation(
   return {
     ...store,
     id,
+    accountId: authStore.getState().user?.id,
     reversalMap: new Map(),
     redactedTexts: new WeakMap(),
     abort: null,

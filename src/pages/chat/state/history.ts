@@ -35,7 +35,7 @@ import {
 } from "../../../lib/history/stored.ts";
 import type { SessionLogEntry } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
-import { onSignOut } from "../../../lib/stores/auth.ts";
+import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
 import { currentEncryptionSalt, followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import {
   asBrokenOff,
@@ -375,6 +375,9 @@ export function saveToHistory(save: Save): void {
   const { conversation } = save;
   const { signal } = session;
   const endedAnswer = isStillAsked(conversation) ? undefined : endAnswer(conversation, null);
+  // What a sign-out cuts off, or a check that ends after it, must not reach the next account.
+  if (conversation.accountId && conversation.accountId !== authStore.getState().user?.id)
+    return void endedAnswer?.();
   const [release, releaseTab] = [holdConversation(conversation), holdTab()];
   const kept = updateOutbox(conversation).then(endedAnswer);
   const saving: Promise<void> = Promise.all([saves.get(conversation), kept])

@@ -3,11 +3,11 @@
  * the tab: they may be large.
  */
 import type { ModelPin } from "#common/chat/wire.ts";
-import { isLocalVendor } from "#common/vendors.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
 import { draftStore, keepDraft, readDraft } from "../../../lib/drafts/draftStore.ts";
 import { type Conversation, changeSettings } from "./conversation.ts";
+import { findLocalModel } from "./modelPin.ts";
 import type { ChatPage } from "./page.ts";
 
 interface MessageDraft {
@@ -43,15 +43,11 @@ function keepFiles(name: string, attachments: readonly Attachment[]): void {
 const privacyOf = (conversation: Conversation): PrivacyMode =>
   conversation.getState().settings.composerPrivacy;
 
-function localModelOf(conversation: Conversation): ModelPin | undefined {
-  const { model } = conversation.getState().settings;
-  return model && isLocalVendor(model.split(":")[0]) ? model : undefined;
-}
-
 /** Keeps drafts and message box in step until the function that it answers is called. */
 export function followMessageDrafts(page: ChatPage): () => void {
   let { conversation } = page.getState();
   let name = nameOf(conversation);
+  const localModelNow = () => findLocalModel(page.getState(), conversation.getState().settings);
 
   const keep = () => {
     const { input: text, attachments } = page.getState();
@@ -62,7 +58,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
       keepFiles(name, []);
     }
     name = current;
-    const [privacy, localModel] = [privacyOf(conversation), localModelOf(conversation)];
+    const [privacy, localModel] = [privacyOf(conversation), localModelNow()];
     const isEmpty = text === "" && attachments.length === 0;
     const kept = readDraft(name) as MessageDraft | undefined;
     // A text that is only shown stays with the tab that has left it.
@@ -74,7 +70,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
   const show = ({ text, privacy, localModel }: MessageDraft) => {
     if (privacy !== "smart" && privacy !== privacyOf(conversation))
       changeSettings(conversation, { composerPrivacy: privacy });
-    if (localModel && localModel !== localModelOf(conversation))
+    if (localModel && localModel !== localModelNow())
       changeSettings(conversation, { model: localModel, modelOptions: {} });
     page.setState({ input: text });
   };
@@ -97,7 +93,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
     const left: MessageDraft = {
       text: earlier.input,
       privacy: privacyOf(conversation),
-      localModel: localModelOf(conversation),
+      localModel: localModelNow(),
     };
     stopFollowing();
     ({ conversation } = state);

@@ -95,6 +95,16 @@ export function settleModelPin(
   return isRefused || needsOther ? "auto" : pin;
 }
 
+/** The model on this computer that the next question is for. One that answers only for want of a key is nobody's choice. */
+export function findLocalModel(
+  facts: PinFacts,
+  { model, ...settings }: Pick<ConversationSettings, "model" | "composerPrivacy" | "usualModel">,
+): ModelPin | undefined {
+  const pin = model ?? settleModelPin(facts, settings);
+  const isChosen = model !== null || pin === settings.usualModel || isChosenHere(facts, pin);
+  return isChosen && vendorOfPin(pin) === "ollama" ? pin : undefined;
+}
+
 /** Whether other models can answer beside this one. What a model on this computer has answered goes to its like only. */
 export function hasCompanions({ catalog, vendorKeys }: PinFacts, pin: ModelPin): boolean {
   const isLocal = vendorOfPin(pin) === "ollama";

@@ -7,6 +7,7 @@ import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
+import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { getTurnUsage } from "../api.ts";
 import { addCost, changeSettings } from "../state/conversation.ts";
 import { saveToHistory } from "../state/history.ts";
@@ -96,8 +97,13 @@ export const isStored = ({ ephemeral, plan, privacy }: Turn): boolean =>
 export function saveTurn(turn: Turn): void {
   const { conversation, log } = turn;
   if (turn.ephemeral || !turn.plan.saveHistory) return;
-  if (isStored(turn)) saveToHistory({ conversation, log });
-  else log("info", "Not saved to history: a private turn is stored only with end-to-end encryption");
+  const save = () => saveToHistory({ conversation, log });
+  if (isStored(turn)) return void save();
+  // Another device may have switched encryption on since this page last looked.
+  void followEncryptionMode().then(() => {
+    if (isStored(turn)) save();
+    else log("info", "Not saved to history: a private turn is stored only with end-to-end encryption");
+  });
 }
 
 function announceAnswer(turn: Turn, answer: ChatMessage): void {

@@ -5,6 +5,7 @@ import type { ConversationSettings } from "../../../lib/chat/conversationSetting
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import {
+  isForHistory,
   isPartOfConversation,
   nameConversation,
   withoutFiltered,
@@ -22,6 +23,7 @@ import {
   removeMessages,
 } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
+import { isHistoryEncrypted } from "../state/storedCopy.ts";
 
 export type Turn = ReturnType<typeof createTurn>;
 
@@ -111,7 +113,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       if (!fields.error && !fields._streaming) {
         const halves = listHalves(conversation, plan.id);
         removeMessages(conversation, (message) => halves.includes(message));
-        if (!marks._ephemeral) changeSettings(conversation, { storedPick: pickedModel });
+        if (isForHistory(answer, isHistoryEncrypted()))
+          changeSettings(conversation, { storedPick: pickedModel });
       }
       putMessage(conversation, answer, plan.id);
       return answer;

@@ -2,7 +2,7 @@ import { cleanup, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
-import { isTabHeld } from "../../../../lib/drafts/holdTab.ts";
+import { isSaveUnderway, isTabHeld } from "../../../../lib/drafts/holdTab.ts";
 import Compare from "../../Compare.tsx";
 
 test("what was compared stays: in another mode, over a visit to another page or a new version, and when the next run fails", async () => {
@@ -36,6 +36,7 @@ test("a run goes on behind another page, and whoever comes back finds it under w
   await user.click(screen.getByRole("button", { name: "Run compare" }));
   const mayClose = () => window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
   expect(mayClose(), "what is paid for ends with the tab").toBe(false);
+  expect(isSaveUnderway(), "a sign-out ends it, and need not wait").toBe(false);
   cleanup();
   renderPage(<Compare />);
   await screen.findByRole("button", { name: "Stop" });
