@@ -616,5 +616,5 @@ export const HARMLESS: readonly string[] = [
   "Telefon: 601 234, kod klienta: 990317\nTéléphone : voir page, code client : 990317\nТелефон Samsung, код товара: 990317",
   "Celular da irmã: 3344 peças. Payment by card or COD 1499. Nominal code for office costs 7504. Der Code ist kaputt: 1045 Fehler",
   "スマホの充電コードは1200円です。带密码锁的行李箱2499元。 מורפין 1000 מיליגרם، گھر کا پنکھا 2500 روپے",
-  "Κωδικός πελάτη: 990317, Κωδικός προϊόντος: AB-1234",
+  "Κωδικός πελάτη: 990317, Κωδικός προϊόντος: AB-990318",
 ];
