@@ -22,7 +22,7 @@ export function createLastingPlaceholders({ use }: ServiceContext) {
       const value = reveal(token);
       if (value === token) return token;
       const number = createHmac("sha256", secret).update(`${accountId} ${value}`).digest().readUInt32BE();
-      return token.replace(/\d+\]$/, `${number}]`);
+      return `${token.slice(0, token.lastIndexOf("_") + 1)}${number}]`;
     }
     return text.replace(PLACEHOLDER, (token) => {
       const known = written.get(token) ?? write(token);
