@@ -1,4 +1,4 @@
-import { screen, waitFor } from "@testing-library/react";
+import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { register } from "#service/testing/testCloud.ts";
@@ -6,6 +6,7 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { checkSessionAtBoot } from "../app/bootSession.tsx";
 import { AccountMenu } from "../app/shell/AccountMenu.tsx";
+import { DevicesTab } from "../pages/settings/account/DevicesTab.tsx";
 import { DataAndAccount } from "../pages/settings/data/DataAndAccount.tsx";
 import { FORGETTING_KEY, isSigningOut } from "./api/endSession.ts";
 import { loadDeviceWrappedKey, transact } from "./crypto/deviceKeyStore.ts";
@@ -36,14 +37,31 @@ test("a deleted account leaves nothing here, and the next start knows should the
   expect(await storedDrafts()).toEqual([]);
 });
 
-test("an answer that is still being saved arrives before the session ends", async () => {
-  await startTestService();
+test.each([
+  [
+    "the menu",
+    () => <AccountMenu onNavigate={() => {}} />,
+    async () => {
+      await press(/^Account menu/);
+      await press("Sign out", "menuitem");
+    },
+  ],
+  [
+    "the list of devices",
+    DevicesTab,
+    async () => {
+      await press("Remove");
+      await userEvent.click(within(await screen.findByRole("alertdialog")).getByText("Remove"));
+    },
+  ],
+])("an answer that is still being saved arrives before %s ends the session", async (_, Page, signOut) => {
+  const { requests } = await startTestService();
   const isSignedIn = () => authStore.getState().isLoggedIn;
   const endSave = holdTab();
-  renderPage(<AccountMenu onNavigate={() => {}} />);
-  await press(/^Account menu/);
-  await press("Sign out", "menuitem");
+  renderPage(<Page />);
+  await signOut();
   expect([isSignedIn(), isSigningOut()]).toEqual([true, true]);
+  expect(requests.filter((request) => request.startsWith("DELETE"))).toEqual([]);
   endSave();
   await waitFor(() => expect(isSignedIn()).toBe(false));
 });

@@ -5,7 +5,7 @@ import { Badge, Button, LoadingState, useAction, useConfirmDialog } from "#ui/in
 import { QueryError } from "../../../components/QueryError.tsx";
 import { formatDateTime } from "../../../lib/format.ts";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
-import { signOutByHand } from "../../../lib/signOut.ts";
+import { finishSaving, signOutByHand } from "../../../lib/signOut.ts";
 import { loadDevices, removeDevice } from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow } from "../parts/index.ts";
 
@@ -29,8 +29,8 @@ export function DevicesTab() {
         : `${name || "This device"} will be signed out and must sign in again.`,
       confirmLabel: "Remove",
     });
-    if (!confirmed || !(await removal.run(() => removeDevice(id), "The device could not be removed.")))
-      return;
+    if (!confirmed || (isThisBrowser && !(await finishSaving()))) return;
+    if (!(await removal.run(() => removeDevice(id), "The device could not be removed."))) return;
     if (isThisBrowser) {
       // The session has ended; the account's keys leave this browser, too.
       await signOutByHand();
