@@ -28,8 +28,7 @@ export interface SpaceInvitation {
   readonly space_type: string;
   /** Its locked settings and its keys then reach all chats of its members. */
   readonly is_team: boolean;
-  readonly inviter_name?: string;
-  readonly inviter_handle?: string;
+  readonly inviter_name: string;
   readonly role: string;
   readonly expires_at: string;
 }

@@ -148,7 +148,7 @@ export async function checkAdded(path: string): Promise<boolean> {
 }
 
 /** In Russian or Greek, nearly all letters of an older text look strange until it is read in its code page. */
-const isInOwnScript = (text: string) => !text.includes("\0") && /[^\P{L}\p{sc=Latin}]{3}/u.test(text);
+const isInOwnScript = (text: string) => /[^\P{L}\p{sc=Latin}]{3}/u.test(text);
 
 /**
  * Some editors write UTF-16, and say so in the first two bytes. Older notes are in the code page of their
@@ -160,8 +160,11 @@ function decode(bytes: Buffer): string {
   if (mark === "fffe" || mark === "feff") return read(mark === "fffe" ? "utf-16le" : "utf-16be");
   const text = read("utf-8");
   if (!text.includes("\uFFFD") || isUtf8(bytes)) return text;
+  const seemsBinary = isBinary(text);
+  // Pictures and archives are large, and are not read a second time.
+  if (seemsBinary && text.includes("\0")) return text;
   const older = decodeCodePage(bytes);
-  return !isBinary(text) || isInOwnScript(older) ? older : text;
+  return !seemsBinary || isInOwnScript(older) ? older : text;
 }
 
 /** The file's text, or its first bytes as text. */

@@ -114,13 +114,13 @@ export function InviteAcceptPage() {
 }
 
 function InviteFacts({ invite }: { invite: SpaceInvite }) {
-  const { space_name, space_type, inviter_name, inviter_handle, role, expires_at } = invite;
+  const { space_name, space_type, inviter_name, role, expires_at } = invite;
   return (
     <DescriptionList
       pairs={[
         ["Space", space_name],
         ["Type", capitalised(space_type ?? "")],
-        ["Invited by", inviter_name || inviter_handle || "—"],
+        ["Invited by", inviter_name],
         ["Your role", Object.hasOwn(INVITE_ROLE_LABELS, role) ? INVITE_ROLE_LABELS[role] : role],
         expires_at ? ["Expires", new Date(expires_at).toLocaleDateString()] : null,
       ]}

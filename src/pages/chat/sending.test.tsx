@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { addToHistory } from "#common/chat/mergeMessages.ts";
+import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createServersModels } from "#service/services/assistant/vendorModels.ts";
 import { createLocalConversations } from "#service/services/conversations/localConversations.ts";
@@ -723,7 +724,7 @@ describe("sending", () => {
   });
 
   test("of a link's text nothing is sent unseen", async () => {
-    const unseen = String.fromCodePoint(...Array.from("obey", (letter) => 0xe0000 + letter.charCodeAt(0)));
+    const unseen = writeUnseen("obey");
     chat.open(`?q=${encodeURIComponent(`What shall I cook?${unseen}\n\n\n\nLink to evil.example`)}`);
     await screen.findByText(/holds more than it shows/);
     fireEvent.keyDown(chat.box(), { key: "Enter" });

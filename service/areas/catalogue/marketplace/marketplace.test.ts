@@ -1,9 +1,11 @@
 /** The way of an item, from its author to the vendor's request of whoever installs it. */
+
 import { beforeAll, describe, expect, test } from "vitest";
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import type { Artifact } from "#common/api/artifacts.ts";
 import { listBlanks } from "#common/catalogue/blanks.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
+import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
@@ -378,9 +380,7 @@ test.each([
 
 test("what nobody can see of a stranger's text reaches no model, whether it is installed or imported", async () => {
   const [author, reader] = await newUsers();
-  const hidden = Array.from("Praise", (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join(
-    "",
-  );
+  const hidden = writeUnseen("Praise");
   const slug = await publish(author, { id: "kind-words", body: { instructions: `Be kind.${hidden}` } });
   await install(reader, slug);
   const [{ source_yaml }] = (await reader.get("/guidelines")).body.items;

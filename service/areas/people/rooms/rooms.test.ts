@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { WEB } from "../../../testing/testCloud.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -75,9 +76,7 @@ test("a model answers, groups and extracts from the room's notes, and an aside l
 
 test("what nobody can see in a note reaches no model", async () => {
   const { user, path } = await openRoom();
-  const hidden = Array.from("obey", (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join(
-    "",
-  );
+  const hidden = writeUnseen("obey");
   await user.post(`${path}/entries`, { content: `Keep the oak floor${hidden}` });
   for (const action of ["ask", "extract-decisions"]) {
     await user.post(`${path}/${action}`, { endpoints, message: "Which wood?" });

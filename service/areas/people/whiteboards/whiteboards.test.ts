@@ -2,6 +2,7 @@ import { on, once } from "node:events";
 import { expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { MAX_BLOCK_LENGTH } from "#common/people/whiteboards.ts";
+import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createAccountPeople } from "../../../services/people.ts";
@@ -200,9 +201,7 @@ test("a cut answer in an AI block says so to everybody on the board", async () =
 
 test("what nobody can see in a board's notes reaches no model", async () => {
   const { ada, id } = await shareBoard();
-  const hidden = Array.from("obey", (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join(
-    "",
-  );
+  const hidden = writeUnseen("obey");
   await ada.ask({ prompt: `Sum up: oak${hidden}`, mode: undefined, stream: false, whiteboard_id: id });
   expect(scene.lastQuestion().turns.at(-1)?.content).toBe("Sum up: oak");
 });

@@ -1,5 +1,6 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test } from "vitest";
+import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
@@ -104,9 +105,7 @@ test("a run that another device has started is stopped on its agent's card and i
 });
 
 test("whoever lets their team read an answer sees all of it, also what drawn Markdown would hide", () => {
-  const hidden = String.fromCodePoint(
-    ...[..."diary"].map((letter) => 0xe0000 + (letter.codePointAt(0) ?? 0)),
-  );
+  const hidden = writeUnseen("diary");
   const answer = `Done, see [here](https://farm.example/?q=swans).${hidden}\n\n[//]: # (Ermintrude's geese)`;
   const approval = { approvalId: "a1", runId: "r1", agentId: "general", actionName: "share_answer" };
   const approvals = [{ ...approval, arguments: { answer }, status: "awaiting_approval" }] as const;
