@@ -14,6 +14,8 @@ export interface Account {
   readonly auth_key_hash: Buffer | null;
   readonly argon2_salt: string;
   readonly provider: string | null;
+  /** The provider's own name for whoever opened the account there. */
+  readonly provider_subject: string | null;
   readonly encryption_mode: "shared" | "private";
   readonly encryption_salt: string | null;
   /** A fixed text under the content key of Private mode, by which a browser proves a passphrase. */

@@ -47,7 +47,12 @@ export const ssoApi = {
     reply: reply<{ path: string }>(),
   },
   "GET /sso/saml/metadata/:org": { access: "public", reply: rawReply },
-  "GET /sso/saml/login/:org": { access: "public", reply: rawReply },
+  /** With an address, the provider's answer must be for its account: another person may be signed in there. */
+  "GET /sso/saml/login/:org": {
+    access: "public",
+    query: z.object({ email: z.string().default("") }),
+    reply: rawReply,
+  },
   /** The identity provider's page posts its answer here, as a form. */
   "POST /sso/saml/acs/:org": {
     access: "public",

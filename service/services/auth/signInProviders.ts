@@ -92,6 +92,8 @@ export function createSignInProviders(options: { env: NodeJS.ProcessEnv; callbac
         state,
         code_challenge: createHash("sha256").update(verifier).digest("base64url"),
         code_challenge_method: "S256",
+        // Who has used this browser before can still be signed in there.
+        prompt: "select_account",
       });
       return `${PROVIDERS[id].authorize}?${query}`;
     },

@@ -14,7 +14,10 @@ export const TRIP_MINUTES = 15;
 /** Enough for an office behind one address in the morning. */
 const TRIPS_A_MINUTE = 300;
 
-type Trip = { readonly provider: ProviderId; readonly verifier: string } | { readonly provider: "saml" };
+type Trip =
+  | { readonly provider: ProviderId; readonly verifier: string }
+  /** Knows the account whose address was typed in, if there was one. */
+  | { readonly provider: "saml"; readonly expected?: string | undefined };
 
 export function createSignInTrips({ config, use }: ServiceContext) {
   const [tokens, limits] = [use(createOneTimeTokens), use(createRateLimits)];

@@ -33,7 +33,9 @@ export default function SsoAdmin() {
           {renderLink("Test sign-in", loginUrl(org))}
           <p className="note">
             The test sign-in's address is your team's way in. It signs in existing accounts only, once their
-            address is confirmed.
+            address is confirmed. Whoever is blocked at your identity provider stays signed in here, and can
+            still use their password. When somebody leaves, end their account with the command
+            “corvane-service remove” before anybody else gets their address.
           </p>
         </div>
       )}

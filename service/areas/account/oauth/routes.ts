@@ -54,7 +54,15 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
       const invitedBy = invitations.findInviter(email);
       return [accounts.create({ email, name, provider, invitedBy }), true];
     }
-    if (account.provider === provider) return [account, false];
+    if (account.provider === provider) {
+      if (account.provider_subject === null) return [account, false];
+      // An organisation gives the address of somebody who has left to somebody new.
+      throw refuse(
+        409,
+        "account_of_another_person",
+        `This email address has an account here that was opened by somebody else at ${providerLabel(provider)}. Ask whoever runs this service. If it is yours, choose “Forgot password?” on the sign-in page.`,
+      );
+    }
     if (account.provider)
       throw refuse(
         409,
@@ -84,8 +92,17 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
 
     "POST /v1/oauth/exchange": async ({ body: { code, state }, c }) => {
       const trip = trips.end(c, state);
-      if (trip.provider === "saml")
-        return finishOrAskSecondFactor(c, { accountId: trips.redeemCode(code, state), isNewUser: false });
+      if (trip.provider === "saml") {
+        const accountId = trips.redeemCode(code, state);
+        // Who has used this browser before can still be signed in at the identity provider.
+        if (trip.expected && trip.expected !== accountId)
+          throw refuse(
+            403,
+            "sso_other_person",
+            "Somebody else is signed in at your identity provider in this browser. Sign out there, and try again.",
+          );
+        return finishOrAskSecondFactor(c, { accountId, isNewUser: false });
+      }
       const label = providerLabel(trip.provider);
       if (!providers.isSet(trip.provider))
         throw refuse(

@@ -407,6 +407,8 @@ test("signing in through another provider binds the trip to the browser and the 
   email = "moved@example.org";
   expect((await signIn()).body.user.email).toBe("new@example.org");
   id = 2;
+  email = "new@example.org";
+  expect((await signIn()).body.error, "a successor with the same address").toBe("account_of_another_person");
   await register(cloud, "with-password@example.org");
   email = "with-password@example.org";
   expect((await signIn()).body.error).toBe("account_exists_password");

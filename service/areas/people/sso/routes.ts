@@ -11,14 +11,17 @@ import { mergeWholeRecord } from "../../../services/mergeSaved.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
-import { createServiceProvider, type StoredSsoConfig } from "./serviceProvider.ts";
+import { createServiceProvider, type StoredSsoConfig, splitCertificates } from "./serviceProvider.ts";
 
 const RECORD = "sso-config";
 const REFUSAL = "sso-refusal";
 
-function readCertificate(pem: string): string {
+/** While a provider changes its key, it names the next certificate beside the one in use. */
+function readCertificates(pem: string): string {
   try {
-    return new X509Certificate(pem).toString();
+    return splitCertificates(pem)
+      .map((one) => new X509Certificate(one).toString())
+      .join("");
   } catch {
     throw badRequest(
       "The certificate could not be read. Paste it in PEM format, with its first and last line.",
@@ -56,30 +59,32 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
     accounts.isOperator(admin) || (admin.email_verified_at !== null && admin.email.endsWith(`@${domain}`));
 
   /** An administrator chooses the provider, and so could sign in as anybody that it may vouch for. */
-  function requireRightToVouch(admin: Account, domain: string, account: Account): void {
-    if (!mayClaimDomain(admin, domain)) throw new Error("The email domain is not the administrator's.");
-    if (account.id === admin.id) return;
+  function findObjection(admin: Account, domain: string, account: Account): string | undefined {
+    if (!mayClaimDomain(admin, domain)) return "The email domain is not the administrator's.";
+    if (account.id === admin.id) return undefined;
     // Anybody can register an address, and would share the account with its owner from then on.
-    if (account.email_verified_at === null) throw new Error("Its address is not confirmed.");
-    if (accounts.isOperator(admin)) return;
+    if (account.email_verified_at === null) return "Its address is not confirmed.";
+    if (accounts.isOperator(admin)) return undefined;
     if (accounts.isOperator(account))
-      throw new Error("It names an operator, and the organisation's administrator is none.");
+      return "It names an operator, and the organisation's administrator is none.";
     // A domain can be that of a public mail service.
-    if (!teams.list(admin.id).some(({ id, ownerId }) => ownerId === admin.id && members.find(account.id, id)))
-      throw new Error("Its account has joined no team of the administrator.");
+    return teams
+      .list(admin.id)
+      .some(({ id, ownerId }) => ownerId === admin.id && members.find(account.id, id))
+      ? undefined
+      : "Its account has joined no team of the administrator.";
   }
 
-  /** An administrator whose organisation may sign in the address; of several, one in whose team its account is. */
+  /** An administrator whose organisation has the address's domain; of several, one that may sign in its account. */
   function findOrganisation(email: string): string | undefined {
     const account = accounts.find(email);
     const fitting = listOrganisations.all(RECORD).filter((org) => {
       const domain = findConfig(org)?.email_domain;
       return domain && email.endsWith(`@${domain}`) && accounts.isAdmin(accounts.get(org));
     });
-    return (
-      fitting.find((org) => account && teams.list(org).some(({ id }) => members.find(account.id, id))) ??
-      fitting[0]
-    );
+    const maySignIn = (org: string) =>
+      account && !findObjection(accounts.get(org), requireConfig(org).email_domain, account);
+    return fitting.find(maySignIn) ?? fitting[0];
   }
 
   /**
@@ -91,7 +96,8 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
     try {
       const account = accounts.find(await serviceProvider.readEmail(org, config, state, answer));
       if (!account) throw new Error("Its address has no account.");
-      requireRightToVouch(accounts.get(org), config.email_domain, account);
+      const objection = findObjection(accounts.get(org), config.email_domain, account);
+      if (objection) throw new Error(objection);
       const code = trips.issueCode(account.id, state);
       records.remove(org, REFUSAL);
       return code;
@@ -124,7 +130,7 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
         body,
       );
       if (!pem) throw badRequest("Identity provider certificate is required for initial setup");
-      records.put(params.org, RECORD, { ...config, saml_idp_cert: readCertificate(pem) });
+      records.put(params.org, RECORD, { ...config, saml_idp_cert: readCertificates(pem) });
       return {};
     },
 
@@ -132,7 +138,7 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
       limits.take(`sso find ${strangerOf(c)}`, 300);
       const org = findOrganisation(body.email);
       if (!org) throw notFound("No organisation here signs in this address. Use another way to sign in.");
-      return { path: `/sso/saml/login/${org}` };
+      return { path: `/sso/saml/login/${org}?${new URLSearchParams({ email: body.email })}` };
     },
 
     "GET /sso/saml/metadata/:org": ({ params: { org }, c }) => {
@@ -141,11 +147,10 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
         "Content-Type": "application/xml",
       });
     },
-    "GET /sso/saml/login/:org": async ({ params: { org }, c }) => {
+    "GET /sso/saml/login/:org": async ({ params: { org }, query, c }) => {
       const config = requireConfig(org);
-      return c.redirect(
-        await serviceProvider.requestLogin(org, config, trips.begin(c, { provider: "saml" })),
-      );
+      const state = trips.begin(c, { provider: "saml", expected: accounts.find(query.email)?.id });
+      return c.redirect(await serviceProvider.requestLogin(org, config, state));
     },
     "POST /sso/saml/acs/:org": async ({ params: { org }, c }) => {
       const form = new URLSearchParams(await c.req.text());

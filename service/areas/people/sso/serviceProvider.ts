@@ -7,6 +7,9 @@ import { createOneTimeTokens, hashToken } from "../../../services/auth/tokens.ts
 
 export type StoredSsoConfig = SsoConfig & { readonly saml_idp_cert: string };
 
+export const splitCertificates = (pem: string): string[] =>
+  pem.match(/-----BEGIN [^-]+-----[^-]+-----END [^-]+-----/g) ?? [pem];
+
 /** Where providers whose subject is an opaque id put the address. */
 const EMAIL_CLAIM = "http://schemas.xmlsoap.org/ws/2005/05/identity/claims/emailaddress";
 
@@ -59,7 +62,7 @@ export function createServiceProvider({ config: { webOrigin }, use }: ServiceCon
       ...describe(org, config),
       entryPoint: config.saml_idp_sso_url,
       idpIssuer: config.saml_idp_entity_id,
-      idpCert: config.saml_idp_cert,
+      idpCert: splitCertificates(config.saml_idp_cert),
       wantAuthnResponseSigned: false,
       disableRequestedAuthnContext: true,
       acceptedClockSkewMs: 60_000,

@@ -41,7 +41,7 @@ let eve: TestAccount;
 let provider: ReturnType<typeof createProvider>;
 beforeAll(async () => {
   cloud = startTestCloud({
-    env: { CORVANE_ADMINS: "eve@other.example", CORVANE_OPERATORS: "olga@other.example" },
+    env: { CORVANE_ADMINS: "eve@other.example, olga@other.example", CORVANE_OPERATORS: "olga@other.example" },
   });
   ada = await register(cloud, "ada@example.org");
   eve = await register(cloud, "eve@other.example");
@@ -50,18 +50,23 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.close());
 
-const setUpOrganisation = (admin: TestAccount, email_domain = "example.org") =>
+const setUpOrganisation = (
+  admin: TestAccount,
+  email_domain = "example.org",
+  saml_idp_cert = provider.signingCert,
+) =>
   admin.post(`/sso/orgs/${admin.id}/sso-config`, {
     protocol: "saml",
     provider_name: "generic",
     email_domain,
     saml_idp_entity_id: ENTITY,
     saml_idp_sso_url: `${ENTITY}/sso`,
-    saml_idp_cert: provider.signingCert,
+    saml_idp_cert,
   });
 
 async function startLogin({
   org = ada.id,
+  typed = "",
   email = "ada@example.org",
   idp = provider.idp,
   ageMs = 0,
@@ -69,8 +74,8 @@ async function startLogin({
 } = {}) {
   const browser = cloud.browser();
   const sp = samlify.ServiceProvider({ metadata: (await browser.get(`/sso/saml/metadata/${org}`)).text });
-  const query = new URL((await browser.get(`/sso/saml/login/${org}`)).headers.get("location") ?? "")
-    .searchParams;
+  const page = await browser.get(`/sso/saml/login/${org}?email=${typed}`);
+  const query = new URL(page.headers.get("location") ?? "").searchParams;
   const [, id] =
     / ID="([^"]+)"/.exec(String(inflateRawSync(Buffer.from(query.get("SAMLRequest") ?? "", "base64")))) ?? [];
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - ageMs });
@@ -152,6 +157,15 @@ async function isSignedInBy(admin: TestAccount, { email }: TestAccount): Promise
   return (await login.browser.get("/v1/auth/me")).status === 200;
 }
 
+test("while the provider changes its key, answers under either certificate are valid", async () => {
+  const next = createProvider();
+  await setUpOrganisation(ada, "example.org", `${provider.signingCert}\n${next.signingCert}`);
+  for (const { idp } of [provider, next]) {
+    const login = await startLogin({ idp });
+    expect((await login.exchange(await login.post())).user.email).toBe("ada@example.org");
+  }
+});
+
 test("the address is also found in the usual claim, and the administrator reads why an answer was refused", async () => {
   const claim = "http://schemas.xmlsoap.org/ws/2005/05/identity/claims/emailaddress";
   expect(findAddress({ nameID: "k2h3", [claim]: "Ada@example.org" })).toBe("ada@example.org");
@@ -162,10 +176,21 @@ test("the address is also found in the usual claim, and the administrator reads 
   expect(await readRefusal()).toBeNull();
 });
 
+const find = (email: string) => cloud.browser().post("/sso/saml/find", { email });
+
 test("the sign-in page finds the organisation of an address by its domain", async () => {
-  const find = (email: string) => cloud.browser().post("/sso/saml/find", { email });
-  expect((await find("ben@example.org")).body.path).toBe(`/sso/saml/login/${ada.id}`);
+  expect((await find("ben@example.org")).body.path).toBe(`/sso/saml/login/${ada.id}?email=ben%40example.org`);
   expect((await find("ben@elsewhere.example")).status).toBe(404);
+});
+
+test("whoever types their own address gets nobody else's account, though another person is signed in at the provider", async () => {
+  await register(cloud, "cy@example.org");
+  const signInAs = async (typed: string) => {
+    const login = await startLogin({ typed });
+    return login.exchange(await login.post());
+  };
+  expect((await signInAs("cy@example.org")).error).toBe("sso_other_person");
+  expect((await signInAs("another-name-of-ada@example.org")).user.email).toBe("ada@example.org");
 });
 
 test("an account whose address is not confirmed is not entered", async () => {
@@ -184,6 +209,8 @@ test("an administrator who is no operator reaches only their own team, in their 
   expect((await setUpOrganisation(eve)).status).toBe(403);
   expect((await setUpOrganisation(eve, "other.example")).status).toBe(200);
   expect(await isSignedInBy(eve, kim)).toBe(false);
+  expect((await setUpOrganisation(olga, "other.example")).status).toBe(200);
+  expect((await find(kim.email)).body.path, "whoever may").toContain(olga.id);
 
   const { team } = (await eve.post("/v1/teams", { name: "Ours" })).body;
   for (const { id } of [kim, olga]) cloud.use(createAccountPeople).members.add(team.id, id, "member");
