@@ -144,11 +144,11 @@ const namedSecret: Detector = {
 };
 
 /**
- * International, then North American, then with the zero that other countries dial first. The groups of an
- * account number look like the latter.
+ * International, then North American, then with the zero that other countries dial first, with dots where Belgium
+ * writes them. The groups of an account number look like the latter.
  */
 const PHONE =
-  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|0[1-9]([ -])\d{4}\1\d{4}|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8})(?![\w-]|\.\d)/g;
+  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|0[1-9]([ -])\d{4}\1\d{4}|06[ -][1-9]\d{7}|0[2349][ ./-]\d{3}([ .])\d\d\2\d\d|0[1-9]\d{1,2}[./]\d\d\.\d\d\.\d\d|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8})(?![\w-]|\.\d)/g;
 
 const IN_ONE_ROW = /^\d{3} \d{3} \d{4}$/;
 /** A word at most, and figures with blanks alone between them, none with a zero in front. */
@@ -168,7 +168,7 @@ function isInTable(text: string, at: number): boolean {
 }
 
 /** Above a list of people: "Name Age Phone". */
-const PHONES = /(?<!\p{L})(?:(?:tele)?phones?|tel|fax|tel[eé]fonos?|téléphones?)(?!\p{L})/iu;
+const PHONES = /(?<!\p{L})(?:(?:tele)?phones?|t[ée]l|fax|tel[eé]fonos?|téléphones?)(?!\p{L})/iu;
 
 function* findPhoneNumbers(text: string) {
   let [lastRow, isListOfPhones] = [-Infinity, false];

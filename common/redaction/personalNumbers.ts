@@ -58,7 +58,7 @@ const findsAfter = (
 const ID_WORDS = [
   "steuer-?id|steueridentifikationsnummer|idnr|(?:sozial|kranken)versicherungsnummer|versichertennummer|steuernummer|svnr|ahv(?:-nummer)?",
   "NHS|national insurance|NINO|NI(?= n)|SIN|social insurance|TFN|tax file|medicare|PPS|tax (?:ID|number)|national (?:ID|identity)(?: card)?|(?:ID|identity) card",
-  "BSN|burgerservicenummer|rijksregisternummer|registre national|(?:num[ée]ro|n°|nº) de s[ée]cu(?:rit[ée] sociale)?|NIR",
+  "BSN|burgerservicenummer|rijksregisternummer|(?:registre|num[ée]ro) national|NISS|(?:num[ée]ro|n°|nº) de s[ée]cu(?:rit[ée] sociale)?|NIR",
   "codice fiscale|seguridad social|DNI|NIE|NIF|n[úu]mero de contribuinte|CPF|CNPJ|CUIT|CUIL|RUT|CURP|CLABE",
   "PESEL|NIP|REGON|rodn[ée] [čc][íi]slo|CNP|OIB|AMKA|TCKN|T\\.?C\\.? kimlik",
   "personnummer|f[øo]dselsnummer|CPR(?:-nummer)?|henkil[öo]tunnus|hetu",
@@ -66,7 +66,7 @@ const ID_WORDS = [
 ].join("|");
 
 const OTHER_ID_WORDS = anyOf(
-  `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d'identité|documento de identidad|cédula|carta d'identità
+  `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d['’]identité|documento de identidad|cédula|carta d['’]identità
    dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|αφμ|αμκα|ταυτότητα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
    الرقم القومي|رقم قومي|رقم الهوية|رقم هوية|الهوية الوطنية|رقم الاقامة|کد ملی|شماره ملی|आधार|पैन|জাতীয় পরিচয়পত্র
    マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|บัตรประชาชน|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
@@ -80,14 +80,18 @@ const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,3}[ -]?)?\d(?:
 const MARKED_ID =
   /(?<![\w.-])(?:\d{3}\.\d{3}\.\d{3}-\d\d|\d\d\.\d{3}\.\d{3}\/\d{4}-\d\d|756\.\d{4}\.\d{4}\.\d\d|[A-Z]{6}\d\d[A-EHLMPRST]\d\d[A-Z]\d{3}[A-Z])(?![\w-])/g;
 
-/** Some countries dial without a zero in front, and some write no blanks: there a word such as "telephone" tells. */
-const PHONE = /(?<![\w+])(?!\d{4}-\d\d-\d\d)\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
+/**
+ * Some countries dial without a zero in front, and some write no blanks: there a word such as "telephone" tells. Thousands
+ * are how many were sold.
+ */
+const PHONE =
+  /(?<![\w+])(?!\d{4}-\d\d-\d\d|\d{1,3}(?: \d{3})* 000(?!\d))\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
 const PHONE_WORDS = [
-  String.raw`(?<![\p{L}\d])(?:tel(?:ephone|efon(?:[aeoiu]|szám\p{L}{0,6}|n[íi] [čc][íi]slo|nummer)?|éfono|efoon|éphone)?|phone|mobile?|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor)`,
+  String.raw`(?<![\p{L}\d])(?:tél(?:éphone)?(?!\p{L})|tel(?:ephone|efon(?:[aeoiu]|szám\p{L}{0,6}|n[íi] [čc][íi]slo)?|éfono|efoon|em[óo]vel)?|phone|mobile?|mobiel|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor|(?:appel(?:er|ez|le)(?:-\p{L}{2,4})?|joignable) au|call (?:me|him|her|us|them) (?:on|at))`,
   "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร",
 ].join("|");
 const AFTER_PHONE = new RegExp(
-  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}|[ -](?:number|no|nr))\.?${IS}["'*\x60 :#=]{0,6}$`,
+  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}|\.?[ -]?(?:number|nummer|no|nr))\.?${IS}(?: (?:le|au))?["'*\x60 :#=]{0,6}$`,
   "iu",
 );
 const AROUND = 40;

@@ -295,11 +295,13 @@ test("a question that gets its meaning from the chat, or has another language's 
     "How likely is it to come back?",
     "For stage 1 the outlook is very good. It was explained by the doctor.",
   ]);
+  await enter("eve", "knee", ["Combien de temps après mon opération puis-je courir ?", "Six semaines."]);
   for (const question of [
     "How likely is that?",
     "What happens next?",
     "Can you explain?",
     "Was bedeutet 'per se'?",
+    "Combien pèse un éléphant ?",
   ])
     expect([question, await idsFor(question, "eve")]).toEqual([question, []]);
   expect(await idsFor("What did the biopsy say?", "eve")).toContain("biopsy");

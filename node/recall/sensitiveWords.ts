@@ -13,7 +13,7 @@ const WORDS = {
     *magersucht *esssucht bekifft kifft.`,
   english: `adhd unfaithful homeless shoplift cocaine heroin. alcoholic antidepressants dementia chlamydia`,
   french: `burnout virée. drogue. drogué. huissier surdose tutelle casier. condamné musulman. musulmane.
-    chrétien. bouddhis`,
+    chrétien. bouddhis juive. ivg. fiv. vih. séropositi grossesse tumeur leucémi alcooli violée. violées. faillite`,
   spanish: `antidepres engaña. engañaba. desahuci drogadic maltrat cárcel. condenad borracho. borracha. musulmán.
     judía. evangélic`,
   italian: `demenza. psichiatr psicofarmac pignor tradisc tradita. tradito. tradiment divorzi divorzian tossicodipend

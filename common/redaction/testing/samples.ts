@@ -512,6 +512,12 @@ export const PERSONAL: readonly Sample[] = [
   ["Teléfono: 612 345 678, Telefone: (11) 91234-5678", "345 678", "91234"],
   ["Τηλέφωνο: 210 1234567, Điện thoại: 0912 345 678", "1234567", "345 678"],
   ["Tel. +34\u00a0612\u00a0345\u00a0678, Tlf. 22 12 34 56", "345\u00a0678", "34 56"],
+  ["Tél. : 0612345678, son numéro de téléphone est le 0475123456", "0612345678", "0475123456"],
+  ["Appelle-la au 0475123457. Call him on 07911123456", "0475123457", "07911123456"],
+  ["Handynummer: 01701234567, telefoonnummer 0612345679", "01701234567", "0612345679"],
+  ["Marie 0475/12.34.56, Luc 0476.12.34.56, le journal 02 512 34 56", "34.56", "0476", "34 56"],
+  ["Numéro national : 85.07.30-033.28, carte d’identité : 592-1234567-89", "033.28", "1234567"],
+  ["Anne 02/512.34.57, Piet 06-12345678", "34.57", "12345678"],
 ];
 
 /** Hidden in "Strict" alone. */
@@ -613,6 +619,7 @@ export const HARMLESS: readonly string[] = [
   "Смена пароля\n2024-05-03T10:00:00Z\nКак сбросить пароль на роутере Keenetic KN-1810? Забыл пароль от роутера TP-Link AX3000.",
   "login :: Username -> Password -> Int64 -> IO ()\nField(onChange = { password -> state2.value = password })\npassword -> password_v2",
   "J'ai changé mon mot de passe en 2023. Cambié mi contraseña en Windows11. Gardez vos codes de secours dans le coffre avant 2027",
+  "Audience télé : 1 250 731, abonnés au téléphone : 1 200 000",
   "Telefon: 601 234, kod klienta: 990317\nTéléphone : voir page, code client : 990317\nТелефон Samsung, код товара: 990317",
   "Celular da irmã: 3344 peças. Payment by card or COD 1499. Nominal code for office costs 7504. Der Code ist kaputt: 1045 Fehler",
   "スマホの充電コードは1200円です。带密码锁的行李箱2499元。 מורפין 1000 מיליגרם، گھر کا پنکھا 2500 روپے",

@@ -306,6 +306,14 @@ describe("the viewer", () => {
     expect(screen.getByText("Continue in Corvane →").getAttribute("href")).toBe("/app/chat?thread=a%2Fb");
   });
 
+  it("shows an answer with its rewritten version, from which later questions go on", async () => {
+    const answer = { role: "assistant", content: "Oak.", _rewritten: "The floor is of oak." };
+    await uploadConversation(service.account, { id: "a/b", record: { messages: [answer] } });
+    open();
+    await screen.findByText("Oak.");
+    screen.getByText("The floor is of oak.");
+  });
+
   it("shows an encrypted conversation as soon as the key arrives", async () => {
     const key = getEncryptionKey();
     authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));

@@ -90,6 +90,12 @@ export function MessageBubble({
           {text(message.interrupted) && (
             <p className="note">This answer broke off. {text(message.interrupted)}</p>
           )}
+          {text(message._rewritten) && (
+            <>
+              <p className="note">Rewritten:</p>
+              <Prose text={text(message._rewritten)} />
+            </>
+          )}
           <AnswerParts message={message} />
         </>
       )}
