@@ -172,6 +172,9 @@ test("no part of a key leaves where a file, a memory or a title is cut", async (
   await projects.activate(await projects.create({ title: "Farm", memoryScopeIds: ["t:pinned"] }));
   await daemon.signIn();
   await daemon.connect();
+  // A question waits only a moment for the words of new conversations.
+  const history = createConversationHistoryProvider(daemon.client);
+  await expect.poll(() => history.search({ query: "geese" })).toMatchObject({ total: 3 });
 
   const files = createFileRecall(async () => [{ path, sourceType: "folder" }]);
   const getContext = async (question: string) => {

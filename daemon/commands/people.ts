@@ -2,6 +2,7 @@
 import { oneOf } from "#common/normalise.ts";
 import { type Args, type Listener, refuseCommand, requiredText } from "#node/commands.ts";
 import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
+import { signNote } from "#node/people/signNote.ts";
 import { LISTED } from "#node/people/types.ts";
 import type { Call, CommandGroup, CreateCommandGroup } from "../commandGroup.ts";
 import { createPeopleRouter, type RoutedCommands, type RoutedSubscriptions } from "../services/people.ts";
@@ -22,15 +23,16 @@ export const people = ((services) => {
     );
     const notes = entries.filter(({ content }) => content.trim() !== "");
     if (notes.length === 0) throw refuseCommand("ROOM_EMPTY", "This room has no notes yet.");
-    const texts = notes.map(({ content }) => content);
     if (operation === "decisions") {
-      const decisions = await synthesis.decisions(texts, signal);
+      const signed = notes.map((note) => signNote(note));
+      const decisions = await synthesis.decisions(signed, signal);
       const found =
         decisions.length > 0
           ? { kind: "decision", contents: decisions }
           : { kind: "message", contents: ["These notes contain no decision yet."] };
       return { operation, ...(await router.ask("POST_ROOM_ENTRIES", { roomId, ...found }, signal)) };
     }
+    const texts = notes.map(({ content }) => content);
     const groups = (await synthesis.cluster(texts, signal)).map((group) => ({
       title: group.title,
       entryIds: group.notes.map((at) => notes[at]?.id),

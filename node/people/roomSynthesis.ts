@@ -9,12 +9,14 @@ export interface NoteGroup {
   readonly notes: readonly number[];
 }
 
+const SIGNED = "Each note begins with its author and its day: say who is to do something, and on which day.";
+
 const TASKS = {
   cluster: `Group the notes that belong together. Every note belongs to exactly one group. Reply with one JSON object and nothing else:
 {"groups": [{"title": "a few words", "notes": [numbers of the notes]}]}`,
-  decisions: `List the decisions that these notes contain: only what was decided, each as one sentence that can be understood on its own. Reply with one JSON object and nothing else:
+  decisions: `List the decisions that these notes contain: only what was decided, each as one sentence that can be understood on its own. ${SIGNED} Reply with one JSON object and nothing else:
 {"decisions": ["…"]}`,
-  outcomes: `List what these notes have decided, and what somebody is to do next, each as one sentence that can be understood on its own. Reply with one JSON object and nothing else:
+  outcomes: `List what these notes have decided, and what somebody is to do next, each as one sentence that can be understood on its own. ${SIGNED} Reply with one JSON object and nothing else:
 {"decisions": ["…"], "actions": ["…"]}`,
 };
 
@@ -48,6 +50,7 @@ export function createRoomSynthesis(askModel: (prompt: string, signal: AbortSign
       return rest.length > 0 ? [...found, { title: "Other notes", notes: rest }] : found;
     },
 
+    /** Its notes are signed, and so are those of `outcomes`. */
     async decisions(notes: readonly string[], signal: AbortSignal): Promise<string[]> {
       const { decisions } = await ask("decisions", notes, signal);
       return sentencesOf(decisions);

@@ -82,6 +82,7 @@ export const roomsApi = {
     maxBodyBytes: 8 * 1_024 * 1_024,
     body: modelRequest.extend({
       question: entryText,
+      /** What the page shows last. The answer draws on all of the room. */
       contextEntries: z
         .array(z.object({ kind: z.string().max(50), content: z.string().max(100_000) }))
         .max(15),

@@ -94,7 +94,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         memories.push({
           id: "team-memory",
           title: "Team memory",
-          text: `The user's team has noted${teamMemory.noteFor(memoryTeamIds, teamId)}:${teamFacts.join("")}`,
+          text: `The user's team has noted, the newest first${teamMemory.noteFor(memoryTeamIds, teamId)}:${teamFacts.join("")}`,
         });
       const standing = writeStandingInstructions(account.id);
       return { instructions: writeStandingInstructions(account.id, question), standing, memories };

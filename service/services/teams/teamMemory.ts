@@ -43,10 +43,15 @@ export function createTeamMemory({ db, use }: ServiceContext) {
 
   return {
     list,
-    /** What a colleague wishes of answers holds where their team works, and not in every chat of its members. */
+    /**
+     * The newest first, like what the user has saved: of two facts that disagree, that one holds. What a colleague wishes
+     * of answers holds where their team works, and not in every chat of its members.
+     */
     listForQuestion: (teamIds: readonly string[], ownTeamId: string | undefined): TeamMemory[] =>
       teamIds.flatMap((teamId) =>
-        list(teamId).filter(({ content }) => teamId === ownTeamId || !wishesOfAnswers(content)),
+        list(teamId)
+          .reverse()
+          .filter(({ content }) => teamId === ownTeamId || !wishesOfAnswers(content)),
       ),
     /** Whoever words a wish in another way must not steer those chats either. */
     noteFor: (teamIds: readonly string[], ownTeamId: string | undefined): string =>

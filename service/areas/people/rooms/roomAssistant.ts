@@ -2,8 +2,10 @@
 
 import type { RoomMode } from "#common/api/people/rooms.ts";
 import { dropInvisible } from "#common/knownTricks.ts";
+import { pickTimeZone } from "#common/preferences.ts";
 import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
-import type { Note, RoomRow } from "#node/people/rooms.ts";
+import type { Entry, Note, RoomRow } from "#node/people/rooms.ts";
+import { signNote } from "#node/people/signNote.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
@@ -11,13 +13,18 @@ import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { requireAnswer } from "../../../services/assistant/refusals.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createPreferences } from "../../../services/preferences.ts";
 
 export type Asker = Pick<TurnRequest, "accountId" | "keys" | "privacyMode"> & {
   readonly signal: AbortSignal;
 };
 
+/** A model that groups them has to name each. */
 const MAX_ENTRIES = 200;
+/** Four people write as many in two or three weeks. */
+const MAX_READ = 1_000;
 const MAX_CHARACTERS = 100_000;
 const EXCERPT_LENGTH = 120;
 /** The kinds that people wrote, as against those that a model made of them. */
@@ -33,6 +40,12 @@ const MODE_INSTRUCTIONS = new Map(
 );
 const SUMMARISE =
   "Summarise this room in a few sentences: what it is about, what is settled and what is open.";
+
+const NOTES_ARE_SIGNED =
+  'Each note begins with its author and its day. What it calls "today" or "tomorrow" counts from that day.';
+
+const OLDER_ARE_LEFT_OUT =
+  "The room's older notes are left out: what is missing here can stand in one of them, so say that.";
 
 const transcriptOf = (notes: readonly Note[]) =>
   notes.map(({ kind, content }) => `[${kind}] ${content}`).join("\n\n");
@@ -57,10 +70,14 @@ async function readNewest<Part, Result>(
 export function createRoomAssistant({ use }: ServiceContext) {
   const [assistant, { rooms, members }] = [use(createAssistant), use(createAccountPeople)];
   const findLocalPin = use(createLocalChoice);
+  const [directory, preferences] = [use(createDirectory), use(createPreferences)];
 
   return function assistIn(room: RoomRow, asker: Asker) {
     const teamId = members.find(asker.accountId, room.spaceId)?.teamType ? room.spaceId : undefined;
     const pin = findLocalPin(asker.accountId);
+    /** In Private mode a vendor learns nobody's name from Corvane. */
+    const nameOf = asker.privacyMode === "smart" ? directory.nameAuthors() : () => "a member";
+    const timeZone = pickTimeZone(preferences.get(asker.accountId).profile_timezone);
     const asked = { ...asker, teamId, purpose: "room", pin, conversationId: undefined } as const;
     /** Others have written the notes, and what can't be seen nobody has read. */
     const ask = async ({
@@ -74,8 +91,7 @@ export function createRoomAssistant({ use }: ServiceContext) {
     const synthesis = createRoomSynthesis(async (prompt) => (await ask({ prompt })).text);
 
     /** The newest entries that fit, the oldest first. */
-    function listRecent(): Note[] {
-      const entries = rooms.listEntries(room.id, MAX_ENTRIES);
+    function takeFitting(entries: readonly Entry[]): Entry[] {
       let characters = 0;
       const tooOld = entries.findLastIndex(({ content }) => {
         characters += content.length;
@@ -83,28 +99,48 @@ export function createRoomAssistant({ use }: ServiceContext) {
       });
       return entries.slice(tooOld + 1);
     }
+    const listRecent = () => takeFitting(rooms.listEntries(room.id, MAX_ENTRIES));
 
-    function requireNotes(): Note[] {
+    function requireNotes(): Entry[] {
       const notes = listRecent().filter(isWrittenNote);
       if (notes.length === 0) throw refuse(409, "room_empty", "This room has no notes yet.");
       return notes;
     }
-    const requireTexts = () => requireNotes().map(({ content }) => content);
 
-    async function answer(prompt: string, notes: readonly Note[] = listRecent()): Promise<string> {
-      const instructions = `You assist in the shared room "${room.name}". Write plain text without markdown. ${MODE_INSTRUCTIONS.get(room.mode) ?? ""}`;
-      return readNewest(notes, async (read) =>
-        withCutNote(await ask({ prompt, instructions, material: transcriptOf(read), layers: ["team"] })),
-      );
+    function sign(entry: Entry): Note {
+      const authorName = isWrittenNote(entry) ? nameOf(entry.authorId) : "AI";
+      return { kind: entry.kind, content: signNote({ ...entry, authorName }, timeZone) };
+    }
+
+    async function answer(prompt: string, isRead: (entry: Entry) => boolean = () => true): Promise<string> {
+      const entries = rooms.listEntries(room.id, MAX_READ + 1);
+      const recent = takeFitting(entries.slice(-MAX_READ));
+      const notes = recent.filter(isRead);
+      return readNewest(notes, async (read) => {
+        const instructions = [
+          `You assist in the shared room "${room.name}", where ${nameOf(asker.accountId)} asks you.`,
+          "Write plain text without markdown.",
+          MODE_INSTRUCTIONS.get(room.mode),
+          read.length > 0 && NOTES_ARE_SIGNED,
+          (recent.length < entries.length || read.length < notes.length) && OLDER_ARE_LEFT_OUT,
+        ];
+        const material = transcriptOf(read.map(sign));
+        const asked = { prompt, instructions: instructions.filter(Boolean).join(" "), material };
+        return withCutNote(await ask({ ...asked, layers: ["team"] }));
+      });
     }
 
     return {
-      answer,
-      summarise: () => answer(SUMMARISE, requireNotes()),
+      answer: (question: string) => answer(question),
+      summarise(): Promise<string> {
+        requireNotes();
+        return answer(SUMMARISE, isWrittenNote);
+      },
 
       /** The notes by theme, as one text. */
       cluster: () =>
-        readNewest(requireTexts(), async (texts) => {
+        readNewest(requireNotes(), async (entries) => {
+          const texts = entries.map(({ content }) => content);
           const groups = await synthesis.cluster(texts, asker.signal);
           return groups
             .map(({ title, notes }) => [title, ...notes.map((at) => `• ${excerptOf(texts[at])}`)].join("\n"))
@@ -113,8 +149,11 @@ export function createRoomAssistant({ use }: ServiceContext) {
 
       /** Decisions and actions that the room doesn't hold as such yet. */
       async extractOutcomes(): Promise<Note[]> {
-        const { decisions, actions } = await readNewest(requireTexts(), (texts) =>
-          synthesis.outcomes(texts, asker.signal),
+        const { decisions, actions } = await readNewest(requireNotes().map(sign), (notes) =>
+          synthesis.outcomes(
+            notes.map(({ content }) => content),
+            asker.signal,
+          ),
         );
         const known = listRecent();
         return [

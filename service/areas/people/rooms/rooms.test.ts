@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { writeUnseen } from "#common/testing/writeUnseen.ts";
+import { isoDate } from "#node/commands.ts";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { WEB } from "../../../testing/testCloud.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 
@@ -72,6 +74,49 @@ test("a model answers, groups and extracts from the room's notes, and an aside l
   ]);
   expect((await user.get(`${path}/ambient`)).body.synthesis).toBe("About floors.");
   expect(scene.cloud.db.serialize().toString("latin1")).not.toMatch(/Really\?|Between us/);
+});
+
+test("a model reads who wrote each note and when", async () => {
+  const { user, teamId, path } = await openRoom();
+  const ben = await scene.newUser();
+  scene.cloud.use(createAccountPeople).members.add(teamId, ben.id, "member");
+  const notes = [
+    [ben, "I come tomorrow"],
+    [user, "I can't"],
+    [ben, "I can't"],
+  ] as const;
+  for (const [author, content] of notes) await author.post(`${path}/entries`, { content });
+  const day = isoDate(scene.cloud.clock.now).slice(0, 10);
+  for (const action of ["aside", "extract-decisions", "ambient/refresh", "ask"]) {
+    await user.post(`${path}/${action}`, {
+      endpoints,
+      message: "Who?",
+      question: "Who?",
+      contextEntries: [],
+    });
+    for (const [author, content] of notes)
+      expect(scene.lastQuestion().raw, action).toContain(`${author.email.split("@")[0]}, ${day}: ${content}`);
+  }
+});
+
+test("an answer draws on a room's notes of weeks, and is told when older ones are left out", async () => {
+  const { user, roomId, path } = await openRoom();
+  const ask = async () => {
+    await user.post(`${path}/aside`, { endpoints, question: "Where is the key?", contextEntries: [] });
+    return ["under the mat", "older notes are left out"].filter((text) =>
+      scene.lastQuestion().raw.includes(text),
+    );
+  };
+  await user.post(`${path}/entries`, { content: "The key lies under the mat" });
+  const write = (times: number) => {
+    const post = () =>
+      user.post("/v1/people/POST_ROOM_ENTRIES", { roomId, contents: Array(100).fill("Fine") });
+    return Promise.all(Array.from({ length: times }, post));
+  };
+  await write(5);
+  expect(await ask()).toEqual(["under the mat"]);
+  await write(5);
+  expect(await ask()).toEqual(["older notes are left out"]);
 });
 
 test("what nobody can see in a note reaches no model", async () => {

@@ -113,7 +113,7 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     },
     "POST /v1/rooms/room/:roomId/aside": async (request) => ({
       entry: {
-        content: await assist(request, "read").answer(request.body.question, request.body.contextEntries),
+        content: await assist(request, "read").answer(request.body.question),
       },
     }),
     "GET /v1/rooms/room/:roomId/ambient": (request) => {

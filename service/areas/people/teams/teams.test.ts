@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
+import { createTeamMemory } from "../../../services/teams/teamMemory.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 import { bookCall } from "../../usage/testing/calls.ts";
 
@@ -63,6 +64,14 @@ test("an export holds the facts that the account wrote, and a fact outlasts its 
   ]);
   await ben.delete("/v1/auth/me", { confirm: "DELETE" });
   expect((await ada.get(`${path}/memory`)).body.memories).toHaveLength(2);
+});
+
+test("a question gets a team's newest fact first, where it holds over an older one", async () => {
+  const { cloud, ada, id, path } = await startTeam();
+  for (const content of ["The code is KIS26", "The code is KIS27"])
+    await ada.post(`${path}/memory`, { content });
+  const facts = cloud.use(createTeamMemory).listForQuestion([id], id);
+  expect(facts.map(({ content }) => content)).toEqual(["The code is KIS27", "The code is KIS26"]);
 });
 
 test("the spend report counts this month's calls of the team, under pseudonyms, for administrators alone", async () => {

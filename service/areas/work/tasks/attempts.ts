@@ -1,17 +1,21 @@
 /** A task's attempts. Each is an agent's run under the same id, paid by whoever started it; its result becomes a comment. */
 import { randomUUID } from "node:crypto";
 import type { AgentRunStatus } from "#common/api/work/agents.ts";
-import type { ExecutionPolicy, WorkExecution, WorkQuote } from "#common/api/work/tasks.ts";
+import type { ExecutionPolicy, WorkComment, WorkExecution, WorkQuote } from "#common/api/work/tasks.ts";
 import { roundUsd } from "#common/figures.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
+import { type AccountPreferences, pickTimeZone } from "#common/preferences.ts";
 import { type ExecutionStatus, isActiveExecution } from "#common/work.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
+import { signNote } from "#node/people/signNote.ts";
+import { takeWithinLength } from "#node/takeWithinLength.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { plainWords } from "../../../services/plainWords.ts";
+import { createPreferences } from "../../../services/preferences.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { GENERAL_AGENT } from "../agents/blueprints.ts";
 import { type AgentSettings, costOfRun, createRunStore, type StoredRun } from "../agents/runStore.ts";
@@ -38,13 +42,24 @@ const TEAM_AGENT: AgentSettings = { ...GENERAL_AGENT, tools: ["search_web"] };
 const STARTER_IS_OUT =
   "The run was stopped, because whoever started it may no longer work in this team's projects.";
 const PROJECT_IS_GONE = "The run was stopped, because its project was deleted.";
-const COMMENTS_SENT = 10;
+/** Characters: each step of a run reads them again. */
+const MOST_COMMENTED = 50_000;
 const COLUMNS = "attempt_id, item_id, execution_status, cost_usd";
+
+/** In Private mode a vendor learns no colleague's name from Corvane. */
+function writeComment(
+  { attempt_id, author, body, created_at }: WorkComment,
+  { default_privacy_mode, profile_timezone }: AccountPreferences,
+): string {
+  const comment = author && default_privacy_mode !== "private" ? `A comment by ${author}` : "A comment";
+  const authorName = attempt_id ? "From an earlier run" : comment;
+  return signNote({ authorName, createdAt: created_at, content: body }, pickTimeZone(profile_timezone));
+}
 
 export function createAttempts({ db, log, use }: ServiceContext) {
   const [items, notes, projects] = [use(createWorkItems), use(createItemNotes), use(createProjects)];
   const [runs, runStore, agents] = [use(createAgentRuns), use(createRunStore), use(createSavedAgents)];
-  const notifications = use(createNotifications);
+  const [notifications, preferences] = [use(createNotifications), use(createPreferences)];
   migrate(db, "work-attempts", [
     `CREATE TABLE work_attempts (
       key INTEGER PRIMARY KEY, attempt_id TEXT NOT NULL UNIQUE,
@@ -141,16 +156,16 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     if (item.needs_person)
       throw refuse(409, "needs_person", "An approval step belongs to a person and cannot be run.");
     const agent = chooseAgent(accountId, item);
-    const comments = notes.listComments(item).slice(-COMMENTS_SENT);
+    const all = notes.listComments(item);
+    const newest = takeWithinLength([...all].reverse(), ({ body }) => body.length, MOST_COMMENTED);
     const heldBack: HeldPassage[] = [];
     const read = (text: string) => (items.isImported(item.id) ? holdBackTricks(text, heldBack) : text);
     const goal = [
       `Do this task, and give its result as your answer: ${read(item.title)}`,
       item.description && read(item.description),
       item.acceptance_criteria && `A good result: ${item.acceptance_criteria}`,
-      ...comments.map(
-        ({ attempt_id, body }) => `${attempt_id ? "From an earlier run" : "A comment"}: ${body}`,
-      ),
+      newest.length < all.length && "Older comments are left out.",
+      ...newest.reverse().map((comment) => writeComment(comment, preferences.get(accountId))),
     ];
     return {
       accountId,

@@ -125,6 +125,15 @@ test("an attempt's result becomes a comment, and the report counts it after acce
   });
 });
 
+test("a run reads all comments of weeks, with who wrote them and when", async () => {
+  const { ada, vendors, path, untilAttempt } = await startWithTask();
+  for (const body of ["I count them tomorrow", ...Array(12).fill("Fine")])
+    await ada.post(`${path}/comments`, { body });
+  await ada.post(`${path}/execute`, start("first"));
+  await untilAttempt("completed");
+  expect(vendors.questions[0]?.raw).toMatch(/by ada, \d{4}-\d\d-\d\d: I count them tomorrow/);
+});
+
 test("an attempt that waits for approval can be stopped, and one that a kill cut off has failed", async () => {
   const { ada, vendors, path, untilAttempt, restartAfterKill } = await startWithTask();
   vendors.answerNext(noteCall("Twelve"));

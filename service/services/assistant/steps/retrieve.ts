@@ -4,6 +4,7 @@ import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { pickTimeZone } from "#common/preferences.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import { showFile } from "#node/models/readableFiles.ts";
+import { describeDays } from "#node/recall/passages.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { countMessageTokens, fitMessages, type MessageLimits } from "#node/vendors/readableMessages.ts";
@@ -73,6 +74,7 @@ const PROMOTED_NOTE =
 
 const limitsOf = ({ retrieval }: Turn) => LIMITS_BY_STRATEGY.get(retrieval?.strategy ?? "") ?? USUAL_LIMITS;
 const readsMemory = ({ layers }: Turn) => layers.includes("memory") || layers.includes("history");
+const zoneOf = ({ timeZone, preferences }: Turn) => pickTimeZone(timeZone, preferences.profile_timezone);
 const joinTexts = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
 const joinKnowledge = (pieces: readonly Knowledge[]): Knowledge => ({
   text: joinTexts(pieces.map(({ text }) => text)),
@@ -154,7 +156,7 @@ export function createRetrieve({ use }: ServiceContext) {
     return facts.length === 0
       ? { text: "", sources: [] }
       : {
-          text: `Facts that the user's team has noted${note}:\n${wrapInTag("team_memory", lines)}`,
+          text: `Facts that the user's team has noted, the newest first${note}:\n${wrapInTag("team_memory", lines)}`,
           sources: [{ ...source, tokens: estimateTokens(lines.length) }],
         };
   }
@@ -191,12 +193,13 @@ export function createRetrieve({ use }: ServiceContext) {
       ...{ accountId, teamId, question: prompt, withOwn: isRoom },
       excludedIds: retrieval?.excludedSourceIds,
     });
-    const blocks = found.map(({ title, text }) =>
-      wrapInTag("team_conversation", `Title: ${title}\n\n${text}`),
-    );
+    const blocks = found.map(({ title, text, saidAt, begunAt }) => {
+      const days = describeDays(saidAt, begunAt, zoneOf(turn));
+      return wrapInTag("team_conversation", `Title: ${title}\nSaid on: ${days}\n\n${text}`);
+    });
     return {
       text: blocks.length > 0 ? [PROMOTED_NOTE, ...blocks].join("\n\n") : "",
-      said: blocks,
+      said: found.map(({ title, text }) => `${title}\n${text}`),
       sources: found.map(({ id, title, text, score }) => ({
         ...{ id, title, score, source: "team", snippet: text.slice(0, SNIPPET_LENGTH).toWellFormed() },
         tokens: estimateTokens(text.length),
@@ -231,7 +234,7 @@ export function createRetrieve({ use }: ServiceContext) {
       withMemories: turn.layers.includes("memory"),
       withConversations: turn.layers.includes("history"),
       countUse,
-      timeZone: pickTimeZone(turn.timeZone, turn.preferences.profile_timezone),
+      timeZone: zoneOf(turn),
       readOutside: (text) => holdBackTricks(text, heldBack ?? []),
       repeats,
     });
