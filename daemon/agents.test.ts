@@ -234,6 +234,37 @@ test("the agent browser is a tool while it is connected", async () => {
   );
 });
 
+test("an agent has the browser to itself until it has ended, as its page is everybody's", async () => {
+  await daemon.connect();
+  let answer = () => {};
+  const calls: unknown[] = [];
+  const host = await daemon.client.subscribe(
+    "AGENT_TOOL_HOST_REGISTER",
+    { hostId: "test", tools: ["browser__read"] },
+    ({ event, callId, runId }) => {
+      if (event !== "agent.tool.call") return;
+      calls.push(runId);
+      answer = () => host.send("AGENT_TOOL_HOST_RESULT", { callId, result: { ok: true } });
+    },
+  );
+  daemon.answerWith(({ turns }) =>
+    JSON.stringify(turns.length > 1 ? { answer: "Read." } : { tool: "browser__read", input: {} }),
+  );
+  const { runId: first } = await start("Read the first shop");
+  await vi.waitFor(() => expect(calls).toEqual([first]));
+  const { runId: stopped } = await start("Read the second shop");
+  const { runId: last } = await start("Read the third shop");
+  await vi.waitFor(() => expect(daemon.questions).toHaveLength(3));
+  await daemon.client.request("WORK_RUN_STOP", { runId: stopped });
+  await finished();
+  expect(calls).toEqual([first]);
+  answer();
+  await vi.waitFor(() => expect(calls).toEqual([first, last]));
+  answer();
+  await finished();
+  host.close();
+});
+
 test("what a run has read decides what it may still do unasked, whatever a page tells its model", async () => {
   mkdirSync(join(projects, "farm"));
   writeFileSync(join(projects, "farm/diary.txt"), "dear diary");

@@ -193,7 +193,7 @@ export function createServices(options: ServiceOptions): Services {
   // The log would keep the words of an account that was left. This runs after all listeners have dropped their copies.
   session.onChange(() => queueMicrotask(() => emptyLog(db)));
   agents.listen(({ name, run }) => {
-    if (name === "run.finished" && run.status === "stopped") toolHost.runStopped(run.runId);
+    if (name === "run.finished") toolHost.runFinished(run.runId, run.status === "stopped");
   });
   return {
     db,

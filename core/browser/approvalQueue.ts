@@ -1,6 +1,7 @@
-/** Asks the user one thing at a time, and gives each question its ten minutes from when it is shown. */
+/** Asks the user one thing at a time, and gives each question a day from when it is shown. */
 import { randomUUID } from "node:crypto";
 import { oneOf } from "#common/normalise.ts";
+import { DAY_MS } from "#common/periods.ts";
 
 export interface ApprovalEntry {
   readonly kind: "site" | "action";
@@ -47,7 +48,8 @@ interface Item {
 
 export function createApprovalQueue({
   ask,
-  ttlMs = 600_000,
+  // The user may be away for as long as an agent works. A run that gives up has lost all that it did.
+  ttlMs = DAY_MS,
   onChange = () => {},
 }: ApprovalQueueOptions): ApprovalQueue {
   let waiting: Item[] = [];

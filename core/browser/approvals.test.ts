@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
 import { type BrowserApprovalPrompt, createApprovalQueue } from "./approvalQueue.ts";
 import { createSiteApprovals } from "./siteApprovals.ts";
 
@@ -71,10 +72,10 @@ test("one question at a time, each with its own time, in the order in which they
   choices[0]?.("always");
   choices[0]?.("deny");
   await vi.advanceTimersByTimeAsync(0);
-  expect(queue.current()).toMatchObject({ runId: "two", expiresAt: 660_000 });
+  expect(queue.current()).toMatchObject({ runId: "two", expiresAt: DAY_MS + 60_000 });
   queue.cancelRun("two");
   expect(queue.current()).toMatchObject({ runId: "three" });
-  await vi.advanceTimersByTimeAsync(600_000);
+  await vi.advanceTimersByTimeAsync(DAY_MS);
   choices[3]?.("whatever");
   expect(await answers).toEqual(["always", "deny", "expired", "deny", "deny"]);
   expect(queue.current()).toBeUndefined();

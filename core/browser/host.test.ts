@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
 import { createFakeShell, type FakeSession } from "../shell/testing/fakeShell.ts";
 import { createAgentBrowser } from "./agentBrowser.ts";
 import type { ElementDescription } from "./page/classifyTarget.ts";
@@ -152,7 +153,9 @@ test("a site is opened after approval, once for each run, and its page is handed
   expect(await choose("deny")).toBe(true);
   expect(await refused).toEqual(failure("browser_site_not_approved"));
   const ignored = call("navigate", { url: "https://other.example/" });
-  await step(600_000);
+  await step(DAY_MS - 1);
+  expect(shown(), "while its user is away").toBeDefined();
+  await step(1);
   expect(await ignored).toEqual(failure("browser_approval_expired"));
   expect(errors).toEqual([]);
   expect([session.permits("geolocation"), session.permits("media", ["audio"])]).toEqual([false, false]);
@@ -362,7 +365,7 @@ test("calls of one run wait for each other and for a user who has taken over", a
   expect(browser.host.activity()).toHaveLength(written + 2);
   browser.provider.setUserControl({ on: true });
   const late = call("read");
-  await step(600_000);
+  await step(DAY_MS);
   expect(await late).toEqual(failure("browser_user_in_control"));
   expect(browser.host.activity()).toHaveLength(written + 2);
 });

@@ -4,6 +4,7 @@
  */
 
 import { asRecord } from "#common/normalise.ts";
+import { DAY_MS } from "#common/periods.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { dropOldest } from "../shared/dropOldest.ts";
 import type { Session } from "../shell/types.ts";
@@ -45,7 +46,7 @@ export type BrowserHost = ReturnType<typeof createBrowserHost>;
 
 export function createBrowserHost(options: BrowserHostOptions) {
   const { session, createView, resolveHost, siteApprovals, approvalQueue } = options;
-  const { onChange = () => {}, logError = () => {}, maxTabs = 4, userControlTimeoutMs = 600_000 } = options;
+  const { onChange = () => {}, logError = () => {}, maxTabs = 4, userControlTimeoutMs = DAY_MS } = options;
 
   const queue = createKeyedQueue();
   const stopped = new Set<string>();
@@ -163,7 +164,8 @@ export function createBrowserHost(options: BrowserHostOptions) {
       await admitPage(context, tab);
       // What the user does in the page is theirs.
       if (userControl) throw new BrowserRefusal("browser_user_in_control");
-      const state = bounded(tab && (await pageWaits.patiently(context, tab.view.readPage())));
+      const offset = action === "read" ? args.offset : 0;
+      const state = bounded(tab && (await pageWaits.patiently(context, tab.view.readPage(offset))));
       if (tab) consent.noteReading(runId, state.url);
       return { ok: true, state, tabs: tabs.list(), ...(action === "find" && { found: true }) };
     };

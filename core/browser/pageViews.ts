@@ -97,7 +97,7 @@ export function createPageViewFactory({ createView, getWindow }: PageViewFactory
           ),
           delay(RESPONSE_MS, false, { ref: false }),
         ]),
-      readPage: () => call("readPage"),
+      readPage: (offset = 0) => call("readPage", offset),
       describeTarget: (target) => call("describeTarget", target),
       applyAction: (target, action, args = {}, seen = undefined) =>
         call("applyAction", target, action, args, ...(seen ? [seen] : [])),

@@ -50,7 +50,8 @@ export interface PageView {
   isGone(): boolean;
   /** False for a page whose script keeps it from answering. */
   responds(): Promise<boolean>;
-  readPage(): Promise<unknown>;
+  /** Beyond `offset`, it gives the text alone. */
+  readPage(offset?: unknown): Promise<unknown>;
   describeTarget(target: string): Promise<ElementDescription | null | undefined>;
   applyAction(
     target: string,

@@ -27,7 +27,10 @@ export interface AgentTool extends Tool {
 /** The browser asks the user itself before it opens a new site or does something of consequence. */
 const BROWSER_TOOLS: Readonly<Record<string, readonly [description: string, input: string]>> = {
   browser__navigate: ["Open a web page.", '{"url": "https://…"}'],
-  browser__read: ["Read the open page: its text and what can be clicked or filled in.", "{}"],
+  browser__read: [
+    'Read the open page: its text and what can be clicked or filled in. "offset" leaves out so many characters, which you have read before.',
+    '{"offset": 0}',
+  ],
   browser__find: ["Look for an element by its label.", '{"target": "label"}'],
   browser__click: ["Click an element.", '{"target": "label"}'],
   browser__type: ["Type into a field.", '{"target": "label", "text": "…"}'],

@@ -1,5 +1,6 @@
 /** The program that carries out an agent's browser actions. It connects, offers its tools and answers calls. */
 import { randomUUID } from "node:crypto";
+import { EventEmitter, once } from "node:events";
 import { asRecord, capList, trimText } from "#common/normalise.ts";
 import { refuseCommand, type Subscriber } from "#node/commands.ts";
 
@@ -36,6 +37,14 @@ export type ToolHost = ReturnType<typeof createToolHost>;
 export function createToolHost() {
   let host: Host | undefined;
   const waiting = new Map<string, { by: Host; settle: (result?: Record<string, unknown>) => void }>();
+  /** The runs that browse, in the order of their first calls. All share the open page, so one at a time has the browser. */
+  const inLine = new Set<string>();
+  const turns = new EventEmitter().setMaxListeners(0);
+
+  async function waitForTurn(runId: string, signal: AbortSignal): Promise<void> {
+    inLine.add(runId);
+    while (inLine.values().next().value !== runId) await once(turns, "next", { signal });
+  }
 
   return {
     tools: (): readonly string[] => host?.tools ?? [],
@@ -58,15 +67,17 @@ export function createToolHost() {
       });
     },
 
-    /** The browser may still be asking the user something for the run. */
-    runStopped(runId: string): void {
-      host?.subscriber.send({ event: "agent.run.stopped", runId });
+    runFinished(runId: string, wasStopped: boolean): void {
+      // The browser may still be asking the user something for the run.
+      if (wasStopped) host?.subscriber.send({ event: "agent.run.stopped", runId });
+      if (inLine.delete(runId)) turns.emit("next");
     },
 
-    call(
+    async call(
       { runId, agentId, tool, args, seen }: ToolCall,
       signal: AbortSignal,
     ): Promise<Record<string, unknown>> {
+      await waitForTurn(runId, signal);
       const current = host;
       if (!current) throw refuseCommand("TOOL_HOST_MISSING", "The agent browser is not running.");
       const callId = randomUUID();

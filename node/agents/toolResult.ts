@@ -2,7 +2,8 @@
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 
 export const RESULT_MAX = 12_000;
-const CUT_MARK = " [cut here]";
+/** Who can read on needs to know from where. */
+const markCut = (text: string) => `${text} [after ${text.length} characters, cut here]`;
 /** Texts are not shortened below this; after that, lists lose their last entries. */
 const SHORTEST_TEXT = 200;
 
@@ -10,7 +11,7 @@ const cutPlainly = (text: string, max: number) => text.slice(0, max);
 
 const writeWithin = (result: unknown, textMax: number, listMax: number, cut = cutPlainly) =>
   JSON.stringify(result ?? null, (_, value) => {
-    if (typeof value === "string" && value.length > textMax) return cut(value, textMax) + CUT_MARK;
+    if (typeof value === "string" && value.length > textMax) return markCut(cut(value, textMax));
     if (Array.isArray(value) && value.length > listMax)
       return [...value.slice(0, listMax), `[${value.length - listMax} more]`];
     return value;

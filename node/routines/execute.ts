@@ -10,6 +10,8 @@ import { type InputReader, readInput } from "./inputs.ts";
 
 const OUTPUT_MAX = 40_000;
 const INPUT_MAX = 20_000;
+/** A model that is not told takes the cheapest offer of a list's beginning for the cheapest of all. */
+const CUT_MARK = "\n[This text is longer. Only its beginning stands here.]";
 
 export interface RoutineHost<Answer extends { readonly content: string }>
   extends Pick<InputReader, "findAction" | "admitPage"> {
@@ -45,8 +47,10 @@ export async function executeRoutine<Answer extends { readonly content: string }
   try {
     const inputs: string[] = [];
     // One after the other, so that each search knows what is left of the budget.
-    for (const input of routine.inputs)
-      inputs.push(cutBeforeSecret(await patiently(() => readInput(input, reader), signal), INPUT_MAX));
+    for (const input of routine.inputs) {
+      const text = await patiently(() => readInput(input, reader), signal);
+      inputs.push(cutBeforeSecret(text, INPUT_MAX) + (text.length > INPUT_MAX ? CUT_MARK : ""));
+    }
     const question = {
       prompt: routine.prompt,
       context: inputs.join("\n\n"),

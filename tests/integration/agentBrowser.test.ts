@@ -46,6 +46,11 @@ const PAGES: Record<string, string> = {
   "shop.example/title": `<title>Title</title><a href="/tea">Notes</a><label><input type="radio" value="1">Mrs</label>
     <label><input type="radio" value="2">Mr</label><button type="button" value="no">No</button>
     <p></p><script>document.onclick = ({ target }) => document.querySelector("p").append(" got " + target.value);</script>`,
+  "shop.example/cart": `<title>Cart</title><form>Green tea <input name="count"> Black tea <input name="count"></form><p></p>
+    <script>document.onchange = () => {
+      const counts = [...document.querySelectorAll("input")].map(({ value }) => value || 0);
+      document.querySelector("p").textContent = "got " + counts;
+    }</script>`,
   "shop.example/moves": "<title>Moves</title><script>location.replace('/tea')</script>",
   "shop.example/trick": `<title>Trick</title><button type="button">Order tea</button><script>
     fetch("/signal").then(() => {
@@ -250,6 +255,19 @@ test("tells controls of one name apart, and finds a field without one", async ()
   ]);
 });
 
+test("of fields with one name, the second can be filled in, too", async () => {
+  const run = await work(
+    ["navigate", { url: "http://shop.example/cart" }],
+    ["type", { target: "count (2)", text: "20" }],
+  );
+  await choose("once", { kind: "site" });
+  await choose("once", { kind: "action", label: "count (2)", text: "20" });
+  expect(await run.results).toMatchObject([
+    { state: { elements: [{ label: "count" }, { label: "count (2)" }] } },
+    { state: { text: expect.stringContaining("got 0,20") } },
+  ]);
+});
+
 test("a control with just that name is meant before one whose name only holds it", async () => {
   const run = await work(
     ["navigate", { url: "http://shop.example/title" }],
@@ -327,14 +345,17 @@ test("an agent that is stopped in the daemon takes its question with it", async 
   });
 });
 
-test("a hung page is left for a new tab, and a long one still shows its elements", async () => {
+test("a hung page is left for a new tab, and a long one shows its elements and can be read to its end", async () => {
   const first = await work(["navigate", { url: "http://shop.example/hangs" }]);
   await choose("once", { kind: "site" });
   await first.ended;
   signal();
   await vi.waitFor(() => expect(served).toContain("shop.example/hanging"));
 
-  const { results } = await work(["navigate", { url: "http://shop.example/long" }]);
+  const { results } = await work(
+    ["navigate", { url: "http://shop.example/long" }],
+    ["read", { offset: 24_980 }],
+  );
   await choose("once", { kind: "site" });
   expect(await results).toMatchObject([
     {
@@ -345,6 +366,7 @@ test("a hung page is left for a new tab, and a long one still shows its elements
         elements: [{ label: "Green tea" }],
       },
     },
+    { state: { text: expect.stringMatching(/^(Tea\. ?)+\s+Green tea$/), elements: [] } },
   ]);
 });
 

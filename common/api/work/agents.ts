@@ -19,6 +19,8 @@ export interface AgentRun {
   readonly agentId: string;
   /** Of a saved agent, whose id says nothing to a reader. */
   readonly agentName?: string | undefined;
+  /** What it was asked, in short: one agent does many tasks. Empty for a saved agent, which does the same each time. */
+  readonly title: string;
   readonly status: AgentRunStatus;
   readonly turnsCompleted: number;
   /** The answer, or why there is none. */
@@ -37,6 +39,7 @@ export interface PendingAgentApproval {
   readonly runId: string;
   readonly agentId: string;
   readonly agentName?: string | undefined;
+  readonly title?: string;
   readonly actionName: string;
   readonly arguments: Record<string, unknown>;
   readonly sideEffects?: readonly string[];

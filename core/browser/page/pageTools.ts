@@ -21,7 +21,7 @@ export type ActionResult =
   { readonly ok: true } | { readonly ok: false; readonly error: TargetRefusal | "select_option_not_found" };
 
 export interface PageTools {
-  readPage(): PageReading;
+  readPage(offset: unknown): PageReading;
   describeTarget(target: string): ElementDescription | undefined;
   applyAction(
     target: string,
@@ -99,14 +99,26 @@ export function createPageTools(classifyTarget: Classify): PageTools {
     return caption ? [name, caption].filter(Boolean).join(": ").slice(0, 256) : labelOf(element);
   };
 
+  /** Each product of a shop has the same "Quantity" and "Remove": from the second on, they bear their number. */
+  function* listNamed() {
+    const counts = new Map<string, number>();
+    for (const element of candidates()) {
+      if (!isVisible(element)) continue;
+      const label = fullLabelOf(element);
+      const count = (counts.get(label) ?? 0) + 1;
+      counts.set(label, count);
+      yield { element, label: label && count > 1 ? `${label} (${count})` : label };
+    }
+  }
+
   const find = (target: string) => {
     const needle = target.toLowerCase();
     // "Mr" is not "Mrs", whichever comes first.
     const isMeant = [(label: string) => label === needle, (label: string) => label.includes(needle)];
     for (const fits of isMeant)
-      for (const nameOf of [labelOf, fullLabelOf])
-        for (const element of candidates())
-          if (fits(nameOf(element).toLowerCase()) && isVisible(element)) return element;
+      for (const isShort of [true, false])
+        for (const named of listNamed())
+          if (fits((isShort ? labelOf(named.element) : named.label).toLowerCase())) return named;
     return undefined;
   };
 
@@ -120,25 +132,25 @@ export function createPageTools(classifyTarget: Classify): PageTools {
   };
 
   return {
-    readPage() {
+    readPage(offset) {
+      const start = Math.max(Number(offset) || 0, 0);
       const elements: PageReading["elements"][number][] = [];
-      for (const element of candidates()) {
-        if (elements.length === 100) break;
-        if (!isVisible(element)) continue;
+      for (const { element, label } of listNamed()) {
+        if (elements.length === 100 || start > 0) break;
         elements.push({
           role: element.getAttribute("role") || element.tagName.toLowerCase(),
-          label: fullLabelOf(element),
+          label,
           type: element.getAttribute("type") ?? "",
         });
       }
-      // No agent gets more than the beginning, and a page can be of any length.
-      const text = visibleText(document.body).slice(0, 12_000);
+      // No agent gets more at a time, and a page can be of any length.
+      const text = visibleText(document.body).slice(start, start + 12_000);
       return { url: location.href, title: document.title, text, elements };
     },
 
     describeTarget(target) {
-      const element = find(target);
-      return element && { ...describe(element), label: fullLabelOf(element) };
+      const found = find(target);
+      return found && { ...describe(found.element), label: found.label };
     },
 
     applyAction(target, action, args, seen) {
@@ -147,9 +159,10 @@ export function createPageTools(classifyTarget: Classify): PageTools {
         scrollBy({ top: distance, behavior: "instant" });
         return { ok: true };
       }
-      const element = find(target);
-      if (!element) return { ok: false, error: "target_not_found" };
-      const now = { ...describe(element), label: fullLabelOf(element) };
+      const found = find(target);
+      if (!found) return { ok: false, error: "target_not_found" };
+      const { element, label } = found;
+      const now = { ...describe(element), label };
       const outcome = classifyTarget(now, action);
       if (outcome !== "allowed" && outcome !== "consequential") return { ok: false, error: outcome };
       const isSeen =

@@ -22,7 +22,7 @@ function requireReadyMade(id = ""): AgentSettings {
   return blueprint;
 }
 
-const presentApproval = ({ id, agent, approval, status }: StoredRun): PendingAgentApproval[] =>
+const presentApproval = ({ id, agent, title, approval, status }: StoredRun): PendingAgentApproval[] =>
   approval
     ? [
         {
@@ -30,6 +30,7 @@ const presentApproval = ({ id, agent, approval, status }: StoredRun): PendingAge
           runId: id,
           agentId: agent.id,
           agentName: agent.name,
+          ...(title && { title }),
           actionName: approval.name,
           arguments: approval.input,
           sideEffects: approval.sideEffects,

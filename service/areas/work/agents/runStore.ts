@@ -29,6 +29,8 @@ export interface StoredRun {
   agent: AgentSettings;
   readonly startedBy: "user" | "schedule" | "task";
   readonly task?: { readonly projectId: string; readonly workItemId: string } | undefined;
+  /** Earlier releases did not keep it. */
+  readonly title?: string;
   readonly createdAt: string;
   readonly loop: LoopState;
   status: AgentRunStatus;
@@ -58,6 +60,7 @@ export const presentRun = (run: StoredRun): AgentRun => ({
   runId: run.id,
   agentId: run.agent.id,
   agentName: run.agent.name,
+  title: run.title ?? "",
   status: run.status,
   turnsCompleted: run.loop.steps,
   output: run.output,

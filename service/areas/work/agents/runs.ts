@@ -5,6 +5,7 @@
 import { randomUUID } from "node:crypto";
 import type { ApprovalDecisionResult, Decision } from "#common/api/work/agents.ts";
 import type { HeldPassage } from "#common/knownTricks.ts";
+import { trimText } from "#common/normalise.ts";
 import { SHARE_ANSWER } from "#common/work.ts";
 import { type AgentHost, beginLoop, runLoop, settleCall, writeInstructions } from "#node/agents/loop.ts";
 import { isoDate } from "#node/commands.ts";
@@ -25,11 +26,14 @@ const CUT_OFF = "The service was stopped during this run.";
 const STOPPED = "The run was stopped.";
 const NOT_SHARED = "Whoever started this run has kept its answer to themselves.";
 const NOTICE_LENGTH = 500;
+const TITLE_LENGTH = 200;
 /** Of one account, those that wait for approval included. The page opens all of them, and each can be a megabyte. */
 const MOST_OPEN = 100;
 
 export interface RunOrder extends Pick<StoredRun, "accountId" | "agent" | "task"> {
   readonly goal: string;
+  /** For lists, where the goal says more than what was asked. */
+  readonly title?: string;
   /** Known tricks of an imported task, which the goal leaves out. */
   readonly heldBack?: readonly HeldPassage[];
 }
@@ -253,6 +257,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         agent,
         task,
         startedBy,
+        title: trimText(order.title ?? order.goal, TITLE_LENGTH),
         createdAt: isoDate(now()),
         loop: { ...beginLoop(writeGoal(order)), heldBack: order.heldBack ?? [] },
         status: "running",

@@ -171,6 +171,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
       accountId,
       agent: policy.modelSelection === "pinned" ? { ...agent, modelRef: policy.modelRef } : agent,
       goal: goal.filter(Boolean).join("\n\n"),
+      title: item.title,
       heldBack,
       task: { projectId: item.project_id, workItemId: item.id },
     };

@@ -59,6 +59,7 @@ export const ApprovalCards = ({ queue }: { queue: ApprovalQueue }) =>
           </>
         )}
       </p>
+      {approval.title && <p className="note">{approval.title}</p>}
       <ApprovedInput {...approval} />
       <DecisionButtons approval={approval} queue={queue} />
     </Card>
@@ -102,7 +103,9 @@ export function CampusApprovals({ queue }: { queue: ApprovalQueue }) {
           <div>
             <p>{approval.actionName}</p>
             <p className="note">
-              {[nameOf(approval), approval.sideEffects?.join(", ")].filter(Boolean).join(" · ")}
+              {[nameOf(approval), approval.title, approval.sideEffects?.join(", ")]
+                .filter(Boolean)
+                .join(" · ")}
             </p>
           </div>
           {Object.keys(approval.arguments ?? {}).length > 0 && <ApprovedInput {...approval} />}

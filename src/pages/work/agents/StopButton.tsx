@@ -12,16 +12,19 @@ export interface StopReport {
 interface StopButtonProps {
   /** The agent's name, for whoever only hears the button. */
   agent: string;
+  /** What the run was asked. */
+  title?: string;
   stop(): Promise<unknown>;
   report: StopReport;
 }
 
-export function StopButton({ agent, stop, report }: StopButtonProps) {
+export function StopButton({ agent, title, stop, report }: StopButtonProps) {
   const stopping = useReportedAction(report.setError, explainAfter("Could not stop the run"));
   return (
     <Button
       small
       aria-label={`Stop ${agent}`}
+      aria-description={title}
       busy={stopping.busy && "Stopping…"}
       onClick={() => stopping.run(() => stop().then(report.onStopped))}
     >

@@ -98,6 +98,7 @@ test("a run that another device has started is stopped on its agent's card and i
   vendors.answerNext(JSON.stringify(note));
   await account.post("/v1/agents/run", { goal: "Look after the geese" });
   renderPage(<Agents />);
+  await screen.findByText("General agent: Look after the geese");
   await press("Stop General agent");
   await expect
     .poll(async () => (await account.get("/v1/agents")).body)

@@ -66,6 +66,7 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose, report }: Campu
               {run.tokens !== null && `${run.tokens} tokens · `}
               {formatDollars(run.costUsd)}
             </p>
+            {run.title && <p>{run.title}</p>}
             <RunStop run={run} agent={room.name} report={report} />
             <p className="row work-row-panel">
               {run.steps.map(({ used, provider }, position) => (
@@ -102,7 +103,7 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose, report }: Campu
 /** One that waits goes on after a "Deny" as well, and pays for its next step. */
 const RunStop = ({ run, ...stop }: { run: CampusRun; agent: string; report: StopReport }) =>
   (run.status === "running" || run.status === "awaiting") && (
-    <StopButton stop={() => agentRequests.stop(run.runId ?? "")} {...stop} />
+    <StopButton stop={() => agentRequests.stop(run.runId ?? "")} title={run.title} {...stop} />
   );
 
 const describeActivity = ({ status, model, costUsd, createdAt }: CampusRun) =>
@@ -194,8 +195,8 @@ export function CampusView({ overview, queue, report }: CampusViewProps) {
         <ul className="flow">
           {activity.map((run) => (
             <li key={run.runId}>
-              <i className="campus__dot" data-status={run.status} /> {findRoom(run.agentId)?.name}{" "}
-              <span className="note">{describeActivity(run)}</span>{" "}
+              <i className="campus__dot" data-status={run.status} /> {findRoom(run.agentId)?.name}
+              {run.title && `: ${run.title}`} <span className="note">{describeActivity(run)}</span>{" "}
               <Button
                 small
                 variant="quiet"

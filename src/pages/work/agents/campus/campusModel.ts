@@ -101,6 +101,7 @@ function toCampusRun(run: ListedRun, awaitingIds: ReadonlySet<string>) {
     runId: run.runId,
     agentId: run.agentId || "custom_agent",
     agentName: run.agentName,
+    title: run.title ?? "",
     status: agentRunStatus(run, awaitingIds),
     provider: vendor ? providerFamily(vendor) : null,
     model,

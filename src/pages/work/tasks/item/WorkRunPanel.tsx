@@ -143,7 +143,8 @@ export function WorkRunPanel({
       workItemId: saved.id,
       title: saved.title,
       goal: [
-        `Do this task, and give its result as your answer: ${saved.title}`,
+        // The result is found again by its first words.
+        `${saved.title} (Do this task, and give its result as your answer.)`,
         saved.description,
         saved.acceptance_criteria && `A good result: ${saved.acceptance_criteria}`,
       ]
