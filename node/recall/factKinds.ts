@@ -10,7 +10,7 @@ import { isTask, saysMy } from "./words.ts";
 const WORDS = {
   home: `переіх koltozt lakom. lakunk. stiamo. live. lived. living. moved. moving. address hometown *wohn umgezogen gezogen umzug adresse zuhause
     habite. habitons. habitais demenage emmenage domicile vivo. vivimos. vivia mudamos. mudado. mude. mudanza
-    domicilio direccion abito. abitiamo. trasferit traslocat trasloco indirizzo moro. moramos. mudei endereco woon.
+    domicilio direccion vivir. arrendamos. abito. abitiamo. trasferit traslocat trasloco indirizzo moro. moramos. mudei endereco woon.
     wonen. woonde verhuisd verhuizen mieszkam mieszkamy przeprowadzi bydlim. bydlime. prestehova bor. flyttat
     flyttade flyttet flyttede asun. asumme muutimme yasiyorum yasiyoruz oturuyorum oturuyoruz tasindi живу. живем.
     переехал мешкаю اسكن اعيش انتقلنا انتقلت عنواني रहता रहती रहते शिफ्ट 살아 살고 사는 이사 住んで 住む 引っ越 住所 住在 住哪 搬家 搬到
@@ -48,7 +48,7 @@ const WORDS = {
     العشاء فطور الفطور وجبة مطعم المطعم طعام الطعام حلوى اطبخ اكلة kahvalti restoran lokanta yemeg corba. corbasi kek. kurabiye завтрак
     ресторан кафе поесть перекус снідан вечеря`,
   car: `autem. auta. aut. autonk. autot. kocsi. kocsink dacia рено. шкода. хюндай киа. ауді mazda saab. saaben kia. cupra. porsche lexus. jeep. polestar lancia. saab. passat tiguan lada. panda. лада. лады. форд. тойота car. cars. vehicle auto. autos. wagen. fahrzeug voiture. vehicule
-    coche. coches. vehiculo macchina. automobile carro. samochod vozidlo bil. bilen. araba arabam машин автомоб
+    coche. coches. vehiculo camioneta furgoneta macchina. automobile carro. samochod vozidlo bil. bilen. araba arabam машин автомоб
     автівк سيارت गाड़ी कार. 자동차 차는 車 汽车 车子 开什么车 mobil. opel volkswagen vw. audi. bmw. mercedes ford. renault peugeot
     citroen dacia fiat. seat. skoda toyota honda. nissan. mazda. hyundai volvo tesla. suzuki subaru mitsubishi maruti
     clio. corsa. twingo prius yaris corolla civic. octavia ibiza. मारुति स्विफ्ट टोयोटा トヨタ ホンダ 日産 プリウス 丰田 本田 大众 현대
@@ -93,7 +93,7 @@ const WORDS = {
     bror. syster. soster. veli. sisko. kardes abim. ablam брат. брата сестр اخي اختي भाई. बहन. 동생 누나 언니 오빠 弟 兄 妹 姉 哥哥
     弟弟 姐姐 妹妹 kakak adik`,
   partner: `husband wife. girlfriend boyfriend partner. fiance ehemann ehefrau mann. frau. freundin. verlobt mari.
-    femme. copain. copine. epouse epoux marido. mujer. esposa. esposo. novio. novia. moglie. marito. fidanzat namorad
+    femme. copain. copine. epouse epoux marido. mujer. esposa. esposo. novio. novia. polol moglie. marito. fidanzat namorad
     vriendin. echtgeno maz. meza. zona. zony. manzel manzelka sambo. kone. ektefelle vaimo. miehe. karim. kocam esim.
     муж. мужа жена. жену жены чоловік дружин زوجتي زوجي पत्नी पति. 아내 남편 妻 夫 妻子 丈夫 老婆 老公 istri suami`,
   baby: `pregnant expecting schwanger entbind *geburtstermin enceinte accouch bebe. embaraz incinta gravid zwanger
@@ -135,9 +135,15 @@ function createKindLists<Name extends string>(lists: Readonly<Record<Name, strin
 
 const findKinds = createKindLists(WORDS);
 
-/** "I'm a nurse" names a profession, of which there are too many for a list. In Turkish, "ben" is "I", and else a boy. */
+/**
+ * "I'm a nurse" names a profession, of which there are too many for a list, and "Hago clases" says a teacher. In Turkish,
+ * "ben" is "I", and else a boy.
+ */
 const DESCRIBES_SELF =
-  /(?<!\p{L})(?:i am an?|i['’]m an?|ich bin|je suis|soy|sono|sou|ik ben|jestem|jsem|jag är|jeg er|olen|я) \p{L}{4}|(?<!\p{L})ben \p{L}{3,}[ıiuü]m(?!\p{L})/iu;
+  /(?<!\p{L})(?:i am an?|i['’]m an?|ich bin|je suis|soy|sono|sou|ik ben|jestem|jsem|jag är|jeg er|olen|я) \p{L}{4}|(?<!\p{L})(?:ben \p{L}{3,}[ıiuü]m|(?:hago|doy) clases)(?!\p{L})/iu;
+
+/** "Nos cambiamos a Quilpué" tells of a move in Latin America. */
+const TELLS_MOVE = /(?<!\p{L})(?:nos cambiamos|me cambi[eé]) (?:a|de casa)(?!\p{L})/iu;
 
 /** "Ich fange am Montag als Physiotherapeutin an", "Ich habe bei Siemens angefangen". */
 const BEGINS_JOB =
@@ -162,6 +168,7 @@ export function listFactKinds(text: string): Set<FactKind> {
   if (DESCRIBES_SELF.test(text) || BEGINS_JOB.test(text)) kinds.add("job");
   if (TELLS_AGE.test(text)) kinds.add("birthday");
   if (TELLS_TRIP.test(text)) kinds.add("holiday");
+  if (TELLS_MOVE.test(text)) kinds.add("home");
   if (TELLS_DIET.test(text)) kinds.add("diet");
   return kinds;
 }
@@ -217,16 +224,20 @@ const findDishes = createKindLists({
     salad sandwich soup. soups. curry. noodles. barbecue bbq. picnic buffet. groceries. ingredient *kuchen torte. torten. *keks.
     *kekse. platzchen sussigkeit schokolad *nudeln *nudelgericht *hauptgericht *suppe *salat eintopf grillen. grillparty grillfest
     *fruhstuck *pausenbrot *brotdose brotzeit *picknick bufett. speiseplan zutaten gateau tarte. tartes. soupe. soupes. patisserie
-    tarta. tartas. pastel. pasteles. bizcocho galletas. sopa. sopas. ensalada desayun merienda torta. biscott zuppa. insalata colazione
+    repas. apero. *abendbrot tarta. tartas. pastel. pasteles. bizcocho galletas. sopa. sopas. ensalada desayun merienda torta.
+    almuerz almorz almorc comemos. cocino. cocinamos. ceno. asado. asados. cozinho. kook. biscott zuppa. insalata colazione
     merenda bolo. bolos. biscoito lanche. taart. taarten. koekjes. soep. ontbijt boterham zupa. zupy. ciastk ciasteczk czekolad kanapk
     frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke chokolade sjokolade polevk susenk cokolad`,
 });
+
+/** "¿Qué como hoy?", "Was esse ich heute?": by themselves, the words are "how" and a Portuguese "that". */
+const ASKS_TO_EAT = /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})esse ich(?!\p{L})/iu;
 
 /** Whoever recommends a dish has to know what its eater can't have, whether or not the question is like that. */
 export const isAboutFood = (question: string): boolean => {
   const asked = question.slice(-LONGEST_QUESTION).replace(NO_FOOD, " ");
   const kinds = listFactKinds(asked);
-  return kinds.has("food") || kinds.has("diet") || findDishes(asked).has("food");
+  return kinds.has("food") || kinds.has("diet") || findDishes(asked).has("food") || ASKS_TO_EAT.test(asked);
 };
 
 /**
@@ -239,7 +250,7 @@ const KEEPS_OFF = new RegExp(
     String.raw`\b(?:can(?:no|['’])t|do(?:es)?n['’]t|must ?n['’]t|never|not allowed to) eats?\b`,
     "(?:ist|bin|sind|hat|habe|haben) [^.!?]{0,40}(?:allergi|intoleranz|unverträglichkeit|zöliakie|vegetari|vegan)|(?:vertr[aä]g(?:e|t|en)|d[aü]rf(?:en)?|isst|esse|essen) [^.!?]{0,20}kein",
     "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe|é)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger|supporte)",
-    "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:no|não|non) (?:come|como|comemos|puede comer|puedo comer|pode comer|posso comer|mangi[ao]?|può mangiare|posso mangiare)",
+    "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:me|le|nos|les) dan? (?:\\p{L}+ )?alergia|(?:no|não|non) (?:come|como|comemos|puede comer|puedo comer|pode comer|posso comer|mangi[ao]?|può mangiare|posso mangiare)",
     "(?:is|ben|heeft|heb|är|er|har) [^.!?]{0,40}(?:allergi|intoleran|coeliaki|cøliaki|celiaki|vegetari|vegan)|eet geen|mag geen|äter inte|spiser ikke",
     "alerjisi|alerjik|çölyak|yemiyor|yiyemiyor|yemez|yemem(?!\\p{L})|yiyemem",
     "uczulon|uczuleni[ea] na|ma(?:m|ją|my)? (?:\\p{L}+ )?alergi|alergikiem|nie (?:je|jem|jedzą|może jeść|mogę jeść)(?!\\p{L})|wegetaria|weganin|wegank|celiaki",
@@ -258,7 +269,7 @@ const KEEPS_OFF_EATEN = new RegExp(
   "iu",
 );
 const OTHER_ALLERGY =
-  /(?<!\p{L})(?:\p{L}*pollen|hay ?fever|heuschnupfen|hausstaub|penicillin|penizillin|(?:bees?|cats?|dogs?|dust)(?!\p{L})|wasp|wespen|bienen|katzen|hunde(?!rt)|latex|nickel)/iu;
+  /(?<!\p{L})(?:\p{L}*poll?en|hay ?fever|heuschnupfen|hausstaub|penicillin|penizillin|(?:bees?|cats?|dogs?|dust)(?!\p{L})|wasp|wespen|bienen|katzen|hunde(?!rt)|latex|nickel)/iu;
 /** Sentence by sentence: a cat in the next one makes no nuts harmless. */
 export const tellsOfDiet = (text: string): boolean =>
   text
@@ -319,5 +330,15 @@ export const KIND_RULES = [
   ...Object.values(WORDS),
   ...Object.values(CHANGE_WORDS),
   ...[SELF_ELSEWHERE, TURKISH, TURKISH_OWN, DESCRIBES_SELF, BEGINS_JOB],
-  ...[TELLS_TRIP, TELLS_AGE, LIVING, TELLS_DIET, KEEPS_OFF, KEEPS_OFF_EATEN, OTHER_ALLERGY, LOOK_ALIKES],
+  ...[
+    TELLS_TRIP,
+    TELLS_MOVE,
+    TELLS_AGE,
+    LIVING,
+    TELLS_DIET,
+    KEEPS_OFF,
+    KEEPS_OFF_EATEN,
+    OTHER_ALLERGY,
+    LOOK_ALIKES,
+  ],
 ];

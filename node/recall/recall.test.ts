@@ -105,6 +105,8 @@ test("in other languages too, an idea for somebody is no reason to tell what was
   for (const [text, has, lacks] of [
     ["Schreibe eine Karte für meinen Chef", [], "boss"],
     ["Was schenke ich meinem Sohn zu Weihnachten?", [], "son"],
+    ["Eine Geschichte für meinen Sohn", [], "son"],
+    ["Un cuento para mi hijo antes de dormir", [], "son"],
     ["Welches Instrument spielt meine Tochter?", ["daughter"], "son"],
     ["Was habe ich über meinen Sohn gesagt?", ["son"], "boss"],
   ] as const) {
@@ -206,6 +208,10 @@ test.each([
   ["Ben ist gegen Walnüsse allergisch.", "Hast du Rezeptideen für Samstag?"],
   ["Ben ist gegen Cashews allergisch.", "Was passt zum Familienessen?"],
   ["Mi hijo tiene celiaquía.", "¿Qué cenamos hoy?"],
+  ["Soy alérgico a los mariscos.", "¿Qué almuerzo hoy?"],
+  ["Los mariscos me dan alergia.", "¿Qué como hoy?"],
+  ["Ich vertrage keine Haselnüsse.", "Was esse ich heute?"],
+  ["Je suis allergique aux noix.", "Une idée de repas ?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });
@@ -225,6 +231,8 @@ test.each([
   "Har du varit i Rom?",
   "¿Por qué se corta a menudo la conexión?",
   "Ile to jest pięć razy siedem?",
+  "O que é esse erro?",
+  "Dice que como llueve no viene.",
 ])("%s is not about food, and takes no allergy along", async (question) => {
   await enter("uli", "nuts", ["Mein Sohn Ben ist gegen Haselnüsse allergisch."]);
   const found = await index.choose({ groups: ["uli"], text: question, originOf: () => "said" });
@@ -235,6 +243,14 @@ test.each([
   ["Das Sertralin macht mich abends müde. Ist das normal?", "Where does my mother live?"],
   ["Ben wird in der Schule gehänselt.", "Was bin ich von Beruf?"],
 ])("%s only looks like Spanish or Turkish, and does not go along with: %s", async (said, text) => {
+  await enter(said, "one", [said]);
+  expect(await index.choose({ groups: [said], text, originOf: () => "said" })).toEqual([]);
+});
+
+test.each([
+  ["Soy bipolar y tomo litio.", "¿Dónde trabajo?"],
+  ["Je suis séropositif depuis 2019.", "Je travaille où ?"],
+])("%s names no profession, and does not go along with: %s", async (said, text) => {
   await enter(said, "one", [said]);
   expect(await index.choose({ groups: [said], text, originOf: () => "said" })).toEqual([]);
 });

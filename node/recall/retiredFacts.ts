@@ -7,7 +7,7 @@ import { hash } from "node:crypto";
 import type { FactTrace, RetiredFact } from "#common/memory.ts";
 import { asRecord, capList, cutText, textList } from "#common/normalise.ts";
 import { type QuotedMessage, quotePassages } from "./passages.ts";
-import { indexTermsOf, ownerTermsOf, tellingTermsOf } from "./words.ts";
+import { indexTermsOf, listNames, ownerTermsOf, tellingTermsOf } from "./words.ts";
 
 /** A question with its answer, or any other text as a question alone. */
 export interface SaidTurn {
@@ -61,10 +61,14 @@ export function traceFact(wording: string, present = "", key?: string): FactTrac
   const telling = traceTermsOf(wording);
   const dropped = [...telling].filter(([term]) => !current.has(term));
   const most = Math.max(0, ...dropped.map(([, value]) => value));
+  // A common one tells little by itself, but stays the same in an answer in another language.
+  const written = new Set(listNames(wording));
   const seal = (term: string) => (key ? hashTerm(key, term) : term);
   return {
     terms: dropped.length > 0 ? [...telling.keys()].map(seal) : [],
-    names: dropped.filter(([, value]) => value >= NAME * most).map(([term]) => seal(term)),
+    names: dropped
+      .filter(([term, value]) => value >= NAME * most || written.has(term))
+      .map(([term]) => seal(term)),
   };
 }
 

@@ -30,10 +30,11 @@ const BEGINNINGS = `
   trennung séparation separac separaz kokain cocain cocaïn marihuana marijuana cannabis spielsucht ludopat casino kasino
   inkasso pfändung räumungsklage mahnbescheid fahrerflucht surendett borrach
   chlamyd gonorr herpes syphil sífilis rheuma reuma arthrit menstru
+  bipola schizo esquizo seropos sieropos soropos transex jehov abusad acosa erectil
 `;
 /** In German they often stand at a word's end, as in "Privatinsolvenz". */
 const ANYWHERE = /insolvenz|krankheit|therapie|schwanger|depression/;
-const EXACT = `sex gp jew jews std pin ssri prep`;
+const EXACT = `sex gp jew jews std pin ssri prep vih trans infiel`;
 const PHRASES = [
   /\b\d+ ?mg\b/,
   /\b(?:my|a|the) (?:lump|court case|will|blood tests?|test results?|ex)\b/,
@@ -47,6 +48,7 @@ const PHRASES = [
   /\b(?:(?:was|were|been|got|getting|get|be) (?:fired(?! (?:at \d|up|from))|sacked|evicted)|evict(?:s|ion)?|behind (?:on|with) (?:\p{L}+ )?(?:rent|mortgage|bills)|undeclared income|tax evasion)\b/u,
   /\b(?:having an affair|cheats? on|wet(?:s|ting)? the bed|bed[- ]?wetting|(?:smell|reek)(?:s|ed|ing)? of (?:alcohol|drink|booze)|expelled from (?:\p{L}+ )?(?:school|university)|steals? from (?:me|us|my|our|his|her|their)|hits (?:\p{L}+ )?(?:children|kids))\b/u,
   /\b(?:nässt .{0,20}\bein|einnäss\p{L}*|bettnäss\p{L}*|mietrückstand|(?:miete|raten?)\b.{0,12}\bim rückstand|steuerhinterzieh\p{L}*|einnahmen verschwiegen|klaut .{0,20}\bgeld)(?!\p{L})/u,
+  /(?<!\p{L})(?:(?:pip[ií]|pis|pich[ií]) en la cama|quiero morir|matarme|deb(?:o|emos) (?:\p{L}+ )?(?:plata|dinero)|enga[nñ](?:a|é|ó) a mi|me enga[nñ](?:a|ó)|perdi(?:ó|mos) (?:la guagua|[ae]l beb[eé])|trabaj\p{L}+ en negro)(?!\p{L})/u,
   /\b(?:behind with the rent|miete nicht (?:mehr )?(?:be)?zahlen|debo .{0,20}\balquiler|loyers? (?:en retard|impayés?))\b/,
   /\b(?:schlägt|schlug|bedroht) mich\b|\b(?:me (?:pega|pegó|golpea|maltrata|frappe|bat)|mi picchia|slaat me|slaat mij)\b/,
   /\bwurde\b.{0,20}\b(?:gekündigt|entlassen)\b|\b(?:perso il lavoro|perdido el trabajo|perdu mon (?:travail|emploi)|arbeit verloren)\b/,

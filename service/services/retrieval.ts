@@ -5,6 +5,7 @@
 import type { ContextMeta, ContextSource } from "#common/chat/wire.ts";
 import { asksToForget, HOW_TO_FORGET } from "#common/memory.ts";
 import { DAY_MS } from "#common/periods.ts";
+import { asksForSelf } from "#node/recall/asksForSelf.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { isAnswerWish } from "#node/recall/topics.ts";
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
@@ -244,6 +245,8 @@ export function createRetrieval({ now, use }: ServiceContext) {
           staysHere: request.staysHere,
         }),
       );
+    if (withMemories && breadth.memories > 0 && asksForSelf(question))
+      await takeAll(recall.listLatest(accountId, projectId), "memory");
     const known = [...chosen.values()].filter(isMemory).map(({ id }) => id);
     if (breadth.memories > 0) take(await recall.listNewer({ accountId, projectId }, known));
     return (await hideNamed(accountId, [...chosen.values()])).sort(

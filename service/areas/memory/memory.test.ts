@@ -278,6 +278,7 @@ test.each([
   ["Ich will kurze Antworten.", "Ich will Antworten von der Versicherung."],
   ["Réponds toujours en français.", "Réponds à la lettre de la banque."],
   ["Responde siempre en español.", "Responde al correo de Ana."],
+  ["Prefiero que me respondas corto.", "Prefiero que mi hija responda."],
   ["Отвечай кратко.", "Ответ врача лежит в столе."],
   ["Her zaman Türkçe cevap ver.", "Cevabı yarın gelir."],
   ["いつも日本語で答えてください。", "回答は明日届きます。"],
@@ -322,6 +323,9 @@ test.each([
   ["Jeżdżę skodą fabią.", "Kupiłam toyotę yaris.", "Jakim autem jeżdżę?"],
   ["Ich fahre einen alten Passat.", "Wir haben einen Kia Niro gekauft.", "Was verbraucht mein alter Passat?"],
   ["I work at Lloyds as an analyst.", "Ich habe bei Siemens angefangen.", "Where do I work?"],
+  ["Vivimos en el Cerro Alegre.", "Nos cambiamos a Quilpué.", "¿Dónde vivo?"],
+  ["Trabajo en el Liceo Barros.", "Desde marzo hago clases en el Salesiano.", "¿Dónde trabajo?"],
+  ["Tengo un Suzuki Swift.", "Cambié el Swift por una camioneta.", "¿Qué auto tengo?"],
   ["My boss is Karen.", "Mein neuer Chef heißt Tom Berger.", "Draft a mail to my boss"],
   ["Мы живём в Твери.", "Мы переехали в Казань.", "Что посмотреть рядом с Тверью, где мы живём?"],
 ])("%s never goes along without the newer %s", async (older, newer, question) => {
@@ -330,6 +334,15 @@ test.each([
   await remember(ada, newer);
   expect(await used(question)).toEqual([newer, older]);
 });
+
+test.each(["What do you know about me?", "¿Qué sabes de mí?"])(
+  "%s takes along what is remembered, but for what is sensitive",
+  async (question) => {
+    await remember(ada, "I play the bass.");
+    await remember(ada, "I take sertraline.", { sensitivity: "sensitive", sensitive_consent: true });
+    expect(await used(question)).toEqual(["I play the bass."]);
+  },
+);
 
 test("a deleted fact does not come back with its name in another case", async () => {
   const id = await remember(ada, "Adam jest moim chłopakiem.");

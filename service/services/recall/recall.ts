@@ -99,6 +99,7 @@ const MOST_COMPARED = 8;
 /** For each memory. */
 const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
+const MOST_LATEST = 30;
 
 const scoreOf = ({ fit, alike }: Passage) => Math.round(100 * Math.min(1, Math.max(fit, alike, 0))) / 100;
 
@@ -334,6 +335,16 @@ export function createRecall({ db, now, use }: ServiceContext) {
       }
       return [...chosen, ...(await quote(others, characters))];
     },
+
+    /** The ids of the newest memories that tell of the user, without what is sensitive. */
+    listLatest: (accountId: string, projectId: string | null): string[] =>
+      memorySearch
+        .listInForce(
+          scopes.listForTurn(accountId, projectId).filter((scope) => !scopes.isShared(scope)),
+          MOST_LATEST,
+        )
+        .map(({ id }) => id)
+        .filter((id) => !isSensitive(id)),
 
     /**
      * What memory has learned since about the matters of the given memories. Without it an old fact would stand alone where a

@@ -150,6 +150,26 @@ test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: stri
   },
 );
 
+test("a deleted fact does not come back through an answer in another language that was given it", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "Mi señora se llama Carolina y cumple años el 12 de enero");
+  const sources = [{ id, canonical_memory_id: id }];
+  await uploadConversation(user, {
+    id: "gift",
+    record: {
+      messages: [
+        { role: "user", content: "What should I plan for my wife's birthday?" },
+        { role: "assistant", content: "Carolina's birthday is January 12.", context_meta: { sources } },
+      ],
+    },
+  });
+  await user.ask({ prompt: "What did I plan for my wife's birthday?" });
+  expect(sent()).toContain("January 12");
+  await user.delete(`${MEMORY}/${id}`, { rationale: "Over" });
+  await user.ask({ prompt: "What did I plan for my wife's birthday?" });
+  expect(sent()).not.toContain("January 12");
+});
+
 test("a deleted fact stays out where an answer repeats the most of it; what else that person was named for does not", async () => {
   const user = await scene.newUser();
   const id = await remember(user, "My girlfriend Abby loves orchids");

@@ -746,6 +746,14 @@ test("what somebody says in their own chat in a team's project is quoted to no t
   expect((await ben.post("/v1/tesk/memory/learned/of-deleted", erased)).body).toEqual({ memories: 0 });
 });
 
+test("a change waits for a decision also where both statements begin with a verb, as in Spanish", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "Manejo un Fiat Uno");
+  const said = "Cambié el Fiat por un Kia Rio";
+  await chat(user, said, [fact(said, { relation: "contradicts", known: 1 })]);
+  expect(await listReviews(user)).toMatchObject([{ candidate: { targetMemoryId: id } }]);
+});
+
 test("of two things in one memory that have both changed, a model is told both", async () => {
   const user = await scene.newUser();
   const id = await remember(user, "The portal opens in October and costs 48,000 euros");

@@ -1,7 +1,7 @@
 /** Compares two statements by their words. What only a reader can tell is left to a model. */
 import { listMatches } from "#common/listMatches.ts";
 import { splitWords } from "#node/recall/splitWords.ts";
-import { tellingTermsOf } from "#node/recall/words.ts";
+import { isEnglish, tellingTermsOf } from "#node/recall/words.ts";
 import { isNegation, saysNoMore } from "./ownWords.ts";
 
 /** So much a name or a rare word tells, at least. */
@@ -65,8 +65,12 @@ export function compareStatements(
   return own.size === given.size && common === own.size - 1 && own.size > 2 ? "rival" : undefined;
 }
 
-/** Whom a statement is about, where it begins with a name: "Kim lives in Porto". */
+/**
+ * Whom a statement is about, where it begins with a name: "Kim lives in Porto". Other languages begin with any verb, as in
+ * "Vendí el Kia".
+ */
 export function subjectOf(text: string): string | undefined {
+  if (!isEnglish(text)) return undefined;
   const [first = ""] = splitWords(text);
   return [...tellingTermsOf(first).values()].some((telling) => telling === 1) ? first : undefined;
 }
