@@ -96,6 +96,26 @@ const AFTER_PHONE = new RegExp(
 );
 const AROUND = 40;
 
+/** The end of a word, and what follows it in its sentence. */
+const REST = String.raw`(?!\p{L})[^\d\n.;!?]`;
+/** Many say whom to call, and no such word: "Zadzwoń do Anny pod 601 234 567". */
+const AFTER_CALL = new RegExp(
+  `(?:${[
+    String.raw`(?:dzwo[nń]|zavol|${BEGINS}(?:volej|sms|kontakt))\p{L}{0,5}${REST}{1,32}`,
+    String.raw`${BEGINS}(?:call|ring|text|phone|reach|llam|chiam)\p{L}{0,5}${REST}{1,32} (?:at|on|al|på) `,
+    `${BEGINS}lig(?:a|ue|ar) (?:para|a)${REST}{1,32}`,
+    `${BEGINS}(?:my|mój|moje|mi|meu|mio|mitt?|mijn) (?:number|numer|číslo|número|numero|nummer)${IS}:? `,
+  ].join("|")})$`,
+  "iu",
+);
+/** As it is written where no zero is dialled first. A round figure is an amount. */
+const WITHOUT_ZERO =
+  /^(?!.*000$)(?:\d{3}([ -]?)\d{3}\1\d{3}|\d{3} \d\d \d{3}|\d\d(?: \d\d){3}|3\d\d \d{6,7})$/;
+
+function isPhone(before: string, digits: string): boolean {
+  return AFTER_PHONE.test(before) || (WITHOUT_ZERO.test(digits) && AFTER_CALL.test(before));
+}
+
 /** What opens something: a secret like a password. */
 export const ACCESS_CODES: readonly Detector[] = [
   detector("PIN", findPins),
@@ -107,8 +127,7 @@ export const ACCESS_CODES: readonly Detector[] = [
 export const PERSONAL_NUMBERS: readonly Detector[] = [
   detector("Phone number", function* (text) {
     for (const { 0: match, index } of listMatches(text, PHONE))
-      if (AFTER_PHONE.test(text.slice(Math.max(0, index - AROUND), index)))
-        yield [index, index + match.length];
+      if (isPhone(text.slice(Math.max(0, index - AROUND), index), match)) yield [index, index + match.length];
   }),
   findsAfter("Routing number", "routing|ABA", String.raw`\d{9}`),
   findsAfter("Brokerage account", "brokerage(?: account)?", String.raw`[A-Z]{0,3}\d[\d-]{5,16}`),
@@ -145,6 +164,7 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
      водительск|רישיון נהיגה|رخصة القيادة|رخصة قيادة|گواهینامه|ड्राइविंग लाइसेंस|運転免許|驾驶证|驾照|駕照|운전면허|ใบขับขี่|bằng lái|nomor sim`),
   ),
   findsAfter("ID number", ID_WORDS, ID_VALUE, OTHER_ID_WORDS),
+  findsAfter("ID number", "PESEL", String.raw`\d{11}`, "pesel"),
   detector("ID number", function* (text) {
     for (const { 0: match, index } of listMatches(text, MARKED_ID)) yield [index, index + match.length];
   }),

@@ -196,6 +196,14 @@ test("deleting the account empties the other tabs as well", async ({ page, conte
   await expect(nav(other)).toHaveCount(0);
 });
 
+test("a long text from the share sheet is there to be saved", async ({ page, signUp }) => {
+  await signUp(page);
+  await untilWorkerControls(page);
+  const text = `${"Źle spała. ".repeat(1_000)}Koniec`;
+  await page.goto(`/app/share-target?${new URLSearchParams({ text })}`);
+  await expect(page.getByLabel("Shared Text / Transcript")).toHaveValue(/Koniec$/);
+});
+
 test("a new tab clears the caches of earlier releases, and no others", async ({ page, context }) => {
   await page.goto("/terms");
   await untilWorkerControls(page);

@@ -119,8 +119,13 @@ const APP_PATH = /^\/(app(\/|$)|$)/;
 const PATIENCE_MS = 4_000;
 const GATEWAY_ERRORS = [502, 503, 504];
 
+/** What the system's share sheet puts into this address may be longer than a host takes, and would stand in its logs. */
+const SHARE_PATH = "/app/share-target";
+
 /** The network first, so that a new release shows with the next page. */
 async function answerNavigation(request: Request, { pathname }: URL): Promise<Response> {
+  const shell = pathname === SHARE_PATH && (await caches.match("/"));
+  if (shell) return shell;
   const mayStore = !TOKEN_PAGES.test(pathname);
   const fetched = fetch(request).then((response) => {
     if (GATEWAY_ERRORS.includes(response.status)) throw new Error("No service there.");

@@ -509,6 +509,9 @@ export const PERSONAL: readonly Sample[] = [
   ["전화 010-1234-5678", "5678"],
   ["Телефон: 8 (912) 345-67-89", "345-67"],
   ["טלפון: 050-1234567", "1234567"],
+  ["Zadzwoń do Anny Nowak pod 601 234 567. Mój numer to 601-234-568", "601 234 567", "601-234-568"],
+  ["Llama a Ana al 612 345 678. Ring Kari på 412 34 567", "612 345", "34 567"],
+  ["Pesel pacjentki to 85010112345", "85010112345"],
   ["Teléfono: 612 345 678, Telefone: (11) 91234-5678", "345 678", "91234"],
   ["Τηλέφωνο: 210 1234567, Điện thoại: 0912 345 678", "1234567", "345 678"],
   ["Tel. +34\u00a0612\u00a0345\u00a0678, Tlf. 22 12 34 56", "345\u00a0678", "34 56"],
@@ -624,4 +627,5 @@ export const HARMLESS: readonly string[] = [
   "Celular da irmã: 3344 peças. Payment by card or COD 1499. Nominal code for office costs 7504. Der Code ist kaputt: 1045 Fehler",
   "スマホの充電コードは1200円です。带密码锁的行李箱2499元。 מורפין 1000 מיליגרם، گھر کا پنکھا 2500 روپے",
   "Κωδικός πελάτη: 990317, Κωδικός προϊόντος: AB-990318",
+  "The call at 100 000 000 dollars, a text of 123 456 789 letters. Zadzwoń do banku o 250 000 000 złotych",
 ];

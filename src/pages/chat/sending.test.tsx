@@ -8,6 +8,7 @@ import { createLocalConversations } from "#service/services/conversations/localC
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
+import type { Recognition } from "#ui/helpers/speechRecognition.ts";
 import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
 import { hasUnsavedInput } from "../../lib/drafts/unsaved.ts";
 import { listOutbox, openOutboxEntry, putInOutbox, type UnsavedTurns } from "../../lib/history/outbox.ts";
@@ -115,6 +116,42 @@ describe("sending", () => {
     await chat.user.click(tools.getByRole("button", { name: "Start voice dictation" }));
     await chat.user.click(tools.getByText("Private"));
     expect(recognition.abort).toHaveBeenCalledTimes(2);
+  });
+
+  /** Ends in the full composer, with the microphone open. */
+  async function dictate() {
+    const recognition = { start: vi.fn(), abort: vi.fn() } as unknown as Recognition;
+    vi.stubGlobal("webkitSpeechRecognition", new Proxy(class {}, { construct: () => recognition }));
+    onTestFinished(() => void vi.unstubAllGlobals());
+    await press("Start voice dictation");
+    return (transcript: string, isFinal: boolean) =>
+      act(() => recognition.onresult?.({ resultIndex: 0, results: [{ isFinal, 0: { transcript } }] }));
+  }
+
+  test("who leaves the page while speaking finds the last words in the message box", async () => {
+    showAllControls();
+    const page = chat.open();
+    const say = await dictate();
+    say("Eight units before breakfast", false);
+    page.unmount();
+    chat.open();
+    expect(chat.box().value).toBe("Eight units before breakfast");
+  });
+
+  test("what is dictated while a draft is refined stands behind the refined one", async () => {
+    showAllControls();
+    chat.open();
+    await chat.type("Tell mum that I am late ");
+    let release = () => {};
+    const holdUntil = new Promise<void>((resolve) => (release = resolve));
+    chat.vendors.answerNext({ text: "Tell mum: I am late.", holdUntil });
+    await press("Refine");
+    await press(/^Improve/, "menuitem");
+    const say = await dictate();
+    say("and buy bread", true);
+    release();
+    await press("Accept");
+    expect(chat.box().value).toBe("Tell mum: I am late. and buy bread");
   });
 
   test("the web search can be switched among the advanced options too, without the advanced features", async () => {

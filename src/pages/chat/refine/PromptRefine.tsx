@@ -27,6 +27,12 @@ const TUNE_TARGETS = [
   ["openrouter", "Open-source"],
 ] as const;
 
+/** The field is locked while the model works, but who dictates can go on. */
+function findAdded(original: string, input: string): string {
+  const [before, now] = [original.trim(), input.trim()];
+  return now.startsWith(before) ? now.slice(before.length) : "";
+}
+
 export interface PromptRefineProps {
   input: string;
   nameDraft(): DraftName;
@@ -128,7 +134,7 @@ export function PromptRefine(props: PromptRefineProps) {
             onReject={() => setPreview(undefined)}
             onAccept={(text) => {
               setPreview(undefined);
-              onReplace(text);
+              onReplace(text + findAdded(preview.original, input));
             }}
           />
         </Suspense>

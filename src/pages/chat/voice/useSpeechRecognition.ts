@@ -1,5 +1,5 @@
 /** Listens for one utterance at a time with the browser's speech recognition. */
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { type Recognition, speechRecognitionClass } from "#ui/helpers/speechRecognition.ts";
 
 export function useSpeechRecognition(onFinal: (transcript: string, language: string) => void) {
@@ -19,7 +19,8 @@ export function useSpeechRecognition(onFinal: (transcript: string, language: str
     if (words && active.current) latestOnFinal.current(words, active.current.lang);
   }, []);
 
-  useEffect(
+  // A page that is left keeps its draft only until the other effects end.
+  useLayoutEffect(
     () => () => {
       keepUnsettled();
       active.current?.abort();
