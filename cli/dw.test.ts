@@ -527,6 +527,7 @@ test.each<[name: string, content: unknown, messages: string[]]>([
   ["children.json", { conversationId: "l", title: "Geese", messages: nested }, talk],
   ["marked.json", `\uFEFF${JSON.stringify([chatgpt])}`, talk],
   ["note.md", yamlNote, [`user: ${yamlNote}`]],
+  ["old.txt", Buffer.from("# Geese\n\nGänse über Köln", "latin1"), ["user: # Geese\n\nGänse über Köln"]],
   [
     "Geese.md",
     "---\nmodel:\n---\nFrom Monday.\n\nUser:\nWhy?\n\nAI:\nBecause.",

@@ -17,7 +17,7 @@ const NAMES = [
     reach: 120,
     // For `\b`, "é" is no letter.
     pattern:
-      /(?<![a-z])(?:keys?|cl(?:é|ef)s?|claves?|chiavi?e?|chaves?|jetons?)(?![a-z])|schlüssel|sleutel(?!w)|nyckel(?!o)|nøgle(?!o)|nøkkel(?!o)|klucz(?!ow)|klíč|密[钥鑰]|ключ|キー/gi,
+      /(?<![a-z])(?:keys?|cl(?:é|ef)s?|claves?|chiavi?e?|chaves?|jetons?)(?![a-z])|schlüssel|sleutel(?!w)|nyckel(?!o)|nøgle(?!o)|nøkkel(?!o)|klucz(?!ow)|klíč|kľúč|ključ|密[钥鑰]|ключ|キー/gi,
   },
 ];
 
@@ -31,7 +31,9 @@ const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const IN_PLACE = /[:=|,([{][\s"'`*]{0,12}$|\n\s{0,12}(?:[-*•]\s)?["'`*]{0,2}$/;
 /** What else is long and random: the state of something, its number, the half of a key that everybody may know. */
 const OTHER_NAME =
-  /(?:sha\d*|hash|digest|checksum|commit|rev|revision|guid|etag|md5|crc|id|ids|version|build|integrity|public|public[ _-]?key|finger\w{0,9}|image|ref|resolved|base64|ssh-\w+|nistp\d+)["'`]?[\s:=#,("'`*]{1,6}$/i;
+  /(?:sha\d*|hash|digest|checksum|commit|rev|revision|guid|etag|md5|crc|version|build|integrity|public|public[ _-]?key|finger\w{0,9}|image|ref|resolved|base64|ssh-\w+|nistp\d+)["'`]?[\s:=#,("'`*]{1,6}$/i;
+/** "userId", "uuid", "ID"; but Fakturoid, Android, Plaid and SendGrid are services, whose keys people note. */
+const ID = /(?:I[Dd]|(?<![ao]|gr)id)[Ss]?["'`]?[\s:=#,("'`*]{1,6}$/;
 /** Pictures and public keys in base64, and what stands before each key of one kind. */
 const OTHER_FORM = /^(?:iVBORw0KGgo|R0lGOD|\/9j\/|UklGR|AAAA[BCE]\w{2}|30[\da-f]{2}(?:020100)?300\d06)/;
 
@@ -53,7 +55,8 @@ function isKey(text: string, start: number, value: string): boolean {
     !OTHER_FORM.test(value) &&
     !isOtherThing(value) &&
     isSecret(value, "text") &&
-    !OTHER_NAME.test(before)
+    !OTHER_NAME.test(before) &&
+    !ID.test(before)
   );
 }
 

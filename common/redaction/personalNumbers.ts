@@ -62,6 +62,7 @@ const ID_WORDS = [
   "codice fiscale|seguridad social|DNI|NIE|NIF|n[úu]mero de contribuinte|CPF|CNPJ|CUIT|CUIL|RUT|CURP|CLABE",
   "PESEL|NIP|REGON|rodn[ée] [čc][íi]slo|CNP|OIB|AMKA|TCKN|T\\.?C\\.? kimlik",
   "personnummer|f[øo]dselsnummer|CPR(?:-nummer)?|henkil[öo]tunnus|hetu",
+  "r\\.? ?č\\.?",
   "aadhaar|身份证(?:号码?)?|マイナンバー|주민등록번호",
 ].join("|");
 
@@ -75,6 +76,10 @@ const OTHER_ID_WORDS = anyOf(
 
 /** Digits with the usual signs between them, and at most a few letters at either end. */
 const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,3}[ -]?)?\d(?:[ ./-]?\d|[A-Z]){5,17}(?:[ -]?[A-Z])?)`;
+
+/** Czech and Slovak: a date of birth, with 50 more in a woman's month, and as a whole a multiple of 11. */
+const BIRTH_NUMBER =
+  /(?<![\w./-])\d\d(?:[05][1-9]|[16][0-2]|[27][1-9]|[38][0-2])(?:0[1-9]|[12]\d|3[01])\/\d{4}(?![\w/-])/g;
 
 /** Their separators alone tell these from other numbers: Brazil's, Switzerland's and Italy's. */
 const MARKED_ID =
@@ -167,5 +172,7 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
   findsAfter("ID number", "PESEL", String.raw`\d{11}`, "pesel"),
   detector("ID number", function* (text) {
     for (const { 0: match, index } of listMatches(text, MARKED_ID)) yield [index, index + match.length];
+    for (const { 0: match, index } of listMatches(text, BIRTH_NUMBER))
+      if (Number(match.replace("/", "")) % 11 === 0) yield [index, index + match.length];
   }),
 ];

@@ -45,7 +45,7 @@ interface KnownFile extends FileName {
 const CHARACTERS = 3_600;
 /** Of those that the question names, which is about all that they hold. */
 const NAMED_CHARACTERS = 24_000;
-/** Tells the model, which would take the part for the whole. */
+/** Tells the model, which would take the part for the whole, and add up a table's first rows alone. */
 const CUT_MARK = "\n[The file is longer. These are parts of it.]";
 /**
  * So long a question waits while many files are read for the first time; then those that are known count. A busy computer
@@ -68,6 +68,15 @@ async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
 }
 
 const nameWithin = (added: string, path: string) => relative(dirname(added), path).split(sep).join("/");
+
+/**
+ * A file's name says what it is about, too, and so do the folders above it: many keep one for each client, with "Notes.txt"
+ * in all of them. The name of the added folder would say the same of every file.
+ */
+function titleOf(name: string): string {
+  const below = name.slice(name.indexOf("/") + 1);
+  return below.slice(0, below.length - extname(below).length);
+}
 
 export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   const index = createTextRecall();
@@ -134,10 +143,9 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   });
 
   const read = (path: string) => known.get(path)?.passages;
-  /** A file's name says what it is about, too. */
   const readWithName = (path: string) => {
     const file = known.get(path);
-    return file && withTitle(basename(path, extname(path)), file.passages);
+    return file && withTitle(titleOf(file.name), file.passages);
   };
 
   /** Reading very many files takes a while, and what was taken out meanwhile is known until its end. */
@@ -178,19 +186,17 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
       joinPassages(found, (path) => read(path) ?? [], room).map(({ id, text }) => ({
         path: id,
         name: known.get(id)?.name ?? basename(id),
-        text,
+        text: text === read(id)?.join("\n") ? text : text + CUT_MARK,
       }));
     return withoutRemoved([
       // What bears on the question comes first where there is no room for the whole file.
       ...named.flatMap(({ path, passages }) => {
         const telling = chosen.flatMap(({ id, at }) => (id === path ? at : []));
         const all = new Set([...telling, ...passages.keys()]);
-        const room = NAMED_CHARACTERS / named.length;
-        const isWhole = passages.reduce((sum, { length }) => sum + length + 2, 0) <= room;
         return join(
           [...all].map((at) => ({ id: path, at })),
-          room,
-        ).map((file) => (isWhole ? file : { ...file, text: file.text + CUT_MARK }));
+          NAMED_CHARACTERS / named.length,
+        );
       }),
       ...join(
         chosen.filter(({ id }) => !named.some(({ path }) => path === id)),

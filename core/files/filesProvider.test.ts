@@ -228,7 +228,9 @@ test("what goes along is bounded, of many files and of a long one", async () => 
   expect(text.length).toBeGreaterThan(2_000);
   expect(text.length).toBeLessThan(3_600 + 9 * 200);
   expect(paths.length).toBeGreaterThan(1);
-  expect((await provider.getContext("Does the seal sing?")).text).toContain("The seal sings.");
+  const { text: part } = await provider.getContext("Does the seal sing?");
+  expect(part).toContain("The seal sings.");
+  expect(part, "a model knows that it is no whole file").toContain("The file is longer.");
   expect((await provider.getContext("Where does the walrus sleep?")).paths).toEqual([]);
   expect((await store.stats()).sourceCount).toBe(3);
 });
@@ -260,6 +262,20 @@ test("a file that the question names goes along, and as far as there is room, as
   expect(text.length).toBeLessThan(30_000);
 });
 
+test("of files that are alike, the one in the folder that the question names goes along first", async () => {
+  const { provider, project, write, add } = start();
+  const clients = ["Ahlberg", "Brandt", "Castell", "Dorfler", "Eckhart", "Zielinski"];
+  write(
+    Object.fromEntries(clients.map((name) => [`${name}/notes.md`, "The advance payment is due in March."])),
+  );
+  await add(project);
+  const { paths } = await provider.getContext("When is the advance payment of Zielinski due?");
+  expect(paths[0]).toBe(join(project, "Zielinski/notes.md"));
+  write({ "Kučera/poznámky.md": "Záloha činí 1 400 Kč." });
+  const { paths: czech } = await provider.getContext("Jakou zálohu platí Kučera?");
+  expect(czech, "no word of it is frequent").toEqual([join(project, "Kučera/poznámky.md")]);
+});
+
 test.each(["utf16le", "utf16be", "latin1"])("a text in %s is read", async (encoding) => {
   const { provider, project, add } = start();
   const text = "Das Walroß schläft am Pier.";
@@ -276,15 +292,18 @@ test.each(["utf16le", "utf16be", "latin1"])("a text in %s is read", async (encod
   );
 });
 
-test("an older text in a script of its own is read in the computer's language", async () => {
+test.each([
+  // As Windows wrote it, read as Western Europe's letters.
+  ["ru-RU", "Ïðèâåò, ìàÿê", "Где маяк?", "Привет, маяк"],
+  ["cs-CZ", "Výpovìdní lhùta èiní dva mìsíce.", "Výpovědní lhůta?", "Výpovědní lhůta činí dva měsíce."],
+])("an older text is read in the computer's language: %s", async (locale, written, question, text) => {
   const { provider, project, add } = start();
-  const options = { ...new Intl.DateTimeFormat().resolvedOptions(), locale: "ru-RU" };
+  const options = { ...new Intl.DateTimeFormat().resolvedOptions(), locale };
   const asked = vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(options);
   onTestFinished(() => void asked.mockRestore());
-  // "Привет, маяк" as Windows wrote it.
-  writeFileSync(join(project, "notes.txt"), Buffer.from("Ïðèâåò, ìàÿê", "latin1"));
+  writeFileSync(join(project, "notes.txt"), Buffer.from(written, "latin1"));
   await add(join(project, "notes.txt"), "file");
-  expect((await provider.getContext("Где маяк?")).text).toContain("Привет, маяк");
+  expect((await provider.getContext(question)).text).toContain(text);
 });
 
 test("a password leaves in no passage, also where the table's head stands in another one", async () => {

@@ -114,10 +114,13 @@ async function readPdf(path: string, bytes: Buffer, maxLength: number | undefine
   }
 }
 
-/** Pictures, archives and programs. Text in an older encoding has a strange letter here and there. */
+/**
+ * Pictures, archives and programs. Text in an older encoding has strange letters too: in Czech every seventh, while
+ * of packed data it is nearly every second.
+ */
 function isBinary(text: string): boolean {
   const start = text.slice(0, 4_096);
-  return start.includes("\0") || start.split("\uFFFD").length > start.length / 10 + 1;
+  return start.includes("\0") || start.split("\uFFFD").length > start.length / 3 + 1;
 }
 
 /** For a file that the user adds by itself: fails with a sentence when there is nothing in it to read. */

@@ -496,6 +496,7 @@ export const PERSONAL: readonly Sample[] = [
   ["My NI number is QQ 12 34 56 C, Steuernummer 93/815/08152", "12 34 56", "815/08152"],
   ["NHS number: 943 476 5919", "943 476 5919"],
   ["O CPF 123.456.789-09 já existe", "123.456.789-09"],
+  ["Jana Malá;736028/5163;32000 Kč, RČ 456028/123", "736028", "456028"],
   ["بطاقتي ٤١١١ ١١١١ ١١١١ ١١١١", "١١١١"],
   ["मेरा कार्ड ४१११ ११११ ११११ ११११ है", "११११"],
   ["カード番号は４１１１－１１１１－１１１１－１１１１です", "１１１１"],
@@ -538,6 +539,7 @@ export const STRICT_DETAILS: readonly Sample[] = [
 
 /** These reach the vendor letter by letter, in every mode. */
 export const HARMLESS: readonly string[] = [
+  "č. j. 120315/2024",
   "db.run(\"INSERT INTO users (name, password) VALUES (?, ?)\", (name, word))\nsend(f(1), 'welcome-2024')",
   'const FIELDS = [\n  "email",\n  "password",\n  "address_line_1",\n  "iso3166",\n];\nconst MORE = [\n  "token", "password",\n  "utf8", "base64",\n];\nderive(\n  password,\n  sha256,\n)',
   "Passwort Windows11 vergessen, contraseña iPhone13 olvidada, what does the password Office365 asks for look like? Write wifi code for the Arduino-Nano33 please",

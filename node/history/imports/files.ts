@@ -4,6 +4,7 @@ import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises
 import { basename, extname, join } from "node:path";
 import { Reader, TextWriter, ZipReader } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
+import { decodeText } from "#common/decodeText.ts";
 import { parseCsv } from "#common/imports/copilot.ts";
 import { isHtmlActivity } from "#common/imports/entries.ts";
 import { parseAssignedJson } from "#common/imports/grok.ts";
@@ -197,5 +198,7 @@ export async function* documentsAt(path: string, leftOut: LeftOut): AsyncGenerat
   else if (!isDocument(path)) return;
   else if (isLargeJson(path, info.size)) yield* fromLargeJson(path, createReadStream(path), leftOut);
   else if (info.size > FILE_CAP) leftOut.tooLarge.push(basename(path));
+  // Older notes are in the code page of their language; programs write their exports as UTF-8.
+  else if (MARKDOWN.includes(kind)) yield* fromText(path, decodeText(await readFile(path)), leftOut);
   else yield* fromText(path, await readFile(path, "utf8"), leftOut);
 }
