@@ -335,14 +335,15 @@ test.each([
   expect(await used(question)).toEqual([newer, older]);
 });
 
-test.each(["What do you know about me?", "¿Qué sabes de mí?"])(
-  "%s takes along what is remembered, but for what is sensitive",
-  async (question) => {
-    await remember(ada, "I play the bass.");
-    await remember(ada, "I take sertraline.", { sensitivity: "sensitive", sensitive_consent: true });
-    expect(await used(question)).toEqual(["I play the bass."]);
-  },
-);
+test.each([
+  "What do you know about me?",
+  "¿Qué sabes de mí?",
+  "私について何を知っていますか？ Answer in English.",
+])("%s takes along what is remembered, but for what is sensitive", async (question) => {
+  await remember(ada, "I play the bass.");
+  await remember(ada, "I take sertraline.", { sensitivity: "sensitive", sensitive_consent: true });
+  expect(await used(question)).toEqual(["I play the bass."]);
+});
 
 test("a deleted fact does not come back with its name in another case", async () => {
   const id = await remember(ada, "Adam jest moim chłopakiem.");
