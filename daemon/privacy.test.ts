@@ -322,6 +322,40 @@ test("a search finds what an import has brought that was cut off before its end"
   await expect.poll(() => search({ query: "geese" })).toMatchObject({ total: 1 });
 });
 
+test("what came here while one account was signed in goes along with no question of another's", async () => {
+  const service = createServer((request, response) => {
+    const id = request.headers.authorization?.replace("Bearer ", "");
+    response.end(JSON.stringify(request.url === "/api/v1/auth/me" ? { id } : {}));
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void service.close());
+  const { port } = await new Promise<AddressInfo>((resolve) =>
+    service.on("listening", () => resolve(service.address() as AddressInfo)),
+  );
+  const signIn = (accessToken: string) =>
+    daemon.signIn(`http://127.0.0.1:${port}`, { accessToken, refreshToken: null });
+  const importChat = () => {
+    const db = openDatabase(dataFolderOf(daemon.tokenPath));
+    const head = { id: "chatgpt:1", tool: "chatgpt", title: "Flat", timestamp: 1, source: "local" } as const;
+    createHistory(db).importConversation(head, [{ role: "user", content: "Ermintrude sells the flat." }]);
+    db.close();
+  };
+  const isTold = async () => {
+    await turn("What does Ermintrude do with the flat?");
+    return daemon.questions.at(-1)?.system.includes("sells the flat");
+  };
+  await daemon.connect();
+  await signIn("ines");
+  importChat();
+  await daemon.restart();
+  expect(await isTold()).toBe(true);
+  await daemon.client.request("LOGOUT");
+  await signIn("rui");
+  expect(await isTold()).toBe(false);
+  // He has the same export.
+  importChat();
+  expect(await isTold()).toBe(true);
+});
+
 test("what a model on this computer has answered goes to no vendor by itself", async () => {
   const chat = createChatRuntimeProvider(daemon.client);
   const ask = async (sessionId: string, prompt: string) => {

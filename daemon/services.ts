@@ -130,6 +130,13 @@ export function createServices(options: ServiceOptions): Services {
     fetch: outgoing.toService,
     accountFetch: outgoing.toAccount,
   });
+  const followAccount = async () => {
+    const { user } = await session.status();
+    if (db.open) history.followAccount(user?.id);
+  };
+  session.onStatusChange(() => {
+    followAccount().catch((failure) => log(`The history does not know who is signed in: ${failure}`));
+  });
   const accountService = createAccountService(session, privacy);
   const accountSync = createAccountSync({ session, privacy, accountService, log });
   // Its step comes first: the account's privacy modes decide what later steps may upload.

@@ -61,7 +61,7 @@ export function createTraceLedger({
   emit = () => undefined,
   now = () => new Date().toISOString(),
   limit = LIMIT,
-}: TraceLedgerOptions = {}): TraceLedger {
+}: TraceLedgerOptions = {}): TraceLedger & { forgetPreviews(): void } {
   const entries: TraceLedgerEntry[] = [];
   /** Answers the earlier entry of the same poll, whose place this one takes. */
   function add(entry: TraceLedgerEntry): TraceLedgerEntry | undefined {
@@ -113,6 +113,10 @@ export function createTraceLedger({
       const at = entries.findLastIndex((entry) => entry.id === id);
       const entry = entries[at];
       if (entry) entries[at] = { ...entry, status };
+    },
+    /** For the next user of the window, who may see where requests went, but not what another one has asked. */
+    forgetPreviews() {
+      for (const [at, { preview: _, ...entry }] of entries.entries()) entries[at] = entry;
     },
     list: ({ limit: wanted = 100 } = {}) =>
       entries

@@ -5,6 +5,8 @@ import { afterAll, expect, onTestFinished, test } from "vitest";
 import type { RetiredFact } from "#common/memory.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
+import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
+import { createTestClient } from "../runtime/testing/testClient.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import { createTestDevice, removeTestDevice } from "../vault/testing/testDevice.ts";
 import { createConversationRecall } from "./conversationRecall.ts";
@@ -51,8 +53,9 @@ async function start() {
   const folder = join(device.dir, "conversation-recall");
   const retired: RetiredFact[] = [];
   const embedded: string[] = [];
-  const open = () =>
+  const open = (findOwner?: () => string | undefined) =>
     createConversationRecall({
+      findOwner,
       folder,
       deriveSecret: device.store.deriveSecret,
       model: {
@@ -155,6 +158,32 @@ test("what was said in one project stays out of another one's questions", async 
     false,
     false,
   ]);
+  recall.close();
+});
+
+test("what was said in private while one account was signed in stays out of another one's questions", async () => {
+  const { device, open, follow } = await start();
+  let owner: string | undefined = "ines";
+  const findOwner = () => owner;
+  const history = createSharedHistory({
+    vaultStore: device.store,
+    client: createTestClient({}).client,
+    knownFile: join(device.dir, "known"),
+    getRecoveryKeys: () => Promise.reject(new Error("not asked")),
+    onFailure: () => {},
+    findOwner,
+  });
+  const said = { sessionId: "s", prompt: "Doctor Figueiredo sees me on Thursday.", content: "Good luck." };
+  await history.keep({ ...said, vendor: "mistral", model: "m" }, "private");
+  const recall = open(findOwner);
+  await follow(recall);
+  await recall.settle();
+  const told: boolean[] = [];
+  for (owner of ["ines", "rui", undefined])
+    told.push(
+      (await recall.choose("Who is Doctor Figueiredo?")).some(({ text }) => text.includes("Thursday")),
+    );
+  expect(told).toEqual([true, false, true]);
   recall.close();
 });
 

@@ -28,7 +28,7 @@ import { createNeverTest } from "#node/recall/topics.ts";
 import { BOX_NONCE_BYTES, deriveKey, fromHex, randomBytes, seal, toHex, unseal } from "#node/sodium.ts";
 import { createYielder } from "#node/yielder.ts";
 import { compareBundles } from "../runtime/history/privateConversations.ts";
-import { conversationOf, projectOf, sessionOf } from "../runtime/history/sharedHistory.ts";
+import { conversationOf, ownerOf, projectOf, sessionOf } from "../runtime/history/sharedHistory.ts";
 import { CONVERSATION_RECALL_CONTEXT } from "../shared/labels.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import { CONVERSATION_SOURCE_PREFIX, type RetrievalMatch } from "./types.ts";
@@ -52,6 +52,8 @@ export interface ConversationRecallOptions {
   /** What the user has corrected, withdrawn or deleted in the account. */
   readonly listRetired?: () => Promise<readonly RetiredFact[]>;
   readonly log: (line: string) => void;
+  /** Whose account is signed in. */
+  readonly findOwner?: () => string | undefined;
 }
 
 /** The turns of one conversation in their order. Their texts are read when they are needed. */
@@ -122,6 +124,7 @@ export function createConversationRecall({
   model,
   listRetired = async () => [],
   log,
+  findOwner = () => undefined,
 }: ConversationRecallOptions) {
   /** By the ids under which the index knows them. */
   let conversations = new Map<string, Turns>();
@@ -268,13 +271,19 @@ export function createConversationRecall({
     });
   }
 
-  /** What was said in other projects, and what a model on this computer has answered: it goes to no vendor unasked. */
+  /**
+   * What was said in other projects or with another account, and what a model on this computer has answered: that goes to no
+   * vendor unasked.
+   */
   function listLeftOut(projectId: string | null | undefined, staysHere: boolean): Set<string> {
     const ids = new Set<string>();
+    const present = findOwner();
     for (const [id, turns] of conversations) {
+      const owner = turns.map(ownerOf).findLast(Boolean);
+      const isOthers = present && owner && owner !== present;
       const project = turns.map(projectOf).findLast(Boolean);
       const isElsewhere = projectId !== undefined && project && project !== projectId;
-      if (isElsewhere || (!staysHere && isAnsweredHere(turns))) ids.add(id);
+      if (isOthers || isElsewhere || (!staysHere && isAnsweredHere(turns))) ids.add(id);
     }
     return ids;
   }

@@ -39,7 +39,7 @@ interface AccountCommands {
       authenticated: boolean;
       flowActive: boolean;
       persistence: "secure-store" | "ephemeral";
-      user?: { name?: string; email?: string };
+      user?: { id?: string; name?: string; email?: string };
     }
   >;
   ACCOUNT_ACCESS: Command<Nothing, { accessToken?: string }>;

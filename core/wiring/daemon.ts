@@ -18,8 +18,8 @@ import { runtimeFile } from "./runtimeFile.ts";
 
 export function createDaemonGroup(
   { shell, appUrl, dialogs }: Core,
-  { getFiles, getSharedHistory, getLocalHistory }: MemoryGroup,
-  { getChoices, getUsageBook, privacy, liveAnswers }: PrivacyGroup,
+  { getFiles, getSharedHistory, getLocalHistory, followAccount }: MemoryGroup,
+  { getLedger, getChoices, getUsageBook, privacy, liveAnswers }: PrivacyGroup,
 ): ProviderGroup {
   /** Of an incognito chat not even a count is written down, so this begins anew with every start. */
   const unsavedChats = new Set<string>();
@@ -36,7 +36,14 @@ export function createDaemonGroup(
         (sessionId) => unsavedChats.add(sessionId),
         liveAnswers,
       ),
-      accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
+      accountSessionProvider: createAccountSessionProvider({
+        openExternal: shell.openExternal,
+        appUrl,
+        onChanged(accountId) {
+          followAccount(accountId);
+          getLedger().forgetPreviews();
+        },
+      }),
       // A change waits for the account.
       modelCatalogProvider: createModelCatalogProvider(createDriftwellIpcClient({ timeoutMs: 15_000 })),
       naturalCommandProvider: createNaturalCommandProvider(),

@@ -29,6 +29,8 @@ const NEW_KEY = [...NEW_VAULT, "holder-removed", "members-revoked"];
 export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const report = (what: string) => (failure: unknown) => log.error(`${what} failed: ${messageOf(failure)}`);
   const { emit } = events;
+  let owner: string | undefined;
+  const findOwner = () => owner;
 
   const getRetrievalStore = once(() =>
     createVaultBackedVectorStore({
@@ -55,6 +57,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       model: createSentenceModel({ log: log.warn }),
       listRetired: createRetiredFactsReader(createDriftwellIpcClient()),
       log: log.warn,
+      findOwner,
     }),
   );
   const getIndexer = once(() =>
@@ -73,6 +76,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       client: createDriftwellIpcClient(),
       knownFile: dataPath(shell, "sharedTurns"),
       onFailure: report("keeping a conversation for the other devices"),
+      findOwner,
     }),
   );
   const getLocalHistory = once(() =>
@@ -125,7 +129,18 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       }),
     }),
   };
-  return { ...group, getFiles, getRetrievalStore, getConversationRecall, getSharedHistory, getLocalHistory };
+  return {
+    ...group,
+    getFiles,
+    getRetrievalStore,
+    getConversationRecall,
+    getSharedHistory,
+    getLocalHistory,
+    /** Two people may use one window: what one says in private goes along with no question of the other's. */
+    followAccount(accountId: string | undefined): void {
+      owner = accountId;
+    },
+  };
 }
 
 export type MemoryGroup = ReturnType<typeof createMemoryGroup>;

@@ -93,7 +93,7 @@ export function createPrivacyGroup(
       };
     },
   };
-  return { ...group, getChoices, getOutgoing, getUsageBook, privacy, liveAnswers };
+  return { ...group, getLedger, getChoices, getOutgoing, getUsageBook, privacy, liveAnswers };
 }
 
 export type PrivacyGroup = ReturnType<typeof createPrivacyGroup>;

@@ -8,6 +8,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { isKeyringLocked, type Keystore } from "#node/keystore.ts";
@@ -26,6 +27,8 @@ const RESTORE_PATIENCE_MS = 1_000;
 const TRUSTED_MS = 60_000;
 
 export interface SessionUser {
+  /** Stays when the address changes. Earlier releases did not keep it. */
+  readonly id?: string;
   readonly name?: string;
   readonly email?: string;
 }
@@ -186,13 +189,14 @@ export function createSession(options: {
     return tokens && tokens.accessToken !== accessToken ? call(tokens, path, init) : response;
   }
 
-  async function fetchUser(): Promise<SessionUser> {
-    const response = await cloud("/v1/auth/me", { aboutAccount: true });
+  async function fetchUser(request?: CloudRequest): Promise<SessionUser> {
+    const response = await cloud("/v1/auth/me", request);
     const body = asRecord(response.ok ? await response.json() : undefined);
     const user = asRecord(body.user ?? body);
     const name = cutText(user.display_name, 160) || cutText(user.name, 160);
     const email = cutText(user.email, 320);
-    return { ...(name && { name }), ...(email && { email }) };
+    const id = cutText(user.id, 160);
+    return { ...(id && { id }), ...(name && { name }), ...(email && { email }) };
   }
 
   function endFlow(): void {
@@ -233,7 +237,7 @@ export function createSession(options: {
     const refreshToken = typeof body.refreshToken === "string" ? body.refreshToken : null;
     changed();
     await keep({ origin, accessToken: body.accessToken, refreshToken });
-    const user = await fetchUser().catch(() => ({}));
+    const user = await fetchUser({ aboutAccount: true }).catch(() => ({}));
     if (tokens) await keep({ ...tokens, user });
     return answer(204);
   }
@@ -243,7 +247,10 @@ export function createSession(options: {
   async function access(): Promise<string | undefined> {
     await restored;
     if (tokens && (tokens.accessToken !== tried.accessToken || Date.now() - tried.at > TRUSTED_MS)) {
-      await cloud("/v1/auth/me").catch(() => undefined);
+      const changesBefore = changes;
+      const user = await fetchUser().catch((): SessionUser => ({}));
+      if (tokens && changes === changesBefore && user.id && !isDeepStrictEqual(user, tokens.user))
+        await keep({ ...tokens, user });
       tried = { accessToken: tokens?.accessToken ?? "", at: Date.now() };
     }
     return tokens?.accessToken;

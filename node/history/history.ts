@@ -10,6 +10,7 @@ import { type Database, migrate } from "../database.ts";
 import { rewriteOnce } from "../rewriteOnce.ts";
 import { createPoliteYielder } from "../yielder.ts";
 import { createForgetting } from "./forgetting.ts";
+import { createOwners } from "./owners.ts";
 import { isUnspaced, searchTerms, toIndexed, wordsOf } from "./searchTerms.ts";
 
 export interface ConversationMessage {
@@ -202,6 +203,7 @@ export function createHistory(db: Database) {
   migrate(db, "history-imports", [IMPORTS]);
   // Those in which a model on this computer has answered.
   db.exec("CREATE TABLE IF NOT EXISTS local_conversations (id TEXT PRIMARY KEY, model TEXT NOT NULL) STRICT");
+  const owners = createOwners(db);
   const forgetting = createForgetting(db);
   /** Goes on behind the answers. What fails is tried again after the next removal, or by the next daemon. */
   const wipeRemoved = () => void forgetting.wipeAll().catch(() => {});
@@ -353,6 +355,7 @@ export function createHistory(db: Database) {
 
   return {
     append,
+    followAccount: owners.follow,
     removeEach: removeCopies,
     removeWithImports,
 
@@ -437,6 +440,7 @@ export function createHistory(db: Database) {
     importConversation: db.transaction((head: ExportedHead, messages) => {
       forgetting.beginAnew(head.id);
       if (head.localModel) keepHere(head.id, head.localModel);
+      owners.share(head.id);
       const fresh = withoutKnown(messages, get(head.id)?.messages ?? []);
       if (fresh.length === 0) return 0;
       const wasIndexed = db

@@ -29,6 +29,7 @@ import {
   IS_LISTED,
   UNTITLED,
 } from "./history.ts";
+import { SELECT_OTHERS } from "./owners.ts";
 
 export interface HistoryQuestion {
   readonly question: string;
@@ -143,8 +144,10 @@ export function createHistoryRecall({
   const selectRepeated = db
     .prepare<[], string>(`SELECT id FROM conversations WHERE NOT ${IS_LISTED}`)
     .pluck();
+  const selectOthers = db.prepare<[], string>(SELECT_OTHERS).pluck();
   const listHeldBack = (staysHere: boolean) => [
     ...selectRepeated.all(),
+    ...selectOthers.all(),
     ...(staysHere ? [] : selectLocal.all()),
   ];
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { createTraceLedger } from "../../privatemode/traceLedger.ts";
 import { createTestClient } from "../testing/testClient.ts";
 import { createAccountSessionProvider, resolveAccountAppUrl } from "./accountSession.ts";
 
@@ -22,6 +23,20 @@ test.each([
   const status = await createAccountSessionProvider({ client, appUrl }).getStatus();
   expect(status).toMatchObject(expected);
   if (!("user" in expected)) expect(status).not.toHaveProperty("user");
+});
+
+test("a sign-out leaves no question in the list of what left this computer", async () => {
+  const ada = { authenticated: true, user: { id: "ada" } };
+  const { client } = createTestClient({ AUTH_STATUS: [ada, ada, {}] });
+  const ledger = createTraceLedger();
+  const account = createAccountSessionProvider({ client, appUrl, onChanged: ledger.forgetPreviews });
+  await account.getStatus();
+  ledger.record({ destination: "a.test", plane: "private", summary: "POST /", preview: "Is it grave?" });
+  await account.getStatus();
+  expect(ledger.list()).toMatchObject([{ preview: "Is it grave?" }]);
+  await account.getStatus();
+  expect(ledger.list()).toMatchObject([{ summary: "POST /" }]);
+  expect(ledger.list()[0]).not.toHaveProperty("preview");
 });
 
 test("an earlier sign-in that is still open is replaced, once", async () => {

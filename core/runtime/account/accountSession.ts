@@ -52,13 +52,17 @@ export function createAccountSessionProvider({
   client = createDriftwellIpcClient(),
   openExternal,
   appUrl = process.env.CORVANE_APP_URL || settings.webAppUrl,
+  onChanged = () => {},
 }: {
   client?: IpcClient;
   openExternal?: (url: string) => Promise<unknown>;
   appUrl?: string;
+  /** Hears which account is signed in when that is another one than at the last look, or none any more. */
+  onChanged?: (accountId: string | undefined) => void;
 } = {}): Provider<"account"> {
   const base = resolveAccountAppUrl(appUrl);
   const cancel = () => client.request("CANCEL_AUTH_FLOW");
+  let lastSeen: string | undefined;
   const cancelQuietly = () => cancel().catch(() => undefined);
 
   async function startFlow() {
@@ -78,6 +82,9 @@ export function createAccountSessionProvider({
         const reply = await client.request("AUTH_STATUS");
         const state = reply.authenticated ? "signed-in" : reply.flowActive ? "signing-in" : "signed-out";
         const user = reply.authenticated ? userOf(reply.user) : undefined;
+        const seen = reply.authenticated ? trimText(asRecord(reply.user).id, 160) : undefined;
+        if (seen !== lastSeen) onChanged(seen || undefined);
+        lastSeen = seen;
         const persistence = reply.persistence === "secure-store" ? "secure-store" : "ephemeral";
         const isKept = state === "signed-in" && persistence === "secure-store";
         return {

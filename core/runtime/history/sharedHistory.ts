@@ -31,6 +31,7 @@ import {
 
 const SESSION = "example.corvane.session";
 const PROJECT = "example.corvane.project";
+const OWNER = "example.corvane.owner";
 /** Before an id in the list of known turns: the turn was removed here, and is new if it ever comes back. */
 const FORGOTTEN = "-";
 /** Before an id as well: the turn's conversation was removed by itself, so an older export is not to bring it back. */
@@ -73,6 +74,8 @@ export interface SharedHistory extends TurnKeeper {
 export const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
 /** The project that was active. Empty for none, and for what was said before projects were noted. */
 export const projectOf = ({ metadata }: TeskConversation): string => String(metadata?.[PROJECT] ?? "");
+/** Whose account was signed in. Empty for nobody's, and for what was said before owners were noted. */
+export const ownerOf = ({ metadata }: TeskConversation): string => String(metadata?.[OWNER] ?? "");
 /** Other tools may use the tag in a sense of their own. */
 const isPrivate = (bundle: TeskConversation) =>
   sessionOf(bundle) !== "" && bundle.tags?.includes("private") === true;
@@ -92,6 +95,7 @@ function toBundle(
   { turnId = randomUUID(), sessionId, projectId, vendor, model, prompt, content }: AnsweredTurn,
   mode: TurnMode,
   timestamp: string,
+  owner: string | undefined,
 ): TeskConversation {
   return {
     tesk: "0.6.0",
@@ -110,7 +114,11 @@ function toBundle(
         model: { id: model.slice(0, 128), provider: vendor.slice(0, 64) },
       },
     ],
-    metadata: { [SESSION]: sessionId, ...(projectId && { [PROJECT]: projectId }) },
+    metadata: {
+      [SESSION]: sessionId,
+      ...(projectId && { [PROJECT]: projectId }),
+      ...(owner && { [OWNER]: owner }),
+    },
   };
 }
 
@@ -120,6 +128,7 @@ export function createSharedHistory({
   knownFile,
   getRecoveryKeys,
   onFailure,
+  findOwner = () => undefined,
 }: {
   vaultStore: VaultStore;
   getRecoveryKeys: IdentityStore["getRecoveryKeys"];
@@ -127,6 +136,8 @@ export function createSharedHistory({
   /** Ids of the turns that the daemon has, one a line. */
   knownFile: string;
   onFailure: (failure: unknown) => void;
+  /** Whose account is signed in. */
+  findOwner?: () => string | undefined;
 }): SharedHistory {
   const queue = createKeyedQueue();
   /** Behind the turns that are being kept. Those have a queue of their own: an answer waits for no catching up. */
@@ -275,7 +286,9 @@ export function createSharedHistory({
   return {
     async keep(turn, mode) {
       try {
-        const isKept = await queue.run("keep", () => addTurn(toBundle(turn, mode, timeOf(turn))));
+        const isKept = await queue.run("keep", () =>
+          addTurn(toBundle(turn, mode, timeOf(turn), findOwner())),
+        );
         return isKept || mode === "smart" ? undefined : "history";
       } catch (failure) {
         onFailure(failure);

@@ -69,6 +69,7 @@ export function Shell() {
   const [accountChanges, setAccountChanges] = useState(0);
   const onAccountChanged = useCallback(() => {
     setAccountChanges((count) => count + 1);
+    setTrace(null);
     void reloadProjects();
     void reloadPrivacy();
   }, [reloadProjects, reloadPrivacy]);
@@ -112,7 +113,11 @@ export function Shell() {
   }, []);
 
   // These don't depend on the route, and are not drawn again with a change of it.
-  const tracePanel = useMemo(() => <TracePanel trace={trace} />, [trace]);
+  // The trace panel begins anew with another user, who is not to read what the last one has asked.
+  const tracePanel = useMemo(
+    () => <TracePanel key={accountChanges} trace={trace} />,
+    [accountChanges, trace],
+  );
   const statusBar = useMemo(() => <StatusBar privacyState={privacyState} />, [privacyState]);
 
   return (

@@ -1,0 +1,41 @@
+/**
+ * Whose conversations a history holds. Two people may use one computer with an account each: what came here while one of
+ * them was signed in goes along with no question of the other's. All else belongs to the computer.
+ */
+import { type Database, migrate } from "../database.ts";
+
+/**
+ * Triggers, as the command-line tool and the hooks of coding tools write conversations too. The account's own copies leave
+ * the computer with it.
+ */
+const TABLES = `
+  CREATE TABLE signed_in_account (owner TEXT NOT NULL) STRICT;
+  CREATE TABLE conversation_owners (id TEXT PRIMARY KEY, owner TEXT NOT NULL) STRICT, WITHOUT ROWID;
+  CREATE TRIGGER conversations_owned AFTER INSERT ON conversations WHEN new.source <> 'cloud' BEGIN
+    INSERT INTO conversation_owners SELECT new.id, owner FROM signed_in_account;
+  END;
+  CREATE TRIGGER conversations_disowned AFTER DELETE ON conversations BEGIN
+    DELETE FROM conversation_owners WHERE id = old.id;
+  END`;
+
+/** None while nobody is signed in. */
+export const SELECT_OTHERS =
+  "SELECT id FROM conversation_owners WHERE owner <> (SELECT owner FROM signed_in_account)";
+
+export function createOwners(db: Database) {
+  migrate(db, "history-owners", [TABLES]);
+  const signedIn = db.prepare<[], string>("SELECT owner FROM signed_in_account").pluck();
+  const change = db.transaction((owner: string | undefined) => {
+    db.prepare("DELETE FROM signed_in_account").run();
+    if (owner) db.prepare("INSERT INTO signed_in_account VALUES (?)").run(owner);
+  }).immediate as (owner: string | undefined) => void;
+  return {
+    /** The id of the account that is signed in, if any. */
+    follow(owner: string | undefined): void {
+      if (owner !== signedIn.get()) change(owner);
+    },
+    /** Whoever imports another one's conversation has it as well. */
+    share: (id: string): void =>
+      void db.prepare(`DELETE FROM conversation_owners WHERE id = ? AND id IN (${SELECT_OTHERS})`).run(id),
+  };
+}
