@@ -1,5 +1,6 @@
-/** The days that an English question names, such as "yesterday", "last week", "on Monday" or "in March". */
+/** The days that a question names, such as "yesterday", "last week", "on Monday" or "in March". */
 import { DAY_MS, MINUTE_MS, readWallClock } from "#common/periods.ts";
+import { findDaysElsewhere, type NamedDays } from "./daysElsewhere.ts";
 
 export interface Period {
   readonly from: number;
@@ -40,27 +41,39 @@ export function readAskedDays(question: string, now: number, timeZone?: string):
   return period && { from: period.from - ahead, to: period.to - ahead };
 }
 
+function findDays(question: string): NamedDays | undefined {
+  const found = ASKS_FOR_PAST.test(question) && NAMED.exec(question.toLowerCase());
+  if (!found) return findDaysElsewhere(question);
+  const [, ago, weekday, which, month, year] = found;
+  return {
+    ago,
+    weekday: weekday ? WEEKDAYS.indexOf(weekday) : undefined,
+    month: month ? MONTHS.indexOf(month) : undefined,
+    isLast: which === "last",
+    year: year === "last year" ? "last" : year ? Number(year) : undefined,
+  };
+}
+
 /** `now` and the period are what the clocks show, as times in UTC. */
 function readDays(question: string, now: number): Period | undefined {
-  const [, ago, weekday, which, month, itsYear] =
-    (ASKS_FOR_PAST.test(question) && NAMED.exec(question)) || [];
-  const today = Math.floor(now / DAY_MS) * DAY_MS;
+  const { ago, weekday, month, isLast = false, year } = findDays(question) ?? {};
+  const [today, date] = [Math.floor(now / DAY_MS) * DAY_MS, new Date(now)];
   const days = (first: number, last: number): Period => ({
     from: today - first * DAY_MS,
     to: today + (1 - last) * DAY_MS,
   });
   if (ago) {
-    const [first, last] = AGO[ago.toLowerCase()] as readonly [number, number];
-    return days(first, Math.min(last, countDaysSince(ago.toLowerCase(), new Date(now))));
+    const [first, last] = AGO[ago] as readonly [number, number];
+    return days(first, Math.min(last, countDaysSince(ago, date)));
   }
-  if (weekday) {
-    const back = (new Date(now).getUTCDay() - WEEKDAYS.indexOf(weekday.toLowerCase()) + 6) % 7;
+  if (weekday !== undefined) {
+    const back = (date.getUTCDay() - weekday + 6) % 7;
     return days(back + 1, back + 1);
   }
-  if (!month) return undefined;
-  const [year, at] = [new Date(now).getUTCFullYear(), MONTHS.indexOf(month.toLowerCase())];
+  if (month === undefined) return undefined;
+  const thisYear = date.getUTCFullYear();
   // In January, "last January" is a year ago.
-  const isOfLastYear = at + Number(which?.toLowerCase() === "last") > new Date(now).getUTCMonth();
-  const ofYear = itsYear ? Number(itsYear) || year - 1 : year - Number(isOfLastYear);
-  return { from: Date.UTC(ofYear, at), to: Date.UTC(ofYear, at + 1) };
+  const isOfLastYear = month + Number(isLast) > date.getUTCMonth();
+  const ofYear = year === "last" ? thisYear - 1 : (year ?? thisYear - Number(isOfLastYear));
+  return { from: Date.UTC(ofYear, month), to: Date.UTC(ofYear, month + 1) };
 }

@@ -411,6 +411,13 @@ test.each([
   ["What did I tell you in January last year?", "2025-01-01", "2025-02-01"],
   ["What did you say last March?", "2025-03-01", "2025-04-01"],
   ["What is on TV on Monday?", undefined, undefined],
+  ["Was habe ich dich gestern gefragt?", "2026-03-30", "2026-03-31"],
+  ["¿De qué hablamos en marzo de 2024?", "2024-03-01", "2024-04-01"],
+  ["O czym rozmawialiśmy w środę?", "2026-03-25", "2026-03-26"],
+  ["昨日何について話しましたか？", "2026-03-30", "2026-03-31"],
+  ["11月に何について話しましたか？", "2025-11-01", "2025-12-01"],
+  ["Was läuft am Montag im Fernsehen?", undefined, undefined],
+  ["Qu'ai-je dit à Marie ?", undefined, undefined],
 ])("%s names the days from %s", (question, from, to) => {
   const period = from && to && { from: Date.parse(from), to: Date.parse(to) };
   expect(readAskedDays(question, Date.parse("2026-03-31T12:00Z"), "UTC")).toEqual(period);
