@@ -33,9 +33,14 @@ export function VoiceDictation({
   const usualTitle = speech.available
     ? "Push to talk — audio is captured only while active"
     : "Voice dictation is unavailable in this browser";
-  const content = (interim || command) && (
+  const content = (listening || command) && (
     <>
-      {interim && <p aria-live="polite">{interim}</p>}
+      {listening && (
+        // A finger on a phone shows no tooltip.
+        <p aria-live="polite">
+          {interim || <span className="note">Listening. Your browser may send the audio to its maker.</span>}
+        </p>
+      )}
       {command && (
         <>
           <p role="status">
