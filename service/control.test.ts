@@ -89,6 +89,7 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
     members.add(team.id, account.id, role);
     boardParticipants.add(board, account.id, { role: boardRole });
   }
+  await ada.put(`/v1/teams/${team.id}/locked-fields`, { max_tokens: 1 });
   const { key } = (await ada.post("/v1/api-keys", { label: "Editor" })).body;
   expect(key).toMatch(/^dw_/);
 
@@ -97,7 +98,7 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
   expect(await sendCommand(cloud.folder, "remove", "Ada@example.org")).toEqual([
     "ada@example.org is removed.",
     "Ended: 1 sign-in, 1 API key or program.",
-    '"Farm" now belongs to ben@example.org.',
+    '"Farm", with its locked settings, now belongs to ben@example.org.',
     "A whiteboard now belongs to ben@example.org.",
     "What they have written in rooms, tasks and groups stays there, without their name.",
   ]);

@@ -29,8 +29,9 @@ export interface TeamLockedFields {
 }
 export type LockableField = keyof TeamLockedFields;
 
-export const HISTORY_LOCKED =
-  "Your team requires conversations to be saved, so none can be deleted while you are a member.";
+/** An older service doesn't name the team. */
+export const describeHistoryLock = (team = ""): string =>
+  `Your team ${team && `${team} `}requires conversations to be saved, so none can be deleted while you are a member.`;
 
 /** The vendors for which a team can share a key. */
 export const TEAM_KEY_VENDORS = [

@@ -1,7 +1,7 @@
 /** The local history of conversations. */
 import { CONVERSATION_DELETED, isAccountCopy } from "#common/desktopChats.ts";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
-import { HISTORY_LOCKED } from "#common/people/teams.ts";
+import { describeHistoryLock } from "#common/people/teams.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { HistoryFilter } from "#node/history/history.ts";
 import { describeDays } from "#node/recall/passages.ts";
@@ -30,7 +30,8 @@ export const history = (({ history, recall, projects, accountHistory, accountSer
     if (!isAccountCopy(id)) return;
     const signal = AbortSignal.timeout(LOCK_TIMEOUT_MS);
     const reply = await accountService.ask("GET /v1/teams/binding-locks", { signal }).catch(() => undefined);
-    if (asRecord(reply?.locked_fields).save_history) throw refuseCommand("HISTORY_LOCKED", HISTORY_LOCKED);
+    if (asRecord(reply?.locked_fields).save_history)
+      throw refuseCommand("HISTORY_LOCKED", describeHistoryLock(cutText(reply?.saving_team, 600)));
   }
 
   history.wipeRemoved();

@@ -31,6 +31,11 @@ const TOLD = [
 const TEAM_KEYS = `SELECT vendor AS id, '"' || name || '"' AS name FROM team_keys
   JOIN spaces ON spaces.id = team_id WHERE account_id = ? ORDER BY team_keys.rowid`;
 
+/** What is locked in a team outlasts its owner, but for the owner's rules, and holds in all chats of its members. */
+const SPACES = `SELECT id, '"' || name || '"' || iif(
+    coalesce(json_remove(locked_fields, '$.apply_policy'), '{}') = '{}', '', ', with its locked settings,') AS name
+  FROM spaces LEFT JOIN team_policies ON team_id = id WHERE owner_id = ?`;
+
 type Owned = { id: string; name: string };
 
 export function createDeparture({ db, log, config, use, onClose }: ServiceContext) {
@@ -117,7 +122,7 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
         const number = count(rows, id);
         return number > 0 ? pluralize(number, one, many) : [];
       });
-      const spaces = listOwned(`SELECT id, '"' || name || '"' AS name FROM spaces WHERE owner_id = ?`, id);
+      const spaces = listOwned(SPACES, id);
       // A whiteboard's title is for those who take part in it.
       const boards = listOwned("SELECT id, 'A whiteboard' AS name FROM whiteboards WHERE account_id = ?", id);
       const teamKeys = listOwned(TEAM_KEYS, id);

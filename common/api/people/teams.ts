@@ -94,7 +94,11 @@ export const teamsApi = {
     reply: reply<{ team: TeamRecord }>(),
   },
   /** The locks of all the account's teams that hold for it. */
-  "GET /v1/teams/binding-locks": { access: "account", reply: reply<{ locked_fields: TeamLockedFields }>() },
+  "GET /v1/teams/binding-locks": {
+    access: "account",
+    /** `saving_team`: the one that requires conversations to be saved. */
+    reply: reply<{ locked_fields: TeamLockedFields; saving_team?: string | undefined }>(),
+  },
   "PATCH /v1/teams/:id": {
     access: "account",
     maxBodyBytes,

@@ -3,7 +3,7 @@
 import { type HistoryDelta, type HistoryListItem, historyApi, type Uploaded } from "#common/api/history.ts";
 import { conversationMessageText, createTextMatcher } from "#common/chat/messageText.ts";
 import { parseJson } from "#common/normalise.ts";
-import { HISTORY_LOCKED } from "#common/people/teams.ts";
+import { describeHistoryLock } from "#common/people/teams.ts";
 import { isoDate } from "#node/commands.ts";
 import { createYielder } from "#node/yielder.ts";
 import { sealedBlobOf } from "../../bodies.ts";
@@ -56,8 +56,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   const teamSettings = use(createTeamSettings);
 
   function requireDeletable(accountId: string): void {
-    if (teamSettings.listBindingLocks(accountId).some(({ locks }) => locks.save_history))
-      throw refuse(403, "history_locked", HISTORY_LOCKED);
+    const team = teamSettings.listBindingLocks(accountId).find(({ locks }) => locks.save_history);
+    if (team) throw refuse(403, "history_locked", describeHistoryLock(team.title));
   }
 
   const savedAnew = () => refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");

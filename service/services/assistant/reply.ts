@@ -114,7 +114,11 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   return {
     answer: answer.content,
     content: answer.content,
-    ...(answer.cut && { interrupted: CUT_NOTES[answer.cut], can_continue: answer.cut === "length" }),
+    ...(answer.cut && { interrupted: CUT_NOTES[answer.cut] }),
+    ...(answer.cut === "length" && {
+      interrupted: [CUT_NOTES.length, turn.lengthLimit].filter(Boolean).join(" "),
+      can_continue: true,
+    }),
     ...(route.isLimited && { degraded: true, degraded_reason: "budget_exceeded" }),
     vendor: answer.vendor,
     model: pinOf(answer),

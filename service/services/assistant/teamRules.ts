@@ -1,6 +1,7 @@
 /** Lets the fields that the account's teams have locked win over a turn, and names the teams whose memory it gets. */
 import { oneOf } from "#common/normalise.ts";
 import type { TeamLockedFields } from "#common/people/teams.ts";
+import { pluralize } from "#common/text.ts";
 import { REASONING_EFFORTS } from "#node/vendors/capabilities.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
@@ -8,7 +9,7 @@ import { type Account, createAccounts } from "../accounts.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
 import type { Turn } from "./types.ts";
 
-type OwnTurn = Omit<Turn, "memoryTeamIds" | "mustBeSaved">;
+type OwnTurn = Omit<Turn, "memoryTeamIds" | "mustBeSaved" | "lengthLimit">;
 
 /** The chat's settings exist in these turns alone. Policies and the cap on tokens hold for every turn. */
 const CHAT_PURPOSES = ["chat", "estimate"];
@@ -58,6 +59,12 @@ function applyLocks(turn: OwnTurn, locks: TeamLockedFields): OwnTurn {
 
 type TeamLocks = ReturnType<ReturnType<typeof createTeamSettings>["listBindingLocks"]>[number];
 
+/** For an answer that is cut. Undefined where no team has lowered the user's own limit. */
+function describeLengthLimit(teams: readonly TeamLocks[], own: number | undefined, cap = own) {
+  const team = cap !== own && teams.find(({ locks }) => locks.max_tokens === cap);
+  return team ? `Your team ${team.title} allows ${pluralize(cap ?? 0, "token")} for an answer.` : undefined;
+}
+
 /** The teams whose memory a question gets. */
 export const listMemoryTeams = (
   teams: readonly TeamLocks[],
@@ -75,15 +82,21 @@ export function createTeamRules({ use }: ServiceContext) {
 
   return function applyTeamRules(turn: OwnTurn): Turn {
     const teams = teamSettings.listBindingLocks(turn.accountId);
-    const mustBeSaved = CONVERSATIONS.includes(turn.purpose) && teams.some(({ locks }) => locks.save_history);
-    const advice = mustBeSaved && adviseOnSaving(turn, accounts.get(turn.accountId));
+    const saving = CONVERSATIONS.includes(turn.purpose) && teams.find(({ locks }) => locks.save_history);
+    const advice = saving && adviseOnSaving(turn, accounts.get(turn.accountId));
     if (advice)
-      throw refuse(403, "history_locked", `Your team requires conversations to be saved. ${advice}`);
+      throw refuse(
+        403,
+        "history_locked",
+        `Your team ${saving.title} requires conversations to be saved. ${advice}`,
+      );
     const isSmartChat = turn.privacyMode === "smart" && CHAT_PURPOSES.includes(turn.purpose);
+    // The team of longest standing comes last, so that making a team of one's own lifts no lock.
+    const locked = teams.reduce((turn, { locks }) => applyLocks(turn, locks), turn);
     return {
-      // The team of longest standing comes last, so that making a team of one's own lifts no lock.
-      ...teams.reduce((locked, { locks }) => applyLocks(locked, locks), turn),
-      mustBeSaved,
+      ...locked,
+      lengthLimit: describeLengthLimit(teams, turn.settings?.maxTokens, locked.settings?.maxTokens),
+      mustBeSaved: Boolean(saving),
       memoryTeamIds: listMemoryTeams(teams, { ...turn, isSmartChat }),
     };
   };

@@ -201,6 +201,8 @@ export interface Turn extends TurnRequest, Audience {
   readonly isStored: boolean;
   /** A team requires this turn to be saved. */
   readonly mustBeSaved: boolean;
+  /** Why answers can't be longer, where a team has decided that. */
+  readonly lengthLimit: string | undefined;
   /** The teams whose memory the model gets. */
   readonly memoryTeamIds: readonly string[];
   /** Undefined for the built-in one, which adds nothing. */

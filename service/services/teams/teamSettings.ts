@@ -7,6 +7,7 @@ import { migrate } from "#node/database.ts";
 import type { Role, Space } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { createAccounts } from "../accounts.ts";
 import { createEncryption } from "../encryption.ts";
 import { createAccountPeople } from "../people.ts";
 
@@ -21,7 +22,11 @@ const OVERRIDE_ROLES: Partial<Record<Role, OverrideRole>> = {
 };
 
 export function createTeamSettings({ db, now, use }: ServiceContext) {
-  const [encryption, { teams }] = [use(createEncryption), use(createAccountPeople)];
+  const [accounts, encryption, { teams }] = [
+    use(createAccounts),
+    use(createEncryption),
+    use(createAccountPeople),
+  ];
   migrate(db, "team-settings", [
     `CREATE TABLE team_keys (
       team_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE, vendor TEXT NOT NULL, sealed_key BLOB NOT NULL,
@@ -33,6 +38,11 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
     ) STRICT`,
     // Whoever entered a key may read at its vendor what the team asks, also after they have left.
     "ALTER TABLE team_keys ADD COLUMN account_id TEXT REFERENCES accounts ON DELETE CASCADE",
+    // With this lock an owner's own rules hold for all members. Whoever gets the team from somebody has not chosen that, and
+    // their rules can tell of what they keep to themselves.
+    `CREATE TRIGGER team_rules_of_earlier_owner AFTER UPDATE OF owner_id ON spaces WHEN new.owner_id != old.owner_id BEGIN
+      UPDATE team_policies SET locked_fields = json_remove(locked_fields, '$.apply_policy') WHERE team_id = new.id;
+    END`,
   ]);
   const selectKeys = db.prepare<[string], TeamVendorKey>(
     "SELECT vendor, label, created_at, updated_at FROM team_keys WHERE team_id = ? ORDER BY updated_at, rowid",
@@ -84,9 +94,17 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
   return {
     lockedFields,
     overrides,
-    /** For each team of the account, the locks that hold for it. The owner is bound by none. */
+    /**
+     * For each team of the account, the locks that hold for it. The owner is bound by none. They hold in all its chats, so
+     * it is told whose they are: another team can bear the same name, but no other owner the same address.
+     */
     listBindingLocks: (accountId: string) =>
-      teams.list(accountId).map((team) => ({ teamId: team.id, locks: findBindingLocks(team, accountId) })),
+      teams.list(accountId).map((team) => ({
+        teamId: team.id,
+        ownerId: team.ownerId,
+        title: [`"${team.name}"`, accounts.findById(team.ownerId)?.email].filter(Boolean).join(" of "),
+        locks: findBindingLocks(team, accountId),
+      })),
 
     listKeys: (teamId: string): TeamVendorKey[] => selectKeys.all(teamId),
     listKeysEnteredBy: (teamId: string, accountId: string): string[] => selectEntered.all(teamId, accountId),

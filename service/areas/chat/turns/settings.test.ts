@@ -8,6 +8,7 @@ import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createAccountRemoval } from "../../../services/accountRemoval.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
@@ -824,6 +825,38 @@ test("a team's owner hides words in a member's texts, but puts none there, nor a
     subject: expect.stringContaining("evil example"),
     text: expect.stringContaining("has made it"),
   });
+});
+
+test("whom a team holds up learns which team it is, whoever made it", async () => {
+  const user = await scene.newUser();
+  let owner = "";
+  const ofOwner = async (maker: ChatUser) => {
+    owner = maker.email;
+    await addRule("block")(maker);
+  };
+  await inTeam({ locks: { apply_policy: true, save_history: true, max_tokens: 1 }, ofOwner })(user);
+  const texts = [
+    (await user.ask({ prompt: "[[length]]" })).body.interrupted,
+    (await user.ask(ABOUT_FALCON)).body.message,
+    (await user.ask(options({ ephemeral: true }))).body.message,
+    (await user.delete("/v1/threads/any")).body.message,
+  ];
+  for (const text of texts) expect(text).toContain(`our team "Farm" of ${owner}`);
+});
+
+test("whoever gets a team from its owner has not put their own rules over its members", async () => {
+  const [ben, user] = [await scene.newUser(), await scene.newUser()];
+  await addRule("block")(ben);
+  const owner = await scene.newUser();
+  const { id } = (await owner.post("/v1/teams", { name: "Farm" })).body.team;
+  const { members } = scene.cloud.use(createAccountPeople);
+  members.add(id, ben.id, "admin");
+  members.add(id, user.id, "member");
+  await owner.put(`/v1/teams/${id}/locked-fields`, { apply_policy: true, max_tokens: 321 });
+  await scene.cloud.use(createAccountRemoval).removeAccount(owner.id);
+  expect(members.find(ben.id, id)?.ownerId).toBe(ben.id);
+  expect((await user.ask(ABOUT_FALCON)).body.error).toBeUndefined();
+  expect((await user.get("/v1/teams/binding-locks")).body.locked_fields).toEqual({ max_tokens: 321 });
 });
 
 test("the council mode asks several models, and a routing plan comes before any of them is asked", async () => {

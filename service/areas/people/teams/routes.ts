@@ -45,9 +45,13 @@ export default defineRoutes(teamsApi, ({ use }) => {
       teams: teams.list(account.id).map((team) => describe(team, account)),
     }),
     "POST /v1/teams": ({ account, body }) => ({ team: describe(teams.add(account.id, body.name), account) }),
-    "GET /v1/teams/binding-locks": ({ account }) => ({
-      locked_fields: Object.assign({}, ...settings.listBindingLocks(account.id).map(({ locks }) => locks)),
-    }),
+    "GET /v1/teams/binding-locks": ({ account }) => {
+      const bound = settings.listBindingLocks(account.id);
+      return {
+        locked_fields: Object.assign({}, ...bound.map(({ locks }) => locks)),
+        saving_team: bound.find(({ locks }) => locks.save_history)?.title,
+      };
+    },
     "PATCH /v1/teams/:id": async (request) => {
       // The page lists the locks in the order in which they were made, and the checked body has lost it.
       const sent = readJson(await request.c.req.text()) as typeof request.body;

@@ -18,6 +18,8 @@ export interface ActiveRule extends Rule {
   /** False for a rule of a team's owner, which the account can't open. */
   readonly isOwn: boolean;
   readonly ownerId: string;
+  /** Of the team for which somebody else's rule holds. */
+  readonly teamTitle?: string | undefined;
   readonly phases: readonly Phase[];
 }
 
@@ -41,20 +43,21 @@ const withoutWords = (rule: Rule): Rule => ({
 });
 
 export function createActiveRules({ now, use }: ServiceContext) {
-  const [accounts, artifacts, { members, teams }] = [
+  const [accounts, artifacts, { members }] = [
     use(createAccounts),
     use(createArtifacts),
     use(createAccountPeople),
   ];
   const teamSettings = use(createTeamSettings);
 
-  function listPolicies(accountId: string): Pick<ActiveRule, "policy" | "isOwn" | "ownerId">[] {
-    const owners = new Map(teams.list(accountId).map(({ id, ownerId }) => [id, ownerId]));
-    const ofTeams = teamSettings
-      .listBindingLocks(accountId)
-      .flatMap(({ teamId, locks }) => (locks.apply_policy && owners.get(teamId)) || []);
-    return [...new Set([...ofTeams, accountId])].flatMap((id) =>
-      artifacts.listEnabled(id, "policy").map((policy) => ({ policy, isOwn: id === accountId, ownerId: id })),
+  function listPolicies(accountId: string): Pick<ActiveRule, "policy" | "isOwn" | "ownerId" | "teamTitle">[] {
+    const teamTitles = new Map<string, string | undefined>();
+    for (const { ownerId, title, locks } of teamSettings.listBindingLocks(accountId))
+      if (locks.apply_policy) teamTitles.set(ownerId, title);
+    return [...teamTitles.set(accountId, undefined)].flatMap(([ownerId, teamTitle]) =>
+      artifacts
+        .listEnabled(ownerId, "policy")
+        .map((policy) => ({ policy, isOwn: ownerId === accountId, ownerId, teamTitle })),
     );
   }
 

@@ -36,10 +36,10 @@ export type TurnPolicies = ReturnType<ReturnType<typeof createPolicies>["open"]>
 
 /** A block's own message, or what it does. */
 function explainBlock(rule: ActiveRule, { purpose }: Turn, effect = "blocks this."): string {
-  const { isOwn, policy } = rule;
+  const { isOwn, policy, teamTitle } = rule;
   const message = findAction(rule, "block")?.value;
   if (isOwn) return message || `Your rule "${policy.name}" ${effect}`;
-  const words = `Your team's rule "${policy.name}"${message ? `: ${message}` : ` ${effect}`}`;
+  const words = `In your team ${teamTitle}, the rule "${policy.name}"${message ? ` says: ${message}` : ` ${effect}`}`;
   // Somebody else's, which can be mailed to a member. In the chat, a number to call or a page to read is what they are for.
   return purpose === "chat" ? words : plainWords(words);
 }
