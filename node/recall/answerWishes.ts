@@ -21,7 +21,16 @@ const ORDER_ELSEWHERE = new RegExp(
 );
 /** Where the verb stands last, or no blank divides the words. */
 const ORDER_AT_END =
-  /(?:cevap|yanit)(?:lar\p{L}{0,9})? (?:ver|yaz)(?:in|iniz)?$|(?:cevapla|yanitla)(?:yin)?$|(?:答え|回答し|返答し|返信し)て(?:ください|下さい|ほしい|欲しい)?$|^(?:请|請)?(?:总是|總是|始终|始終|一直|永远|永遠|都)?用.{1,12}(?:回答|回复|回覆)|^(?:回答|答案)(?:要|请|請)|(?:답|대답|답변)(?:해|하)\s?(?:줘|주세요|세요)?$|(?:जवाब|उत्तर) (?:दो|दें|दीजिए|देना)$|^(?:اجب|اجيبي?|رد) (?:دايما|علي|ب)/u;
+  /(?:cevap|yanit)(?:lar\p{L}{0,9})? (?:ver|yaz)(?:in|iniz)?$|(?:cevapla|yanitla)(?:yin)?$|(?:答え|回答し|返答し|返信し)て(?:ください|下さい|ほしい|欲しい)?$|^(?:请|請)?(?:总是|總是|始终|始終|一直|永远|永遠|都)?用.{1,12}(?:回答|回复|回覆)|^(?:请|請)?(?:尽量|盡量)?[简簡详詳][短洁潔单單细細]地?(?:回答|回复|回覆)(?![^我])|^(?:回答|答案)(?:要|请|請|尽量|盡量)|^(?:답변?|대답)은 (?:짧|간단|간결|자세|한국어|존댓말|반말).{0,10}(?:줘|주세요|부탁)|(?:답|대답|답변)(?:해|하)\s?(?:줘|주세요|세요)?$|(?:जवाब|उत्तर) (?:दो|दें|दीजिए|देना)$|^(?:اجب|اجيبي?|رد) (?:دايما|علي|ب)/u;
+/** Where anything stands before these in a Japanese sentence, the answer may be somebody else's. */
+const JAPANESE_ANSWER = "(?:回答|返答|返事|返信|説明|答え)";
+const JAPANESE_MANNER =
+  "(?:短|簡潔|簡単|手短|詳し|丁寧|具体|箇条書|要点|結論|例|敬語|関西弁|日本語|英語|わかりやす|分かりやす)";
+/** "返事は短くお願いします", "簡潔に説明してください". */
+const ORDER_IN_JAPANESE = new RegExp(
+  `^(?:いつも|常に|必ず)?(?:${JAPANESE_ANSWER}は.{0,12}${JAPANESE_MANNER}.{0,12}|${JAPANESE_MANNER}[^はを]{0,8}${JAPANESE_ANSWER})(?:[でに]|(?<=[短し])く|して|(?:して)?(?:お願い(?:します)?|ください|下さい|(?:ほし|欲し)い(?:です)?))$`,
+  "u",
+);
 /** "Ich will Antworten von der Versicherung" wants them of somebody else. */
 const OF_OTHERS =
   "(?! (?:von (?:der|dem|den|mein|unser)|(?:vom|du|del|dal|dalla|della|do|da|от|fran|fra) |de (?:l['’]|la |m[aio]|notre |nuestr)|van (?:de|het|mijn) |od \\p{L}))";
@@ -42,6 +51,9 @@ const PREFERENCE_ELSEWHERE = new RegExp(
     "^(?:jag|jeg) (?:foredrar|foretrekker|foretraekker|vill ha|vil ha(?:ve)?|gillar|liker) (?:\\p{L}+ ){0,3}svar",
     "^я (?:предпочитаю|хочу|люблю) (?:\\p{L}+ ){0,3}(?:ответы|объяснения)",
     "^(?:\\p{L}+ ){0,3}(?:cevaplar|yanitlar)i? (?:tercih ederim|istiyorum|severim)",
+    `^${JAPANESE_MANNER}.{0,8}${JAPANESE_ANSWER}(?:と例)?が(?:好|いい|うれし)`,
+    "^我(?:更|比较|比較)?(?:喜欢|喜歡|希望|想要)(?:回答|答案)?[简簡详詳][短洁潔单單细細](?:的(?:回答|答案)|一?些)",
+    "^(?:(?:저|나)는 )?(?:짧은|간단한|간결한|자세한) (?:답변?|대답)[이을] ?(?:더 )?(?:좋|선호|원)",
   ].join("|")})${OF_OTHERS}`,
   "u",
 );
@@ -57,7 +69,9 @@ export const wishesOfAnswers = (text: string): boolean =>
   listSentences(text).some((sentence) => {
     if (WISH.test(sentence) && ANSWERS.test(sentence)) return true;
     const folded = foldText(sentence);
-    return [ORDER_ELSEWHERE, ORDER_AT_END, PREFERENCE_ELSEWHERE].some((pattern) => pattern.test(folded));
+    return [ORDER_ELSEWHERE, ORDER_AT_END, ORDER_IN_JAPANESE, PREFERENCE_ELSEWHERE].some((pattern) =>
+      pattern.test(folded),
+    );
   });
 
 /** "I prefer short answers" is said of oneself; an order can be pasted. */

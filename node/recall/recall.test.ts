@@ -92,6 +92,23 @@ test("what people ask about themselves finds its answer in other words, and in a
   }
 });
 
+test("who asks in Japanese, Chinese or Korean what was said before gets that alone", async () => {
+  await enter("aki", "vase", ["花瓶を買いたい。おすすめの店は？\n祇園の「花結び」が花瓶の専門店です。"]);
+  await enter("aki", "printer", ["打印机卡纸，是爱普生EP-885\n打开后盖。"]);
+  await enter("aki", "inn", ["교토 여행 계획 세워줘\n숙소는 히이라기야입니다."]);
+  await enter("aki", "husband", ["夫が浮気しているみたいで、毎晩泣いています。"]);
+  await enter("aki", "logo", ["ロゴの色は何だっけ？\n藍色です。"]);
+  for (const [text, ids] of [
+    ["花瓶の店の名前は何だっけ？", ["vase"]],
+    ["我的打印机是什么型号？", ["printer"]],
+    ["교토 숙소 이름이 뭐였지?", ["inn"]],
+    ["夫の誕生日はいつだっけ？", []],
+  ] as const) {
+    const found = await index.choose({ groups: ["aki"], text, originOf: () => "said" });
+    expect([text, found.map(({ id }) => id)]).toEqual([text, ids]);
+  }
+});
+
 test('who says "I moved to Leeds" has told their own address', async () => {
   await enter("liv", "home", ["I moved to Leeds, 14 Orchard Road"]);
   const question = { groups: ["liv"], text: "What's my address?", originOf: () => "remembered" as const };

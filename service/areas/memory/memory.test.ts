@@ -282,6 +282,8 @@ test.each([
   ["Отвечай кратко.", "Ответ врача лежит в столе."],
   ["Her zaman Türkçe cevap ver.", "Cevabı yarın gelir."],
   ["いつも日本語で答えてください。", "回答は明日届きます。"],
+  ["返事は日本語で、短くお願いします。", "上司への返事は短くお願いします。"],
+  ["短い回答が好きです。", "医者の短い返事が気になります。"],
 ])("%s fits every question, and %s does not", async (wish, other) => {
   for (const text of [wish, other]) await remember(ada, text, { sensitive_consent: true });
   expect(await used("How do I boil an egg?")).toEqual([wish]);
