@@ -47,11 +47,8 @@ test("the library keeps texts in versions, finds them, and never gives a revoked
   expect((await library.get({ slug: "geese", version: "1.0.0" })).content).toBe(prompt.content);
   const find = async (query: string, kind: "all" | "persona" = "all") =>
     (await library.list({ kind, query, limit: 100 })).artifacts.map(({ version }) => version);
-  expect([await find("BIRD gee"), await find("ducks"), await find("", "persona")]).toEqual([
-    ["1.1.0", "1.0.0"],
-    [],
-    [],
-  ]);
+  const found = [await find("BIRD gee"), await find("tell"), await find("ducks"), await find("", "persona")];
+  expect(found).toEqual([["1.1.0", "1.0.0"], ["1.1.0", "1.0.0"], [], []]);
   expect(await library.revoke({ slug: "geese", version: "1.0.0" })).toMatchObject({ revoked: true });
   expect(await library.remove({ slug: "geese", version: "1.1.0" })).toMatchObject({ deleted: true });
   await expect(library.create(prompt)).rejects.toThrow(/was revoked/);

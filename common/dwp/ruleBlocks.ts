@@ -14,7 +14,8 @@ export interface RuleBlockDef {
     key: string;
     label: string;
     placeholder?: string;
-    isNumber?: boolean;
+    /** In US dollars. */
+    isAmount?: boolean;
     options?: readonly string[];
   }[];
 }
@@ -47,7 +48,7 @@ export const RULE_TRIGGERS = [
     key: "threshold_usd",
     label: "Threshold ($)",
     placeholder: "0.10",
-    isNumber: true,
+    isAmount: true,
   }),
 ];
 

@@ -1,10 +1,12 @@
 /** The visual rule builder's blocks as a policy document, and back. The reader knows the writer's layout only. */
+import { amountOf } from "../amounts.ts";
 import { csvToList } from "../text.ts";
 import { slugify } from "./artifactForm.ts";
 import { metaLines } from "./document.ts";
 import { createBlock, type RuleBlock } from "./ruleBlocks.ts";
 import { doubleQuoted, indent, readScalar, writeNumber } from "./yamlText.ts";
 
+export const ANY_AMOUNT = { min: 0 };
 const DEFAULT_THRESHOLD_USD = 0.1;
 const LIST_RULES = [
   { trigger: "prompt_topic", rule: "banned_topics", key: "topics" },
@@ -24,7 +26,8 @@ const entryLines = (type: string, params: readonly string[]) => [
 /** Empty for a trigger that yields no rule. */
 function triggerLines({ type, params }: RuleBlock): string[] {
   if (type === "cost_above") {
-    const threshold = Number.parseFloat(params.threshold_usd ?? "");
+    const typed = params.threshold_usd ?? "";
+    const threshold = amountOf(typed, ANY_AMOUNT) ?? Number.parseFloat(typed);
     return entryLines("cost_gate", [
       indent(
         6,

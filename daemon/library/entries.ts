@@ -41,11 +41,13 @@ export interface Filter {
 
 export const keyOf = ({ slug, version }: Identity): string => `${slug}@${version}`;
 
-/** Whether each word of the query stands somewhere in what is shown of the text. */
+/** Whether each word of the query stands somewhere in the text or in what describes it. */
 export function matcherOf({ kind, query }: Filter) {
   const words = foldText(query).split(/\s+/).filter(Boolean);
-  return (item: Description): boolean => {
-    const text = foldText([item.name, item.description, item.slug, ...item.tags].join(" "));
-    return (!kind || item.kind === kind) && words.every((word) => text.includes(word));
+  return (item: Description & Pick<Fields, "content">): boolean => {
+    if (kind && item.kind !== kind) return false;
+    if (words.length === 0) return true;
+    const text = foldText([item.name, item.description, item.slug, ...item.tags, item.content].join(" "));
+    return words.every((word) => text.includes(word));
   };
 }

@@ -5,9 +5,11 @@ import { RE2JS } from "re2js";
 import { listMatches } from "#common/listMatches.ts";
 import { CERTAIN_SECRETS } from "#common/redaction/certainSecrets.ts";
 import { DETECTORS, type Detector, SECRETS } from "#common/redaction/detectors.ts";
+import { joinSpans } from "#common/redaction/pseudonyms.ts";
 import { detect } from "#common/redaction/redaction.ts";
 import { refuse } from "../errors.ts";
 import type { Finds } from "./heavyWork/finds.ts";
+import { unbind, widenLetters } from "./patternLetters.ts";
 
 /** RE2's time grows with the text times this size. */
 const MAX_PROGRAM_SIZE = 1_000;
@@ -19,7 +21,12 @@ export type Span = readonly [start: number, end: number];
 export type FindSpans = (text: string) => Iterable<Span>;
 
 const compile = (pattern: string, ignoresCase = false) =>
-  RE2JS.compile(RE2JS.translateRegExp(pattern), ignoresCase ? RE2JS.CASE_INSENSITIVE : 0);
+  RE2JS.compile(widenLetters(RE2JS.translateRegExp(pattern)), ignoresCase ? RE2JS.CASE_INSENSITIVE : 0);
+
+function* findAll(pattern: RE2JS, text: string): Generator<Span> {
+  for (const matcher = pattern.matcher(text); matcher.find(); )
+    if (matcher.end() > matcher.start()) yield [matcher.start(), matcher.end()];
+}
 
 /** What was found out about a pattern: nothing when it can run. */
 export type PatternProblem = readonly [pattern: string, ignoresCase: boolean, problem: string | undefined];
@@ -112,10 +119,15 @@ function compileSearch({ source, flags, isOwn, isOfDetectors }: Wanted): FindSpa
     return (text) =>
       [...listMatches(text, pattern)].map(({ 0: match, index }) => [index, index + match.length]);
   }
-  const pattern = compile(source, flags.includes("i"));
-  return function* find(text) {
-    for (const matcher = pattern.matcher(text); matcher.find(); )
-      if (matcher.end() > matcher.start()) yield [matcher.start(), matcher.end()];
+  const ignoresCase = flags.includes("i");
+  const pattern = compile(source, ignoresCase);
+  const unbound = unbind(source);
+  if (!unbound) return (text) => findAll(pattern, text);
+  const unboundPattern = compile(unbound.pattern, ignoresCase);
+  return function find(text) {
+    const free = [...findAll(unboundPattern, text)].filter((span) => unbound.isFree(text, ...span));
+    const spans = [...findAll(pattern, text), ...free].map(([start, end]) => ({ start, end }));
+    return joinSpans(spans, ({ start }, { end }) => ({ start, end })).map(({ start, end }) => [start, end]);
   };
 }
 

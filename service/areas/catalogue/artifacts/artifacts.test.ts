@@ -141,6 +141,18 @@ it.each([
     1,
   ],
   [
+    "cursor-rules",
+    { content: "---\ndescription: >-\n  Types\n  and names\n---\nNo any." },
+    { meta: { name: "Types and names" }, shape: { instructions: "No any." } },
+    0,
+  ],
+  [
+    "cursor-rules",
+    { content: "---\ntitle: Liens\nvalid_from: 2014-05-01\n---\nName the lien." },
+    { shape: { instructions: "title: Liens\nvalid_from: 2014-05-01\n\nName the lien." } },
+    0,
+  ],
+  [
     "chatgpt-gpt",
     { export: { gizmo: { display: { name: "Chef" }, instructions: "Cook." }, tools: [{}] } },
     { meta: { name: "Chef" }, prompt: "Cook." },

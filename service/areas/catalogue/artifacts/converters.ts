@@ -47,7 +47,7 @@ function splitHead(content: string): { head: string; body: string } {
   return { head, body };
 }
 
-/** For a head that is no YAML. The items of a block list are joined with commas. */
+/** For a head that is no YAML. The items of a block list are joined with commas, and the lines of a long text with blanks. */
 function readHeadLines(head: string): Record<string, unknown> {
   const fields = new Map<string, string>();
   let lastKey = "";
@@ -57,6 +57,10 @@ function readHeadLines(head: string): Record<string, unknown> {
     if (key) fields.set(key, readScalar(value));
     else if (/^\s*- /.test(line))
       fields.set(lastKey, `${fields.get(lastKey)},${readScalar(line.trim().slice(2))}`);
+    else if (lastKey && /^\s+\S/.test(line)) {
+      const before = fields.get(lastKey)?.replace(/^[>|][+-]?$/, "");
+      fields.set(lastKey, `${before} ${line.trim()}`.trim());
+    }
   }
   return Object.fromEntries(fields);
 }
@@ -83,10 +87,18 @@ export function convertSkill(content: string): Conversion {
   };
 }
 
+const CURSOR_FIELDS = ["description", "globs", "alwaysApply"];
+
 /** The head of such a rule is seldom YAML: its globs begin with an unquoted star. */
 export function convertCursorRules(content: string): Conversion {
-  const { head, body } = splitHead(content);
-  const { description, globs: written } = readHeadLines(head);
+  const { head, body: rule } = splitHead(content);
+  const fields = readHeadLines(head);
+  const { description, globs: written } = fields;
+  const names = Object.keys(fields);
+  // Other Markdown begins with more, such as the day from which a rule holds, or with a text between two lines.
+  const isOwnHead =
+    head.trim() === "" || (names.length > 0 && names.every((name) => CURSOR_FIELDS.includes(name)));
+  const body = isOwnHead ? rule : `${head.trim()}\n\n${rule}`;
   const globs = csvToList(trimText(written, 2_000).replace(/^\[|\]$/g, ""))
     .map(readScalar)
     .join(", ");
@@ -94,7 +106,7 @@ export function convertCursorRules(content: string): Conversion {
   return {
     artifacts: [
       // Many such rules begin with the same heading, such as "Persona".
-      toArtifact("guideline", { name: description || firstHeading(body), description, text }, "Cursor rules"),
+      toArtifact("guideline", { name: description || firstHeading(rule), description, text }, "Cursor rules"),
     ],
     warnings: globs
       ? ["A chat has no open files, so this guideline goes into every turn and names its globs in words."]

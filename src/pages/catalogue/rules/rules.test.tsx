@@ -91,6 +91,15 @@ it("keeps a half-written rule, refuses one that would do nothing, and stores its
   expect(draftStore.getState().byName.size).toBe(0);
 });
 
+it("a limit of cost is read as people of all countries type it", async () => {
+  await openTab("Advanced");
+  await press("✦ New rule (Visual)");
+  await press("+ Add trigger");
+  await press("Estimated cost exceeds", "menuitem");
+  await userEvent.type(screen.getByLabelText("Threshold ($)"), "0,05");
+  expect(screen.getByLabelText<HTMLTextAreaElement>(/^YAML/).value).toContain("threshold_usd: 0.05\n");
+});
+
 it("a template never takes the place of a stored text", async () => {
   await openTab("Advanced");
   const card = await screen.findByRole("article", { name: "Professional tone" });

@@ -16,7 +16,19 @@ import {
 } from "lucide-react";
 import { useState } from "react";
 import { createBlock, type RuleBlock, type RuleBlockDef } from "#common/dwp/ruleBlocks.ts";
-import { Button, Field, IconButton, Menu, MenuItem, Popover, Select, SvgIcon, TextField } from "#ui/index.ts";
+import { ANY_AMOUNT } from "#common/dwp/ruleYaml.ts";
+import {
+  AmountField,
+  Button,
+  Field,
+  IconButton,
+  Menu,
+  MenuItem,
+  Popover,
+  Select,
+  SvgIcon,
+  TextField,
+} from "#ui/index.ts";
 import { IconLabel } from "../../IconLabel.tsx";
 
 const BLOCK_ICONS = new Map([
@@ -62,7 +74,7 @@ function RuleBlockCard({ block, definition, onChange, onRemove }: RuleBlockCardP
         </strong>
         <IconButton icon={X} label={`Remove ${definition.label}`} onClick={onRemove} />
       </div>
-      {definition.params.map(({ key, label, placeholder, isNumber, options }) =>
+      {definition.params.map(({ key, label, placeholder, isAmount, options }) =>
         options ? (
           <Field key={key} label={label} hint={findHint(block)}>
             <Select
@@ -71,13 +83,21 @@ function RuleBlockCard({ block, definition, onChange, onRemove }: RuleBlockCardP
               onPick={(value) => setParam(key, value)}
             />
           </Field>
+        ) : isAmount ? (
+          <AmountField
+            key={key}
+            label={label}
+            placeholder={placeholder}
+            range={ANY_AMOUNT}
+            value={block.params[key] ?? ""}
+            onChange={(typed) => setParam(key, typed)}
+          />
         ) : (
           <TextField
             key={key}
             label={label}
             hint={findHint(block)}
             placeholder={placeholder}
-            {...(isNumber && { type: "number", min: 0, step: "any" })}
             value={block.params[key] ?? ""}
             onChange={({ target }) => setParam(key, target.value)}
           />
