@@ -494,6 +494,49 @@ test("a placeholder that the user has written stays, also beside a hidden secret
   expect(text).toBe(`Use ${SECRET}, keep [PASSWORD_1]`);
 });
 
+test("where an answer must be an address, a placeholder may stand in its place", async () => {
+  const { post, key } = await newUser();
+  await post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
+  const schema = { type: "object", properties: { to: { type: "string", format: "email" } } };
+  const [type, name] = ["json_schema", "mail"];
+  const ask = async (content: string) => {
+    const messages = [{ role: "user", content }];
+    const called = { name, strict: true, parameters: schema };
+    for (const [path, body] of [
+      [
+        "/v1/chat/completions",
+        {
+          ...{ model: MODELS.openai, messages, tools: [{ type: "function", function: called }] },
+          response_format: { type, json_schema: { name, strict: true, schema } },
+        },
+      ],
+      [
+        "/v1/responses",
+        {
+          ...{
+            model: MODELS.openai,
+            input: content,
+            tools: [{ type: "function", name, parameters: schema }],
+          },
+          text: { format: { type, name, schema } },
+        },
+      ],
+      [
+        "/v1/messages",
+        {
+          ...{ model: MODELS.anthropic, max_tokens: 9, messages },
+          tools: [{ name, strict: true, input_schema: schema }],
+          output_config: { format: { type, schema: { ...schema, additionalProperties: false } } },
+        },
+      ],
+    ] as const)
+      expect((await send(path, body, { authorization: `Bearer ${key}` })).status, path).toBe(200);
+    return vendors.questions.splice(0).map(({ raw }) => raw.split('"format":"email"').length - 1);
+  };
+  expect(await ask("Who wrote to grace@example.org?")).toEqual([0, 0, 0]);
+  expect(await ask("Who wrote?")).toEqual([2, 2, 2]);
+});
+
 test("the privacy that the user has chosen for every chat holds for programs, which send no sign of it", async () => {
   const { post, key } = await newUser();
   await post("/v1/account/preferences", { default_privacy_mode: "private" });

@@ -51,6 +51,7 @@ import {
 import { keepFilesHere } from "./filesKeptHere.ts";
 import { FORMS, findServing } from "./forms.ts";
 import { createNewerForm } from "./newerForm.ts";
+import { admitPlaceholders } from "./openSchemas.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { createRefusedSettings } from "./refusedSettings.ts";
@@ -236,7 +237,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       const protocol = needsNewerForm ? ("responses" as const) : undefined;
       const to = { candidate, isStream: isStream && !isAskedWhole, origins: config.vendorOrigins, protocol };
       let request: ReturnType<typeof passRequest>;
-      const json = await tellRedirects(hidden.json, form, relay.screen);
+      const told = await tellRedirects(hidden.json, form, relay.screen);
+      const json = admitPlaceholders(told, form, relay.screen);
       const isOwnMoney = keys.paysFor(question.accountId, candidate.connection);
       if (isPassed)
         request = passRequest(to, {

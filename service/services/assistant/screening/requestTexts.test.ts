@@ -22,7 +22,8 @@ test("hides personal details wherever a text may stand, also in fields that nobo
   const seen = {
     system: [{ type: "text", text: ADDRESS }],
     new_field: { deeply: [ADDRESS] },
-    tools: [{ name: "mail", description: `Writes to ${ADDRESS}` }],
+    // A model picks the one that the question names.
+    tools: [{ name: "mail", description: `Writes to ${ADDRESS}`, parameters: { to: { enum: [ADDRESS] } } }],
     messages: [
       { role: "user", content: [{ type: "document", source: { type: "text", data: `By ${ADDRESS}` } }] },
       { role: "user", content: [{ source: { type: "text", data: `${"-".repeat(200)}\n${ADDRESS}` } }] },
@@ -35,6 +36,19 @@ test("hides personal details wherever a text may stand, also in fields that nobo
     ],
   };
   expect(hide(seen)).toEqual(JSON.parse(JSON.stringify(seen).replaceAll(ADDRESS, "[EMAIL_ADDRESS_1]")));
+});
+
+test("hides personal details in text files, and changes no other letter of them", () => {
+  const write = (text: string, encoding: BufferEncoding = "utf8") =>
+    Buffer.from(text, encoding).toString("base64");
+  const files = (address: string) => ({
+    messages: [
+      { parts: [{ inlineData: { mimeType: "text/csv", data: write(`Олена;${address}\r\n`) } }] },
+      { parts: [{ inlineData: { data: write(`Zo\xeb;${address}`, "latin1"), mimeType: "text/plain" } }] },
+      { content: [{ file: { file_data: `data:text/plain;base64,${write(address)}` } }] },
+    ],
+  });
+  expect(hide(files(ADDRESS))).toEqual(files("[EMAIL_ADDRESS_1]"));
 });
 
 test("hides a number that a tool was called with, and no setting of the request", () => {

@@ -6,10 +6,11 @@ import { asRecord, parseJson } from "#common/normalise.ts";
 import { type Json, records } from "#node/vendors/fields.ts";
 import { type JsonPath, rewriteStrings } from "./jsonText.ts";
 import type { TextScreen } from "./screen.ts";
+import { createFileReader } from "./sentFiles.ts";
 
 /** Names, addresses and what a vendor has sealed: a changed letter would break them. */
 const TECHNICAL =
-  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name|format)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_\w+|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
+  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name|format)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_\w+|cache_control|prompt_cache_key|include|required|effort|detail|mode|fingerprint|obfuscation)$/;
 /** What a tool is called with or has answered. Its fields are the user's own. */
 export const PAYLOADS = ["input", "args", "response", "arguments"];
 /** These hold JSON in a text. */
@@ -83,12 +84,28 @@ export const rewriteOwnNames = (rewrite: Rewrite) => ({
   name: (name: string, path: JsonPath) => (isPayload(path) ? rewrite(name) : name),
 });
 
+/** Rewrites what is text in a request, also in its files. */
+function rewriteRequest(
+  json: string,
+  rewrite: (text: string, path: JsonPath) => string,
+  further: Parameters<typeof rewriteStrings>[2],
+): string {
+  const readFile = createFileReader(json);
+  const rewriteText = (text: string, path: JsonPath) => {
+    // What a tool was called with must come back in the answer as it was, and nothing is put back in a file.
+    const file = isPayload(path) ? undefined : readFile(text, path);
+    if (!file) return isTechnical(text, path) ? text : rewrite(text, path);
+    const rewritten = rewrite(file.text, path);
+    return rewritten === file.text ? text : file.write(rewritten);
+  };
+  return rewriteStrings(json, rewriteText, further);
+}
+
 /** Rewrites every text, also those in the JSON of a tool's arguments. */
 const rewriteTexts = (json: string, rewrite: Rewrite): string =>
-  rewriteStrings(
+  rewriteRequest(
     json,
     (text, path) => {
-      if (isTechnical(text, path)) return text;
       const isJson = JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined;
       return isJson ? rewriteStrings(text, rewrite, { name: rewrite }) : rewrite(text);
     },
@@ -171,10 +188,10 @@ export function hideRequest(
     return hidden;
   }
   const hideWhere = (json: string, isWanted: (path: JsonPath) => boolean) =>
-    rewriteStrings(
+    rewriteRequest(
       json,
       (text, path) => {
-        if (text === "" || !isWanted(path) || isTechnical(text, path)) return text;
+        if (text === "" || !isWanted(path)) return text;
         length += text.length;
         return hideText(text, path, hideFor(path), (name) => hideName(name, path));
       },
