@@ -71,6 +71,11 @@ test("what a model makes of a room stands among its notes", async () => {
     kind: "decision",
     content: "Corn is bought on Monday.",
   });
+  const signature = `${entries[0]?.authorName}, 2`;
+  expect(daemon.questions.at(-1)?.raw).toContain(signature);
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { cloudMode: "private" });
+  await window.synthesizeRoom({ roomId, operation: "decisions" });
+  expect(daemon.questions.at(-1)?.raw).not.toContain(signature);
 });
 
 test("two windows on one whiteboard end equal; one that comes later gets everything first", async () => {

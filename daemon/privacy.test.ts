@@ -172,16 +172,15 @@ test("no part of a key leaves where a file, a memory or a title is cut", async (
   await projects.activate(await projects.create({ title: "Farm", memoryScopeIds: ["t:pinned"] }));
   await daemon.signIn();
   await daemon.connect();
-  // A question waits only a moment for the words of new conversations.
-  const history = createConversationHistoryProvider(daemon.client);
-  await expect.poll(() => history.search({ query: "geese" })).toMatchObject({ total: 3 });
 
   const files = createFileRecall(async () => [{ path, sourceType: "folder" }]);
   const getContext = async (question: string) => {
     const [found] = await files.choose(question);
     return { text: found?.text ?? "", paths: found ? [found.path] : [] };
   };
-  expect((await turn("How many geese?", { getContext })).context.count).toBe(4);
+  // A question waits only a moment for the words of new conversations.
+  const countContext = async () => (await turn("How many geese?", { getContext })).context.count;
+  await expect.poll(countContext).toBe(4);
   expect(daemon.questions.at(-1)?.system.match(/sk-proj.*/g)).toBeNull();
 });
 
@@ -345,6 +344,11 @@ test("what came here while one account was signed in goes along with no question
   };
   await daemon.connect();
   await signIn("ines");
+  // As an earlier release has kept it.
+  const { user: _, ...kept } = JSON.parse((await daemon.secrets.getSecret("session")) ?? "");
+  await daemon.secrets.setSecret("session", JSON.stringify({ ...kept, user: { email: "ines@example.org" } }));
+  await daemon.restart();
+  await expect.poll(() => daemon.client.request("AUTH_STATUS")).toMatchObject({ user: { id: "ines" } });
   importChat();
   await daemon.restart();
   expect(await isTold()).toBe(true);

@@ -133,6 +133,8 @@ export function createServices(options: ServiceOptions): Services {
   const followAccount = async () => {
     const { user } = await session.status();
     if (db.open) history.followAccount(user?.id);
+    // An earlier release has signed in, or the service was out of reach then.
+    if (user && !user.id) await session.readUserAgain();
   };
   session.onStatusChange(() => {
     followAccount().catch((failure) => log(`The history does not know who is signed in: ${failure}`));

@@ -33,7 +33,7 @@ const IN_PLACE = /[:=|,([{][\s"'`*]{0,12}$|\n\s{0,12}(?:[-*•]\s)?["'`*]{0,2}$/
 const OTHER_NAME =
   /(?:sha\d*|hash|digest|checksum|commit|rev|revision|guid|etag|md5|crc|version|build|integrity|public|public[ _-]?key|finger\w{0,9}|image|ref|resolved|base64|ssh-\w+|nistp\d+)["'`]?[\s:=#,("'`*]{1,6}$/i;
 /** "userId", "uuid", "ID"; but Fakturoid, Android, Plaid and SendGrid are services, whose keys people note. */
-const ID = /(?:I[Dd]|(?<![ao]|gr)id)[Ss]?["'`]?[\s:=#,("'`*]{1,6}$/;
+const ID = /(?:I[Dd]|(?<![a-z][ao]|[Gg]r)id)[Ss]?["'`]?[\s:=#,("'`*]{1,6}$/;
 /** Pictures and public keys in base64, and what stands before each key of one kind. */
 const OTHER_FORM = /^(?:iVBORw0KGgo|R0lGOD|\/9j\/|UklGR|AAAA[BCE]\w{2}|30[\da-f]{2}(?:020100)?300\d06)/;
 

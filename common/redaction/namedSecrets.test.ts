@@ -91,6 +91,7 @@ test.each<Place>([
   ["a message", (key) => `Hi Ben, here is the key for the tides: ${key}`],
   ["Slovak", (key) => `API kľúč: ${key}`],
   ["the name of a service that ends like a number's", (key) => `API klíč Fakturoid: ${key}`],
+  ["one that has a capital before that", (key) => `API key SendGrid: ${key}`],
   ["a French message", (key) => `Bonjour Ben, voici la clé Marées : ${key}`],
   ["a call's second argument", (key) => `os.getenv("API_KEY", "${key}")`],
 ])("none of a thousand random keys leaves behind %s", (_, write) => {

@@ -164,6 +164,8 @@ interface ChatCommands {
       captured_at?: string;
       /** In which it was asked. Empty means none, and a missing one the active project. */
       project_id?: string | undefined;
+      /** The account that was signed in on that device. */
+      owner?: string | undefined;
     },
     { captured: boolean; captured_at?: string; project_id?: string | undefined }
   >;

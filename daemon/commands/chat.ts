@@ -228,6 +228,8 @@ export const chat = ((services) => {
           // Nobody looks for the sentence that no model is connected, and no model should be told it.
           { searchable: args.raw_vendor !== RESPONDER.vendor || kind === "prompt" },
         );
+        const owner = cutText(args.owner, 160);
+        if (earlier && owner) history.giveTo(id, owner);
         // Another device's turn may come after a later one from here, which then is the latest.
         const isLatest = !earlier || earlier >= (history.findLastTime(id) ?? 0);
         if (isLatest && kind === "response" && args.raw_vendor !== RESPONDER.vendor)

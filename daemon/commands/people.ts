@@ -24,7 +24,9 @@ export const people = ((services) => {
     const notes = entries.filter(({ content }) => content.trim() !== "");
     if (notes.length === 0) throw refuseCommand("ROOM_EMPTY", "This room has no notes yet.");
     if (operation === "decisions") {
-      const signed = notes.map((note) => signNote(note));
+      // In Private mode a vendor learns nobody's name from Corvane.
+      const isPrivate = services.privacy.settings().cloudMode === "private";
+      const signed = notes.map((note) => signNote(isPrivate ? { ...note, authorName: "a member" } : note));
       const decisions = await synthesis.decisions(signed, signal);
       const found =
         decisions.length > 0

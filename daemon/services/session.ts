@@ -242,15 +242,19 @@ export function createSession(options: {
     return answer(204);
   }
 
+  const readUserAgain = sharePending(async (): Promise<void> => {
+    const changesBefore = changes;
+    const user = await fetchUser().catch((): SessionUser => ({}));
+    if (tokens && changes === changesBefore && user.id && !isDeepStrictEqual(user, tokens.user))
+      await keep({ ...tokens, user });
+  });
+
   let tried = { accessToken: "", at: 0 };
   /** An access token that the service takes, for the application's own window. */
   async function access(): Promise<string | undefined> {
     await restored;
     if (tokens && (tokens.accessToken !== tried.accessToken || Date.now() - tried.at > TRUSTED_MS)) {
-      const changesBefore = changes;
-      const user = await fetchUser().catch((): SessionUser => ({}));
-      if (tokens && changes === changesBefore && user.id && !isDeepStrictEqual(user, tokens.user))
-        await keep({ ...tokens, user });
+      await readUserAgain();
       tried = { accessToken: tokens?.accessToken ?? "", at: Date.now() };
     }
     return tokens?.accessToken;
@@ -259,6 +263,7 @@ export function createSession(options: {
   return {
     cloud,
     access,
+    readUserAgain,
 
     /** Hears when the account is left or another one takes its place. The returned function ends that. */
     onChange: accountChanges.add,

@@ -1,10 +1,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { openDatabase } from "../database.ts";
 import { noteUse } from "../errors.ts";
 import { createHistory } from "./history.ts";
+import { SELECT_OTHERS } from "./owners.ts";
 
 test("tells what another program has captured, and nothing of its own", () => {
   vi.useFakeTimers();
@@ -92,4 +93,46 @@ test("words are found however they are typed, and vowel signs belong to theirs, 
   expect(find("strasse")).toEqual([]);
   await history.renewIndex();
   expectAll();
+});
+
+describe("of two people who use one computer", () => {
+  const head = { id: "chat:1", tool: "chat", title: "", timestamp: 1, source: "capture" } as const;
+  const say = (minute: number, content: string) => ({
+    ...{ role: minute % 2 ? "assistant" : "user", content },
+    timestamp: `2026-05-01T10:0${minute}:00.000Z`,
+  });
+  const whole = [say(0, "Which geese?"), say(1, "Greylags."), say(2, "Where?"), say(3, "At the weir.")];
+
+  function start() {
+    const folder = mkdtempSync(join(tmpdir(), "history-"));
+    const db = openDatabase(folder);
+    onTestFinished(() => {
+      db.close();
+      rmSync(folder, { recursive: true });
+    });
+    const history = createHistory(db);
+    const listHiddenFrom = (owner: string) => {
+      history.followAccount(owner);
+      return db.prepare(SELECT_OTHERS).pluck().all();
+    };
+    return { history, listHiddenFrom };
+  }
+
+  test("both have what one has captured and the other imports, also where that puts it in order", () => {
+    const { history, listHiddenFrom } = start();
+    history.followAccount("ines");
+    history.append(head, whole.slice(2));
+    history.followAccount("rui");
+    history.importConversation(head, whole);
+    expect(history.get(head.id)?.messages[0]?.content).toBe("Which geese?");
+    expect([listHiddenFrom("ines"), listHiddenFrom("rui")]).toEqual([[], []]);
+  });
+
+  test("a chat that began before its user signed in is theirs once it goes on", () => {
+    const { history, listHiddenFrom } = start();
+    history.append(head, whole.slice(0, 2));
+    history.followAccount("ines");
+    history.append(head, whole.slice(2));
+    expect([listHiddenFrom("ines"), listHiddenFrom("rui")]).toEqual([[], [head.id]]);
+  });
 });

@@ -240,6 +240,7 @@ export function createHistory(db: Database) {
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
        VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp)`,
     ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
+    if (head.source !== "cloud") owners.claim(head.id);
     db.prepare("UPDATE imports_of_copies SET is_repeated = 0 WHERE id = ?").run(head.id);
     for (const { id, role, content, timestamp, searchable = options.searchable ?? true } of messages) {
       const values = [head.id, role, content, timestamp ?? null, id ?? null];
@@ -349,13 +350,16 @@ export function createHistory(db: Database) {
     if (!stored) return;
     const inOrder = orderMessages(stored.messages);
     if (inOrder.every((one, at) => one === stored.messages[at])) return;
-    removeEach([id]);
-    append(stored.summary, inOrder);
+    owners.keepThrough(id, () => {
+      removeEach([id]);
+      append(stored.summary, inOrder);
+    });
   }
 
   return {
     append,
     followAccount: owners.follow,
+    giveTo: owners.give,
     removeEach: removeCopies,
     removeWithImports,
 

@@ -29,13 +29,32 @@ export function createOwners(db: Database) {
     db.prepare("DELETE FROM signed_in_account").run();
     if (owner) db.prepare("INSERT INTO signed_in_account VALUES (?)").run(owner);
   }).immediate as (owner: string | undefined) => void;
+  const findOwner = db
+    .prepare<[string], string>("SELECT owner FROM conversation_owners WHERE id = ?")
+    .pluck();
+  const disown = db.prepare("DELETE FROM conversation_owners WHERE id = ?");
+  const give = (id: string, owner: string): void =>
+    void db.prepare("INSERT OR REPLACE INTO conversation_owners VALUES (?, ?)").run(id, owner);
   return {
+    give,
     /** The id of the account that is signed in, if any. */
     follow(owner: string | undefined): void {
       if (owner !== signedIn.get()) change(owner);
     },
+    /** A chat that goes on is whose it would be if it began now. */
+    claim: (id: string): void =>
+      void db
+        .prepare("INSERT OR REPLACE INTO conversation_owners SELECT ?, owner FROM signed_in_account")
+        .run(id),
     /** Whoever imports another one's conversation has it as well. */
     share: (id: string): void =>
       void db.prepare(`DELETE FROM conversation_owners WHERE id = ? AND id IN (${SELECT_OTHERS})`).run(id),
+    /** A conversation that is removed and written anew stays whose it was, whoever is signed in now. */
+    keepThrough(id: string, rewrite: () => void): void {
+      const owner = findOwner.get(id);
+      rewrite();
+      if (owner) give(id, owner);
+      else disown.run(id);
+    },
   };
 }

@@ -34,13 +34,15 @@ const BEGINNINGS = `
 `;
 /** In German they often stand at a word's end, as in "Privatinsolvenz". */
 const ANYWHERE = /insolvenz|krankheit|therapie|schwanger|depression/;
-const EXACT = `sex gp jew jews std pin ssri prep vih trans infiel`;
+const EXACT = `sex gp jew jews std pin ssri prep vih infiel`;
 const PHRASES = [
   /\b\d+ ?mg\b/,
   /\b(?:my|a|the) (?:lump|court case|will|blood tests?|test results?|ex)\b/,
   /\b(?:i|we) (?:earn|owe)\b/,
   /\b(?:cheated|cheating) on\b/,
   /\b(?:credit cards?|child support|sick note|affair with|drunk driving)\b/,
+  // Neither the railway nor the fats.
+  /(?<!\p{L}|gras\p{L}* )trans(?![\p{L}-]| fat)/u,
   /\bich (?:verdiene|schulde)\b/,
   /\b(?:gano|gagne|guadagno|ganho|zarabiam) (?:\p{L}+ )?\d/u,
   /\b(?:lost|verloren|perdu|perdido|perso)\b.{0,40}(?:[€£$]|\b(?:euros?|pounds|dollars|geld|dinero|argent|soldi)\b)/,

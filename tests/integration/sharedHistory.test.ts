@@ -13,6 +13,7 @@ import { startTestDaemon } from "#daemon/testing/testDaemon.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory } from "#node/history/history.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
+import { SELECT_OTHERS } from "#node/history/owners.ts";
 
 async function startComputer() {
   const daemon = await startTestDaemon();
@@ -30,6 +31,7 @@ async function startComputer() {
     client,
     knownFile: join(daemon.folder, "known.txt"),
     onFailure: (failure) => failures.push(failure),
+    findOwner: () => "ines",
   });
   const history = createConversationHistoryProvider(client, shared);
   const record = createTurnRecord(client, shared);
@@ -54,7 +56,15 @@ async function startComputer() {
     const db = openDatabase(dataFolderOf(daemon.tokenPath));
     await importHistory({ path, history: createHistory(db) }).finally(() => db.close());
   };
-  return { ...device, identity, client, shared, history, say, titles, read, importReadable, failures };
+  const listHiddenFrom = (owner: string) => {
+    const db = openDatabase(dataFolderOf(daemon.tokenPath));
+    createHistory(db).followAccount(owner);
+    const ids = db.prepare(SELECT_OTHERS).pluck().all();
+    db.close();
+    return ids;
+  };
+  const told = { history, titles, read, listHiddenFrom, failures };
+  return { ...device, ...told, identity, client, shared, say, importReadable };
 }
 
 type Computer = Awaited<ReturnType<typeof startComputer>>;
@@ -113,6 +123,14 @@ test("a conversation made on one device is on the other, goes on there, and leav
     await (time === 0 ? laptop : desk).store.rotateKey(vaultId);
     await meet();
   }
+});
+
+test("what was said on another device stays that account's", async () => {
+  const { desk, laptop, meet } = await startPair();
+  await desk.say("s1", "Geese");
+  await meet();
+  await laptop.titles();
+  expect([laptop.listHiddenFrom("ines"), laptop.listHiddenFrom("rui")]).toEqual([[], ["corvane-desktop:s1"]]);
 });
 
 test("what two devices say at the same time stands in one order on both, whatever their clocks say", async () => {

@@ -630,4 +630,6 @@ export const HARMLESS: readonly string[] = [
   "スマホの充電コードは1200円です。带密码锁的行李箱2499元。 מורפין 1000 מיליגרם، گھر کا پنکھا 2500 روپے",
   "Κωδικός πελάτη: 990317, Κωδικός προϊόντος: AB-990318",
   "The call at 100 000 000 dollars, a text of 123 456 789 letters. Zadzwoń do banku o 250 000 000 złotych",
+  "Phones peaked at 987 654 321 units, calls at 123 456 781 a year. Contract nr. 045/12.05.23",
+  'Which key is unique? {"_id": {"$oid": "66a5c0f2e4b0a1b2c3d4e5f6"}, "geese": 2}',
 ];

@@ -198,6 +198,7 @@ export function createSharedHistory({
       recordedAt: turn.created_at,
       // Another device's projects are not this one's.
       projectId: undefined,
+      owner: ownerOf(turn) || undefined,
     };
     await createTurnRecord(client)(whole);
     await markKnown(turn.id);

@@ -17,6 +17,8 @@ export interface AnsweredTurn {
   readonly recordedAt?: string | undefined;
   /** The project in which it was asked. */
   readonly projectId?: string | undefined;
+  /** Whose account was signed in on the other device that has recorded it. Here the daemon knows. */
+  readonly owner?: string | undefined;
 }
 
 /** What was said in private mode lies in the vault alone, and goes along with later questions of private mode only. */
@@ -50,6 +52,7 @@ export const createTurnRecord =
         message_id: id,
         captured_at: recordedAt,
         project_id: turn.projectId,
+        owner: turn.owner,
       });
     const { captured, captured_at, project_id } = await capture("prompt", prompt, turnId);
     const projectId = cutText(project_id, 64) || undefined;

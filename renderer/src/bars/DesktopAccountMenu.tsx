@@ -15,9 +15,11 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
 
   const wasSignedIn = useRef(signedIn);
   useEffect(() => {
+    // While the local service doesn't answer, nobody has left.
+    if (state === "unavailable") return;
     if (wasSignedIn.current !== signedIn) onAccountChanged();
     wasSignedIn.current = signedIn;
-  }, [signedIn, onAccountChanged]);
+  }, [state, signedIn, onAccountChanged]);
 
   const press = async () => {
     if (signedIn) {

@@ -158,6 +158,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     const agent = chooseAgent(accountId, item);
     const all = notes.listComments(item);
     const newest = takeWithinLength([...all].reverse(), ({ body }) => body.length, MOST_COMMENTED);
+    const chosen = preferences.get(accountId);
     const heldBack: HeldPassage[] = [];
     const read = (text: string) => (items.isImported(item.id) ? holdBackTricks(text, heldBack) : text);
     const goal = [
@@ -165,7 +166,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
       item.description && read(item.description),
       item.acceptance_criteria && `A good result: ${item.acceptance_criteria}`,
       newest.length < all.length && "Older comments are left out.",
-      ...newest.reverse().map((comment) => writeComment(comment, preferences.get(accountId))),
+      ...newest.reverse().map((comment) => writeComment(comment, chosen)),
     ];
     return {
       accountId,
