@@ -119,7 +119,12 @@ export function Portability({
       const answer = await historyBridge.exportHistory(format);
       const { canceled, exported, filename } = answer;
       if (canceled) return;
-      onNotice(`Exported ${pluralize(exported, "conversation")} to ${filename}.${describeLack(answer)}`);
+      // Markdown would come back as one long conversation, and CSV not at all.
+      const purpose =
+        format === "json" ? "" : " This file is for reading: to import them again later, export as JSON.";
+      onNotice(
+        `Exported ${pluralize(exported, "conversation")} to ${filename}.${purpose}${describeLack(answer)}`,
+      );
     });
 
   const removeAll = async () => {

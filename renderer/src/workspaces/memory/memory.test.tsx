@@ -129,6 +129,10 @@ test("removes only after a yes, and says what was imported and removed", async (
   fake.answer({ "history.exportHistory": ({ format }) => ({ ...exported, format }) });
   await user.click(screen.getByRole("button", { name: "Export" }));
   expect(await screen.findByText(/^Exported 3 .* in 2 end-to-end encrypted conversations/)).toBeTruthy();
+  expect(screen.queryByText(/export as JSON/)).toBeNull();
+  await user.selectOptions(screen.getByRole("combobox", { name: "Export as" }), "CSV");
+  await user.click(screen.getByRole("button", { name: "Export" }));
+  expect(await screen.findByText(/to import them again later, export as JSON/)).toBeTruthy();
   await user.click(screen.getByRole("button", { name: "cli" }));
   await user.click(await screen.findByRole("button", { name: "Remove cli" }));
   expect(await screen.findByText("Removed 1 conversation from local history and context.")).toBeTruthy();
