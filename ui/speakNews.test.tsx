@@ -132,3 +132,30 @@ it.each([
   fireEvent.click(row);
   expect(await heard(600)).toEqual(said);
 });
+
+const Talk = ({ answer, isWriting = false }: { answer?: string; isWriting?: boolean }) => (
+  <section role="log">
+    <p>Earlier</p>
+    <p aria-live="off">Why?</p>
+    {answer && (
+      <article aria-busy={isWriting} aria-label="Answer">
+        {answer.split(" ").map((word) => (
+          <b key={word}>{word} </b>
+        ))}
+        <footer aria-live="off">$0.01</footer>
+      </article>
+    )}
+  </section>
+);
+
+it("a conversation's new entries are heard once each, when they are finished", async () => {
+  const { rerender } = render(<Talk />);
+  for (const answer of ["It", "It rains"]) {
+    rerender(<Talk answer={answer} isWriting />);
+    expect(await heard()).toEqual([]);
+  }
+  rerender(<Talk answer="It rains today" />);
+  expect(await heard()).toEqual(["It rains today"]);
+  // No screen reader says it by itself as well.
+  for (const part of screen.getByRole("log").children) expect(part.getAttribute("aria-live")).toBe("off");
+});

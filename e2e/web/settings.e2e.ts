@@ -180,6 +180,20 @@ test("where the system sets the colours, one sees what is chosen", async ({ page
   await expect(advanced).toBeChecked();
   expect(before.equals(await track.screenshot())).toBe(false);
 
+  await page.goto("/app/settings/account?section=security");
+  await button(page, "Enable").click();
+  const next = page.getByRole("dialog").locator(".button--primary");
+  const write = (word: string) =>
+    next.evaluate((element: HTMLElement, text) => {
+      // All words of four letters are as wide.
+      element.style.fontFamily = "monospace";
+      element.textContent = text;
+    }, word);
+  await write("Next");
+  const shown = await next.screenshot();
+  await write("Back");
+  expect(shown.equals(await next.screenshot())).toBe(false);
+
   await page.goto("/app/settings/privacy");
   const choices = page.getByRole("radiogroup").first();
   const rings = [true, false].map((checked) =>

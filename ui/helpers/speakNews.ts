@@ -1,11 +1,17 @@
 /**
  * What screen readers say of a page's news. Most of them skip a live region that is made together with its text, so one
- * region stands there from the start, and every element of role "status" is read out through it, once. Errors are of
- * role "alert", which is heard as it appears, and a conversation is a "log", which reads itself.
+ * region stands there from the start, and every element of role "status" is read out through it, once. So is each entry
+ * of a conversation, which is of role "log", when it is finished: left to themselves, some screen readers say a growing
+ * answer from its first word with every new one, and of a quick one nothing at all. Errors are of role "alert", which is
+ * heard as it appears.
  */
 
 /** Those without the role begin with their usual words: only a change of them is news. */
 const SOURCES = '[role="status"], [aria-live="polite"]:not([role="log"])';
+const LOG = '[role="log"]';
+const BUSY = '[aria-busy="true"]';
+/** These speak for themselves, also inside of a log's entry. */
+const HAS_OWN_VOICE = `${SOURCES}, [role="alert"]`;
 /** One that is on its way out is none any more. */
 const MODAL = '[aria-modal="true"]:not([data-closed])';
 /** So long a region stands somewhere before it speaks there. */
@@ -46,16 +52,22 @@ export function announce(text: string): void {
 /** "Dismiss" and its like belong to the frame and not to the news. */
 const isIconButton = (node: Node) => node instanceof Element && node.matches("button[aria-label]");
 
-function readWords(node: Node): string {
+/** Their names stand beside their words, and not in the place of them. */
+const NAMED_PARTS = 'article, section, table, [role="group"]';
+
+type IsLeftOut = (part: Node) => boolean;
+
+function readWords(node: Node, isLeftOut: IsLeftOut): string {
   if (node instanceof Text) return node.data;
   if (!(node instanceof Element) || isHidden(node)) return "";
   const words =
-    node.getAttribute("aria-label") ??
-    [...node.childNodes].map((part) => (isIconButton(part) ? "" : readWords(part))).join("");
+    (node.matches(NAMED_PARTS) ? null : node.getAttribute("aria-label")) ??
+    [...node.childNodes].map((part) => (isLeftOut(part) ? "" : readWords(part, isLeftOut))).join("");
   return getComputedStyle(node).display === "inline" ? words : ` ${words} `;
 }
 
-const readText = (element: Element) => readWords(element).replace(/\s+/g, " ").trim();
+const readText = (element: Element, isLeftOut: IsLeftOut = isIconButton) =>
+  readWords(element, isLeftOut).replace(/\s+/g, " ").trim();
 
 const bringsDialog = ({ addedNodes }: MutationRecord) =>
   [...addedNodes].some(
@@ -103,8 +115,45 @@ export function speakNews(): () => void {
       // Its own voice would say everything twice.
       element.setAttribute("aria-live", "off");
     }
-    const isBusy = element.getAttribute("aria-busy") === "true";
+    const isBusy = element.matches(BUSY);
     if (!waiting.has(element)) waiting.set(element, setTimeout(speak, isBusy ? BUSY_MS : SETTLE_MS, element));
+  }
+
+  /** The parts of logs that would speak for themselves. */
+  const entries = new WeakSet<Element>();
+  const unread = new Set<Element>();
+  const isSilent = (part: Node) =>
+    part instanceof Element &&
+    (part.matches('[role="alert"]') || (part.getAttribute("aria-live") === "off" && !entries.has(part)));
+
+  function readEntry(entry: Element, log: Element): void {
+    if (entry.isConnected && (entry.closest(BUSY) || entry.querySelector(BUSY)))
+      return void setTimeout(readEntry, SETTLE_MS, entry, log);
+    unread.delete(entry);
+    for (let around: Element | null = entry; around !== log; around = around.parentElement)
+      if (!around || isSilent(around) || isHidden(around)) return;
+    const text = readText(entry, (part) => isIconButton(part) || isSilent(part));
+    if (text) announce(text);
+  }
+
+  function silence(entry: Element): boolean {
+    if (entry.hasAttribute("aria-live") || entry.matches(HAS_OWN_VOICE)) return false;
+    entries.add(entry);
+    entry.setAttribute("aria-live", "off");
+    return true;
+  }
+
+  function noteEntry(added: Element): void {
+    // What a log comes with is no news.
+    for (const entry of added.querySelectorAll(`${LOG} > *`)) silence(entry);
+    const log = added.parentElement?.closest(LOG);
+    if (!log || !silence(added)) return;
+    // Nor is what an opened conversation shows. A part of an unread entry is read with it.
+    if (log.getAttribute("aria-live") === "off" || [...unread].some((entry) => entry.contains(added))) return;
+    const written = added.closest(BUSY);
+    const entry = written && log.contains(written) ? written : added;
+    unread.add(entry);
+    setTimeout(readEntry, SETTLE_MS, entry, log);
   }
 
   const observer = new MutationObserver((changes) => {
@@ -117,9 +166,11 @@ export function speakNews(): () => void {
       // The same words may come again.
       else if (around && !readText(around)) sources.set(around, { usual: "", last: "" });
       for (const added of addedNodes)
-        if (added instanceof Element)
+        if (added instanceof Element) {
+          noteEntry(added);
           for (const element of [added, ...added.querySelectorAll(SOURCES)])
             if (element.matches(SOURCES) && element !== host) changed.add(element);
+        }
     }
     // The outer one reads the inner one out.
     for (const element of changed)

@@ -68,7 +68,9 @@ export function AskAboutPath({ path, onTrace }: Tracing & { path: string }) {
       {error && <AlertLine>{error}</AlertLine>}
       {answer && !busy && !error && (
         <>
-          <p className="ask-path__answer">{answer.answer}</p>
+          <p className="ask-path__answer" role="status">
+            {answer.answer}
+          </p>
           <p className="row note">
             Sources
             {answer.sources.map(({ id, title }) => (

@@ -1,6 +1,6 @@
 /** An action whose request can be stopped. It takes minutes, so it goes on behind other pages: its result is kept. */
 import { useEffect, useEffectEvent, useRef } from "react";
-import { useAction } from "#ui/index.ts";
+import { announce, useAction } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { holdForAnswer, holdTab } from "../../../lib/drafts/holdTab.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
@@ -27,10 +27,15 @@ export function useStoppableAction(
 ) {
   const action = useAction((failure) => (wasStopped(failure) ? stoppedText : explain(failure)));
   const isHere = useRef(false);
-  const follow = ({ ended }: Run) =>
-    ended.finally(() => {
+  const follow = async ({ ended }: Run) => {
+    try {
+      await ended;
+      // It stands below the button, where the focus stays.
+      if (isHere.current) announce("The result is ready");
+    } finally {
       if (isHere.current) runs.delete(name);
-    });
+    }
+  };
   const followEarlier = useEffectEvent(() => {
     const earlier = runs.get(name);
     if (earlier) void action.run(() => follow(earlier));

@@ -41,7 +41,11 @@ export function AmbientSummaryPanel({ roomId, mayWrite }: { roomId: string; mayW
             )}
           </>
         )}
-        {data?.synthesis && <p className="people-text">{data.synthesis}</p>}
+        {data?.synthesis && (
+          <p className="people-text" role="status">
+            {data.synthesis}
+          </p>
+        )}
         {data?.updatedAt && (
           <p className="note">
             Updated {isToday(data.updatedAt) ? "" : `${formatDay(data.updatedAt)}, `}

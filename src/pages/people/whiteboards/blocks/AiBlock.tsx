@@ -3,7 +3,7 @@
 import { useState } from "react";
 import { asText } from "#common/normalise.ts";
 import { readWords, type Words, writeWords } from "#common/people/letters.ts";
-import { Button, useAction } from "#ui/index.ts";
+import { announce, Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
 import { type BlockProps, fieldsOf } from "./blockProps.ts";
@@ -24,7 +24,12 @@ export function AiBlock({ block, isReadOnly, onChange, ask }: BlockProps) {
   }
 
   const submit = () =>
-    run(async () => onChange({ result: await ask(role, prompt) }, { result: block.result }));
+    run(async () => {
+      const said = await ask(role, prompt);
+      onChange({ result: said }, { result: block.result });
+      // It stands behind the field, where the focus stays.
+      announce(said);
+    });
 
   const answer = result && <p className="people-text">{result}</p>;
   if (isReadOnly)

@@ -49,7 +49,7 @@ export function BulletBlock({ block, isReadOnly, onChange, onDelete }: BlockProp
   }
 
   return (
-    <ul className="board-bullets">
+    <ul className="board-bullets" dir="auto">
       {items.map((item, at) => (
         <li key={item.id}>
           <EditableText
