@@ -23,7 +23,8 @@ export interface Remembered {
 export const NOTHING_REMEMBERED: Remembered = { instructions: "", memories: [] };
 
 const MAX_INSTRUCTIONS = 50_000;
-const MAX_MEMORIES = 30;
+/** With all that can be pinned. */
+const MAX_MEMORIES = 100;
 /** All that a team has noted comes as one. */
 const MAX_LENGTH = 110_000;
 /** After this long a question goes without the memories, and with the instructions of the one before. */

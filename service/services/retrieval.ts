@@ -68,7 +68,7 @@ const BREADTHS: Record<string, { memories: number; characters: number } | undefi
 };
 
 const MAX_PINNED = 20;
-const MAX_STANDING = 10;
+const MAX_WISHES = 10;
 const MAX_USED = 50;
 const STALE_AFTER_MS = 180 * DAY_MS;
 const INTRODUCTION =
@@ -169,7 +169,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
 
   /** What counted as a wish about answers when it was stored must still be one. */
   const findStanding = (readable: readonly Scope[]) =>
-    memorySearch.findStanding(readable, MAX_STANDING).filter((row) => {
+    memorySearch.findStanding(readable, MAX_WISHES).filter((row) => {
       const state = memoryStore.stateOf(row);
       return state.pinned || isAnswerWish(textOfMemory(state));
     });
@@ -236,6 +236,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
       ...(breadth.characters > 0 ? (["source"] as const) : []),
       ...(breadth.characters > 0 && withConversations ? (["conversation"] as const) : []),
     ];
+    const standing = chosen.size;
     if (kinds.length > 0)
       take(
         await recall.choose({
@@ -247,7 +248,9 @@ export function createRetrieval({ now, use }: ServiceContext) {
       );
     if (withMemories && breadth.memories > 0 && asksForSelf(question))
       await takeAll(recall.listLatest(accountId, projectId), "memory");
-    const known = [...chosen.values()].filter(isMemory).map(({ id }) => id);
+    const all = [...chosen.values()];
+    // Not all are compared with newer ones: those that the question itself has brought come first.
+    const known = [...all.slice(standing), ...all.slice(0, standing)].filter(isMemory).map(({ id }) => id);
     if (breadth.memories > 0) take(await recall.listNewer({ accountId, projectId }, known));
     return (await hideNamed(accountId, [...chosen.values()])).sort(
       (a, b) => Number(isMemory(b)) - Number(isMemory(a)) || b.saidAt - a.saidAt,

@@ -8,6 +8,7 @@ import { createAssertions } from "../../services/memories/assertions.ts";
 import { createRetiredWordings } from "../../services/memories/retiredWordings.ts";
 import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
+import { MOST_PINNED } from "../../services/memories/search.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "../../services/memories/store.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { createProjects } from "../../services/projects.ts";
@@ -262,6 +263,15 @@ test("pinned memories and wishes about answers fit every question; the strategy 
     expect(await used("The boat", more)).toEqual([]);
 });
 
+test("all that can be pinned goes along with every question, and leaves wishes about answers their place", async () => {
+  await remember(ada, "I prefer short answers.");
+  const pin = async (at: number) =>
+    (await ada.patch(`${MEMORY}/${await remember(ada, `Box ${at} is blue.`)}`, { action: "pin" })).status;
+  for (let at = 0; at < MOST_PINNED; at++) expect(await pin(at)).toBe(200);
+  expect(await pin(MOST_PINNED)).toBe(409);
+  expect(await used("Hello")).toHaveLength(MOST_PINNED + 1);
+});
+
 test.each([
   "I want a response from the clinic about the test.",
   "I never got a reply from my former husband.",
@@ -335,6 +345,9 @@ test.each([
   cloud.clock.now += 1_000;
   await remember(ada, newer);
   expect(await used(question)).toEqual([newer, older]);
+  for (let at = 0; at < 10; at++)
+    await ada.patch(`${MEMORY}/${await remember(ada, `Box ${at} is blue.`)}`, { action: "pin" });
+  expect(await used(question)).toEqual(expect.arrayContaining([newer, older]));
 });
 
 test.each([

@@ -97,7 +97,7 @@ test("while a slow pattern searches in a thread, others are answered, and a text
   expect(await search(5_000, 60_000)).toBe(5_000);
 });
 
-test("what a thread checks for an account counts towards its allowance; a body and a stranger's text do not", async () => {
+test("what a thread checks for an account counts towards its allowance; bodies, searches and strangers' texts do not", async () => {
   const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
   onTestFinished(() => cloud.close());
   const { run } = cloud.use(createHeavyWork);
@@ -108,6 +108,9 @@ test("what a thread checks for an account counts towards its allowance; a body a
   // Ada's second one waits for her first, and finds nothing left.
   await expect(Promise.all([first, check("ada")])).rejects.toMatchObject({ status: 429 });
   await expect(Promise.all([read("ada"), check(""), check("ben")])).resolves.toHaveLength(3);
+  const key = new Uint8Array(32);
+  const { sealed } = await run("ada", "sealConversation", '{"messages":[{"content":"Geese"}]}', key);
+  await expect(run("ada", "findInConversation", sealed, key, "geese", "contains")).resolves.toBe(true);
   cloud.clock.now += 60_000;
   await expect(check("ada")).resolves.toHaveProperty("patterns");
 });

@@ -25,7 +25,7 @@ const LIMIT_MS = 15_000;
 const IDLE_MS = 60_000;
 /**
  * Reading a body and storing a conversation take no longer than sending them, and an import of ten years sends many: no
- * account's allowance is used up by that.
+ * account's allowance is used up by that. Nor by a search, which reads all long conversations of ten years.
  */
 const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "readJson",
@@ -35,6 +35,7 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "nameSearched",
   "sealConversation",
   "openPassages",
+  "findInConversation",
   "readTurns",
   "readSaid",
   "hideNamedElsewhere",

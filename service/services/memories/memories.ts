@@ -5,7 +5,7 @@ import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import type { MemoryState } from "./memoryState.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
-import { createMemorySearch } from "./search.ts";
+import { createMemorySearch, MOST_PINNED } from "./search.ts";
 import { createMemoryStore, type MemoryRow } from "./store.ts";
 import { createTopicPolicies } from "./topicPolicies.ts";
 
@@ -84,6 +84,12 @@ export function createMemories({ db, now, use }: ServiceContext) {
       rationale: string,
     ) {
       const row = requireChangeable(accountId, id);
+      if (action === "pin" && !store.stateOf(row).pinned && search.countPinned(row.scope_id) >= MOST_PINNED)
+        throw refuse(
+          409,
+          "too_many_pinned",
+          `${MOST_PINNED} memories are pinned here, and all go along with every question. Unpin one first.`,
+        );
       const effects: Record<typeof action, Partial<MemoryState>> = {
         pin: { pinned: true },
         unpin: { pinned: false },

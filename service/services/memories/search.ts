@@ -42,6 +42,9 @@ const QUERY_WORDS = 12;
 const MOST_OF_PAGE_BYTES = 4 * 1_024 * 1_024;
 const MOST_IN_FORCE_BYTES = 8 * 1_024 * 1_024;
 
+/** What is pinned goes along with every question, so a scope has a limit, and nothing within it is left out. */
+export const MOST_PINNED = 25;
+
 export interface RevisedMemory {
   readonly id: string;
   readonly revision: number;
@@ -77,9 +80,14 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
      AND (revision > 1 OR expires_at <= $now) ORDER BY updated_at DESC, key DESC`,
   );
   const standing = db.prepare<[object], MemoryRow>(
-    `SELECT * FROM memories INDEXED BY memories_standing WHERE standing > 0 AND ${IN_FORCE}
-     ORDER BY standing DESC, key DESC LIMIT $limit`,
+    `SELECT * FROM memories INDEXED BY memories_standing WHERE standing > 0 AND standing = $standing
+     AND ${IN_FORCE} ORDER BY key DESC LIMIT $limit`,
   );
+  const countPinned = db
+    .prepare<[object], number>(
+      `SELECT count(*) FROM memories INDEXED BY memories_standing WHERE standing > 0 AND standing = 2 AND ${IN_FORCE}`,
+    )
+    .pluck();
   const profileFields = db.prepare<[object], MemoryRow & { profile_field: string }>(
     `SELECT * FROM memories WHERE profile_field IS NOT NULL AND ${IN_FORCE} ORDER BY updated_at, key`,
   );
@@ -176,9 +184,14 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     findByIds: prepareFindByIds(IN_FORCE),
     /** The same for memories of any status. */
     findAnyByIds: prepareFindByIds(IN_SCOPES),
-    /** Those that hold for every answer: the pinned ones, then wishes about the answers themselves. */
-    findStanding: (readable: readonly Scope[], limit: number): MemoryRow[] =>
-      standing.all({ ...within(readable), limit }),
+    /** Those that hold for every answer: the pinned ones, then so many wishes about the answers themselves. */
+    findStanding: (readable: readonly Scope[], wishes: number): MemoryRow[] => [
+      // A project's question brings its own and the account's.
+      ...standing.all({ ...within(readable), standing: 2, limit: 2 * MOST_PINNED }),
+      ...standing.all({ ...within(readable), standing: 1, limit: wishes }),
+    ],
+    countPinned: (scopeId: string): number =>
+      countPinned.get({ now: now(), scopes: JSON.stringify([scopeId]) }) ?? 0,
 
     /** The memory behind each field of a scope's profile; of several, the one changed last. */
     findProfileFields: (scope: Scope): Map<string, MemoryRow> =>

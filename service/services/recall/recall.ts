@@ -96,6 +96,8 @@ const MOST_REMINDERS = 3;
 /** From this on two memories may speak of the same matter. */
 const SAME_MATTER = 0.5;
 const MOST_COMPARED = 8;
+/** What a question has brought, and as much of what goes along with every one. */
+const MOST_UPDATED = 16;
 /** For each memory. */
 const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
@@ -357,7 +359,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
       const readable = scopes.listForTurn(accountId, projectId);
       const groups = groupsOf({ accountId, kinds: ["memory"] }, readable);
       const newer = new Map<string, Recalled>();
-      for (const row of memorySearch.findByIds(readable, memoryIds.slice(0, MOST_COMPARED))) {
+      for (const row of memorySearch.findByIds(readable, memoryIds.slice(0, MOST_UPDATED))) {
         const { saidAt } = memories.stateOf(row);
         const words = textOfMemory(memories.stateOf(row));
         // Only English texts can be compared by their meaning. Who speaks two languages tells of changes in either.
