@@ -234,7 +234,9 @@ test("what a team requires to be saved stays in the window too, also when it was
   await uploadConversation(browser, { id: "ducks", title: "Ducks", question: "How many?" });
   await sync();
   const id = `${ACCOUNT_COPY_PREFIX}geese`;
-  await expect(daemon.client.request("RETRACT_CONVERSATION", { id })).rejects.toThrow("Your team requires");
+  await expect(daemon.client.request("RETRACT_CONVERSATION", { id })).rejects.toThrow(
+    /^Your team "Farm" .* requires/,
+  );
 
   await setPrivacy({ localPrivateMode: true });
   await history.retract({ id });
