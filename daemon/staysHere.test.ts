@@ -147,3 +147,21 @@ test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
     CANARY,
   );
 });
+
+test("a question for a selected model on this computer has no vendor beside it or in its place", async () => {
+  daemon.localModels.push({ name: LOCAL.modelId });
+  await daemon.connect("openai");
+  await models().list();
+  await selectLocal();
+  await models().setFallbacks({ models: [{ vendor: "openai", modelId: GPT }] });
+  await daemon.signIn();
+  const begin = () => ask({ prompt: SECRET });
+  await ask({ prompt: SECRET, mode: "council" });
+  daemon.answerNext({ status: 500 });
+  await expect(begin()).rejects.toThrow();
+  daemon.localModels.length = 0;
+  await daemon.restart();
+  await expect(begin()).rejects.toThrow("Start it");
+  const readers = daemon.questions.filter(({ raw }) => raw.includes(CANARY));
+  expect([...new Set(readers.map(({ vendor }) => vendor))]).toEqual(["ollama"]);
+});

@@ -181,8 +181,13 @@ export function createChoices(options: {
       usable: readonly VendorConnection[],
       { wanted, preferredVendors = [], automatic = false, anyModel = false }: Preferences = {},
     ) {
+      // The window names the selected model, so a project's vendors lead only while there is none.
+      const chosen = wanted ?? (automatic ? undefined : selected());
+      // Whoever has chosen a model on this computer wants no vendor in its place or beside it.
+      const isForHere = chosen?.vendor === "ollama" && !anyModel;
+      const open = isForHere ? usable.filter(({ vendor }) => vendor === "ollama") : usable;
       const reach = ({ vendor, modelId }: ModelRef): Candidate[] =>
-        usable
+        open
           .filter((connection) => connection.vendor === vendor && !findBlockedMaker(connection, modelId))
           .map((connection) => ({
             connection,
@@ -194,14 +199,12 @@ export function createChoices(options: {
           }));
 
       // The models on this computer answer unasked only for who has connected no vendor.
-      const connected = usable.filter(({ vendor }) => vendor !== "ollama");
-      const defaults = (connected.length > 0 ? connected : usable).map((connection) => ({
+      const connected = open.filter(({ vendor }) => vendor !== "ollama");
+      const defaults = (connected.length > 0 ? connected : open).map((connection) => ({
         connection,
         modelId: firstModelOf(connection),
       }));
       const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
-      // The window names the selected model, so a project's vendors lead only while there is none.
-      const chosen = wanted ?? (automatic ? undefined : selected());
       const standIns = fallbacks().flatMap(reach);
       const first = chosen ? reach(chosen) : [];
       if (chosen && first.length === 0) {

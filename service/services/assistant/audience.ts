@@ -33,10 +33,11 @@ export function createAudience({ use }: ServiceContext) {
 
     const known = conversationId && localConversations.findModel(accountId, conversationId);
     const answeredBy = known || (request.isAnsweredHere ? LOCAL_VENDOR : undefined);
-    // Whoever wants several answers in a new chat wants them from whomever the keys reach.
     const isAlone = mode === "single" || mode === "auto";
-    if (pinned === LOCAL_VENDOR && (isAlone || answeredBy))
-      return { staysHere: true, pin, isDefaultPin, ...(!(isChosen && isAlone) && { mayBeAsked: true }) };
+    const mayBeAsked = isAlone ? !isChosen : Boolean(answeredBy);
+    // Several answers come from its like too: the page names this model, and no vendor.
+    if (pinned === LOCAL_VENDOR)
+      return { staysHere: true, pin, isDefaultPin, ...(mayBeAsked && { mayBeAsked }) };
     if (answeredBy) return { staysHere: true, mayBeAsked: true, pin: answeredBy, isDefaultPin: true };
     return { staysHere: false, pin, isDefaultPin };
   };

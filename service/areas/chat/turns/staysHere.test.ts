@@ -110,6 +110,17 @@ test.each<[string, (user: ChatUser) => Promise<unknown>]>([
   expect(listReaders()).toEqual(["qwen3:8b"]);
 });
 
+test.each(["picked", "standing", "default"])(
+  "in a new chat, several answers come from here too where a model here is %s",
+  async (how) => {
+    scene.vendors.localModels.push({ name: "llama3.2:3b" });
+    const user = await scene.newUser();
+    const pin = { model_pin: "ollama:qwen3:8b", [`${how}_pin`]: true };
+    await user.ask({ prompt: FIRST, mode: "compare", endpoints: EVERY_KEY, prompt_options: pin });
+    expect(listReaders().sort()).toEqual(["llama3.2:3b", "qwen3:8b"]);
+  },
+);
+
 test("a rewritten answer asks no vendor", async () => {
   const user = await scene.newUser();
   scene.vendors.answerNext(`Blue suits ${NAME}.`);
@@ -305,6 +316,19 @@ test("where the local model can't go on, its user is asked, and a picked model g
 
   scene.vendors.localModels.length = 0;
   scene.cloud.use(createServersModels).forget();
+});
+
+test("who wants several answers in a chat of the only model here is offered the vendors", async () => {
+  const user = await beginHere();
+  const { body } = await user.ask({
+    ...{ ...GO_ON, mode: "compare" },
+    prompt_options: { model_pin: "ollama:qwen3:8b" },
+    prefs_override: { preferred_vendor: "ollama" },
+  });
+  expect(body.action.primary).toMatchObject({
+    kind: "pick_model",
+    target: expect.not.stringMatching(/^ollama/),
+  });
 });
 
 test.each([

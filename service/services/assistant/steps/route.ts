@@ -5,7 +5,7 @@ import type { OrchestrateResult } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { sumBy } from "#common/figures.ts";
 import { PICTURE_TOKENS, WEB_SEARCH_TOKENS } from "#common/usage.ts";
-import type { VendorId } from "#common/vendors.ts";
+import { isLocalVendor, type VendorId } from "#common/vendors.ts";
 import {
   dedupeCandidates,
   describeCandidate,
@@ -303,14 +303,16 @@ const offerOther = ({ status, code, message }: Refusal, other: KeyedCandidate): 
   });
 
 /** Who could answer that is not on this computer, so that the user can say whether the conversation may go there. */
-function askToLeave({ message }: Refusal, { candidates, mode }: Route): Refusal {
-  const vendors = [...new Set(candidates.map(({ connection }) => vendorOf(connection.vendor).label))];
-  const [first] = candidates;
+function askToLeave(failure: Refusal, { candidates, mode }: Route): Refusal {
+  const others = candidates.filter(({ connection }) => !isLocalVendor(connection.vendor));
+  const [first] = others;
+  if (!first) return failure;
+  const vendors = [...new Set(others.map(({ connection }) => vendorOf(connection.vendor).label))];
   const label = mode === "single" ? describeCandidate(first) : vendors.join(", ");
   return refuse(
     403,
     "stays_here",
-    `A model on this computer has answered this chat, so nothing of it was sent. ${message}`,
+    `A model on this computer has answered this chat, so nothing of it was sent. ${failure.message}`,
     { action: { primary: pickModel(`Send it to ${label}`, modelOf(first)) } },
   );
 }
