@@ -232,11 +232,46 @@ test("a long chat goes on with its newest messages where the key may ask less at
   expect(turns.map(({ content }) => Number.parseInt(content, 10))).toEqual([4, 5, 6, 7, 8, 9]);
 });
 
+test("a long chat goes on where only the headers tell that the key may ask less within a minute", async () => {
+  const { provider } = await start();
+  await provider.setProviderChoice({ vendor: "anthropic" });
+  const message =
+    "This request would exceed your organization's rate limit of 10,000 input tokens per minute.";
+  const headers = {
+    "x-should-retry": "false",
+    "anthropic-ratelimit-input-tokens-limit": "10000",
+    "anthropic-ratelimit-input-tokens-remaining": "10000",
+  };
+  vendors.answerNext({ status: 429, body: { error: { message } }, headers });
+  const messages = [
+    { role: "user" as const, content: "Oak and pine. ".repeat(3_000) },
+    { role: "assistant" as const, content: "Both." },
+  ];
+  expect(await provider.dispatch({ question: "Which?", messages })).toMatchObject({ content: "Twelve." });
+});
+
 test("what replaces a retired model answers, and says in whose place", async () => {
   const { provider } = await start();
   await provider.setProviderChoice({ vendor: "openai", model: "gpt-4o" });
   const answer = await provider.dispatch({ question: "How many geese?" });
   expect(answer).toMatchObject({ content: "Twelve.", model: "gpt-6.1-sol", retired: "gpt-4o" });
+});
+
+test("where a free key has used a model up, the vendor's next one answers unless the model was picked", async () => {
+  const { provider } = await start();
+  const usedUp = {
+    status: 429,
+    body: { error: { message: "Please retry in 31s.", details: [{ quotaId: "RequestsPerDay-FreeTier" }] } },
+  };
+  await provider.setProviderChoice({ vendor: "google" });
+  vendors.answerNext(usedUp);
+  const answer = await provider.dispatch({ question: "How many geese?" });
+  expect(answer).toMatchObject({ content: "Twelve.", model: "gemini-3.8-flash" });
+  expect(answer).not.toHaveProperty("retired");
+
+  await provider.setProviderChoice({ vendor: "google", model: "gemini-4-argon" });
+  vendors.answerNext(usedUp);
+  await expect(provider.dispatch({ question: "How many geese?" })).rejects.toThrow("Pick another model");
 });
 
 test("each refusal says what is missing, in order", async () => {

@@ -12,7 +12,7 @@ import type { findSuccessor } from "#node/vendors/catalogue.ts";
 import { explainNoneLeft, isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { createPatience } from "#node/vendors/patience.ts";
-import { asksForLess, parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
+import { asksForLess, isClosedToKey, parseRefusal, readErrorReason } from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
 import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -123,13 +123,16 @@ export function createPrivateModeProvider({
       }
       const { response } = sent;
       if (!response.ok) {
-        const reply = parseRefusal(await response.text().catch(() => ""));
-        const code = readRefusalCode(response.status, reply);
-        // With a wrong key, vendors quote a part of it.
+        const text = await response.text().catch(() => "");
+        const { code, message } = await (await reading).readRefusal(connection, new Response(text, response));
+        const own = readErrorReason(parseRefusal(text), connection.credential);
+        // Of a busy moment the vendor knows more. Of a key and its limits it doesn't say what helps.
         const reason =
-          code === "PROVIDER_AUTH"
-            ? `${vendorLabel(connection.vendor)} does not accept the stored key. Replace it in Connections.`
-            : readErrorReason(reply, connection.credential);
+          code === "PROVIDER_UNAVAILABLE"
+            ? own
+            : code === "PROVIDER_RATE_LIMITED" && own
+              ? `${message} ${own}`
+              : message;
         throw new CodedError(
           code === "PROVIDER_MODEL_GONE" ? code : "PROVIDER_REJECTED",
           `The vendor rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
@@ -257,9 +260,9 @@ export function createPrivateModeProvider({
     let taken: readonly Message[] = earlier;
     let sentEarlier = taken;
     const called = { vendor, modelId: await findModelId(connection, model) };
-    const wanted = model ?? called.modelId;
+    let wanted = model ?? called.modelId;
     const refused: string[] = [];
-    /** A model that its vendor has retired never ends a question: the vendor's next one is asked. */
+    /** A model that its vendor has retired, or that nobody has picked and the key can't ask, never ends a question. */
     const ask = async (): ReturnType<typeof send> => {
       sentEarlier = await fitToModel({ connection, modelId: called.modelId }, { earlier: taken, prompt });
       const question = { ...connection, prompt, earlier: sentEarlier, model: called.modelId };
@@ -269,11 +272,13 @@ export function createPrivateModeProvider({
           taken = fewer;
           return ask();
         }
-        if (!isCodedError(failure) || failure.code !== "PROVIDER_MODEL_GONE") throw failure;
+        const isClosed = !model && isCodedError(failure) && isClosedToKey(failure.message);
+        if (!isClosed && !(isCodedError(failure) && failure.code === "PROVIDER_MODEL_GONE")) throw failure;
         refused.push(called.modelId);
-        const reached = await found.lists.forgetModel(connection, called.modelId);
+        const reached = isClosed ? connection : await found.lists.forgetModel(connection, called.modelId);
         const next = await findNext(reached, called.modelId, refused);
-        if (!next) throw explainNoneLeft(reached, failure);
+        if (!next) throw isClosed ? failure : explainNoneLeft(reached, failure);
+        if (isClosed) wanted = next;
         called.modelId = next;
         return ask();
       });

@@ -275,6 +275,20 @@ test.each<[VendorId, number, object, string, string]>([
   ],
   ["google", 429, { error: { message: "Your prepayment credits are depleted." } }, "QUOTA", "depleted"],
   [
+    "openai",
+    401,
+    { error: { message: "You have insufficient permissions. Missing scopes: model.request." } },
+    "REFUSED",
+    "model.request",
+  ],
+  [
+    "openai",
+    429,
+    { error: { code: "billing_not_active", message: "Your account is not active." } },
+    "QUOTA",
+    "not active",
+  ],
+  [
     "groq",
     429,
     { error: { message: "Rate limit reached. Please try again in 13m32.5s." } },

@@ -12,7 +12,7 @@ export type RefusalCode =
   | "PROVIDER_REFUSED";
 
 const OUT_OF_CREDIT =
-  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|(?:spending|usage) (?:limit|cap)|credits are depleted|free-models-per-day|calls \/ month/i;
+  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|(?:spending|usage) (?:limit|cap)|credits are depleted|billing_(?:not_active|hard_limit)|free-models-per-day|calls \/ month/i;
 /** Of a model that a free key can't ask at all, in Google's words and in our own. Waiting never helps. */
 const NEEDS_BILLING = /\blimit: 0\b|only with billing/;
 
@@ -26,8 +26,14 @@ const USED_UP_TODAY = /PerDay|no more questions today/;
 
 export const isUsedUpToday = (reason: string): boolean => USED_UP_TODAY.test(reason);
 
+/** Mistral's free keys may find one model busy for hours, and its others free. */
+const NO_ROOM = /tier capacity exceeded|no room for more questions/i;
+
+export const hasNoRoom = (reason: string): boolean => NO_ROOM.test(reason);
+
 /** Whether this model alone is closed to the key. */
-export const isClosedToKey = (reason: string): boolean => needsBilling(reason) || isUsedUpToday(reason);
+export const isClosedToKey = (reason: string): boolean =>
+  needsBilling(reason) || isUsedUpToday(reason) || hasNoRoom(reason);
 
 /** Longer than what the account may ask within a minute. Some vendors call that a busy moment, and waiting never helps. */
 const ABOVE_LIMIT = /request too large/i;
@@ -71,6 +77,9 @@ const isModelGone = (status: number, text: string): boolean =>
 /** Google and xAI tell of a wrong or expired key as of any other wrong request. */
 const WRONG_KEY = /"API_KEY_INVALID"|\bAPI key (?:not valid|expired)\b|\bincorrect API key provided/i;
 
+/** A right key that its owner has made for other things: another one would not help, but what the vendor says does. */
+const LACKS_PERMISSION = /"missing_scope"|\bmissing scopes?:/i;
+
 /** Where a refusal repeats what was asked: words such as "unknown model" are the user's there. */
 const REPEATED = ["flagged_input", "input"];
 
@@ -78,8 +87,13 @@ const REPEATED = ["flagged_input", "input"];
 export function readRefusalCode(status: number, reply: unknown): RefusalCode {
   const leaveOut = (name: string, value: unknown) => (REPEATED.includes(name) ? undefined : value);
   const text = typeof reply === "string" ? reply : (JSON.stringify(reply, leaveOut) ?? "");
-  if (status === 402 || OUT_OF_CREDIT.test(text) || (status === 429 && isClosedToKey(text)))
+  if (
+    status === 402 ||
+    OUT_OF_CREDIT.test(text) ||
+    (status === 429 && (needsBilling(text) || isUsedUpToday(text)))
+  )
     return "PROVIDER_QUOTA";
+  if (status === 401 && LACKS_PERMISSION.test(text)) return "PROVIDER_REFUSED";
   if (status === 401 || (status === 400 && WRONG_KEY.test(text))) return "PROVIDER_AUTH";
   if (status === 429) return ABOVE_LIMIT.test(text) ? "PROVIDER_REFUSED" : "PROVIDER_RATE_LIMITED";
   if (status >= 500) return "PROVIDER_UNAVAILABLE";

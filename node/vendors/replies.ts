@@ -13,6 +13,7 @@ import { mergeCounts } from "./counts.ts";
 import { type Format, readPieces } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
 import {
+  hasNoRoom,
   hideCredential,
   isAboveMinute,
   isUsedUpToday,
@@ -235,6 +236,11 @@ export async function readRefusal(
     return new CodedError(
       "PROVIDER_REFUSED",
       `${label} refused the question: It is too long for what this key may ask within a minute.`,
+    );
+  if (code === "PROVIDER_RATE_LIMITED" && hasNoRoom(text))
+    return new CodedError(
+      code,
+      `${label} has no room for more questions to this model at the moment. Pick another model, or try again later.`,
     );
   if (code === "PROVIDER_RATE_LIMITED") {
     const pause = describePause(readPauseMs(response.headers, text));

@@ -214,6 +214,14 @@ test("where a free key can't ask a model, the vendor's next one answers, unless 
   });
 });
 
+test("where a vendor has no room at one of its models, its next one answers", async () => {
+  const user = await scene.newUser();
+  const message = "Service tier capacity exceeded for this model.";
+  scene.vendors.answerNext({ status: 429, body: { message } }, "Geese.");
+  const { body } = await user.ask({ endpoints: keysFor("mistral") });
+  expect(body).toMatchObject({ answer: "Geese.", vendor: "mistral" });
+});
+
 test("the account's fallback chain says who steps in first", async () => {
   const user = await scene.newUser();
   const fallback_models = [{ vendor: "mistral", model_id: "mistral-large-latest" }];
