@@ -254,7 +254,10 @@ test("an agent has the browser to itself until it has ended, as its page is ever
   await vi.waitFor(() => expect(calls).toEqual([first]));
   const { runId: stopped } = await start("Read the second shop");
   const { runId: last } = await start("Read the third shop");
-  await vi.waitFor(() => expect(daemon.questions).toHaveLength(3));
+  await vi.waitFor(() => expect(events.filter(({ name }) => name === "run.browses")).toHaveLength(3));
+  const { runs } = await agents.deviceRuns({});
+  expect(runs.find(({ runId }) => runId === first)?.status).toBe("running");
+  expect(runs.find(({ runId }) => runId === last)?.status).toBe("waiting_for_browser");
   await daemon.client.request("WORK_RUN_STOP", { runId: stopped });
   await finished();
   expect(calls).toEqual([first]);

@@ -33,9 +33,11 @@ export const agents = (({ agents, assistant, toolHost }) => ({
     },
     AGENT_DEVICE_RUNS: (args) => ({
       runs: takeWithinBytes(
-        agents
-          .runs(Math.trunc(clampNumber(args.limit ?? 50, 1, 200)))
-          .map(({ workRef: _, ...run }) => ({ ...run, toolsCalled: run.toolsCalled.slice(0, 200) })),
+        agents.runs(Math.trunc(clampNumber(args.limit ?? 50, 1, 200))).map(({ workRef: _, ...run }) => ({
+          ...run,
+          ...(toolHost.isInLine(run.runId) && { status: "waiting_for_browser" }),
+          toolsCalled: run.toolsCalled.slice(0, 200),
+        })),
       ),
     }),
   }),

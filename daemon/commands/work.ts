@@ -17,7 +17,7 @@ export const work = (({ repositories, agents }) => {
   agents.listen((event) => {
     for (const subscriber of followers) subscriber.send({ event: "WORK_RUNNER_CHANGED" });
     const { runId, workRef } = event.run;
-    if (!workRef) return;
+    if (!workRef || event.name === "run.browses") return;
     const sequence = (sequences.get(runId) ?? 0) + 1;
     if (event.name === "run.finished") sequences.delete(runId);
     else sequences.set(runId, sequence);

@@ -38,7 +38,7 @@ export interface AgentRun {
 
 /** What the rest of the daemon hears of a run. */
 export type RunEvent =
-  | { readonly name: "run.started" | "run.finished"; readonly run: AgentRun }
+  | { readonly name: "run.started" | "run.browses" | "run.finished"; readonly run: AgentRun }
   | { readonly name: "agent.approval.required"; readonly run: AgentRun; readonly approval: Approval };
 
 /** What a question with all steps can fail by. The latest of them are then asked with alone. */
@@ -49,6 +49,7 @@ const MAX_STEPS = 40;
 const RUNTIME_ENDED = "RUNTIME_ENDED";
 const KEPT_RUNS = 200;
 const memoryOf = (runId: string) => `agent:${runId}`;
+const isOfBrowser = (tool: string) => tool.startsWith("browser__");
 
 type Tell = (event: RunEvent) => void;
 
@@ -147,10 +148,14 @@ export function createAgents(options: {
       checkTool: async (tool, input) =>
         tool.check?.(input, { runId: run.runId, agentId: run.agentId, signal, seen }),
       runTool(tool, input) {
+        const hasBrowsed = run.toolsCalled.some(isOfBrowser);
         run.toolsCalled.push(tool.name);
-        return tool
+        const result = tool
           .run(input, { runId: run.runId, agentId: run.agentId, signal, seen, author: work.author })
           .finally(() => noteSeen(seen, tool));
+        // From now on it has the browser, or waits for it.
+        if (!hasBrowsed && isOfBrowser(tool.name)) work.tell({ name: "run.browses", run });
+        return result;
       },
       onProgress: () => stored.put(run.runId, run),
     };
@@ -245,7 +250,7 @@ export function createAgents(options: {
         .then(async (answer) => {
           remember(work, answer);
           // Pages open as whoever has signed in there, and what they show can be as private as a file.
-          const isPrivate = seen.personal || run.toolsCalled.some((name) => name.startsWith("browser__"));
+          const isPrivate = seen.personal || run.toolsCalled.some(isOfBrowser);
           await handOver(run, answer, run.ceiling === "cloud-ok" && !isPrivate);
           finish(run, "completed");
         })

@@ -41,9 +41,11 @@ export function createToolHost() {
   const inLine = new Set<string>();
   const turns = new EventEmitter().setMaxListeners(0);
 
+  const hasTurn = (runId: string) => inLine.values().next().value === runId;
+
   async function waitForTurn(runId: string, signal: AbortSignal): Promise<void> {
     inLine.add(runId);
-    while (inLine.values().next().value !== runId) await once(turns, "next", { signal });
+    while (!hasTurn(runId)) await once(turns, "next", { signal });
   }
 
   return {
@@ -66,6 +68,8 @@ export function createToolHost() {
         for (const call of [...waiting.values()]) if (call.by === own) call.settle();
       });
     },
+
+    isInLine: (runId: string): boolean => inLine.has(runId) && !hasTurn(runId),
 
     runFinished(runId: string, wasStopped: boolean): void {
       // The browser may still be asking the user something for the run.

@@ -615,6 +615,8 @@ test("an answer of the web chat that is not whole says so in the window too", as
     { role: "assistant", content: "They", interrupted: CUT_NOTES.filtered },
     { role: "user", content: "Ducks?" },
     { role: "assistant", content: "They", canceled: true },
+    { role: "user", content: "Hens?" },
+    { role: "assistant", content: "They", interrupted: `${CUT_NOTES.length} Your team allows 9 tokens.` },
   ];
   await uploadConversation(browser, { id: "c", record: { messages } });
   await sync();
@@ -624,5 +626,7 @@ test("an answer of the web chat that is not whole says so in the window too", as
     `They\n\n${writeCutLine("filtered")}`,
     "Ducks?",
     `They\n\n${writeCutLine("stopped")}`,
+    "Hens?",
+    `They\n\n${writeCutLine("length")}`,
   ]);
 });

@@ -112,9 +112,10 @@ export const EVENTS = {
     payload: object({ boardId: collaborationId, message: text(1, 300) }),
   },
   "agents.deviceEvent": {
-    summary: "A device run has begun, ended or needs an approval: reason to read again.",
+    summary:
+      "A device run has begun, wants the browser, has ended or needs an approval: reason to read again.",
     payload: object({
-      name: literal("run.started", "run.finished", "agent.approval.required"),
+      name: literal("run.started", "run.browses", "run.finished", "agent.approval.required"),
       runId: text(1, 64),
       agentId: optional(text(0, 200)),
       ceiling: optional(text(0, 32)),

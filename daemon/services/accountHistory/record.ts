@@ -24,7 +24,8 @@ const REASONS = Object.keys(CUT_NOTES) as CutReason[];
 function readContent({ content, interrupted, canceled }: Record<string, unknown>): string {
   const text = typeof content === "string" ? content : "";
   if (!text || !(interrupted || canceled)) return text;
-  const cut = REASONS.find((reason) => CUT_NOTES[reason] === interrupted);
+  // Behind the reason can stand which team has set the limit.
+  const cut = REASONS.find((reason) => String(interrupted).startsWith(CUT_NOTES[reason]));
   return withCutNote({ text, cut: cut ?? (canceled ? "stopped" : "broken") });
 }
 

@@ -42,6 +42,7 @@ function statusText(run: AgentRun): string {
   if (isCutOff(run)) return "Ended before it was done, because Corvane was closed or stopped working.";
   if (status === "completed" && result) return RESULTS[result];
   if (status === "waiting_for_approval") return "Waits for your answer.";
+  if (status === "waiting_for_browser") return "Waits until another agent is done with the browser.";
   if (status === "running") return "Works on this computer.";
   return ENDS[status] ?? `Could not finish${error ? `: ${FAILURES[error] ?? error}` : ""}.`;
 }

@@ -106,6 +106,8 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   const model = [...route.candidates, ...route.fallbacks]
     .map(modelOf)
     .find((candidate) => pinOf(candidate) === pinOf(answer));
+  // A budget that is nearly used up can set a lower one than the team.
+  const lengthLimit = route.settings.maxTokens === turn.settings?.maxTokens && turn.lengthLimit;
   const again = listEarlierFiles(turn);
   const refused = answer.contributions.flatMap(({ refusedFiles = [] }) => refusedFiles);
   const unread = (turn.mediaFiles ?? []).filter(
@@ -116,7 +118,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     content: answer.content,
     ...(answer.cut && { interrupted: CUT_NOTES[answer.cut] }),
     ...(answer.cut === "length" && {
-      interrupted: [CUT_NOTES.length, turn.lengthLimit].filter(Boolean).join(" "),
+      interrupted: [CUT_NOTES.length, lengthLimit].filter(Boolean).join(" "),
       can_continue: true,
     }),
     ...(route.isLimited && { degraded: true, degraded_reason: "budget_exceeded" }),

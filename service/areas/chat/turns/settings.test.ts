@@ -3,6 +3,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
@@ -838,10 +839,19 @@ test("whom a team holds up learns which team it is, whoever made it", async () =
   const texts = [
     (await user.ask({ prompt: "[[length]]" })).body.interrupted,
     (await user.ask(ABOUT_FALCON)).body.message,
+    (await user.post("/v1/research", ABOUT_FALCON)).body.message,
     (await user.ask(options({ ephemeral: true }))).body.message,
     (await user.delete("/v1/threads/any")).body.message,
   ];
   for (const text of texts) expect(text).toContain(`our team "Farm" of ${owner}`);
+});
+
+test("where a tight budget cuts an answer sooner than its user's team, no team is named", async () => {
+  const user = await scene.newUser();
+  await inTeam({ locks: { max_tokens: 2_000 } })(user);
+  await spendOfTenDollars(9.6)(user);
+  const { interrupted } = (await user.ask({ prompt: "[[length]]" })).body;
+  expect(interrupted).toBe(CUT_NOTES.length);
 });
 
 test("whoever gets a team from its owner has not put their own rules over its members", async () => {

@@ -41,7 +41,7 @@ function explainBlock(rule: ActiveRule, { purpose }: Turn, effect = "blocks this
   if (isOwn) return message || `Your rule "${policy.name}" ${effect}`;
   const words = `In your team ${teamTitle}, the rule "${policy.name}"${message ? ` says: ${message}` : ` ${effect}`}`;
   // Somebody else's, which can be mailed to a member. In the chat, a number to call or a page to read is what they are for.
-  return purpose === "chat" ? words : plainWords(words);
+  return purpose === "chat" ? words : plainWords(words, { address: teamTitle?.split(" of ").at(-1) ?? "" });
 }
 
 const nameRule = ({ policy: { id, name }, isOwn }: ActiveRule) => ({ name, ...(isOwn && { id }) });

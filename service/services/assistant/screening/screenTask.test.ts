@@ -57,6 +57,14 @@ test("an answer to a question for a password is hidden, though only the message 
   expect(screenHere({ texts }).result.texts[0]).toBe("[PASSWORD_1] Please make a sign for guests.");
 });
 
+test("a placeholder that stands in a program's file is given to no detail", () => {
+  const write = (text: string) =>
+    JSON.stringify({ messages: [{ file_data: `data:text/plain;base64,${btoa(text)}` }] });
+  const request = write("[EMAIL_ADDRESS_1] knows ada@example.org");
+  const task = { request, conversation: { field: "messages", answerRole: "assistant" } };
+  expect(screenHere(task).result.texts[0]).toBe(write("[EMAIL_ADDRESS_1] knows [EMAIL_ADDRESS_2]"));
+});
+
 const request = JSON.stringify({
   system: "Be brief.",
   messages: [

@@ -50,9 +50,10 @@ const listScreened = (task: ScreenTask): string[] =>
   "texts" in task ? task.texts.map(({ text }) => text) : listTexts(task.request);
 
 export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResult {
-  screen.searchAhead([...new Set(listScreened(task))]);
+  const screened = new Set(listScreened(task));
+  screen.searchAhead([...screened]);
+  for (const text of screened) screen.reserve(text);
   if ("texts" in task) {
-    for (const { text } of task.texts) screen.reserve(text);
     const hidden = task.texts.map((one) => hideText(screen, one));
     const ofKind = (...kinds: ScreenedText["as"][]) =>
       task.texts.flatMap(({ text, as }) => (kinds.includes(as) ? text : []));

@@ -17,7 +17,7 @@ export function FallbackChain({ models }: { models: ModelCatalogState }) {
     <section className="fallback-chain" aria-label="Model fallback chain">
       <CardHeader
         title="Fallback chain"
-        note="Corvane tries these in order if the active model fails before answering. None stands in for a model on this computer."
+        note="Corvane tries these in order if the active model fails before answering. No vendor stands in for a model on this computer."
         actions={
           <span className="note">
             {chain.length}/{LONGEST_FALLBACK_CHAIN}
