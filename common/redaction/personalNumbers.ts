@@ -107,7 +107,7 @@ const REST = String.raw`(?!\p{L})[^\d\n.;!?]`;
 const AFTER_CALL = new RegExp(
   `(?:${[
     String.raw`(?:dzwo[nń]|zavol|${BEGINS}(?:volej|sms|kontakt))\p{L}{0,5}${REST}{1,32}`,
-    String.raw`${BEGINS}(?:call|ring|text|phone|reach|(?:llam|chiam)\p{L}{0,5})${REST}{1,32} (?:at|on|al|på) `,
+    String.raw`${BEGINS}(?:(?:call|text|phone?|reach)(?:e?d|ing)?|r[aiu]ng|(?:llam|chiam)\p{L}{0,5})${REST}{1,32} (?:at|on|al|på) `,
     `${BEGINS}lig(?:a|ue|ar) (?:para|a)${REST}{1,32}`,
     `${BEGINS}(?:my|mój|moje|mi|meu|mio|mitt?|mijn) (?:number|numer|číslo|número|numero|nummer)${IS}:? `,
   ].join("|")})$`,

@@ -7,7 +7,8 @@ import { foldText } from "#common/foldText.ts";
  */
 const ASKS = new RegExp(
   `(?<!\\p{L})(?:${[
-    "(?:you (?:\\p{L}+ ){0,2}(?:know|remember|learn(?:ed|t)|have)|saved|stored|noted|tell me(?: \\p{L}+)?) about (?:me|myself)|who am i|do you (?:still )?(?:know|remember) (?:me|who i am)",
+    "(?:you (?:\\p{L}+ ){0,2}(?:know|remember|learn(?:ed|t)?|have)|saved|stored|noted|tell me(?: \\p{L}+)?) about (?:me|myself)|who am i|do you (?:still )?(?:know|remember) (?:me|who i am)",
+    "corvane (?:\\p{L}+ ){0,2}(?:about me|(?:uber|von) mich|(?:de|sobre) mi|(?:de|sur) moi|(?:di|su) me|sobre mim|over mij)",
     "(?:weisst|wissen sie|gemerkt|erinnerst) (?:\\p{L}+ ){0,3}(?:uber|von|an) (?:mich|mir)|(?:uber|von) (?:mich|mir) (?:weisst du|gemerkt)|wer bin ich",
     "(?:sabes|que sabe usted|recuerdas|acuerdas|aprendido|conoces|dime|cuentame) (?:\\p{L}+ ){0,2}(?:de|sobre) mi|quien soy(?: yo)?",
     "(?:sais|savez|retenu|souviens)(?:[ -]\\p{L}+){0,2} (?:de|sur) moi|qui suis[ -]je",

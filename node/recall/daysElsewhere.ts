@@ -2,8 +2,9 @@
  * The days that a question names in other languages than English. The system knows what they are called; what it does not
  * know is how somebody asks for what was said.
  */
-import { foldText } from "#common/foldText.ts";
+import { foldForSearch } from "#common/foldText.ts";
 import { DAY_MS } from "#common/periods.ts";
+import { questionTermsOf } from "./words.ts";
 
 export interface NamedDays {
   /** Such as "yesterday", in English. */
@@ -17,13 +18,16 @@ export interface NamedDays {
   readonly year?: number | "last" | undefined;
 }
 
-/** How words begin that ask for something said: "gesagt", "gesprochen". In folded letters. */
+/**
+ * How words begin that ask for something said: "gesagt", "gesprochen". In folded letters. Neither "Escribe un correo para el
+ * lunes" nor "请问今天…" does.
+ */
 const ASKS_FOR_PAST = {
-  de: "gesagt gefragt gesprochen erzahl besproch geschrieb erwahn geredet unterhalten",
-  fr: "dit demand parl racont discut ecrit mentionn",
-  es: "dije dijimos dicho pregunt habl cont convers escrib mencion",
+  de: "gesagt gefragt gesprochen erzahlt besproch geschrieb erwahn geredet unterhalten",
+  fr: "dit(?!e) demande(?!r|\\sd) parle(?![-r]) raconte(?![-r]) discute ecrit mentionn",
+  es: "dije dijimos dicho pregunt(?!as?\\b) habl(?!a(?:me|r)) conte(?!n) contamos contaste contado convers escribi(?!r) mencion",
   it: "detto chiest parlat raccont scritt discuss",
-  pt: "disse dissemos pergunt falamos falei contei convers escrev mencion",
+  pt: "disse dissemos pergunt(?!as?\\b) falamos falei contei convers escrev(?:i|eu|emos) mencion",
   nl: "gezegd gevraagd gesproken verteld besproken geschreven gepraat",
   sv: "sagt sade fragade fragat pratade pratat berattade skrev diskuter",
   da: "sagde sagt spurgte talte talt snakkede fortalte skrev",
@@ -34,17 +38,17 @@ const ASKS_FOR_PAST = {
   ro: "spus intrebat vorbit povestit scris",
   hu: "mondtam kerdeztem beszeltunk irtam",
   tr: "soyledi sordu konustu anlatti yazdi dedi",
-  ru: "говорил сказал спрашивал спросил обсуждал рассказ писал",
-  uk: "казав казала сказав сказала говорил питав питала обговор розпов писав писала",
+  ru: "говорил сказал спрашивал спросил обсуждал рассказал рассказывал писал",
+  uk: "казав казала сказав сказала говорил питав питала обговор розповів розповіла розповідав розповідала писав писала",
   ar: "قلت سالت تحدث تكلم اخبر كتبت ناقش",
   he: "אמרתי שאלתי דיברנו סיפרתי כתבתי",
   hi: "कहा पूछ बात बताय लिखा",
   ko: "말했 말한 물었 물어 얘기 이야기",
-  ja: "話 聞い 言っ 尋ね 相談 書い",
-  zh: "说 說 问 問 聊 讲 講 谈 談 讨论 討論",
+  ja: "(?<![電会])話(?!題) 聞い 言っ 尋ね 相談 書い",
+  zh: "(?<![小请請])[说說](?!明) (?<![请請])[问問](?![题題]) 聊 讲 講 谈 談 讨论 討論",
 } as const;
 
-/** Here no blanks stand around a name, and months are numbers: "3月". */
+/** Here no blanks stand around a name, and months are numbers: "3月", in Chinese also "三月". */
 const WITHOUT_BLANKS = new Set(["ja", "zh", "ko"]);
 /** "W maju" is in "maj", and "в июне" in "июнь". */
 const DECLINING = new Set(["pl", "cs", "ru", "uk"]);
@@ -60,14 +64,14 @@ const A_SUNDAY = Date.UTC(2023, 0, 1);
 
 type Name = readonly [RegExp, NamedDays];
 
-function listNames(locale: string): Name[] {
+function readNames(locale: string): { names: Name[]; lastYear: RegExp } {
   const isBlankless = WITHOUT_BLANKS.has(locale);
   const shortest = DECLINING.has(locale) ? 4 : 5;
   /** "Letzte Woche" is also "in der letzten Woche". */
   const withEndings = (word: string) =>
     word.length < shortest ? `${word}(?!\\p{L})` : `${word.slice(0, -1)}\\p{L}{1,4}(?!\\p{L})`;
   const toPattern = (name: string) => {
-    const words = foldText(name)
+    const words = foldForSearch(name)
       .replace(/-feira$/, "")
       .split(" ");
     return new RegExp(beginsAt(locale) + (isBlankless ? words : words.map(withEndings)).join(" "), "u");
@@ -79,7 +83,7 @@ function listNames(locale: string): Name[] {
   const months = new Intl.DateTimeFormat(locale, { day, month: "long", timeZone: "UTC" });
   const nameMonth = (time: number) =>
     isBlankless
-      ? months.format(time)
+      ? `(?:${months.format(time)}|${new Date(time).getUTCMonth() + 1}月)`
       : months
           .formatToParts(time)
           .flatMap(({ type, value }) => (type === "month" ? value : []))
@@ -94,26 +98,53 @@ function listNames(locale: string): Name[] {
     }),
   ];
   // Romanian has "marți" and "martie".
-  return names.sort(([one], [other]) => other.source.length - one.source.length);
+  names.sort(([one], [other]) => other.source.length - one.source.length);
+  return { names, lastYear: toPattern(relative.format(-1, "year")) };
 }
 
 const beginsAt = (locale: string) => (WITHOUT_BLANKS.has(locale) ? "(?<!\\d)" : "(?<!\\p{L})");
 const asking = Object.entries(ASKS_FOR_PAST).map(([locale, beginnings]) => ({
   locale,
-  asks: new RegExp(`${beginsAt(locale)}(?:${beginnings.replaceAll(" ", "|")})`, "u"),
+  asks: new RegExp(
+    `${beginsAt(locale)}(?:${beginnings.replaceAll(" ", "|")})${WITHOUT_BLANKS.has(locale) ? "" : "\\p{L}*"}`,
+    "u",
+  ),
 }));
 /** They take a while to read, and few are ever needed. */
-const names = new Map<string, readonly Name[]>();
+const known = new Map<string, ReturnType<typeof readNames>>();
 
-export function findDaysElsewhere(question: string): NamedDays | undefined {
-  const text = foldText(question);
+/** The days, and what else the question says, in folded letters. */
+function readQuestion(question: string): { days: NamedDays; rest: string } | undefined {
+  const text = foldForSearch(question);
   for (const { locale, asks } of asking) {
     if (!asks.test(text)) continue;
-    const known = names.get(locale) ?? listNames(locale);
-    names.set(locale, known);
-    const days = known.find(([name]) => name.test(text))?.[1];
+    const { names, lastYear } = known.get(locale) ?? readNames(locale);
+    known.set(locale, { names, lastYear });
+    const [name, days] = names.find(([pattern]) => pattern.test(text)) ?? [];
+    if (!name) continue;
     const [year] = /(?<!\d)(?:19|20)\d\d(?!\d)/.exec(text) ?? [];
-    if (days) return { ...days, year: year ? Number(year) : undefined };
+    return {
+      days: { ...days, year: lastYear.test(text) ? "last" : year ? Number(year) : undefined },
+      rest: [name, lastYear, asks].reduce((left, found) => left.replace(found, " "), text),
+    };
   }
   return undefined;
+}
+
+export const findDaysElsewhere = (question: string): NamedDays | undefined => readQuestion(question)?.days;
+
+/** A word that tells as much may be what the question is about. */
+const TELLING = 0.47;
+/** Rare words that only ask, as in "Worüber haben wir …" and "Qu'ai-je …", and the rest of "segunda-feira". */
+const ASKING = /^(?:worube|hvad|feira|\p{Script=Latin}{1,2})$/u;
+
+/** "Was habe ich dich gestern gefragt?" shares no word with what was said then; a mail for Monday names what it is about. */
+export function namesDaysAlone(question: string): boolean {
+  const { rest } = readQuestion(question) ?? {};
+  return (
+    rest !== undefined &&
+    ![...questionTermsOf(question)].some(
+      ([term, telling]) => telling >= TELLING && rest.includes(term) && !ASKING.test(term),
+    )
+  );
 }

@@ -42,7 +42,7 @@ const PHRASES = [
   /\b(?:cheated|cheating) on\b/,
   /\b(?:credit cards?|child support|sick note|affair with|drunk driving)\b/,
   // Neither the railway nor the fats.
-  /(?<!\p{L}|gras\p{L}* )trans(?![\p{L}-]| fat)/u,
+  /(?<!\p{L}|(?:grai?s|gordura|tluszcz)\p{L}* )trans(?![\p{L}-]| fat)/u,
   /\bich (?:verdiene|schulde)\b/,
   /\b(?:gano|gagne|guadagno|ganho|zarabiam) (?:\p{L}+ )?\d/u,
   /\b(?:lost|verloren|perdu|perdido|perso)\b.{0,40}(?:[€£$]|\b(?:euros?|pounds|dollars|geld|dinero|argent|soldi)\b)/,

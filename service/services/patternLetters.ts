@@ -25,11 +25,18 @@ export interface UnboundPattern {
   isFree(text: string, start: number, end: number): boolean;
 }
 
-/** A pattern without its word boundaries, where those may miss a letter. */
+/** Beside a letter or figure of English, a boundary is found as it stands. */
+const OTHER_BOUNDARY = /\\[^b]|(?<![A-Za-z\d])\\b(?![A-Za-z\d])/g;
+
+/** A pattern without the word boundaries that may miss a letter. */
 export function unbind(pattern: string): UnboundPattern | undefined {
-  const unbound = pattern.replace(/\\[\s\S]/g, (sign) => (sign === "\\b" ? "(?:)" : sign));
+  const unbound = pattern.replace(OTHER_BOUNDARY, (sign) => (sign === "\\b" ? "(?:)" : sign));
   if (unbound === pattern || !NAMES_OTHER_LETTERS.test(pattern)) return undefined;
-  const [opens, closes] = [/^(?:\(\?\w+\)|\((?:\?:)?)*\\b/.test(pattern), /\\b\)*$/.test(pattern)];
+  // What any of its alternatives asks for is asked of all.
+  const [opens, closes] = [
+    /(?:^|\|)(?:\(\?\w+\)|\((?:\?:)?)*\\b/.test(pattern),
+    /\\b\)*(?:$|\|)/.test(pattern),
+  ];
   const isCutAt = (text: string, at: number) => IS_IN_WORD.test(text.slice(Math.max(0, at - 1), at + 1));
   return {
     pattern: unbound,

@@ -8,7 +8,7 @@ import type { ServiceContext } from "../../context.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
-import { createMemorySearch } from "../../services/memories/search.ts";
+import { createMemorySearch, MOST_PINNED } from "../../services/memories/search.ts";
 import {
   createMemoryStore,
   type MemoryRow,
@@ -93,8 +93,11 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
       targetId = memory_id;
     }
     const row = store.find(targetId ?? "");
-    const { status, pinned, expires_at: expiresAt = null } = memory;
-    if (row && (status !== "active" || pinned || expiresAt !== null))
+    const { status, expires_at: expiresAt = null } = memory;
+    if (!row) return "added";
+    const hasPlace = store.stateOf(row).pinned || search.countPinned(row.scope_id) < MOST_PINNED;
+    const pinned = memory.pinned && hasPlace;
+    if (status !== "active" || pinned || expiresAt !== null)
       store.revise(row, { status, pinned, expiresAt }, { accountId, action: "import", rationale: "" });
     return "added";
   }

@@ -269,6 +269,13 @@ test("all that can be pinned goes along with every question, and leaves wishes a
     (await ada.patch(`${MEMORY}/${await remember(ada, `Box ${at} is blue.`)}`, { action: "pin" })).status;
   for (let at = 0; at < MOST_PINNED; at++) expect(await pin(at)).toBe(200);
   expect(await pin(MOST_PINNED)).toBe(409);
+  const [{ id }] = (await ada.get(`${MEMORY}?q=24`)).body.memories;
+  const move = async (scope_type: string, scope_id: string) =>
+    (await ada.post(`${MEMORY}/${id}/reparent`, { scope_type, scope_id })).status;
+  expect(await move("project", (await newProject()).id)).toBe(200);
+  const memory = { id: "1", content: "Tea.", earlier: [], status: "active", pinned: true, sensitive: false };
+  await ada.post(`${MEMORY}/imports`, { memories: [memory, { ...memory, id: "2", content: "Salt." }] });
+  expect(await move("individual", ada.id)).toBe(409);
   expect(await used("Hello")).toHaveLength(MOST_PINNED + 1);
 });
 
@@ -294,6 +301,7 @@ test.each([
   ["いつも日本語で答えてください。", "回答は明日届きます。"],
   ["返事は日本語で、短くお願いします。", "上司への返事は短くお願いします。"],
   ["短い回答が好きです。", "医者の短い返事が気になります。"],
+  ["我喜欢简单一些的回答。", "我喜欢简单一些的衣服。"],
 ])("%s fits every question, and %s does not", async (wish, other) => {
   for (const text of [wish, other]) await remember(ada, text, { sensitive_consent: true });
   expect(await used("How do I boil an egg?")).toEqual([wish]);

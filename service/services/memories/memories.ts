@@ -43,6 +43,15 @@ export function createMemories({ db, now, use }: ServiceContext) {
     return { scope, words: { ...state.words, sources, profileField } };
   }
 
+  function requirePlaceForPin(scopeId: string): void {
+    if (search.countPinned(scopeId) >= MOST_PINNED)
+      throw refuse(
+        409,
+        "too_many_pinned",
+        `${MOST_PINNED} memories are pinned there, and all go along with every question. Unpin one first.`,
+      );
+  }
+
   /** Without the wordings that a memory had in a scope which the account may not read. */
   function listRevisions(row: MemoryRow, readable: readonly Scope[]) {
     return store.revisionsOf(row).map((entry) => {
@@ -84,12 +93,7 @@ export function createMemories({ db, now, use }: ServiceContext) {
       rationale: string,
     ) {
       const row = requireChangeable(accountId, id);
-      if (action === "pin" && !store.stateOf(row).pinned && search.countPinned(row.scope_id) >= MOST_PINNED)
-        throw refuse(
-          409,
-          "too_many_pinned",
-          `${MOST_PINNED} memories are pinned here, and all go along with every question. Unpin one first.`,
-        );
+      if (action === "pin" && !store.stateOf(row).pinned) requirePlaceForPin(row.scope_id);
       const effects: Record<typeof action, Partial<MemoryState>> = {
         pin: { pinned: true },
         unpin: { pinned: false },
@@ -111,7 +115,9 @@ export function createMemories({ db, now, use }: ServiceContext) {
 
     move(accountId: string, id: string, to: { type: string; id: string }, rationale: string): void {
       const row = requireChangeable(accountId, id);
-      const place = placeIn(accountId, store.stateOf(row), to.type, to.id);
+      const state = store.stateOf(row);
+      const place = placeIn(accountId, state, to.type, to.id);
+      if (state.pinned && place.scope.id !== state.scope.id) requirePlaceForPin(place.scope.id);
       store.revise(row, place, { accountId, action: "reparent", rationale });
     },
 
@@ -135,6 +141,9 @@ export function createMemories({ db, now, use }: ServiceContext) {
       if (!earlier) throw notFound("That revision does not exist.");
       scopes.admit(accountId, earlier.scope.type, earlier.scope.id, "write");
       policies.assess(accountId, memoryBodyText(earlier.words.body));
+      const present = store.stateOf(row);
+      if (earlier.pinned && !(present.pinned && present.scope.id === earlier.scope.id))
+        requirePlaceForPin(earlier.scope.id);
       const status = earlier.status === "pending_review" ? "active" : earlier.status;
       store.revise(row, { ...earlier, status }, { accountId, action: "rollback", rationale });
     },

@@ -186,8 +186,8 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     findAnyByIds: prepareFindByIds(IN_SCOPES),
     /** Those that hold for every answer: the pinned ones, then so many wishes about the answers themselves. */
     findStanding: (readable: readonly Scope[], wishes: number): MemoryRow[] => [
-      // A project's question brings its own and the account's.
-      ...standing.all({ ...within(readable), standing: 2, limit: 2 * MOST_PINNED }),
+      // A project's question brings its own, the account's, its team's, and those of a project that it reads.
+      ...standing.all({ ...within(readable), standing: 2, limit: 4 * MOST_PINNED }),
       ...standing.all({ ...within(readable), standing: 1, limit: wishes }),
     ],
     countPinned: (scopeId: string): number =>
