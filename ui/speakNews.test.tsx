@@ -159,3 +159,18 @@ it("a conversation's new entries are heard once each, when they are finished", a
   // No screen reader says it by itself as well.
   for (const part of screen.getByRole("log").children) expect(part.getAttribute("aria-live")).toBe("off");
 });
+
+it("an answer is heard in its language, once the typing rests", async () => {
+  const { rerender } = render(<section role="log" />);
+  expect(await heard()).toEqual([]);
+  rerender(
+    <section role="log">
+      <p lang="de">Es regnet</p>
+    </section>,
+  );
+  fireEvent.input(document.body);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(region.textContent).toBe("");
+  await vi.advanceTimersByTimeAsync(800);
+  expect(region.querySelector("p")?.lang).toBe("de");
+});

@@ -39,11 +39,12 @@ function followDialogs(): boolean {
   return true;
 }
 
-/** For news that no element on the page shows: what has gone, or stands elsewhere. */
-export function announce(text: string): void {
+/** For news that no element on the page shows: what has gone, or stands elsewhere. `language` is that of its words. */
+export function announce(text: string, language?: string): void {
   if (!region) return;
   const words = document.createElement("p");
   words.textContent = text;
+  if (language) words.lang = language;
   if (followDialogs()) setTimeout(() => region?.append(words), MOVED_MS);
   else region.append(words);
   setTimeout(() => words.remove(), SPOKEN_MS);
@@ -94,12 +95,13 @@ export function speakNews(): () => void {
   const sources = new WeakMap<Element, Source>();
   const waiting = new Map<Element, ReturnType<typeof setTimeout>>();
   let typedAt = Number.NEGATIVE_INFINITY;
+  const untilTypingRests = () => typedAt + TYPING_MS - performance.now();
 
   function speak(element: Element): void {
     waiting.delete(element);
     const source = sources.get(element);
     if (!source || !element.isConnected || isHidden(element)) return;
-    const rest = typedAt + TYPING_MS - performance.now();
+    const rest = untilTypingRests();
     if (rest > 0) return void waiting.set(element, setTimeout(speak, rest, element));
     const text = readText(element);
     if (element.textContent === source.cameWith) source.usual ??= text;
@@ -127,13 +129,16 @@ export function speakNews(): () => void {
     (part.matches('[role="alert"]') || (part.getAttribute("aria-live") === "off" && !entries.has(part)));
 
   function readEntry(entry: Element, log: Element): void {
-    if (entry.isConnected && (entry.closest(BUSY) || entry.querySelector(BUSY)))
+    // The next key would cut the voice off, and nothing is said twice.
+    if (entry.isConnected && (untilTypingRests() > 0 || entry.closest(BUSY) || entry.querySelector(BUSY)))
       return void setTimeout(readEntry, SETTLE_MS, entry, log);
     unread.delete(entry);
     for (let around: Element | null = entry; around !== log; around = around.parentElement)
       if (!around || isSilent(around) || isHidden(around)) return;
     const text = readText(entry, (part) => isIconButton(part) || isSilent(part));
-    if (text) announce(text);
+    // A German answer wants a German voice.
+    const spoken = entry.querySelector<HTMLElement>("[lang]") ?? entry.closest<HTMLElement>("[lang]");
+    if (text) announce(text, spoken?.lang);
   }
 
   function silence(entry: Element): boolean {

@@ -39,7 +39,14 @@ function PromptBody({ body }: { body: string }) {
     <Card>
       <CardHeader level={2} title="Prompt body" actions={actions} />
       {shown && body !== "" ? (
-        <textarea className="input input--code" readOnly rows={8} aria-label="Prompt body" value={body} />
+        <textarea
+          className="input input--code"
+          dir="auto"
+          readOnly
+          rows={8}
+          aria-label="Prompt body"
+          value={body}
+        />
       ) : (
         <p className="note">
           {shown ? "Prompt body available — click to test." : 'Hidden. Click "Show prompt" to reveal.'}
