@@ -90,7 +90,7 @@ const MARKED_ID =
  * are how many were sold.
  */
 const PHONE =
-  /(?<![\w+])(?!\d{4}-\d\d-\d\d|\d{1,3}(?: \d{3})* 000(?!\d))\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
+  /(?<![\w+])(?!\d{4}-\d\d-\d\d|\d{1,3}(?: \d{3}){0,4} 000(?!\d))\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
 const PHONE_WORDS = [
   String.raw`(?<![\p{L}\d])(?:tél(?:éphone)?(?!\p{L})|tel(?:ephone|efon(?:[aeoiu]|szám\p{L}{0,6}|n[íi] [čc][íi]slo)?|éfono|efoon|em[óo]vel)?|phone|mobile?|mobiel|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor|(?:appel(?:er|ez|le)(?:-\p{L}{2,4})?|joignable) au|call (?:me|him|her|us|them) (?:on|at))`,
   "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร",
