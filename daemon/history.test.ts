@@ -1,19 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
-import { openDatabase } from "#node/database.ts";
-import { createHistory } from "#node/history/history.ts";
+import { expect, test } from "vitest";
+import { openTestHistory } from "#node/history/testing/testHistory.ts";
 import { history as createGroup } from "./commands/history.ts";
 
 test("of a very long conversation the first messages come, or to go on with it the newest", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "history-"));
-  const db = openDatabase(folder);
-  onTestFinished(() => {
-    db.close();
-    rmSync(folder, { recursive: true });
-  });
-  const history = createHistory(db);
+  const { history } = openTestHistory();
   const others = { recall: { followHistory() {} }, accountHistory: { onChange() {} } };
   const { commands } = createGroup({ history, ...others } as unknown as Parameters<typeof createGroup>[0]);
   const read = async (args: object, long = "") => {

@@ -6,6 +6,7 @@ import { openDatabase } from "../database.ts";
 import { noteUse } from "../errors.ts";
 import { createHistory } from "./history.ts";
 import { SELECT_OTHERS } from "./owners.ts";
+import { openTestHistory } from "./testing/testHistory.ts";
 
 test("tells what another program has captured, and nothing of its own", () => {
   vi.useFakeTimers();
@@ -57,13 +58,7 @@ test("two programs that write at the same moment fail neither what is replaced n
 });
 
 test("words are found however they are typed, and vowel signs belong to theirs, in an index of earlier versions too", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "history-"));
-  const db = openDatabase(folder);
-  onTestFinished(() => {
-    db.close();
-    rmSync(folder, { recursive: true });
-  });
-  const history = createHistory(db);
+  const { db, history } = openTestHistory();
   const texts = {
     delhi: "दिल्ली में क्या देखें?",
     lentils: "दाल कैसे पकाएँ, और दिन में कितनी लें?",
@@ -104,13 +99,7 @@ describe("of two people who use one computer", () => {
   const whole = [say(0, "Which geese?"), say(1, "Greylags."), say(2, "Where?"), say(3, "At the weir.")];
 
   function start() {
-    const folder = mkdtempSync(join(tmpdir(), "history-"));
-    const db = openDatabase(folder);
-    onTestFinished(() => {
-      db.close();
-      rmSync(folder, { recursive: true });
-    });
-    const history = createHistory(db);
+    const { db, history } = openTestHistory();
     const listHiddenFrom = (owner: string) => {
       history.followAccount(owner);
       return db.prepare(SELECT_OTHERS).pluck().all();
