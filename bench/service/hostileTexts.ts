@@ -132,15 +132,16 @@ export function findGrowth(
 ): number | undefined {
   for (const length of LENGTHS.filter((one) => one <= longest)) {
     const [short, long] = [writeHostile(hostile, length / GROWTH), writeHostile(hostile, length)];
-    if (timeOf(() => work(long)) < TELLING_MS) continue;
     let growth = Number.POSITIVE_INFINITY;
-    // A busy machine slows one of them now and then, but not each time.
+    // A busy machine slows one of them now and then, and an expression is compiled once, but neither happens each time.
     for (let round = 0; round < 8 && growth > MOST_GROWTH; round++) {
+      const longMs = timeOf(() => work(long));
       // Many times, since one is too short to be measured.
-      const shortMs = timeOf(() => {
+      const repeatShort = () => {
         for (let time = 0; time < GROWTH; time++) work(short);
-      });
-      growth = Math.min(growth, (timeOf(() => work(long)) * GROWTH) / Math.max(shortMs, 0.1));
+      };
+      growth =
+        longMs < TELLING_MS ? 0 : Math.min(growth, (longMs * GROWTH) / Math.max(timeOf(repeatShort), 0.1));
     }
     if (growth > MOST_GROWTH) return growth;
   }
