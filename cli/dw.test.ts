@@ -804,8 +804,12 @@ test("what a model on one computer has answered stays marked as such on the next
   openHistory(old).append({ ...head, source: "capture" }, [{ role: "user", content: "Which geese?" }]);
   openHistory(old).keepHere(head.id, "qwen3:8b");
   const output = join(folder, "old.json");
-  dw(["history", "export", "--all", "--format", "json", "--output", output], { home: old });
+  // The window adds what was said in private.
+  const said = { ...head, id: "private:2", source: "local", localModel: "qwen3:8b" };
+  const input = JSON.stringify([{ ...said, messages: [{ role: "user", content: "My bank debt?" }] }]);
+  dw(["history", "export", "--all", "--format", "json", "--output", output, "--stdin"], { home: old, input });
   dw(["import", output], { home: imported });
+  expect(openHistory(imported).findLocalModel("corvane-desktop:2")).toBe("qwen3:8b");
   dw(["history", "restore"], { home: restored, input: dw(["history", "dump"], { home: old }).stdout });
   expect(homes.map((home) => openHistory(home).findLocalModel(head.id))).toEqual(Array(3).fill("qwen3:8b"));
 });

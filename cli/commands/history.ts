@@ -23,7 +23,8 @@ import { readLines, writeLines } from "#node/history/historyLines.ts";
 import { followLink } from "#node/ownerFiles.ts";
 import { type Command, type Invocation, readIds, withDatabase, withHistory } from "../command.ts";
 
-type Conversations = Iterable<Conversation & Pick<ExportedHead, "localModel">>;
+type Exported = Conversation & Pick<ExportedHead, "localModel">;
+type Conversations = Iterable<Exported>;
 
 const dateOf = (timestamp: number) => new Date(timestamp).toISOString();
 
@@ -56,11 +57,12 @@ const FORMATS: Record<string, (conversations: Conversations) => Iterable<string>
 };
 
 /** Conversations that the history does not hold: a JSON list of summaries, each with its messages. */
-async function readGiven(): Promise<Conversation[]> {
-  const given: Conversation[] = [];
+async function readGiven(): Promise<Exported[]> {
+  const given: Exported[] = [];
   for await (const group of readLargeJson(process.stdin))
-    for (const { messages, ...summary } of group as (ConversationSummary & Pick<Conversation, "messages">)[])
-      given.push({ summary, messages });
+    for (const { messages, localModel, ...summary } of group as (ConversationSummary &
+      Omit<Exported, "summary">)[])
+      given.push({ summary, messages, localModel });
   return given;
 }
 

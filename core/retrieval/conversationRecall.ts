@@ -6,7 +6,7 @@
 import { createHmac } from "node:crypto";
 import { rmSync } from "node:fs";
 import type { RetiredFact } from "#common/memory.ts";
-import { asRecord, cutText } from "#common/normalise.ts";
+import { cutText } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate, openOrReplaceDatabase } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
@@ -27,7 +27,7 @@ import type { SentenceModel } from "#node/recall/sentenceModel.ts";
 import { createNeverTest } from "#node/recall/topics.ts";
 import { BOX_NONCE_BYTES, deriveKey, fromHex, randomBytes, seal, toHex, unseal } from "#node/sodium.ts";
 import { createYielder } from "#node/yielder.ts";
-import { compareBundles } from "../runtime/history/privateConversations.ts";
+import { compareBundles, lastModelOf } from "../runtime/history/privateConversations.ts";
 import { conversationOf, ownerOf, projectOf, sessionOf } from "../runtime/history/sharedHistory.ts";
 import { CONVERSATION_RECALL_CONTEXT } from "../shared/labels.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
@@ -80,9 +80,7 @@ function groupTurns(bundles: readonly TeskConversation[]): Turns[] {
 }
 
 /** Whether its latest answer is that of a model on this computer. */
-const isAnsweredHere = (turns: Turns) =>
-  turns.flatMap(({ messages }) => messages.map(({ model }) => asRecord(model).provider)).findLast(Boolean) ===
-  "ollama";
+const isAnsweredHere = (turns: Turns) => lastModelOf(turns).provider === "ollama";
 
 /** Tells one state of a conversation from every other without reading its texts. */
 const describeState = (turns: Turns): string =>

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { createProjectWorkspaceProvider } from "../projectWorkspace.ts";
 import { createTestClient } from "../testing/testClient.ts";
 import { createConversationHistoryProvider } from "./conversationHistory.ts";
+import { conversationsOf } from "./privateConversations.ts";
 
 const many = (count: number, item: object = {}) => Array.from({ length: count }, () => item);
 
@@ -73,6 +74,29 @@ test("a private conversation says so when one of its messages is cut", async () 
   });
   expect((await history.get({ id: "private:s" })).conversation.truncated).toBe(true);
 });
+
+test.each([
+  [["mistral", "ollama"], "m1"],
+  [["ollama", "mistral"], undefined],
+])(
+  "a private conversation that %j have answered names the last one if it is on this computer",
+  async (providers, localModel) => {
+    const turns = providers.map((provider, at) => ({
+      created_at: `2027-01-0${at + 1}T10:00:00.000Z`,
+      messages: [
+        { role: "user", content: "What does Mara earn?" },
+        { role: "assistant", content: "Much.", model: { id: `m${at}`, provider } },
+      ],
+    }));
+    const history = createConversationHistoryProvider(createTestClient({}).client, {
+      checkRemovable: async () => undefined,
+      remove: async () => 0,
+      privateConversations: async () => conversationsOf(turns as never, () => "private:s"),
+      listShared: async () => new Set(),
+    });
+    expect((await history.get({ id: "private:s" })).conversation.localModel).toBe(localModel);
+  },
+);
 
 test("an imported conversation of the window's own kind is not taken for one that devices share", async () => {
   const [said, imported] = ["corvane-desktop:said", "corvane-desktop:imported"];

@@ -6,6 +6,7 @@
 import { compareTurns } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { foldText } from "#common/foldText.ts";
+import { asRecord } from "#common/normalise.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 
@@ -22,6 +23,12 @@ const placeOf = ({ created_at = "", messages }: TeskConversation) => ({
 
 export const compareBundles = (one: TeskConversation, other: TeskConversation): number =>
   compareTurns(placeOf(one), placeOf(other));
+
+/** Who answered last in these turns, which stand in their order. */
+export const lastModelOf = (turns: readonly TeskConversation[]): { id?: unknown; provider?: unknown } =>
+  turns
+    .flatMap(({ messages }) => messages.map(({ model }) => asRecord(model)))
+    .findLast(({ provider }) => Boolean(provider)) ?? {};
 
 /** Each turn is a bundle of its own; `idOf` names the conversation that it belongs to. */
 export function conversationsOf(
@@ -43,6 +50,7 @@ export function conversationsOf(
         },
         ...(message.timestamp && { timestamp: message.timestamp }),
       }));
+    const { id: model, provider } = lastModelOf(parts);
     return {
       id,
       tool: RECORDING_TOOL,
@@ -55,6 +63,7 @@ export function conversationsOf(
         (messages.find(({ role }) => role === "assistant") ?? messages[0])?.content.slice(0, 280) ?? "",
       messageCount: messages.length,
       messages,
+      ...(provider === "ollama" && typeof model === "string" && { localModel: model }),
     };
   });
 }

@@ -34,7 +34,8 @@ const toEntry = (message: Message, { id: from, localModel }: Stored, plane: Data
   ...(message.timestamp && { at: message.timestamp }),
   plane: message.isPrivate ? "private-device" : plane,
   copiedFrom: from,
-  ...(localModel && { localModel }),
+  // A private chat goes on with whoever is chosen for that mode, which its own model becomes as it is opened.
+  ...(localModel && placeOf(from).mode !== "private" && { localModel }),
 });
 
 export const toEntries = (stored: Stored, plane: DataPlane): ThreadEntry[] =>

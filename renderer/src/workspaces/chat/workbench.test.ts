@@ -782,6 +782,52 @@ test.each(["held here", "opened from the history"])(
   },
 );
 
+test.each([
+  ["was picked for another chat", { vendor: "mistral" }, [{ vendor: "ollama", model: "qwen3:8b" }]],
+  ["could be chosen next", undefined, [{ vendor: "ollama", model: "qwen3:8b" }]],
+  ["is another one on this computer", { vendor: "ollama", model: "llama3.2:3b" }, []],
+])(
+  "a private chat of a model on this computer opens with it, though who answers %s",
+  async (_, choice, chosen) => {
+    const getProviderChoice = () => ({ contextId: "default", ...(choice && { choice }) });
+    const { sendChatTurn, enter } = await open({ "primaryStage.getProviderChoice": getProviderChoice });
+    continueInChat({
+      ...stored(`private:${SESSION}`, "What does Mara earn?", "Much."),
+      localModel: "qwen3:8b",
+    });
+    enter();
+    await settled();
+    expect(fake.sent("primaryStage.setProviderChoice")).toEqual(chosen);
+    // Whoever is picked from then on gets all of it.
+    await sendChatTurn("And Kim?");
+    expect(fake.sent("primaryStage.dispatch")).toMatchObject([
+      { messages: [{ content: "What does Mara earn?" }, { content: "Much." }] },
+    ]);
+  },
+);
+
+test("where another device goes on with a private chat on its own model, that model answers here too, until another is picked", async () => {
+  const id = `private:${SESSION}`;
+  const asked = stored(id, "What does Mara earn?", "Much.");
+  continueInChat(asked);
+  const { state } = await open({ "history.get": () => ({ conversation: asked }) });
+  const more = {
+    ...stored(id, "What does Mara earn?", "Much.", "And Kim?", "Less."),
+    localModel: "qwen3:8b",
+  };
+  const getProviderChoice = () => ({ contextId: "default", choice: { vendor: "mistral" } });
+  fake.answer({
+    "history.get": () => ({ conversation: more }),
+    "primaryStage.getProviderChoice": getProviderChoice,
+  });
+  for (const _ of ["goes on", "picked another one here"]) {
+    fake.emit("history.changed", {});
+    await settled();
+  }
+  expect(state().thread).toHaveLength(4);
+  expect(fake.sent("primaryStage.setProviderChoice")).toEqual([{ vendor: "ollama", model: "qwen3:8b" }]);
+});
+
 test.each(["stopped", "broken off"])(
   "what a model on this computer was told goes to no vendor of Private mode, once its answer was %s",
   async (how) => {

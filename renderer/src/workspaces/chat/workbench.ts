@@ -64,6 +64,8 @@ interface WorkbenchOptions {
   spending?: SpendingApi;
 }
 
+type Conversation = NonNullable<ReturnType<typeof takeContinued>>;
+
 export type Workbench = ReturnType<typeof createWorkbench>;
 
 export function createWorkbench({
@@ -215,13 +217,24 @@ export function createWorkbench({
     return true;
   }
 
-  async function openConversation(
-    conversation: NonNullable<ReturnType<typeof takeContinued>>,
-  ): Promise<void> {
+  /**
+   * What a model on this computer has answered in private goes on with it, on each device, until another is picked. The
+   * vendor that was picked for another chat, or is the only one here, doesn't get it.
+   */
+  async function keepWithLocalModel({ id, localModel }: Conversation): Promise<void> {
+    if (!localModel || placeOf(id).mode !== "private") return;
+    const { choice } = await primaryStageBridge.getProviderChoice();
+    if (choice && answersHere(choice.vendor)) return;
+    // One that can't be written down still holds until the window closes.
+    await primaryStageBridge.setProviderChoice({ vendor: "ollama", model: localModel }).catch(() => {});
+  }
+
+  async function openConversation(conversation: Conversation): Promise<void> {
     const { id, messages, truncated, messageCount, projectId } = conversation;
     const { sessionId, mode } = placeOf(id);
     const isOpen = sessionId === get().sessionId;
     if (!isOpen && !(await leaveConversation())) return;
+    if (!isOpen) await keepWithLocalModel(conversation);
     carried = { text: draft.get(), plane: planeOfDraft() };
     if (mode) changeMode(mode);
     const { contextPlane, thread } = get();
@@ -281,8 +294,10 @@ export function createWorkbench({
       if (!isOpen() || (plane === "cloud" && isAnonymous(get()))) return;
       try {
         const stored = await historyBridge.get(id);
-        if (isOpen() && !stored.truncated)
-          set(({ thread }) => ({ thread: followHistory(thread, stored, plane) }));
+        const follow = () => followHistory(get().thread, stored, plane);
+        // Another device has gone on with it.
+        if (isOpen() && !stored.truncated && follow() !== get().thread) await keepWithLocalModel(stored);
+        if (isOpen() && !stored.truncated) set({ thread: follow() });
         return;
       } catch (failure) {
         if ((failure as ClientError).code === CONVERSATION_DELETED)

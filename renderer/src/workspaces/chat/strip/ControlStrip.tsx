@@ -35,6 +35,8 @@ export function ChatControlStrip() {
   // The first answer of a model on this computer makes it the choice, and a retired one leads to another.
   const answeredBy = useChat((state) => state.thread.findLast(({ meta }) => meta)?.meta?.model);
   const localModel = useChat((state) => findLocalModel(state.thread));
+  // What comes out of the history can bring its model along.
+  const copied = useChat((state) => state.thread.findLast(({ copiedFrom }) => copiedFrom)?.id);
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
   const [openModels, setOpenModels] = useState(0);
   const buttons = {
@@ -82,7 +84,7 @@ export function ChatControlStrip() {
       <ModelSwitcher
         openSignal={openModels}
         isPrivate={mode === "private"}
-        revision={`${anonymous} ${shared?.revision} ${answeredBy}`}
+        revision={`${anonymous} ${shared?.revision} ${answeredBy} ${copied}`}
         localModel={localModel}
         onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
       />
