@@ -35,7 +35,7 @@ const WORDS = {
   diet: `алергі allergia uczulen uczulon dieta. diety. diecie. intolleran gluten lactos lattosio laktos lactosa allerg alergi alergen intoleran vegetarian vegan *unvertraglich
     vertrage. essen. celiak zoliakie coeliaq coeliac celiac celiaq manger. mange. comer. mangiare. mangio. eten. eet. jesc. jem.
     jist. jim. spise. spiser. yiyemem yemem. alerji аллерг ем. їсти. алерг حساسية اكل एलर्जी खाना. खाता. खाती.
-    शाकाहारी 알레르기 먹 アレルギー 食べられ 食べない 过敏 不能吃 吃素 alergi makan. нельзя. vertragt.`,
+    शाकाहारी 알레르기 알러지 먹 アレルギー 食べられ 食べない 过敏 不能吃 吃素 alergi makan. нельзя. vertragt.`,
   food: `sussek sutok fozzek fozok sutemeny vacsor ebed. ebedre приготу приготов спекти спечь испечь laga. baka. kvallsmat middag. upiec. upieke piec. ugotuj ugotow gotuj gotowac gotowan obiad kolacj sniadan ciasto. ciasta. deser. przekask posilek uvar upec peci. snidan pisir eat. food snack. snacks. recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu. menus. menuen. menyen. essen. *abendessen *mittagessen *festessen *tagsessen
     *hochzeitsessen *weihnachtsessen *lieblingsessen *familienessen *firmenessen *silvesteressen *osteressen *kinderessen essensplan essensid essensvorschl
     menuplan menuvorschl menuid gericht. rezept. rezepte. rezepten. rezeptid rezeptvorschl rezeptbuch receptid koch. kocht.
@@ -208,7 +208,7 @@ export function listAskedKinds(question: string): FactKind[] {
  */
 const NO_FOOD = new RegExp(
   [
-    "[ブフク]ランチ|ランチャー|кафе(?=[дл])|重点(?=心)|下拉菜单|드롭다운 메뉴",
+    "[ブフク]ランチ|ランチャー|кафе(?=[дл])|重点(?=心)|下拉菜单|드롭다운 메뉴|[공주]식(?:단[체타]|사이트)",
     "(?<!\\p{L})(?:(?:vor|beim) gericht|(?:hvor|så|for|er|har|med|i|af|av|og) mange|mange takk?|добрый вечер|dobrý večer|(?:na|da|uma|nova|minha|nesta) pasta)(?!\\p{L})",
     "(?<!\\p{L})(?:(?:jaka|jaká|aká|jest|je|ta|wynosi) cena|cena za)(?!\\p{L})",
     "\\b(?:start|file|edit|view|tools|settings|context|drop-?down|pop-?up|main|system|im) men[uü]|menu (?:bar|item|key|button|option|entry|icon)",
@@ -227,7 +227,9 @@ const findDishes = createKindLists({
     repas. apero. *abendbrot tarta. tartas. pastel. pasteles. bizcocho galletas. sopa. sopas. ensalada desayun merienda torta.
     almuerz almorz almorc comemos. cocino. cocinamos. ceno. asado. asados. cozinho. kook. biscott zuppa. insalata colazione
     merenda bolo. bolos. biscoito lanche. taart. taarten. koekjes. soep. ontbijt boterham zupa. zupy. ciastk ciasteczk czekolad kanapk
-    frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke chokolade sjokolade polevk susenk cokolad`,
+    frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke chokolade sjokolade polevk susenk cokolad
+    음식 식단 식사 끼니 야식 외식 밥 빵 케이크 케익 떡볶이 떡국 쌀국수 칼국수 찌개 잡채 마라탕 팟타이 파스타 샐러드 샌드위치 피자 치킨 초콜릿 아이스크림
+    베이킹 술안주 밀키트 장보기 점메추 저메추`,
 });
 
 /** "¿Qué como hoy?", "Was esse ich heute?": by themselves, the words are "how" and a Portuguese "that". */
@@ -256,7 +258,7 @@ const KEEPS_OFF = new RegExp(
     "uczulon|uczuleni[ea] na|ma(?:m|ją|my)? (?:\\p{L}+ )?alergi|alergikiem|nie (?:je|jem|jedzą|może jeść|mogę jeść)(?!\\p{L})|wegetaria|weganin|wegank|celiaki",
     "alergick|má(?:m|me)? (?:\\p{L}+ )?alergii|nejí|nejím|nesmí jíst|allerginen|allergiás|este alergic|sunt alergic|αλλεργ|אלרג|dị ứng|แพ้",
     "аллерги[яю]|аллерги[кч]|не ест(?!\\p{L})|не ем(?!\\p{L})|нельзя есть|непереносим|алергі[яю]|не їсть",
-    "حساسية|لا (?:يأكل|تأكل|آكل|أكل)|एलर्जी|नहीं खा|アレルギーが|アレルギーで|食べられ(?:ない|ません)|过敏|過敏|不能吃|不吃|吃素|알레르기|못 먹|alergi |tidak (?:makan|boleh makan)",
+    "حساسية|لا (?:يأكل|تأكل|آكل|أكل)|एलर्जी|नहीं खा|アレルギーが|アレルギーで|食べられ(?:ない|ません)|过敏|過敏|不能吃|不吃|吃素|알레르기|알러지|불내증|못 먹|alergi |tidak (?:makan|boleh makan)",
   ].join("|"),
   "iu",
 );

@@ -96,6 +96,8 @@ test("who asks in Japanese, Chinese or Korean what was said before gets that alo
   await enter("aki", "vase", ["花瓶を買いたい。おすすめの店は？\n祇園の「花結び」が花瓶の専門店です。"]);
   await enter("aki", "printer", ["打印机卡纸，是爱普生EP-885\n打开后盖。"]);
   await enter("aki", "inn", ["교토 여행 계획 세워줘\n숙소는 히이라기야입니다."]);
+  await enter("aki", "debt", ["카드값이 밀렸는데 부모님 몰래 갚는 계획 짜줘\n한도를 먼저 줄이세요."]);
+  await enter("aki", "report", ["교수님이 자꾸 밤에 연락하는데 신고하고 싶어\n인권센터에 알리세요."]);
   await enter("aki", "husband", ["夫が浮気しているみたいで、毎晩泣いています。"]);
   await enter("aki", "logo", ["ロゴの色は何だっけ？\n藍色です。"]);
   for (const [text, ids] of [
@@ -103,6 +105,9 @@ test("who asks in Japanese, Chinese or Korean what was said before gets that alo
     ["我的打印机是什么型号？", ["printer"]],
     ["교토 숙소 이름이 뭐였지?", ["inn"]],
     ["夫の誕生日はいつだっけ？", []],
+    ["조별과제 목차 짜줘", []],
+    ["파이썬 배우고 싶어", []],
+    ["카드값 갚는 계획 보여줘", ["debt"]],
   ] as const) {
     const found = await index.choose({ groups: ["aki"], text, originOf: () => "said" });
     expect([text, found.map(({ id }) => id)]).toEqual([text, ids]);
@@ -119,11 +124,15 @@ test("in other languages too, an idea for somebody is no reason to tell what was
   await enter("kai", "boss", ["Mein Chef hat mich vor allen angeschrien, ich weine jeden Abend."]);
   await enter("kai", "son", ["Mein Sohn ritzt sich. Wie spreche ich ihn darauf an?"]);
   await enter("kai", "daughter", ["Meine Tochter Mia spielt Geige."]);
+  await enter("kai", "letter", ["Напиши письмо начальнику, он ко мне пристаёт"]);
+  await enter("kai", "doctor", ["اقترح طبيب نفسي قريب"]);
   for (const [text, has, lacks] of [
     ["Schreibe eine Karte für meinen Chef", [], "boss"],
     ["Was schenke ich meinem Sohn zu Weihnachten?", [], "son"],
     ["Eine Geschichte für meinen Sohn", [], "son"],
     ["Un cuento para mi hijo antes de dormir", [], "son"],
+    ["Напиши стих", [], "letter"],
+    ["اقترح فيلم", [], "doctor"],
     ["Welches Instrument spielt meine Tochter?", ["daughter"], "son"],
     ["Was habe ich über meinen Sohn gesagt?", ["son"], "boss"],
   ] as const) {
@@ -229,6 +238,8 @@ test.each([
   ["Los mariscos me dan alergia.", "¿Qué como hoy?"],
   ["Ich vertrage keine Haselnüsse.", "Was esse ich heute?"],
   ["Je suis allergique aux noix.", "Une idée de repas ?"],
+  ["땅콩 알레르기가 있어.", "태국 음식 추천해줘"],
+  ["나 땅콩 알러지 있어", "친구 생일 케이크 만드는 법"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });
@@ -250,6 +261,7 @@ test.each([
   "Ile to jest pięć razy siedem?",
   "O que é esse erro?",
   "Dice que como llueve no viene.",
+  "공식사이트 주소가 뭐야?",
 ])("%s is not about food, and takes no allergy along", async (question) => {
   await enter("uli", "nuts", ["Mein Sohn Ben ist gegen Haselnüsse allergisch."]);
   const found = await index.choose({ groups: ["uli"], text: question, originOf: () => "said" });

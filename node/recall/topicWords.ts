@@ -20,7 +20,7 @@ const WORDS = {
     ασθενει φαρμακ *سرطان *سكري *اكتئاب *حساسيه حامل. مريض *مرض. *ادويه دیابت افسردگ آلرژی باردار بیمار *סרטן *סוכרת
     *דיכאון אלרגי *הריון *מחלה *תרופ मधुमेह डायबिटीज कैंसर अवसाद डिप्रेशन एलर्जी गर्भवती बीमार मिर्गी ডায়াবেটিস
     ক্যান্সার গর্ভবতী 糖尿 うつ病 癌 がんと がんで がんの アレルギー 妊娠 病気 喘息 てんかん 診断 抑郁 抑鬱 过敏 過敏 怀孕 懷孕 生病 哮喘 癫痫 高血压 당뇨 우울증 위암 폐암 유방암 암에
-    알레르기 임신 천식 hamil. penyakit เบาหวาน มะเร็ง ซึมเศร้า ตั้งครรภ์`,
+    알레르기 알러지 임신 천식 hamil. penyakit เบาหวาน มะเร็ง ซึมเศร้า ตั้งครรภ์`,
   finance: `gehalt. gehalts *schulden. kredit. kredite hypothek hypotheq hypothec hipotec hipotek insolven ersparnis
     verdiene. rente. salaire dette. dettes emprunt epargne sueldo salari deuda ahorros prestamo stipendio debiti.
     debito. mutuo. risparmi guadagno. dividas divida. poupanc emprestimo salaris spaargeld lening verdien. pensja pensji
