@@ -218,9 +218,19 @@ const NO_FOOD = new RegExp(
   "giu",
 );
 
-/** What people ask for by its name, without a word such as "recipe": "Which cake should I bring to the party?" */
+/**
+ * What people ask for by its name or by what they have in the kitchen, without a word such as "recipe": "Which cake should I
+ * bring to the party?", "What can I make with the rest of the rice?"
+ */
 const findDishes = createKindLists({
-  food: `cake. cakes. cupcake muffin brownie pancake cheesecake cookie. cookies. biscuit sweets. candy. candies. chocolat pizza pasta.
+  food: `dish. supper leftovers. nibbles. canape appetizer appetiser potluck smoothie takeout. cooker fryer fry. fried. roast
+    grill. grilled. rice. noodle quiche lasagn risotto spaghetti macaroni gnocchi paella couscous omelet pesto. hummus
+    guacamole taco. tacos. tapas. burrito sushi. ramen. stew. stews. casserole gravy. sauce. sauces. marinade meatball bread.
+    scone. scones. porridge granola muesli crisps. pudding. custard flour. butter. cheese. yoghurt yogurt milk. egg. eggs.
+    nuts. peanut almond walnut hazelnut cashew meat. beef. pork. lamb. chicken. bacon. sausage steak. steaks. salmon. prawn
+    shrimp seafood shellfish tofu vegetable fruit. fruits. potato tomato onion. onions. carrot cabbage courgette zucchini
+    aubergine eggplant spinach broccoli cauliflower lentil chickpea mushroom avocado pumpkin
+    cake. cakes. cupcake muffin brownie pancake cheesecake cookie. cookies. biscuit sweets. candy. candies. chocolat pizza pasta.
     salad sandwich soup. soups. curry. noodles. barbecue bbq. picnic buffet. groceries. ingredient *kuchen torte. torten. *keks.
     *kekse. platzchen sussigkeit schokolad *nudeln *nudelgericht *hauptgericht *suppe *salat eintopf grillen. grillparty grillfest
     *fruhstuck *pausenbrot *brotdose brotzeit *picknick bufett. speiseplan zutaten gateau tarte. tartes. soupe. soupes. patisserie
@@ -233,7 +243,8 @@ const findDishes = createKindLists({
 });
 
 /** "¿Qué como hoy?", "Was esse ich heute?": by themselves, the words are "how" and a Portuguese "that". */
-const ASKS_TO_EAT = /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})esse ich(?!\p{L})/iu;
+const ASKS_TO_EAT =
+  /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})esse ich(?!\p{L})|\bshopping list\b/iu;
 
 /** Whoever recommends a dish has to know what its eater can't have, whether or not the question is like that. */
 export const isAboutFood = (question: string): boolean => {
@@ -249,7 +260,7 @@ export const isAboutFood = (question: string): boolean => {
 const KEEPS_OFF = new RegExp(
   [
     String.raw`(?<!\b(?:if|who|whether|some(?:one|body)|any(?:one|body)|no(?:body| one)|people)\b[^.!?]{0,24})\b(?:is|am|are|['’](?:m|s|re)|has|have|got)\b[^.!?]{0,40}\b(?:allergic|allergy|allergies|intoleran\w+|c(?:o)?eliac|vegetarian|vegan)\b`,
-    String.raw`\b(?:can(?:no|['’])t|do(?:es)?n['’]t|must ?n['’]t|never|not allowed to) eats?\b`,
+    String.raw`\b(?:can(?:no|['’])t|do(?:es)?n['’]t|must ?n['’]t|(?:can|do|does|must|may|should) not|never|not allowed to) eats?\b`,
     "(?:ist|bin|sind|hat|habe|haben) [^.!?]{0,40}(?:allergi|intoleranz|unverträglichkeit|zöliakie|vegetari|vegan)|(?:vertr[aä]g(?:e|t|en)|d[aü]rf(?:en)?|isst|esse|essen) [^.!?]{0,20}kein",
     "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe|é)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger|supporte)",
     "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:me|le|nos|les) dan? (?:\\p{L}+ )?alergia|(?:no|não|non) (?:come|como|comemos|puede comer|puedo comer|pode comer|posso comer|mangi[ao]?|può mangiare|posso mangiare)",
@@ -267,7 +278,7 @@ const EATEN =
   "(?:\\p{L}*nuts?|\\p{L}*n[uü]ss(?:en?)?|milk|dairy|lactose|eggs?|gluten|wheat|soya?|sesame|\\p{L}*fish|milch|laktose|fruktose|eier|ei|weizen|soja|sesam|fisch|lebensmittel)";
 const NAMES_EATEN = new RegExp(`(?<!\\p{L})${EATEN}(?!\\p{L})`, "iu");
 const KEEPS_OFF_EATEN = new RegExp(
-  `(?<!\\p{L})(?:(?:can(?:no|['’])t|must ?n['’]t|not allowed to) (?:have|tolerate) (?:any )?${EATEN}(?!\\p{L})|${EATEN} ?-?(?:allerg(?:y|ie)|intoleran(?:ce|z)|unverträglichkeit))`,
+  `(?<!\\p{L})(?:(?:(?:can(?:no|['’])t|must ?n['’]t|must not|not allowed to) (?:have|tolerate)|do(?:es)?(?:n['’]t| not) tolerate|(?:i|we|he|she|they) avoids?) (?:any )?${EATEN}(?!\\p{L})|${EATEN} ?-?(?:allerg(?:y|ie)|intoleran(?:ce|z)|unverträglichkeit))`,
   "iu",
 );
 const OTHER_ALLERGY =

@@ -3,6 +3,7 @@ import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
+import { remember } from "#service/areas/memory/testing/memories.ts";
 import { createServersModels } from "#service/services/assistant/vendorModels.ts";
 import { createLocalConversations } from "#service/services/conversations/localConversations.ts";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -816,6 +817,16 @@ describe("sending", () => {
     expect(chat.vendors.questions.map(({ turns }) => turns[0]?.content)).toEqual(
       Array(3).fill(expect.stringMatching(/^Write to \[EMAIL_\d+\]$/)),
     );
+  });
+
+  test("a number that was hidden in a memory, and stands in the answer, doesn't reach the vendor with a later question", async () => {
+    await remember(chat.account, "My mobile number is +44 7700 900456");
+    chat.open();
+    chat.vendors.answerNext("Call me: [PHONE_NUMBER_1]");
+    await chat.ask("What is my mobile number?");
+    screen.getByText("Call me: +44 7700 900456");
+    await chat.ask("Shorter");
+    expect(chat.vendors.questions.at(-1)?.turns[1]?.content).toMatch(/^Call me: \[PHONE_\d+\]$/);
   });
 
   test("outside private mode a place reaches the vendor as typed, and the entity model is never loaded", async () => {

@@ -26,6 +26,16 @@ test("an answer can be rewritten by its owner, and a private one is not kept for
   expect((await user.ask({}, { "X-DW-Privacy-Mode": "private" })).body).not.toHaveProperty("message_id");
 });
 
+test("an address that an answer got back is hidden again while it is rewritten", async () => {
+  const user = await scene.newUser();
+  scene.vendors.answerNext("Write to mara@example.org.", "Do write to [EMAIL_ADDRESS_1].");
+  const { body } = await user.ask();
+  const rewriting = { message_id: body.message_id, instruction: "longer" };
+  const reply = await user.post("/v1/chat/reformat", rewriting);
+  expect(scene.lastQuestion().raw).not.toContain("mara@example.org");
+  expect(reply.body.rewritten).toBe("Do write to mara@example.org.");
+});
+
 test("of long answers only the newest are kept for a rewrite, so that they never fill the memory", () => {
   const { keep, find } = scene.cloud.use(createRecentAnswers);
   const answer = { accountId: "ada", conversationId: "c", teamId: undefined, vendor: "openai" };

@@ -48,6 +48,8 @@ export default defineRoutes(replyActionsApi, ({ use }) => {
       prompt: answer.text,
       instructions: `The user's message is a text that you rewrite. Keep its language, its facts and its placeholders in square brackets, and reply with the new text alone. ${task}`,
       routing: { quality: "cheap", ...stayWith(answer.vendor) },
+      // The answer holds again what was hidden from its vendor.
+      redaction: "always",
     };
   }
 

@@ -52,9 +52,10 @@ export function createRedactor(
 
     /** An earlier message as it may leave in the given mode: what was replaced once doesn't follow a turn later. */
     async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
-      const { content, _wireText } = message;
+      const { content, _wireText, role } = message;
+      // In an answer, the service has put back what it had hidden in memories and earlier chats.
       if (privacy !== "private" && message._privacy !== "private")
-        return _wireText ?? byPattern(content, message);
+        return (role === "user" ? _wireText : undefined) ?? byPattern(content, message);
       const text =
         outboundText(message, privacy) ??
         conversation.redactedTexts.get(message) ??
@@ -98,7 +99,7 @@ const asAttached = ({ dataUrl, ...file }: Attachment): WireAttachment => ({
 });
 
 /** An address stays only for a file that goes along: one that came later, or was never sent, gives nothing away. */
-function openRedactor(turn: Turn) {
+export function openRedactor(turn: Turn) {
   const { conversation, page, plan } = turn;
   let texts: readonly string[] | undefined;
   const readTexts = () =>

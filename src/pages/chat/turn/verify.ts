@@ -12,7 +12,7 @@ import { checkAnswer, rerunVerification } from "../api.ts";
 import { addCost, type Conversation, patchMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
 import { listFilesToResend } from "./earlierFiles.ts";
-import { createRedactor, listContext, listFiles } from "./localStep.ts";
+import { createRedactor, listContext, listFiles, openRedactor } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
 
 /** Puts the originals back into every text of a reply. */
@@ -55,7 +55,10 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
         context: await listContext(turn),
         // The service adds what it has kept to questions alone.
         attachments: await listFiles(turn, listFilesToResend(turn, [])),
-        answer: { text: answer._wireText as string, model: answer.model as string },
+        answer: {
+          text: await openRedactor(turn).messageText(answer, privacy),
+          model: answer.model as string,
+        },
         project_id: projectId,
       },
       { privacyMode: privacy },
