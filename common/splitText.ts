@@ -10,3 +10,11 @@ export function splitText(text: string, max: number): string[] {
   }
   return rest ? [...parts, rest] : parts;
 }
+
+/** What fits into `max`, with a last line where that is not all: nobody should take it for the whole, and act on it. */
+export function quoteBeginning(text: string, max: number): string {
+  const [beginning = "", ...rest] = splitText(text, max);
+  return rest.length === 0
+    ? beginning
+    : `${beginning.trimEnd()}…\n\nOnly the beginning stands here. The whole text opens from this notice.`;
+}

@@ -429,3 +429,12 @@ test("a run whose end could not be written down, as on a full disk, does not kee
     { status: "failed" },
   ]);
 });
+
+test("the notice of a long result says that it holds only the beginning", async () => {
+  const { ada, vendors, runDueAt } = await startWorkScene();
+  await ada.post("/v1/agents/definitions", { name: "A", instructions: "Go", scheduleCron: "0 8 * * *" });
+  vendors.answerNext(Array.from({ length: 90 }, (_, order) => `Pack order ${order}`).join("\n"));
+  const later = await runDueAt("2031-05-05T08:00Z");
+  const [{ body }] = (await later.get("/v1/notifications")).body.notifications;
+  expect(body).toMatch(/\nPack order \d+…\n\nOnly the beginning stands here\./);
+});

@@ -6,6 +6,7 @@ import { randomUUID } from "node:crypto";
 import type { ApprovalDecisionResult, Decision } from "#common/api/work/agents.ts";
 import type { HeldPassage } from "#common/knownTricks.ts";
 import { trimText } from "#common/normalise.ts";
+import { quoteBeginning } from "#common/splitText.ts";
 import { SHARE_ANSWER } from "#common/work.ts";
 import { type AgentHost, beginLoop, runLoop, settleCall, writeInstructions } from "#node/agents/loop.ts";
 import { isoDate } from "#node/commands.ts";
@@ -89,7 +90,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
       notifications.notify(accountId, {
         kind: "run_result",
         title,
-        body: output.slice(0, NOTICE_LENGTH),
+        body: quoteBeginning(output, NOTICE_LENGTH),
         path: `${path}?run=${id}`,
       });
     }

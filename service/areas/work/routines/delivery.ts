@@ -1,5 +1,6 @@
 /** Brings a scheduled run's result to its owner: as a notification, and by mail where the routine asks for it. */
 import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
+import { quoteBeginning } from "#common/splitText.ts";
 import { messageOf } from "#node/errors.ts";
 import type { RoutineDocument } from "#node/routines/document.ts";
 import { postToWebhook, requireWebhookUrl } from "#node/routines/webhook.ts";
@@ -103,7 +104,7 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
     notifications.notify(accountId, {
       kind: "run_result",
       title,
-      body: [text.slice(0, NOTICE_LENGTH), ...notes].filter(Boolean).join("\n\n"),
+      body: [quoteBeginning(text, NOTICE_LENGTH), ...notes].filter(Boolean).join("\n\n"),
       path,
       isMailed,
     });

@@ -449,6 +449,7 @@ test("a run ends after the time that its routine allows, and its whole text can 
   vendors.answerNext(lines);
   await runDueAt("2031-05-05T12:00Z");
   const [notice] = (await ada.get("/v1/notifications")).body.notifications;
+  expect(notice.body).toMatch(/\nLine \d+…\n\nOnly the beginning stands here\./);
   const run = new URL(notice.path, "http://x").searchParams.get("run");
   expect((await ada.get(`/v1/routines/runs/${run}`)).body).toMatchObject({ routine_id: id, text: lines });
 });
