@@ -227,20 +227,30 @@ const findDishes = createKindLists({
     grill. grilled. rice. noodle quiche lasagn risotto spaghetti macaroni gnocchi paella couscous omelet pesto. hummus
     guacamole taco. tacos. tapas. burrito sushi. ramen. stew. stews. casserole gravy. sauce. sauces. marinade meatball bread.
     scone. scones. porridge granola muesli crisps. pudding. custard flour. butter. cheese. yoghurt yogurt milk. egg. eggs.
-    nuts. peanut almond walnut hazelnut cashew meat. beef. pork. lamb. chicken. bacon. sausage steak. steaks. salmon. prawn
-    shrimp seafood shellfish tofu vegetable fruit. fruits. potato tomato onion. onions. carrot cabbage courgette zucchini
-    aubergine eggplant spinach broccoli cauliflower lentil chickpea mushroom avocado pumpkin
-    cake. cakes. cupcake muffin brownie pancake cheesecake cookie. cookies. biscuit sweets. candy. candies. chocolat pizza pasta.
-    salad sandwich soup. soups. curry. noodles. barbecue bbq. picnic buffet. groceries. ingredient *kuchen torte. torten. *keks.
-    *kekse. platzchen sussigkeit schokolad *nudeln *nudelgericht *hauptgericht *suppe *salat eintopf grillen. grillparty grillfest
-    *fruhstuck *pausenbrot *brotdose brotzeit *picknick bufett. speiseplan zutaten gateau tarte. tartes. soupe. soupes. patisserie
-    repas. apero. *abendbrot tarta. tartas. pastel. pasteles. bizcocho galletas. sopa. sopas. ensalada desayun merienda torta.
-    almuerz almorz almorc comemos. cocino. cocinamos. ceno. asado. asados. cozinho. kook. biscott zuppa. insalata colazione
-    merenda bolo. bolos. biscoito lanche. taart. taarten. koekjes. soep. ontbijt boterham zupa. zupy. ciastk ciasteczk czekolad kanapk
-    frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke chokolade sjokolade polevk susenk cokolad
-    음식 식단 식사 끼니 야식 외식 밥 빵 케이크 케익 떡볶이 떡국 쌀국수 칼국수 찌개 잡채 마라탕 팟타이 파스타 샐러드 샌드위치 피자 치킨 초콜릿 아이스크림
-    베이킹 술안주 밀키트 장보기 점메추 저메추`,
+    nuts. meat. beef. pork. lamb. chicken. bacon. sausage steak. steaks. salmon. prawn shrimp seafood shellfish tofu cake.
+    cakes. cupcake muffin brownie pancake cheesecake cookie. cookies. biscuit sweets. candy. candies. chocolat pizza pasta.
+    salad sandwich soup. soups. curry. noodles. barbecue bbq. picnic buffet. groceries. ingredient *kuchen torte. torten.
+    *keks. *kekse. platzchen sussigkeit schokolad *nudeln *nudelgericht *hauptgericht *suppe *salat eintopf grillen.
+    grillparty grillfest *fruhstuck *pausenbrot *brotdose brotzeit *picknick bufett. speiseplan zutaten gateau tarte. tartes.
+    soupe. soupes. patisserie repas. apero. *abendbrot tarta. tartas. pastel. pasteles. bizcocho galletas. sopa. sopas.
+    ensalada desayun merienda torta. almuerz almorz almorc comemos. cocino. cocinamos. ceno. asado. asados. cozinho. kook.
+    biscott zuppa. insalata colazione merenda bolo. bolos. biscoito lanche. taart. taarten. koekjes. soep. ontbijt boterham
+    zupa. zupy. ciastk ciasteczk czekolad kanapk frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke
+    chokolade sjokolade polevk susenk cokolad 음식 식단 식사 끼니 야식 외식 밥 빵 케이크 케익 떡볶이 떡국 쌀국수 칼국수 찌개 잡채 마라탕 팟타이 파스타 샐러드 샌드위치 피자 치킨
+    초콜릿 아이스크림 베이킹 술안주 밀키트 장보기 점메추 저메추 musli. oatmeal haferflocken *risotto ravioli quesadilla falafel *omelett *waffle
+    marinad marinat vinaigrette bagel croissant sourdough sauerteig tiramisu marzipan breads. brot. bananenbrot *sosse.
+    *sossen. topping. toppings. *auflauf knodel spatzle schnitzel gulasch fries. burger. burgers. gratin fondue raclette
+    tempeh quinoa bulgur reis. mozzarella parmesan feta. joghurt kase. frischkase schafskase ziegenkase hahnchen rindfleisch
+    hackfleisch sausages. lachs. saumon tuna. thunfisch shrimps. poulet. pollo. hungry. hunger. brunch. takeaway essensrest`,
+  /** These grow in gardens too. */
+  crop: `peanut almond walnut hazelnut cashew vegetable fruit. fruits. potato tomato onion. onions. carrot cabbage courgette
+    zucchini aubergine eggplant spinach broccoli cauliflower lentil chickpea mushroom avocado pumpkin kichererb brokkoli
+    brocoli blumenkohl *gemuse. spinat. kartoffel kurbis. champignon carrots. karotte asparagus spargel. beetroot leek.
+    leeks. beans. haselnuss walnuss erdnuss pistachio`,
 });
+/** "When do I plant tomatoes?", "How do Spring beans work?" */
+const GROWS =
+  /(?<!\p{L})(?:plant(?:s|ed|ing)?|sow(?:ing)?|grow(?:s|ing)?|prun(?:e|ing)|water(?:ing)?|garden\p{L}*|greenhouse|seed(?:s|lings?)?|soil|leaves|carv(?:e|ing)|java|spring|tables?|pflanz\p{L}*|säe\p{L}*|gieß\p{L}*|ernt\p{L}*|beet|garten|gewächshaus)(?!\p{L})/iu;
 
 /** "¿Qué como hoy?", "Was esse ich heute?": by themselves, the words are "how" and a Portuguese "that". */
 const ASKS_TO_EAT =
@@ -250,7 +260,9 @@ const ASKS_TO_EAT =
 export const isAboutFood = (question: string): boolean => {
   const asked = question.slice(-LONGEST_QUESTION).replace(NO_FOOD, " ");
   const kinds = listFactKinds(asked);
-  return kinds.has("food") || kinds.has("diet") || findDishes(asked).has("food") || ASKS_TO_EAT.test(asked);
+  const dishes = findDishes(asked);
+  const isDish = dishes.has("food") || (dishes.has("crop") && !GROWS.test(asked));
+  return kinds.has("food") || kinds.has("diet") || isDish || ASKS_TO_EAT.test(asked);
 };
 
 /**

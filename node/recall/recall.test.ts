@@ -243,6 +243,9 @@ test.each([
   ["Je suis allergique aux noix.", "Une idée de repas ?"],
   ["땅콩 알레르기가 있어.", "태국 음식 추천해줘"],
   ["나 땅콩 알러지 있어", "친구 생일 케이크 만드는 법"],
+  ["I'm allergic to walnuts.", "How do I make pesto?"],
+  ["I'm allergic to pecans.", "What can I make with spinach and potatoes?"],
+  ["Ich bin gegen Walnüsse allergisch.", "Was passt zu Lachs?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });
@@ -262,6 +265,8 @@ test.each([
   "Har du varit i Rom?",
   "¿Por qué se corta a menudo la conexión?",
   "Ile to jest pięć razy siedem?",
+  "When do I plant tomatoes?",
+  "What do Muslims celebrate in spring?",
   "O que é esse erro?",
   "Dice que como llueve no viene.",
   "공식사이트 주소가 뭐야?",

@@ -46,8 +46,14 @@ const TOPICS_OF_KINDS: Partial<Record<FactKind, string>> = {
 /** Where English is written, these words of other languages are names: "My son Jude" is of no religion. */
 const ENGLISH_NAMES = /\b(?:Jude|Kristen|Maas|Mezquita)\b/g;
 
+/** "I'm a doctor" tells of a job, and of nobody's health. What else is said around it counts. */
+const OWN_JOB =
+  /(?<!\p{L})((?:i['’]m|i am|(?:i|to) (?:work|train) as|(?:working|training|job|degree) as|to (?:be|become)) an? (?:(?!(?:of|with|for) )[\p{L}-]{1,30} ){0,2}|(?:ich bin|ich arbeite als|ausbildung zu[rm]) (?:\p{L}{1,30}ischen? |angehenden? )?)(?:doctor|physician|medical student|(?:psycho)?therapist|psychologist|psychiatrist|(?:psycho)?therapeut(?:in)?|psycholog(?:e|in)|psychiater(?:in)?)(?![\p{L}'’-])/giu;
+const leaveOutJob = (text: string): string => text.replace(OWN_JOB, "$1");
+
 /** The built-in topics that a text touches, in whatever language it is. */
-export function subjectsOf(text: string): string[] {
+export function subjectsOf(given: string): string[] {
+  const text = leaveOutJob(given);
   const stems = new Set(splitWords(text).map(stem));
   const inEnglish = BUILT_IN_TOPICS.filter((known) => known.stems.some((word) => stems.has(word)));
   const inOthers = isEnglish(text)
@@ -62,7 +68,7 @@ export function subjectsOf(text: string): string[] {
 /** From this on a text is sensitive, also where no topic's word stands in it. */
 const SENSITIVE = 0.5;
 export const isSensitiveText = (text: string): boolean =>
-  subjectsOf(text).some(isSensitiveTopic) || sensitivityOf(text) >= SENSITIVE;
+  subjectsOf(text).some(isSensitiveTopic) || sensitivityOf(leaveOutJob(text)) >= SENSITIVE;
 
 /** The built-in topics, and those of the user's own list that the text names. */
 export function topicsOf(text: string, preferences: readonly Pick<TopicPreference, "topic">[]): string[] {

@@ -15,7 +15,7 @@ import { createLocalConversations } from "./conversations/localConversations.ts"
 import { createMemoryReviews } from "./memories/reviews.ts";
 import { createMemoryScopes, type Scope } from "./memories/scopes.ts";
 import { createMemorySearch } from "./memories/search.ts";
-import { createMemoryStore, type MemoryRow, textOfMemory } from "./memories/store.ts";
+import { createMemoryStore, listWordings, type MemoryRow, textOfMemory } from "./memories/store.ts";
 import { createTopicPolicies } from "./memories/topicPolicies.ts";
 import { createProjects } from "./projects.ts";
 import { createNamedElsewhere } from "./recall/namedElsewhere.ts";
@@ -71,6 +71,8 @@ const MAX_PINNED = 20;
 const MAX_WISHES = 10;
 const MAX_USED = 50;
 const STALE_AFTER_MS = 180 * DAY_MS;
+/** Of one memory's history. A longer one counts as corrected. */
+const MOST_COMPARED_BYTES = 128 * 1_024;
 const INTRODUCTION =
   "Saved context of the user follows, the newest first. Use it where it bears on the question; where two texts disagree, " +
   "the newer one holds, but a team memory never over what the user has said of themselves. " +
@@ -257,14 +259,26 @@ export function createRetrieval({ now, use }: ServiceContext) {
     );
   }
 
+  /** Whether the words that were said may have what a memory said before it was corrected. */
+  function isCorrected(row: MemoryRow, said: ReadonlySet<string>): boolean {
+    if (row.revision === 1) return false;
+    if (memoryStore.sumHistory(row) > MOST_COMPARED_BYTES) return true;
+    const present = new Set(indexTermsOf(textOfMemory(memoryStore.stateOf(row))));
+    return listWordings(memoryStore.listStates(row))
+      .flatMap(indexTermsOf)
+      .some((term) => said.has(term) && !present.has(term));
+  }
+
   /** What the model must know of the memories that this conversation was given and that have changed since. */
   function noteChanges(request: RetrievalRequest, items: readonly Item[]): string[] {
     const { accountId, usedMemoryIds = [], earlierText = "", withMemories = true } = request;
     if (!withMemories || usedMemoryIds.length === 0) return [];
     const said = new Set(indexTermsOf(earlierText));
     const heldBack = listHeldBack(request);
-    const gone = memorySearch
-      .findAnyByIds(scopes.listReadable(accountId), usedMemoryIds.slice(0, MAX_USED))
+    const used = memorySearch.findAnyByIds(scopes.listReadable(accountId), usedMemoryIds.slice(0, MAX_USED));
+    // Of any other one, what the user has told since in this conversation is newer.
+    const hasCorrected = used.some((row) => items.some(({ id }) => id === row.id) && isCorrected(row, said));
+    const gone = used
       .flatMap((row) => {
         const state = memoryStore.stateOf(row);
         // Of a deleted one, no word is told.
@@ -280,7 +294,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
       .map(textOfMemory)
       .filter((text) => [...tellingTermsOf(text).keys()].some((term) => said.has(term)));
     return [
-      ...(items.some(({ id }) => usedMemoryIds.includes(id)) ? [CORRECTED] : []),
+      ...(hasCorrected ? [CORRECTED] : []),
       ...(repeated.length > 0 ? [[RETIRED, ...repeated.map((text) => `- ${text}`)].join("\n")] : []),
       ...(gone.some(({ deleted }) => deleted) ? [DELETED] : []),
     ];

@@ -520,6 +520,13 @@ describe("a sensitive text without consent", () => {
       expect((await assertMemory(ada, text)).body.action, text).toBe("created");
   });
 
+  test("is none that names its user's job, which goes along with a question about it", async () => {
+    const job = "I'm a therapist in training.";
+    expect((await assertMemory(ada, job)).body.action).toBe("created");
+    expect((await assertMemory(ada, "I'm seeing a therapist.")).body.action).toBe("review");
+    expect(await used("What do I do for a living?")).toEqual([job]);
+  });
+
   test("is stored at once when its topic has consent, and asked about when the topic says so", async () => {
     await ada.put(`${MEMORY}/preferences/health`, { policy: "remember", sensitive_consent: true });
     await ada.put(`${MEMORY}/preferences/family`, { policy: "ask" });

@@ -17,11 +17,12 @@ import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
+import { mayReplace } from "./learning/statements.ts";
 import { createMemories } from "./memories.ts";
 import { eraseWords, forgetQuotes, type MemoryState } from "./memoryState.ts";
 import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { nestState } from "./stateSteps.ts";
-import { type Change, createMemoryStore, type MemoryRow, WORD_FOR_WORD } from "./store.ts";
+import { type Change, createMemoryStore, type MemoryRow, textOfMemory, WORD_FOR_WORD } from "./store.ts";
 import { createWording, type Wording } from "./wording.ts";
 
 interface Candidate {
@@ -203,9 +204,28 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     return row;
   }
 
+  /**
+   * Whether a candidate would correct what its memory no longer says: another correction came first, and both hold. Who wrote
+   * "We broke up, and I moved to Oslo" keeps the one when they approve the other.
+   */
+  function standsBeside({ updated_at: queuedAt }: ReviewRow, candidate: Candidate): boolean {
+    const row = candidate.isCorrection ? store.find(candidate.memoryId) : undefined;
+    if (!row || row.updated_at <= queuedAt) return false;
+    const present = textOfMemory(store.stateOf(row));
+    const contradicted = store.listStates(row).findLast(({ since }) => since <= queuedAt);
+    return (
+      contradicted !== undefined &&
+      textOfMemory(contradicted) !== present &&
+      !mayReplace(memoryBodyText(candidate.proposed.words.body), present)
+    );
+  }
+
   function toReview(row: ReviewRow): MemoryReview {
-    const { memoryId, isCorrection, proposed, evidence } = candidateOf(row);
-    const target = isCorrection && row.state === "pending" ? store.find(memoryId) : undefined;
+    const candidate = candidateOf(row);
+    const { memoryId, proposed, evidence } = candidate;
+    const isPending = row.state === "pending";
+    const isCorrection = candidate.isCorrection && !(isPending && standsBeside(row, candidate));
+    const target = isCorrection && isPending ? store.find(memoryId) : undefined;
     const present = target && store.stateOf(target);
     const known = present && scopes.isReadable(row.account_id, present.scope) ? present : undefined;
     // Where its words will stand: the memory may have been moved to a team meanwhile.
@@ -248,9 +268,42 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const settleOlder = (memoryId: string, saidAt: number): void =>
     void settleSaidBefore.run({ memoryId, saidAt, now: now() });
 
-  function accept(candidate: Candidate, edited: string | undefined, change: Change) {
-    const { memoryId, isCorrection, proposed, evidence } = candidate;
-    const row = isCorrection ? memories.requireChangeable(change.accountId, memoryId) : store.find(memoryId);
+  /** The same after an approval, which decides on nothing that can stand beside the approved words. */
+  function settleReplaced(memoryId: string, saidAt: number, text: string): void {
+    const waiting = takeWithinLength(
+      waitingFor.iterate(memoryId),
+      ({ candidate }) => candidate.length,
+      MOST_COMPARED_BYTES,
+    );
+    for (const row of waiting) {
+      const { proposed } = candidateOf(row);
+      if (proposed.saidAt < saidAt && mayReplace(memoryBodyText(proposed.words.body), text))
+        settle.run("approved", "authoritative", now(), memoryId, row.id);
+    }
+  }
+
+  const standAlone = (proposed: MemoryState, evidence: MemoryEvidence): MemoryState => ({
+    ...proposed,
+    words: { ...proposed.words, sources: [evidence], profileField: null },
+    status: "pending_review",
+    pinned: false,
+  });
+
+  /** Returns the id of the memory that has the candidate's words. */
+  function accept(
+    review: ReviewRow,
+    candidate: Candidate,
+    edited: string | undefined,
+    change: Change,
+  ): string {
+    const { memoryId, proposed, evidence } = candidate;
+    const isBeside = standsBeside(review, candidate);
+    const isCorrection = candidate.isCorrection && !isBeside;
+    const row = isBeside
+      ? store.insert(standAlone(proposed, evidence), change)
+      : isCorrection
+        ? memories.requireChangeable(change.accountId, memoryId)
+        : store.find(memoryId);
     if (!row) throw notFound("The project or team of this candidate no longer exists.");
     scopes.admit(change.accountId, row.scope_type, row.scope_id, "write");
     const { body: content, summary: title, topics } = proposed.words;
@@ -268,16 +321,19 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     const next = reword({ ...state, words: before }, wording, quoted, proposed.saidAt);
     // The user has vouched for it.
     store.revise(row, { ...next, confidence: WORD_FOR_WORD, kind: proposed.kind }, change);
-    settleOlder(memoryId, proposed.saidAt);
+    if (isCorrection) settleReplaced(memoryId, proposed.saidAt, text);
+    return row.id;
   }
 
+  /** Returns the id of the memory that the decision was about. */
   function applyDecision(
-    candidate: Candidate,
+    review: ReviewRow,
     { decision, content, target_memory_id }: Decision,
     change: Change,
-  ) {
-    if (decision === "approve") return accept(candidate, undefined, change);
-    if (decision === "edit") return accept(candidate, content ?? "", change);
+  ): string | undefined {
+    const candidate = candidateOf(review);
+    if (decision === "approve") return accept(review, candidate, undefined, change);
+    if (decision === "edit") return accept(review, candidate, content ?? "", change);
     if (decision !== "reject") {
       if (!target_memory_id) throw badRequest("Choose the existing memory first.");
       const target = memories.requireChangeable(change.accountId, target_memory_id);
@@ -296,6 +352,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       store.revise(target, next, change);
     }
     if (!candidate.isCorrection) store.discard(candidate.memoryId);
+    return target_memory_id?.toLowerCase();
   }
 
   const isThere = (row: ReviewRow) => !candidateOf(row).proposed.deleted;
@@ -341,10 +398,12 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         MOST_COMPARED_BYTES,
       )
         .filter((row) => row.account_id === accountId)
-        .map((row) => ({ ...candidateOf(row), reason: row.reason }))
-        .sort((a, b) => b.proposed.saidAt - a.proposed.saidAt)
+        .map((row) => ({ row, candidate: candidateOf(row) }))
+        .sort((a, b) => b.candidate.proposed.saidAt - a.candidate.proposed.saidAt)
         .slice(0, NAMED_DISPUTES)
-        .map(({ proposed: { saidAt, sensitive, words }, evidence, reason }) => {
+        .filter(({ row, candidate }) => !standsBeside(row, candidate))
+        .map(({ row: { reason }, candidate: { proposed, evidence } }) => {
+          const { saidAt, sensitive, words } = proposed;
           const isUntold = sensitive || heldBack.has(evidence.source_id ?? "");
           const text = isUntold ? "something else" : `"${memoryBodyText(words.body)}"`;
           // A letter that was to be improved may be the user's or a friend's.
@@ -392,13 +451,10 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       const isMoved = given.scope_type && given.scope_type !== "team" && toReview(row).scopeType === "team";
       if (isMoved && given.decision !== "reject") throw givenToTeam();
       db.transaction(() => {
-        applyDecision(candidateOf(row), given, {
-          accountId,
-          action: given.decision,
-          rationale: given.rationale,
-        });
+        const change = { accountId, action: given.decision, rationale: given.rationale };
+        const memoryId = applyDecision(row, given, change);
         const state = given.decision === "reject" ? "rejected" : "approved";
-        settle.run(state, given.decision, now(), given.target_memory_id?.toLowerCase() ?? null, id);
+        settle.run(state, given.decision, now(), memoryId ?? null, id);
         // A rejected statement from a chat goes with that, and until then is not proposed again. No page could delete another one.
         if (state === "rejected" && candidateOf(row).evidence.source_type !== "conversation")
           eraseCandidate(row);

@@ -143,6 +143,8 @@ test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: stri
     const again = { prompt: "Write it again, shorter.", context, prompt_options: { used_memory_ids: used } };
     await user.ask(again);
     expect(sent()).toContain(OLD);
+    // Who has just told of another dentist here must not be overruled by what memory still says.
+    expect(sent()).not.toContain("hold as they stand here");
     await change(user, id);
     await user.ask(again);
     for (const text of has) expect(sent()).toContain(text);

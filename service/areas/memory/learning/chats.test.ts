@@ -763,6 +763,25 @@ test("of two things in one memory that have both changed, a model is told both",
   for (const text of ["in November", "55,000 euros"]) expect(scene.lastQuestion().system).toContain(text);
 });
 
+test.each(["in one message", "one after the other"])(
+  "of two things in one memory that have both changed %s, approving the one keeps the other",
+  async (how) => {
+    const user = await scene.newUser();
+    await remember(user, "The portal opens in October and costs 48,000 euros");
+    const changed = ["The portal opens in November", "The portal costs 55,000 euros"];
+    const facts = changed.map((text) => fact(text, { relation: "contradicts", known: 1 }));
+    if (how === "in one message") await chat(user, changed.join(". "), facts);
+    else for (const text of changed) await chat(user, text, facts);
+    const reviews = await listReviews(user);
+    expect(reviews).toHaveLength(2);
+    for (const { id } of reviews) {
+      scene.cloud.clock.now += 1_000;
+      await user.post(`/v1/tesk/memory/reviews/${id}/decision`, { decision: "approve" });
+    }
+    expect((await listTexts(user)).sort()).toEqual([...changed].sort());
+  },
+);
+
 test("a letter that may be somebody else's is not told as the user's own word against a memory", async () => {
   const user = await scene.newUser();
   const id = await remember(user, "I moved to Lima");

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { compareStatements } from "./statements.ts";
+import { compareStatements, mayReplace } from "./statements.ts";
 
 const DENTIST = "Our dentist is Dr Osei in the practice beside the old station";
 test.each([
@@ -23,4 +23,13 @@ test.each([
 ])("%s | %s: %s", (one, other, relation) => {
   expect(compareStatements(one, other)).toBe(relation);
   expect(compareStatements(other, one)).toBe(relation);
+});
+
+test.each([
+  ["I moved to Halle", "We live in Gohlis", true],
+  ["My dog is called Rex", "My dog is called Fido", true],
+  ["Tim moved out", "I moved to Halle", false],
+  ["We broke up", "I moved to Halle", false],
+])("%s may replace %s: %s", (text, other, expected) => {
+  expect(mayReplace(text, other)).toBe(expected);
 });

@@ -1,5 +1,6 @@
 /** Compares two statements by their words. What only a reader can tell is left to a model. */
 import { listMatches } from "#common/listMatches.ts";
+import { listChangingKinds } from "#node/recall/factKinds.ts";
 import { splitWords } from "#node/recall/splitWords.ts";
 import { isEnglish, tellingTermsOf } from "#node/recall/words.ts";
 import { isNegation, saysNoMore } from "./ownWords.ts";
@@ -63,6 +64,18 @@ export function compareStatements(
     if (all === 0 ? common === Math.max(own.size, given.size) : shared / all >= SAME) return "same";
   }
   return own.size === given.size && common === own.size - 1 && own.size > 2 ? "rival" : undefined;
+}
+
+/**
+ * Whether one of two statements can stand in the other's place, as two homes do. "We broke up" and "I moved to Oslo" may have
+ * changed one memory, and both hold.
+ */
+export function mayReplace(text: string, other: string): boolean {
+  const kinds = listChangingKinds(other);
+  return (
+    compareStatements(text, other) !== undefined ||
+    listChangingKinds(text).some((kind) => kinds.includes(kind))
+  );
 }
 
 /**
