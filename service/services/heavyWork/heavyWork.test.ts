@@ -2,6 +2,7 @@ import { RE2JS } from "re2js";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register, startTestCloud } from "../../testing/testCloud.ts";
+import { createTextScreen } from "../assistant/screening/screen.ts";
 import { compilePattern, createTimeLimit } from "../userPatterns.ts";
 import { createHeavyWork } from "./heavyWork.ts";
 import { heavyTasks, readQuestion } from "./tasks.ts";
@@ -113,6 +114,24 @@ test("what a thread checks for an account counts towards its allowance; bodies, 
   await expect(run("ada", "findInConversation", sealed, key, "geese", "contains")).resolves.toBe(true);
   cloud.clock.now += 60_000;
   await expect(check("ada")).resolves.toHaveProperty("patterns");
+});
+
+test("long texts may be searched one after the other, as each takes its time", async () => {
+  const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
+  onTestFinished(() => cloud.close());
+  const { run } = cloud.use(createHeavyWork);
+  const none = { profile: undefined, names: new Map(), packs: [], rules: [] };
+  const plan = { ...none, mode: "secrets", readsStandIns: false, leadsBack: true } as const;
+  const state = createTextScreen(plan, { takeTime: (search) => search(), act: () => {} }).save();
+  async function searchTwice(accountId: string, text: string) {
+    const task = { texts: [{ text, as: "further" }] } as const;
+    const search = () => run(accountId, "runScreenJob", { accountId, plan, state, task, known: new Map() });
+    const first = search();
+    cloud.clock.now += 6_000;
+    await Promise.all([first, search()]);
+  }
+  await searchTwice("ada", "Geese fly. ".repeat(70_000));
+  await expect(searchTwice("ben", "Geese fly.")).rejects.toMatchObject({ status: 429 });
 });
 
 test("more text than any model can read is refused before it is searched; pictures are no text, but what a tool read is", () => {

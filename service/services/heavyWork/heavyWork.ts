@@ -4,6 +4,7 @@
  */
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
+import { sumBy } from "#common/figures.ts";
 import { isRecord } from "#common/normalise.ts";
 import type { DetectDetails, PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import { createFairQueue } from "#node/fairQueue.ts";
@@ -16,7 +17,7 @@ import { createDetailSearch, type ScreenJob, type ScreenOutcome } from "../assis
 import { createRateLimits } from "../rateLimits.ts";
 import { attemptSearches, LongSearch, nameOfSearch, rememberPatterns } from "../userPatterns.ts";
 import { createFindsMemory } from "./finds.ts";
-import { type HeavyTasks, heavyTasks } from "./tasks.ts";
+import { type HeavyTasks, heavyTasks, MAX_CHARACTERS } from "./tasks.ts";
 import type { ThreadAnswer, ThreadTask } from "./thread.ts";
 
 const THREADS = 2;
@@ -43,10 +44,12 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "writeReply",
 ];
 /**
- * Several agents side by side send their whole conversations every few seconds, which are mostly known. No pattern keeps a
- * thread busy for longer unless it is slow.
+ * Several agents side by side send their whole conversations every few seconds, which are mostly known, and a script sends
+ * one long document after the other. No pattern keeps a thread busy for longer unless it is slow: a laptop that has other
+ * work too searches some 120 new characters in a millisecond.
  */
 const USUAL_SCREENING_MS = 500;
+const SEARCHED_IN_A_MS = 120;
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 
@@ -57,6 +60,14 @@ function* listDocuments(value: unknown, name = ""): Generator<string> {
     for (const [key, part] of Object.entries(value)) yield* listDocuments(part, key);
 }
 
+/** How long a task may take without using up its account's allowance. Pictures in a request are long, and hardly searched. */
+function findUsualMs({ name, args }: ThreadTask): number {
+  if (name !== "runScreenJob") return 0;
+  const [{ task }] = args as Parameters<HeavyTasks["runScreenJob"]>;
+  const length = "request" in task ? task.request.length : sumBy(task.texts, ({ text }) => text.length);
+  return USUAL_SCREENING_MS + Math.min(length, MAX_CHARACTERS) / SEARCHED_IN_A_MS;
+}
+
 export function createHeavyWork({ config: { heavyThread }, onClose, use }: ServiceContext) {
   const [limits, turns] = [use(createRateLimits), use(createLoopTurns)];
   const queue = createFairQueue(THREADS);
@@ -64,9 +75,9 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
   const idle: { thread: Worker; timer: NodeJS.Timeout }[] = [];
 
   /** The answer, or undefined when the thread hangs and can't be used again. */
-  async function ask(thread: Worker, task: ThreadTask): Promise<ThreadAnswer | undefined> {
+  async function ask(thread: Worker, task: ThreadTask, limitMs: number): Promise<ThreadAnswer | undefined> {
     const limit = new AbortController();
-    const timer = setTimeout(() => limit.abort(), LIMIT_MS);
+    const timer = setTimeout(() => limit.abort(), limitMs);
     try {
       const answered = once(thread, "message", { signal: limit.signal });
       // Large bodies move to the thread and are not copied.
@@ -85,7 +96,7 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
   async function runInThread(module: URL, accountId: string, task: ThreadTask): Promise<unknown> {
     // Strangers share no allowance: one of them would use up everybody's.
     const isFree = accountId === "" || FREE_TASKS.includes(task.name);
-    const usualMs = task.name === "runScreenJob" ? USUAL_SCREENING_MS : 0;
+    const usualMs = findUsualMs(task);
     const countTime = isFree ? undefined : limits.openTime(accountId, usualMs);
     const rested = idle.pop();
     clearTimeout(rested?.timer);
@@ -94,7 +105,7 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
     if (!rested) thread.on("error", () => endIdle(thread)).unref();
     let answer: ThreadAnswer | undefined;
     try {
-      answer = await ask(thread, task);
+      answer = await ask(thread, task, LIMIT_MS + usualMs);
     } finally {
       countTime?.();
       if (answer) idle.push({ thread, timer: setTimeout(() => endIdle(thread), IDLE_MS).unref() });
