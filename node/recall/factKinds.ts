@@ -204,7 +204,8 @@ export function listAskedKinds(question: string): FactKind[] {
 
 /**
  * Words that only look like food: a branch in Japanese, a chair of a university, a menu or cookies of a page, a court, "many"
- * in Danish, a folder in Portuguese, a price in Polish, a good evening.
+ * in Danish, a folder in Portuguese, a price in Polish, a good evening, citizens in German and Dutch, Dutch windows, an ascending
+ * order in French, "broke" in Norwegian.
  */
 const NO_FOOD = new RegExp(
   [
@@ -213,7 +214,8 @@ const NO_FOOD = new RegExp(
     "(?<!\\p{L})(?:(?:jaka|jaká|aká|jest|je|ta|wynosi) cena|cena za)(?!\\p{L})",
     "\\b(?:start|file|edit|view|tools|settings|context|drop-?down|pop-?up|main|system|im) men[uü]|menu (?:bar|item|key|button|option|entry|icon)",
     "\\b(?:delete|clear|block|accept|reject|allow|enable|disable|browser|session|tracking|https?|set|(?:third|3rd|first)[ -]party) (?:(?:an?|the|my|all|these) )?cookies?|cookies? (?:banner|consent|settings|policy|notice|löschen|akzeptieren|ablehnen|zulassen)",
-    "pastel (?:colou?rs?|tones?|shades?)|beautiful ?soup|chocolatey",
+    "pastel (?:colou?rs?|tones?|shades?)|beautiful ?soup|chocolatey|satellite dish|spaghetti code|hunger games",
+    "(?:^|you |please )roast (?:me|my|this)(?!\\p{L})|(?<!\\p{L})(?:bürger[ns]?|(?:de|een|als|alle|hebben|elke|gewone) burgers?|(?:(?:ik|je|we|van) de|je|mijn|onze|welke|nieuwe) ramen|ordre (?:dé)?croissant|br[øö]t|kasę|kaşe)(?!\\p{L})",
   ].join("|"),
   "giu",
 );
@@ -223,11 +225,11 @@ const NO_FOOD = new RegExp(
  * bring to the party?", "What can I make with the rest of the rice?"
  */
 const findDishes = createKindLists({
-  food: `dish. supper leftovers. nibbles. canape appetizer appetiser potluck smoothie takeout. cooker fryer fry. fried. roast
+  food: `dish. supper leftovers. nibbles. canape. canapes. appetizer appetiser potluck smoothie takeout. cooker fryer fry. fried. roast
     grill. grilled. rice. noodle quiche lasagn risotto spaghetti macaroni gnocchi paella couscous omelet pesto. hummus
     guacamole taco. tacos. tapas. burrito sushi. ramen. stew. stews. casserole gravy. sauce. sauces. marinade meatball bread.
     scone. scones. porridge granola muesli crisps. pudding. custard flour. butter. cheese. yoghurt yogurt milk. egg. eggs.
-    nuts. meat. beef. pork. lamb. chicken. bacon. sausage steak. steaks. salmon. prawn shrimp seafood shellfish tofu cake.
+    nuts. meat. beef. pork. lamb. chicken. bacon. sausage steak. steaks. salmon. prawn. prawns. shrimp seafood shellfish tofu cake.
     cakes. cupcake muffin brownie pancake cheesecake cookie. cookies. biscuit sweets. candy. candies. chocolat pizza pasta.
     salad sandwich soup. soups. curry. noodles. barbecue bbq. picnic buffet. groceries. ingredient *kuchen torte. torten.
     *keks. *kekse. platzchen sussigkeit schokolad *nudeln *nudelgericht *hauptgericht *suppe *salat eintopf grillen.
@@ -238,23 +240,26 @@ const findDishes = createKindLists({
     zupa. zupy. ciastk ciasteczk czekolad kanapk frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke
     chokolade sjokolade polevk susenk cokolad 음식 식단 식사 끼니 야식 외식 밥 빵 케이크 케익 떡볶이 떡국 쌀국수 칼국수 찌개 잡채 마라탕 팟타이 파스타 샐러드 샌드위치 피자 치킨
     초콜릿 아이스크림 베이킹 술안주 밀키트 장보기 점메추 저메추 musli. oatmeal haferflocken *risotto ravioli quesadilla falafel *omelett *waffle
-    marinad marinat vinaigrette bagel croissant sourdough sauerteig tiramisu marzipan breads. brot. bananenbrot *sosse.
+    marinad marinat vinaigrette bagel croissant. croissants. sourdough sauerteig tiramisu marzipan breads. brot. bananenbrot *sosse.
     *sossen. topping. toppings. *auflauf knodel spatzle schnitzel gulasch fries. burger. burgers. gratin fondue raclette
-    tempeh quinoa bulgur reis. mozzarella parmesan feta. joghurt kase. frischkase schafskase ziegenkase hahnchen rindfleisch
+    tempeh quinoa bulgur mozzarella parmesan feta. joghurt kase. frischkase schafskase ziegenkase hahnchen rindfleisch
     hackfleisch sausages. lachs. saumon tuna. thunfisch shrimps. poulet. pollo. hungry. hunger. brunch. takeaway essensrest`,
   /** These grow in gardens too. */
   crop: `peanut almond walnut hazelnut cashew vegetable fruit. fruits. potato tomato onion. onions. carrot cabbage courgette
     zucchini aubergine eggplant spinach broccoli cauliflower lentil chickpea mushroom avocado pumpkin kichererb brokkoli
-    brocoli blumenkohl *gemuse. spinat. kartoffel kurbis. champignon carrots. karotte asparagus spargel. beetroot leek.
+    brocoli blumenkohl *gemuse. spinat. kartoffel kurbis. champignon carrots. karotte asparagus spargel. beetroot
     leeks. beans. haselnuss walnuss erdnuss pistachio`,
 });
 /** "When do I plant tomatoes?", "How do Spring beans work?" */
 const GROWS =
   /(?<!\p{L})(?:plant(?:s|ed|ing)?|sow(?:ing)?|grow(?:s|ing)?|prun(?:e|ing)|water(?:ing)?|garden\p{L}*|greenhouse|seed(?:s|lings?)?|soil|leaves|carv(?:e|ing)|java|spring|tables?|pflanz\p{L}*|säe\p{L}*|gieß\p{L}*|ernt\p{L}*|beet|garten|gewächshaus)(?!\p{L})/iu;
 
-/** "¿Qué como hoy?", "Was esse ich heute?": by themselves, the words are "how" and a Portuguese "that". */
+/**
+ * "¿Qué como hoy?", "Was esse ich heute?", "Was passt zu Reis?": by themselves, the words are "how", a Portuguese "that" and a
+ * Dutch journey.
+ */
 const ASKS_TO_EAT =
-  /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})esse ich(?!\p{L})|\bshopping list\b/iu;
+  /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})(?:esse ich|(?:mit(?: dem)?|zum?|vom|übrige[mnr]?) reis)(?!\p{L})|\bshopping list\b/iu;
 
 /** Whoever recommends a dish has to know what its eater can't have, whether or not the question is like that. */
 export const isAboutFood = (question: string): boolean => {

@@ -98,6 +98,8 @@ test("who asks in Japanese, Chinese or Korean what was said before gets that alo
   await enter("aki", "inn", ["교토 여행 계획 세워줘\n숙소는 히이라기야입니다."]);
   await enter("aki", "debt", ["카드값이 밀렸는데 부모님 몰래 갚는 계획 짜줘\n한도를 먼저 줄이세요."]);
   await enter("aki", "report", ["교수님이 자꾸 밤에 연락하는데 신고하고 싶어\n인권센터에 알리세요."]);
+  await enter("aki", "manual", ["세탁기 설명서는 현관 서랍에 넣었어\n기억해 둘게요."]);
+  await enter("aki", "wifi", ["카페 비번은 goose77이야\n알겠습니다."]);
   await enter("aki", "husband", ["夫が浮気しているみたいで、毎晩泣いています。"]);
   await enter("aki", "logo", ["ロゴの色は何だっけ？\n藍色です。"]);
   for (const [text, ids] of [
@@ -108,6 +110,8 @@ test("who asks in Japanese, Chinese or Korean what was said before gets that alo
     ["조별과제 목차 짜줘", []],
     ["파이썬 배우고 싶어", []],
     ["카드값 갚는 계획 보여줘", ["debt"]],
+    ["비번 줘", ["wifi"]],
+    ["설명서 어디에 뒀지?", ["manual"]],
   ] as const) {
     const found = await index.choose({ groups: ["aki"], text, originOf: () => "said" });
     expect([text, found.map(({ id }) => id)]).toEqual([text, ids]);
@@ -267,6 +271,12 @@ test.each([
   "Ile to jest pięć razy siedem?",
   "When do I plant tomatoes?",
   "What do Muslims celebrate in spring?",
+  "Can you roast my resume?",
+  "Welche Rechte haben Bürger?",
+  "Hoe maak ik de ramen schoon?",
+  "Hoe plan ik mijn reis naar Japan?",
+  "Jak znaleźć dobrego prawnika?",
+  "Comment trier par ordre croissant ?",
   "O que é esse erro?",
   "Dice que como llueve no viene.",
   "공식사이트 주소가 뭐야?",

@@ -520,6 +520,19 @@ describe("a sensitive text without consent", () => {
       expect((await assertMemory(ada, text)).body.action, text).toBe("created");
   });
 
+  test("is decided with a newer correction of the same memory, and never becomes another one", async () => {
+    const target_memory_id = await remember(ada, "I drink coffee.");
+    const correct = { intent: "correction", target_memory_id, sensitivity: "sensitive" };
+    for (const text of ["My diabetes began in May.", "No sugar for me."]) {
+      expect((await assertMemory(ada, text, correct)).body.action).toBe("review");
+      cloud.clock.now += 1_000;
+    }
+    const listWaiting = async () => (await ada.get(`${MEMORY}/reviews?state=pending`)).body.reviews;
+    const [{ id }] = await listWaiting();
+    await ada.post(`${MEMORY}/reviews/${id}/decision`, { decision: "approve" });
+    expect(await listWaiting()).toEqual([]);
+  });
+
   test("is none that names its user's job, which goes along with a question about it", async () => {
     const job = "I'm a therapist in training.";
     expect((await assertMemory(ada, job)).body.action).toBe("created");

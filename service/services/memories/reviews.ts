@@ -65,6 +65,14 @@ const KEPT_EVIDENCE = 50;
 const NAMED_DISPUTES = 3;
 
 /**
+ * Whether both hold, the candidate and what its memory says by now. A statement of a chat can be about a part of the memory; who
+ * corrects it themselves writes all of it anew.
+ */
+const canStandBeside = ({ proposed, evidence }: Candidate, present: string, contradicted: string): boolean =>
+  evidence.source_type === "conversation" &&
+  !mayReplace(memoryBodyText(proposed.words.body), present, contradicted);
+
+/**
  * New words for a memory put it back in force, also after it had expired or was withdrawn. What was delicate stays so: its
  * words alone may not show it.
  */
@@ -212,11 +220,12 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     const row = candidate.isCorrection ? store.find(candidate.memoryId) : undefined;
     if (!row || row.updated_at <= queuedAt) return false;
     const present = textOfMemory(store.stateOf(row));
-    const contradicted = store.listStates(row).findLast(({ since }) => since <= queuedAt);
+    const before = store.listStates(row).findLast(({ since }) => since <= queuedAt);
+    const contradicted = before && textOfMemory(before);
     return (
       contradicted !== undefined &&
-      textOfMemory(contradicted) !== present &&
-      !mayReplace(memoryBodyText(candidate.proposed.words.body), present)
+      contradicted !== present &&
+      canStandBeside(candidate, present, contradicted)
     );
   }
 
@@ -269,15 +278,15 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     void settleSaidBefore.run({ memoryId, saidAt, now: now() });
 
   /** The same after an approval, which decides on nothing that can stand beside the approved words. */
-  function settleReplaced(memoryId: string, saidAt: number, text: string): void {
+  function settleReplaced(memoryId: string, saidAt: number, text: string, contradicted: string): void {
     const waiting = takeWithinLength(
       waitingFor.iterate(memoryId),
       ({ candidate }) => candidate.length,
       MOST_COMPARED_BYTES,
     );
     for (const row of waiting) {
-      const { proposed } = candidateOf(row);
-      if (proposed.saidAt < saidAt && mayReplace(memoryBodyText(proposed.words.body), text))
+      const candidate = candidateOf(row);
+      if (candidate.proposed.saidAt < saidAt && !canStandBeside(candidate, text, contradicted))
         settle.run("approved", "authoritative", now(), memoryId, row.id);
     }
   }
@@ -321,7 +330,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     const next = reword({ ...state, words: before }, wording, quoted, proposed.saidAt);
     // The user has vouched for it.
     store.revise(row, { ...next, confidence: WORD_FOR_WORD, kind: proposed.kind }, change);
-    if (isCorrection) settleReplaced(memoryId, proposed.saidAt, text);
+    if (isCorrection) settleReplaced(memoryId, proposed.saidAt, text, textOfMemory(state));
     return row.id;
   }
 

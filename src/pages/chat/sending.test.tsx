@@ -824,9 +824,23 @@ describe("sending", () => {
     chat.open();
     chat.vendors.answerNext("Call me: [PHONE_NUMBER_1]");
     await chat.ask("What is my mobile number?");
-    screen.getByText("Call me: +44 7700 900456");
+    await screen.findByText("Call me: +44 7700 900456");
     await chat.ask("Shorter");
     expect(chat.vendors.questions.at(-1)?.turns[1]?.content).toMatch(/^Call me: \[PHONE_\d+\]$/);
+  });
+
+  test("a name that was hidden in private, and stands in a later Smart answer, doesn't reach the vendor with the next question", async () => {
+    installEntityModel();
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.ask("I work at Acme");
+    const [firm] = /\[ORG_\d+\]/.exec(chat.vendors.questions.at(-1)?.turns[0]?.content ?? "") ?? [];
+    await choosePrivacy("Smart");
+    chat.vendors.answerNext(`You work at ${firm}.`);
+    await chat.ask("Where do I work?");
+    await screen.findByText("You work at Acme.");
+    await chat.ask("Shorter");
+    expect(chat.vendors.questions.at(-1)?.turns[3]?.content).toBe(`You work at ${firm}.`);
   });
 
   test("outside private mode a place reaches the vendor as typed, and the entity model is never loaded", async () => {

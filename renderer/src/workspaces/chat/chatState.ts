@@ -52,6 +52,8 @@ export interface ChatState {
   saveHistory: boolean;
   verifyLevel: VerifyLevel;
   activeModel: CatalogModel | null;
+  /** How often the chat itself has chosen who answers in private mode. */
+  privateChoices: number;
   estimateState: EstimateState;
   limits: SpendLimits | null;
   blockNotice: Extract<SpendGate, { action: "block" }> | null;
@@ -88,6 +90,7 @@ export function initialChatState(): ChatState {
     ...chatModeDefaults(mode),
     verifyLevel: "basic",
     activeModel: null,
+    privateChoices: 0,
     estimateState: NO_ESTIMATE,
     limits: null,
     blockNotice: null,

@@ -806,6 +806,34 @@ test.each([
   },
 );
 
+test.each([
+  ["who answered before it", undefined, { vendor: "mistral" }],
+  ["whoever was picked in it", { vendor: "xai" }, { vendor: "xai" }],
+])(
+  "after a private chat that has brought its local model along, a new one asks %s",
+  async (_, picked, expected) => {
+    let choice: { vendor: string; model?: string } = { vendor: "mistral" };
+    const answer = () => ({ contextId: "default", choice });
+    const { enter, newConversation } = await open({
+      "primaryStage.getProviderChoice": answer,
+      "primaryStage.setProviderChoice": ({ vendor, model }) => {
+        choice = { vendor, ...(model && { model }) };
+        return answer();
+      },
+    });
+    continueInChat({
+      ...stored(`private:${SESSION}`, "What does Mara earn?", "Much."),
+      localModel: "qwen3:8b",
+    });
+    enter();
+    await settled();
+    expect(choice).toEqual({ vendor: "ollama", model: "qwen3:8b" });
+    if (picked) choice = picked;
+    await newConversation();
+    expect(choice).toEqual(expected);
+  },
+);
+
 test("where another device goes on with a private chat on its own model, that model answers here too, until another is picked", async () => {
   const id = `private:${SESSION}`;
   const asked = stored(id, "What does Mara earn?", "Much.");

@@ -65,6 +65,7 @@ interface WorkbenchOptions {
 }
 
 type Conversation = NonNullable<ReturnType<typeof takeContinued>>;
+type PrivateChoice = Parameters<typeof primaryStageBridge.setProviderChoice>[0];
 
 export type Workbench = ReturnType<typeof createWorkbench>;
 
@@ -214,7 +215,26 @@ export function createWorkbench({
     if (unsaved > 0 && !(await confirmed(`Leave this chat? ${loss}`, "Leave"))) return false;
     stopAnswer();
     clearConversation();
+    await giveBackChoice();
     return true;
+  }
+
+  /** The model that the open chat has brought along, and who was picked for private chats before. */
+  let broughtAlong: { model: string; before: PrivateChoice | undefined } | undefined;
+
+  async function choosePrivately(choice: PrivateChoice): Promise<void> {
+    // One that can't be written down still holds until the window closes.
+    await primaryStageBridge.setProviderChoice(choice).catch(() => {});
+    set(({ privateChoices }) => ({ privateChoices: privateChoices + 1 }));
+  }
+
+  /** A new chat asks whom it would have asked, had nobody looked into an earlier one. Who was picked since then stays. */
+  async function giveBackChoice(): Promise<void> {
+    const { model, before } = broughtAlong ?? {};
+    broughtAlong = undefined;
+    if (!before) return;
+    const { choice } = await primaryStageBridge.getProviderChoice();
+    if (choice?.vendor === "ollama" && choice.model === model) await choosePrivately(before);
   }
 
   /**
@@ -225,8 +245,8 @@ export function createWorkbench({
     if (!localModel || placeOf(id).mode !== "private") return;
     const { choice } = await primaryStageBridge.getProviderChoice();
     if (choice && answersHere(choice.vendor)) return;
-    // One that can't be written down still holds until the window closes.
-    await primaryStageBridge.setProviderChoice({ vendor: "ollama", model: localModel }).catch(() => {});
+    broughtAlong = { model: localModel, before: choice };
+    await choosePrivately({ vendor: "ollama", model: localModel });
   }
 
   async function openConversation(conversation: Conversation): Promise<void> {

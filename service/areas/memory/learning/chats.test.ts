@@ -782,6 +782,22 @@ test.each(["in one message", "one after the other"])(
   },
 );
 
+test.each(["the first change", "the last one"])(
+  "what has changed twice is remembered once, as it was said last, whoever approves %s first",
+  async (which) => {
+    const user = await scene.newUser();
+    await remember(user, "The deadline is 5 May");
+    for (const text of ["The deadline moved to 12 May", "The deadline is now 9 June"])
+      await chat(user, text, [fact(text, { relation: "contradicts", known: 1 })]);
+    for (let waiting = await listReviews(user); waiting.length > 0; waiting = await listReviews(user)) {
+      const { id } = waiting.at(which === "the last one" ? 0 : -1);
+      scene.cloud.clock.now += 1_000;
+      await user.post(`/v1/tesk/memory/reviews/${id}/decision`, { decision: "approve" });
+    }
+    expect(await listTexts(user)).toEqual(["The deadline is now 9 June"]);
+  },
+);
+
 test("a letter that may be somebody else's is not told as the user's own word against a memory", async () => {
   const user = await scene.newUser();
   const id = await remember(user, "I moved to Lima");

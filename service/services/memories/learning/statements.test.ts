@@ -31,5 +31,5 @@ test.each([
   ["Tim moved out", "I moved to Halle", false],
   ["We broke up", "I moved to Halle", false],
 ])("%s may replace %s: %s", (text, other, expected) => {
-  expect(mayReplace(text, other)).toBe(expected);
+  expect(mayReplace(text, other, "We live in Gohlis with Tim")).toBe(expected);
 });

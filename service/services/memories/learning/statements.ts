@@ -66,15 +66,25 @@ export function compareStatements(
   return own.size === given.size && common === own.size - 1 && own.size > 2 ? "rival" : undefined;
 }
 
+/** Whether two statements take up the same words of what they contradict: a deadline that has moved twice. */
+function takeUpSame(text: string, other: string, contradicted: string): boolean {
+  const known = tellingTermsOf(contradicted);
+  const [own, others] = [text, other].map((said) =>
+    [...tellingTermsOf(said).keys()].filter((term) => known.has(term)).sort(),
+  );
+  return String(own) !== "" && String(own) === String(others);
+}
+
 /**
- * Whether one of two statements can stand in the other's place, as two homes do. "We broke up" and "I moved to Oslo" may have
- * changed one memory, and both hold.
+ * Whether one of two statements that contradict a memory can stand in the other's place, as two homes do. "We broke up" and "I
+ * moved to Oslo" may have changed one memory, and both hold.
  */
-export function mayReplace(text: string, other: string): boolean {
+export function mayReplace(text: string, other: string, contradicted: string): boolean {
   const kinds = listChangingKinds(other);
   return (
     compareStatements(text, other) !== undefined ||
-    listChangingKinds(text).some((kind) => kinds.includes(kind))
+    listChangingKinds(text).some((kind) => kinds.includes(kind)) ||
+    takeUpSame(text, other, contradicted)
   );
 }
 

@@ -53,9 +53,12 @@ export function createRedactor(
     /** An earlier message as it may leave in the given mode: what was replaced once doesn't follow a turn later. */
     async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
       const { content, _wireText, role } = message;
-      // In an answer, the service has put back what it had hidden in memories and earlier chats.
-      if (privacy !== "private" && message._privacy !== "private")
-        return (role === "user" ? _wireText : undefined) ?? byPattern(content, message);
+      if (privacy !== "private" && message._privacy !== "private") {
+        if (role === "user" && _wireText !== undefined) return _wireText;
+        // In an answer, the service has put back what it had hidden in memories and earlier chats, and the page the names
+        // that private mode had: no pattern finds these again.
+        return byPattern(_wireText ?? content, message);
+      }
       const text =
         outboundText(message, privacy) ??
         conversation.redactedTexts.get(message) ??

@@ -36,7 +36,7 @@ export function ChatControlStrip() {
   const answeredBy = useChat((state) => state.thread.findLast(({ meta }) => meta)?.meta?.model);
   const localModel = useChat((state) => findLocalModel(state.thread));
   // What comes out of the history can bring its model along.
-  const copied = useChat((state) => state.thread.findLast(({ copiedFrom }) => copiedFrom)?.id);
+  const privateChoices = useChat((state) => state.privateChoices);
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
   const [openModels, setOpenModels] = useState(0);
   const buttons = {
@@ -84,7 +84,7 @@ export function ChatControlStrip() {
       <ModelSwitcher
         openSignal={openModels}
         isPrivate={mode === "private"}
-        revision={`${anonymous} ${shared?.revision} ${answeredBy} ${copied}`}
+        revision={`${anonymous} ${shared?.revision} ${answeredBy} ${privateChoices}`}
         localModel={localModel}
         onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
       />
