@@ -42,7 +42,12 @@ function start(replies: Parameters<typeof createTestClient>[0] = { CODE_INDEX: {
   const { client, sent, commands } = createTestClient(replies);
   const store = createVectorStore();
   let chosen: string | null = project;
-  const restart = () => createFilesProvider({ choosePath: async () => chosen, userDataPath, client, store });
+  const account: { id?: string } = {};
+  const restart = () =>
+    createFilesProvider({
+      ...{ choosePath: async () => chosen, userDataPath, client, store },
+      findOwner: () => account.id,
+    });
   const provider = restart();
   const pick = (path: string | null, sourceType: "file" | "folder" = "folder") => {
     chosen = path;
@@ -54,7 +59,10 @@ function start(replies: Parameters<typeof createTestClient>[0] = { CODE_INDEX: {
   };
   const indexed = () =>
     sent.flatMap(([, { file_path }]) => String(file_path).slice(project.length + 1)).sort();
-  return { userDataPath, project, write, sent, commands, store, provider, restart, pick, add, indexed };
+  return {
+    ...{ userDataPath, project, write, sent, commands, store },
+    ...{ provider, restart, pick, add, indexed, account },
+  };
 }
 
 test("a picked folder is indexed, answers questions, gives context, and goes again", async () => {
@@ -346,6 +354,29 @@ test("what its user has taken out goes along with no further question, also whil
   const after = await recall.choose("Which geese?");
   expect(after.map(({ name }) => name)).toEqual(["work/b.md"]);
   await before;
+});
+
+test("what one account has added answers no question of another one, until that one adds it too", async () => {
+  const { provider, project, write, add, account } = start();
+  write({ "notes.md": "The lawyer sees me on Thursday" });
+  account.id = "ines";
+  await add(project);
+  async function askAs(id?: string) {
+    account.id = id;
+    const { text } = await provider.getContext("When does the lawyer see me?");
+    return [text.includes("Thursday"), (await provider.listIndexed()).entries[0]?.isOthers];
+  }
+  expect([await askAs("ines"), await askAs("rui"), await askAs()]).toEqual([
+    [true, undefined],
+    [false, true],
+    [true, undefined],
+  ]);
+  account.id = "rui";
+  await add(project);
+  expect([await askAs("rui"), await askAs("ines")]).toEqual([
+    [true, undefined],
+    [true, undefined],
+  ]);
 });
 
 test("a folder can be taken out while the daemon is away, as questions go on without it", async () => {

@@ -43,6 +43,8 @@ export interface FilesProviderOptions {
   readonly userDataPath: string;
   readonly client?: Pick<IpcClient, "request">;
   readonly store?: VectorStore;
+  /** Whose account is signed in. */
+  readonly findOwner?: () => string | undefined;
 }
 
 export type FilesProvider = Provider<
@@ -73,11 +75,19 @@ export function createFilesProvider({
   userDataPath,
   client = createDriftwellIpcClient(),
   store = createVectorStore(),
+  findOwner = () => undefined,
 }: FilesProviderOptions): FilesProvider {
   if (!choosePath) throw new Error("Files provider requires a native path chooser.");
   if (!userDataPath) throw new Error("Files provider requires a user data path.");
   const registry = createIndexedPaths(userDataPath);
-  const fileRecall = createFileRecall(registry.load);
+  /** Two people may use one window: what one adds goes along with no question of the other's. */
+  function isOthers(owner: string | undefined): boolean {
+    const present = findOwner();
+    return present !== undefined && owner !== undefined && owner !== present;
+  }
+  const fileRecall = createFileRecall(async () =>
+    (await registry.load()).filter(({ owner }) => !isOthers(owner)),
+  );
   /** The path that was asked about last, which often gets another question. */
   let asked: { path: string; recall: FileRecall } | undefined;
   const picked = new Set<string>();
@@ -88,7 +98,11 @@ export function createFilesProvider({
     store.addDocument({ sourceId: path, sourceTitle: basename(path), text });
 
   async function add(path: string): Promise<IndexedPathEntry> {
-    const others = (await registry.load()).filter((entry) => entry.path !== path);
+    const all = await registry.load();
+    const earlier = all.find((entry) => entry.path === path);
+    // What a second account adds too is for both.
+    const owner = earlier ? !isOthers(earlier.owner) && earlier.owner : findOwner();
+    const others = all.filter((entry) => entry.path !== path);
     if (others.length >= MAX_INDEXED_PATHS)
       throw new CodedError(
         "INDEX_FULL",
@@ -144,6 +158,7 @@ export function createFilesProvider({
       leftOutCount: leftOut.others,
       tooManyCount: leftOut.tooMany,
       ...(isCut && { isCut }),
+      ...(owner && { owner }),
     };
     await registry.save([...others, entry]);
     return entry;
@@ -202,7 +217,11 @@ export function createFilesProvider({
       const entries = await registry.load();
       const within = await findWithinReach(entries.map(({ path }) => path));
       return {
-        entries: entries.map((entry) => (within.has(entry.path) ? entry : { ...entry, isMissing: true })),
+        entries: entries.map(({ owner, ...entry }) => ({
+          ...entry,
+          ...(isOthers(owner) && { isOthers: true }),
+          ...(!within.has(entry.path) && { isMissing: true }),
+        })),
       };
     },
 

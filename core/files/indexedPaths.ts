@@ -17,6 +17,8 @@ export interface IndexedPathEntry {
   readonly tooManyCount: number;
   /** It is a single file of which questions draw on the beginning only. */
   readonly isCut?: boolean;
+  /** Whose account was signed in. Without one it is for everybody who uses the window. */
+  readonly owner?: string;
 }
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
@@ -43,6 +45,7 @@ export function createIndexedPaths(userDataPath: string): IndexedPaths {
           leftOutCount: number(value.leftOutCount),
           tooManyCount: number(value.tooManyCount),
           ...(value.isCut === true && { isCut: true }),
+          ...(text(value.owner) && { owner: text(value.owner) }),
         };
         return entry.path && entry.indexedAt ? entry : undefined;
       }),

@@ -48,6 +48,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       choosePath: dialogs.chooseLocalContext,
       userDataPath: shell.paths.userData,
       store: getRetrievalStore(),
+      findOwner,
     }),
   );
   const getConversationRecall = once(() =>
@@ -136,7 +137,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     getConversationRecall,
     getSharedHistory,
     getLocalHistory,
-    /** Two people may use one window: what one says in private goes along with no question of the other's. */
+    /** Two people may use one window: what one says in private or adds goes along with no question of the other's. */
     followAccount(accountId: string | undefined): void {
       owner = accountId;
     },

@@ -161,6 +161,8 @@ export const files = {
             isCut: optional(boolean()),
             /** It was moved or deleted, or lies on a disk that is not connected. */
             isMissing: optional(boolean()),
+            /** Another account has added it, and the chats of the present one do not draw on it. */
+            isOthers: optional(boolean()),
           }),
         ),
       }),

@@ -78,4 +78,12 @@ export const restoreKeptTexts = (): Promise<void> => readAll().then(announce, ()
 /** What the window held when it last ended. It waits for `restoreKeptTexts`. */
 export const readKeptText = async (name: string): Promise<unknown> => (await restored).get(name);
 
+/** A text as it is kept now, which ends that. */
+export async function takeKeptText(name: string): Promise<unknown> {
+  await restored;
+  const text = newest.get(name);
+  keepText(name, undefined);
+  return text === undefined ? undefined : JSON.parse(text);
+}
+
 export const isTextKept = (name: string): boolean => newest.get(name) !== undefined;

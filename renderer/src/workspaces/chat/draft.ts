@@ -4,7 +4,7 @@
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import { keepText, readKeptText } from "../../lib/keptTexts.ts";
+import { keepText, readKeptText, takeKeptText } from "../../lib/keptTexts.ts";
 
 const GAP = "\n\n";
 
@@ -54,6 +54,18 @@ export function storeDraft(allowed: boolean): void {
 export function storeUnanswered(question: string): void {
   unanswered = question;
   keepDraft();
+}
+
+const leftBy = (account: string) => `${COMPOSER} of ${account}`;
+
+/** Before a sign-out: the next user is not to read what was typed. It waits for its account. */
+export function leaveDraft(draft: Draft, account: string): void {
+  keepText(leftBy(account), (mayBeStored && draft.get()) || undefined);
+  draft.set("");
+}
+
+export async function returnDraft(draft: Draft, account: string): Promise<void> {
+  draft.giveBack(String((await takeKeptText(leftBy(account))) ?? ""));
 }
 
 export const useDraftText = (draft: Draft): string => useStore(draft.store, ({ text }) => text);

@@ -5,7 +5,7 @@ import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { continueInChat, leaveChat, removeFromChat, writeChatDraft } from "../../lib/chatDraft.ts";
-import { isTextKept } from "../../lib/keptTexts.ts";
+import { isTextKept, restoreKeptTexts } from "../../lib/keptTexts.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { createDraft } from "./draft.ts";
 import type { CostEstimate, SpendingApi, SpendLimits } from "./spending/api.ts";
@@ -934,21 +934,45 @@ test("a sign-out by hand clears the chat", async () => {
   expect(state().thread).toEqual([]);
 });
 
+const statusOf = (
+  email?: string,
+  state: "signed-in" | "signed-out" = email ? "signed-in" : "signed-out",
+): Answers => ({
+  "account.getStatus": () => ({
+    state,
+    persistence: "secure-store",
+    message: "Account",
+    ...(email && { user: { email } }),
+  }),
+});
+
+async function changeAccount(state: Awaited<ReturnType<typeof open>>["state"], email?: string) {
+  fake.answer(statusOf(email));
+  fake.emit("system.statusChanged", {});
+  await vi.waitFor(() => expect(state().account?.user?.email).toBe(email));
+}
+
+test("what was typed before a sign-out by hand waits for its account, and no other one reads it", async () => {
+  await restoreKeptTexts();
+  const { draft, state } = await open(statusOf("ada@example.org"));
+  draft.set("Ada's secret");
+  expect([await leaveChat(), draft.get()]).toEqual([true, ""]);
+  await changeAccount(state);
+  // Whose account it is becomes known a moment after the sign-in.
+  fake.answer(statusOf(undefined, "signed-in"));
+  fake.emit("system.statusChanged", {});
+  await vi.waitFor(() => expect(state().account?.state).toBe("signed-in"));
+  await changeAccount(state, "ben@example.org");
+  await settled();
+  expect(draft.get()).toBe("");
+  await changeAccount(state);
+  await changeAccount(state, "ada@example.org");
+  await vi.waitFor(() => expect(draft.get()).toBe("Ada's secret"));
+});
+
 test("the open chat outlasts a new sign-in of its account, and never reaches another account", async () => {
-  const statusOf = (email?: string): Answers => ({
-    "account.getStatus": () => ({
-      state: email ? "signed-in" : "signed-out",
-      persistence: "secure-store",
-      message: "Account",
-      ...(email && { user: { email } }),
-    }),
-  });
   const { changeMode, sendChatTurn, state } = await open(statusOf("ada@example.org"));
-  async function changeTo(email?: string) {
-    fake.answer(statusOf(email));
-    fake.emit("system.statusChanged", {});
-    await vi.waitFor(() => expect(state().account?.user?.email).toBe(email));
-  }
+  const changeTo = (email?: string) => changeAccount(state, email);
   await sendChatTurn("Ada's question");
   await changeTo();
   await changeTo("ada@example.org");

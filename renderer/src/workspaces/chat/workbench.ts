@@ -36,7 +36,7 @@ import {
   type ThreadEntry,
 } from "./chatState.ts";
 import { followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts";
-import { composerDraft, type Draft, storeDraft, storeUnanswered } from "./draft.ts";
+import { composerDraft, type Draft, leaveDraft, returnDraft, storeDraft, storeUnanswered } from "./draft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -155,6 +155,7 @@ export function createWorkbench({
     const account = keepIfEqual(get().account, await accountBridge.getStatus());
     const isThere = account?.state === "signed-in" && get().missing === "account";
     const wasSignedOut = get().account?.state === "signed-out";
+    const emailBefore = get().account?.user?.email;
     set(isThere ? { account, missing: null, error: "" } : { account });
     // Smart answers need an account. Who has just left it, or comes back without one, can go on asking.
     if (account?.state === "signed-out" && !wasSignedOut && get().contextPlane === "cloud")
@@ -163,6 +164,8 @@ export function createWorkbench({
     const email = account?.user?.email ?? lastEmail;
     if (lastEmail && email !== lastEmail) clearConversation();
     lastEmail = email;
+    // Right after a sign-in, it is not known yet whose it is.
+    if (account?.user?.email && email !== emailBefore) void returnDraft(draft, account.user.email);
     return account?.state !== "unavailable";
   }
 
@@ -448,10 +451,8 @@ export function createWorkbench({
         historyBridge.onChanged(() => void followConversation()),
         onRemoval(removeOpen),
         onLeaving(async () => {
-          const asked = get().turn?.question.content;
           if (!(await leaveConversation())) return false;
-          // Stopped before its first word, a question goes back into the composer, where the next user would read it.
-          if (asked) draft.takeOut(asked);
+          leaveDraft(draft, lastEmail ?? "");
           return true;
         }),
         estimates.cancel,

@@ -64,7 +64,17 @@ export function IndexedPaths(input: IndexedPathsInput) {
       )}
       <ul className="ruled-list">
         {entries?.map(
-          ({ path, sourceType, fileCount, leftOutCount, tooManyCount, indexedAt, isCut, isMissing }) => (
+          ({
+            path,
+            sourceType,
+            fileCount,
+            leftOutCount,
+            tooManyCount,
+            indexedAt,
+            isCut,
+            isMissing,
+            isOthers,
+          }) => (
             <li key={path}>
               <div className="indexed-path">
                 <SvgIcon of={sourceType === "folder" ? Folder : FileText} />
@@ -79,6 +89,9 @@ export function IndexedPaths(input: IndexedPathsInput) {
                   <small>
                     It was moved, or its disk is not connected. Until it is back, no answer draws on it.
                   </small>
+                )}
+                {isOthers && (
+                  <small>Another account has added it. Add it too, and your chats draw on it as well.</small>
                 )}
                 {isCut && <small>It is very long: answers draw on its first fifty pages or so.</small>}
                 <small>Added {formatDateTime(indexedAt)}</small>
