@@ -20,7 +20,7 @@ const SCRIPTS: readonly (readonly [language: string, letters: RegExp])[] = [
 
 /** Words that hardly any other of these languages has count most, so each list is its language's own. */
 const SMALL_WORDS = Object.entries({
-  en: "the and of to is are you that it for with this was can your have not be what how my when where which do does",
+  en: "the a an as s and of to is are you that it for with this was can your have not be what how my when where which do does",
   de: "der die das und ist nicht ein eine ich du sie mit auf für den dem zu wie was sind auch wird oder kann im von es",
   fr: "le la les et est des une un je vous pour dans que qui pas sur avec ce il elle sont du au ou comment quel quelle",
   es: "el la los las y es de una un que en por para con no se del como qué cómo está son más su lo mi cuál",
