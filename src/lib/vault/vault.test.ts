@@ -147,7 +147,7 @@ describe("vendor keys on the service", () => {
       openai: { api_key: "sk-long-enough" },
       google: { api_key: "AIza-long-enough" },
     });
-    expect(announced).toHaveBeenCalledWith({ vendors: ["anthropic"] });
+    await vi.waitFor(() => expect(announced).toHaveBeenCalledWith({ vendors: ["anthropic"] }));
     expect(service.calls.filter((call) => call.startsWith("GET /v1/byok/"))).toEqual(["GET /v1/byok/google"]);
   });
 

@@ -10,7 +10,7 @@ import { failureStatus } from "../api/errors.ts";
 import { decryptLegacyBlob, encryptHexBlob, type HexBlob } from "../crypto/cipher.ts";
 import { getEncryptionKey, setEncryptionKey } from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";
-import { currentEncryptionSalt } from "./encryptionMode.ts";
+import { currentEncryptionSalt, followEncryptionMode } from "./encryptionMode.ts";
 import { getVendorKeys, readBlobs, removeVendorKey, setVendorKey } from "./vendorKeys.ts";
 
 export const VENDOR_KEYS_UNDECRYPTABLE = "dw:byok-undecryptable";
@@ -108,7 +108,11 @@ export async function syncVendorKeysFromServer({
   } catch {
     return false;
   }
-  if (!isQuiet) announceUndecryptable(failed);
+  // A passphrase that was changed on another device opens them: whoever is told otherwise would forget good keys.
+  if (!isQuiet && failed.length > 0)
+    void followEncryptionMode()
+      .catch(() => {})
+      .then(() => getEncryptionKey() === contentKey && announceUndecryptable(failed));
   return added;
 }
 

@@ -1,6 +1,6 @@
 import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { getHelpArticle } from "#common/help/articles.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register } from "#service/testing/testCloud.ts";
@@ -8,11 +8,19 @@ import { PASSWORD, testKeys } from "#tests/accountKeys.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
-import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
+import { decryptLegacyBlob, encryptHexBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { type Bytes, toBase64 } from "../../lib/crypto/encoding.ts";
-import { followEncryptionMode, switchEncryptionMode } from "../../lib/vault/encryptionMode.ts";
-import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
+import {
+  currentEncryptionSalt,
+  followEncryptionMode,
+  switchEncryptionMode,
+} from "../../lib/vault/encryptionMode.ts";
+import {
+  storeVendorKey,
+  syncVendorKeysFromServer,
+  VENDOR_KEYS_UNDECRYPTABLE,
+} from "../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import { KEY_VENDORS } from "./keyVendors.ts";
 import Vendors from "./Vendors.tsx";
@@ -94,6 +102,29 @@ it("opens a key under a passphrase that was given up, without any conversation u
   await screen.findByText("Key stored");
   expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
   expect((await account.get("/v1/byok")).body.vendors[0].earlier_salt).toBeUndefined();
+});
+
+it("calls no key lost whose passphrase was changed on another device", async () => {
+  const { cloud, signInAs } = await startTestService();
+  const account = await register(cloud, "eve@example.org", (await testKeys()).proof);
+  await signInAs(account);
+  const { encKey, salt } = await deriveSignInKeys("a passphrase of mine");
+  const key_blob = JSON.stringify(await encryptHexBlob(encKey, TEST_KEY));
+  await account.post("/v1/byok/openai", { key_blob });
+  const announced = vi.fn();
+  window.addEventListener(VENDOR_KEYS_UNDECRYPTABLE, announced);
+  onTestFinished(() => window.removeEventListener(VENDOR_KEYS_UNDECRYPTABLE, announced));
+  await syncVendorKeysFromServer();
+  await waitFor(() => expect(announced).toHaveBeenCalledOnce());
+
+  await account.post("/v1/user/encryption/enable", {
+    encryption_salt: toBase64(salt),
+    recovery_code_hashes: Array.from({ length: 8 }, (_, at) => String(at).repeat(64)),
+    recovery_keys: Array(8).fill("a key"),
+  });
+  await syncVendorKeysFromServer();
+  await waitFor(() => expect(currentEncryptionSalt()).toBe(toBase64(salt)));
+  expect(announced).toHaveBeenCalledOnce();
 });
 
 it("adds and removes one provider's key, and names a key that can no longer be opened", async () => {
