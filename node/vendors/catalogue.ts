@@ -170,6 +170,10 @@ export function findSuccessor(
 ): string | undefined {
   const offered = listOffered(connection).filter((id) => id !== modelId && !refused.includes(id));
   if (isLastResort(connection.vendor, offered)) return offered[0];
+  // Whoever has chosen a free model is not to pay for what takes its place while there is another one.
+  const isFreeHere = (id: string) => isFree(refer(connection, id));
+  const free = isFreeHere(modelId) ? offered.find(isFreeHere) : undefined;
+  if (free) return free;
   const kind = readKind(modelId, (word) => offered.every((id) => id.toLowerCase().includes(word)));
   const levelOf = (id: string) => {
     const { pricing } = describeModel({ vendor: connection.vendor, modelId: id });

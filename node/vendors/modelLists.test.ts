@@ -57,6 +57,10 @@ test("a retired name leads to the vendor's next one by price and kind, also wher
   expect(findSuccessor({ vendor: "mistral" }, "mistral-small-2407")).toBe("mistral-small-latest");
   expect(findSuccessor({ vendor: "mistral" }, "open-mixtral-8x22b")).toMatch(/^mistral-/);
   expect(findSuccessor({ vendor: "mistral" }, "devstral-small-2505")).toBe("codestral-latest");
+  // Whoever has chosen a free one goes on without paying.
+  expect(findSuccessor({ vendor: "openrouter" }, "nvidia/nemotron-3-ultra-550b-a55b:free")).toBe(
+    "google/gemma-4-31b-it:free",
+  );
   expect(smallModelOf(connection)).toBe("gpt-6-luna");
   // Of a list that names mostly dead ones, the likest to the default is tried first, whatever it costs.
   const retiredModels = listOffered({ vendor: "together" });
