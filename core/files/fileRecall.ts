@@ -105,7 +105,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
       ...{ path, state, name, ...readFileName(name) },
       ...{ passages: splitPassages([start]), length: start.length },
     });
-    index.owe(path);
+    index.owe(path, info.mtimeMs);
     return true;
   }
 

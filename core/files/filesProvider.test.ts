@@ -7,6 +7,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -282,6 +283,20 @@ test("of files that are alike, the one in the folder that the question names goe
   write({ "Kučera/poznámky.md": "Záloha činí 1 400 Kč." });
   const { paths: czech } = await provider.getContext("Jakou zálohu platí Kučera?");
   expect(czech, "no word of it is frequent").toEqual([join(project, "Kučera/poznámky.md")]);
+});
+
+test("of reports that fit a question equally well, the newest go along", async () => {
+  const { provider, project, write, add } = start();
+  const weeks = Array.from({ length: 30 }, (_, at) => `Report week ${at + 10}.md`);
+  for (const [at, name] of weeks.entries()) {
+    write({ [name]: `The roof of the boathouse: ${at} beams stand. ${"The pier was swept. ".repeat(12)}` });
+    utimesSync(join(project, name), at, at);
+  }
+  await add(project);
+  const { paths } = await provider.getContext("What is the state of the boathouse's roof?");
+  expect(paths.length).toBeLessThan(weeks.length);
+  const newest = weeks.slice(-paths.length).reverse();
+  expect(paths).toEqual(newest.map((name) => join(project, name)));
 });
 
 test.each(["utf16le", "utf16be", "latin1"])("a text in %s is read", async (encoding) => {

@@ -116,7 +116,7 @@ export function createKeptOriginals({ db, now, log, use, onClose }: ServiceConte
     listNames: (accountId: string, conversationId: string): string[] =>
       list(accountId, conversationId).map(({ name }) => name),
 
-    /** The newest that fit beside the question's own files. */
+    /** The newest that fit beside the question's own files, in the order in which they came. */
     choose(
       accountId: string,
       conversationId: string,
@@ -124,13 +124,14 @@ export function createKeptOriginals({ db, now, log, use, onClose }: ServiceConte
       isWanted: (name: string) => boolean,
     ): Original[] {
       let [count, bytes] = [own.length, sumBy(own, sizeOf)];
-      return list(accountId, conversationId).flatMap((row) => {
+      const chosen = list(accountId, conversationId).flatMap((row) => {
         const fits = count < ATTACHMENT_LIMITS.maxFiles && bytes + row.bytes <= MAX_BYTES;
         if (!fits || !isWanted(row.name) || isReplaced(accountId, row, own)) return [];
         count += 1;
         bytes += row.bytes;
         return { ...open(accountId, row.key), isEarlier: true };
       });
+      return chosen.reverse();
     },
 
     keep: (accountId: string, conversationId: string, files: readonly Original[]): void =>

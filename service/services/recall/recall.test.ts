@@ -6,6 +6,7 @@ import { remember } from "../../areas/memory/testing/memories.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createRetrieval } from "../retrieval.ts";
+import { createSources } from "../sources/sources.ts";
 import { createRecall } from "./recall.ts";
 import { createSensitiveChats } from "./sensitiveChats.ts";
 
@@ -47,6 +48,19 @@ test("what goes along says when it was said, the newest first", async () => {
     "[Earlier conversation of 2026-03-25:",
     "[Earlier conversation of 2026-03-05:",
   ]);
+});
+
+test("sources that are all about one house answer a question about it", async () => {
+  const cora = await register(cloud, "cora@example.org");
+  for (let week = 10; week < 22; week++) {
+    const text = `Report on Gull House, week ${week}\n\nThe masons were there. The roof has ${week} beams, and the plumber came late.`;
+    cloud.use(createSources).add(cora.id, { type: "text", projectId: null, from: { text } });
+  }
+  const recall = cloud.use(createRecall);
+  await recall.settle();
+  const question = "What is the state of the roof of Gull House?";
+  const found = await recall.choose({ accountId: cora.id, question });
+  expect(found.map(({ title }) => title)).toContain("Report on Gull House, week 21");
 });
 
 test("a long chat is quoted as a short one is, and opened in a thread", async () => {

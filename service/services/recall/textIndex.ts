@@ -92,6 +92,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     secret: encryption.deriveSecret(PASSAGE_SECRET),
     encrypt: encryption.encryptBytes,
     decrypt: encryption.decryptBytes,
+    isFiled: (group) => kindOf({ group }) === "source",
   });
 
   const addTitle = ({ title, updated_at }: ConversationRow, passages: readonly string[]): ReadText => ({

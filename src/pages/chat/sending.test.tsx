@@ -982,6 +982,17 @@ describe("sending", () => {
     expect(chat.turns().at(-1)?.prompt).toBe("What is this?");
   });
 
+  test("pictures of earlier questions go along in the order in which they came", async () => {
+    chat.open();
+    for (const side of ["east", "west"]) {
+      await attach(`${side}.png`, "image/png", side);
+      await chat.ask(`This is the ${side} side. Is there a crack?`);
+    }
+    await chat.ask("Is the one on the first picture worse?");
+    const pictures = chat.vendors.questions[2]?.files.map(({ base64 }) => atob(base64));
+    expect(pictures).toEqual(["east", "west"]);
+  });
+
   test("a text file goes along with later questions also where no memory does", async () => {
     localStorage.setItem("dw_context_strategy", "off");
     chat.open();

@@ -83,6 +83,8 @@ test("photographs that a phone has given one name all go along", async () => {
   expect(countSent()).toEqual([1, 1, 1]);
   await user.ask({ prompt: "Which is the largest?" });
   expect(countSent()).toEqual([1, 1, 1]);
+  const decoded = scene.lastQuestion().files.map(({ base64 }) => Buffer.from(base64, "base64").toString());
+  expect(decoded, "in the order in which they came last").toEqual(["blue", "green", "red"]);
 });
 
 test("the texts of PDFs that a scanner has given one name all go along, and of a text file its newest version", async () => {

@@ -44,7 +44,9 @@ export function listFilesToResend(turn: Turn, kept = listKept(turn)): Attachment
         totalSize([...all, file]) <= ATTACHMENT_LIMITS.maxTotalMib * MIB;
       if (fits && !all.some(({ dataUrl }) => dataUrl === file.dataUrl)) chosen.push(file);
     }
-  return chosen;
+  // Vendors get no names of pictures: "the first photo" is the one that came first.
+  const sent = questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments);
+  return chosen.sort((one, other) => sent.indexOf(one) - sent.indexOf(other));
 }
 
 /** The names of those that the model did not get, and that the user has not excluded. */
