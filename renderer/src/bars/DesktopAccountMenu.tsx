@@ -35,7 +35,7 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
 
   const signOut = () =>
     run(async () => {
-      if (!(await leaveChat())) return;
+      if (!(await leaveChat(user?.email ?? ""))) return;
       await accountBridge.signOut();
       await refresh();
       setOpen(false);

@@ -50,16 +50,16 @@ export function onRemoval(removal: Removal): () => void {
   };
 }
 
-type Leaving = () => Promise<boolean>;
+type Leaving = (account: string) => Promise<boolean>;
 
 const leaveNothing: Leaving = async () => true;
 let leaveOpen = leaveNothing;
 
 /**
- * Clears the chat before a sign-out: the next question may be somebody else's. False where its user would lose an answer,
- * and stays.
+ * Clears the chat before the account's sign-out: the next question may be somebody else's. False where its user would
+ * lose an answer, and stays.
  */
-export const leaveChat: Leaving = () => leaveOpen();
+export const leaveChat: Leaving = (account) => leaveOpen(account);
 
 /** For the chat. The returned function ends that. */
 export function onLeaving(leaving: Leaving): () => void {

@@ -4,6 +4,7 @@
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
+import { onLeaving } from "../../lib/chatDraft.ts";
 import { keepText, readKeptText, takeKeptText } from "../../lib/keptTexts.ts";
 
 const GAP = "\n\n";
@@ -67,5 +68,12 @@ export function leaveDraft(draft: Draft, account: string): void {
 export async function returnDraft(draft: Draft, account: string): Promise<void> {
   draft.giveBack(String((await takeKeptText(leftBy(account))) ?? ""));
 }
+
+// The window starts with the text that it held, and its user may sign out before the chat is opened.
+onLeaving(async (account) => {
+  await returnDraft(composerDraft, account);
+  leaveDraft(composerDraft, account);
+  return true;
+});
 
 export const useDraftText = (draft: Draft): string => useStore(draft.store, ({ text }) => text);

@@ -809,9 +809,10 @@ test.each([
 test.each([
   ["who answered before it", undefined, { vendor: "mistral" }],
   ["whoever was picked in it", { vendor: "xai" }, { vendor: "xai" }],
-])(
+  ["who answered before it, in a new window too", "closes", { vendor: "mistral" }],
+] as const)(
   "after a private chat that has brought its local model along, a new one asks %s",
-  async (_, picked, expected) => {
+  async (_, next, expected) => {
     let choice: { vendor: string; model?: string } = { vendor: "mistral" };
     const answer = () => ({ contextId: "default", choice });
     const { enter, newConversation } = await open({
@@ -828,8 +829,13 @@ test.each([
     enter();
     await settled();
     expect(choice).toEqual({ vendor: "ollama", model: "qwen3:8b" });
-    if (picked) choice = picked;
-    await newConversation();
+    if (next === "closes") {
+      stop();
+      await open();
+    } else {
+      if (next) choice = next;
+      await newConversation();
+    }
     expect(choice).toEqual(expected);
   },
 );
@@ -930,7 +936,7 @@ test("takes a handed text once, and outlives the screen with what is being sent"
 test("a sign-out by hand clears the chat", async () => {
   const { sendChatTurn, state } = await open({});
   await sendChatTurn("Sam's question");
-  expect(await leaveChat()).toBe(true);
+  expect(await leaveChat("ada@example.org")).toBe(true);
   expect(state().thread).toEqual([]);
 });
 
@@ -956,7 +962,7 @@ test("what was typed before a sign-out by hand waits for its account, and no oth
   await restoreKeptTexts();
   const { draft, state } = await open(statusOf("ada@example.org"));
   draft.set("Ada's secret");
-  expect([await leaveChat(), draft.get()]).toEqual([true, ""]);
+  expect([await leaveChat("ada@example.org"), draft.get()]).toEqual([true, ""]);
   await changeAccount(state);
   // Whose account it is becomes known a moment after the sign-in.
   fake.answer(statusOf(undefined, "signed-in"));

@@ -7,6 +7,7 @@ import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { CONVERSATION_DELETED } from "#common/desktopChats.ts";
 import { answersHere } from "#common/residency.ts";
 import { pluralize } from "#common/text.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import {
   accountBridge,
@@ -66,6 +67,16 @@ interface WorkbenchOptions {
 
 type Conversation = NonNullable<ReturnType<typeof takeContinued>>;
 type PrivateChoice = Parameters<typeof primaryStageBridge.setProviderChoice>[0];
+
+/**
+ * The model that the open chat has brought along, and who was picked for private chats before. The choice outlasts the
+ * window, and so does this.
+ */
+interface BroughtAlong {
+  model: string;
+  before: PrivateChoice | undefined;
+}
+const BROUGHT_ALONG = "corvane.broughtAlong";
 
 export type Workbench = ReturnType<typeof createWorkbench>;
 
@@ -222,22 +233,28 @@ export function createWorkbench({
     return true;
   }
 
-  /** The model that the open chat has brought along, and who was picked for private chats before. */
-  let broughtAlong: { model: string; before: PrivateChoice | undefined } | undefined;
-
   async function choosePrivately(choice: PrivateChoice): Promise<void> {
     // One that can't be written down still holds until the window closes.
     await primaryStageBridge.setProviderChoice(choice).catch(() => {});
     set(({ privateChoices }) => ({ privateChoices: privateChoices + 1 }));
   }
 
-  /** A new chat asks whom it would have asked, had nobody looked into an earlier one. Who was picked since then stays. */
-  async function giveBackChoice(): Promise<void> {
-    const { model, before } = broughtAlong ?? {};
-    broughtAlong = undefined;
+  async function giveBackNow(): Promise<void> {
+    const { model, before } = readStoredObject(localStore, BROUGHT_ALONG) as Partial<BroughtAlong>;
+    localStore.remove(BROUGHT_ALONG);
     if (!before) return;
     const { choice } = await primaryStageBridge.getProviderChoice();
     if (choice?.vendor === "ollama" && choice.model === model) await choosePrivately(before);
+  }
+
+  let givenBack = Promise.resolve();
+  /**
+   * A new chat asks whom it would have asked, had nobody looked into an earlier one. Who was picked since then stays. An
+   * earlier chat that opens meanwhile waits, and then brings its own model along.
+   */
+  function giveBackChoice(): Promise<void> {
+    givenBack = givenBack.then(giveBackNow).catch(() => {});
+    return givenBack;
   }
 
   /**
@@ -248,7 +265,8 @@ export function createWorkbench({
     if (!localModel || placeOf(id).mode !== "private") return;
     const { choice } = await primaryStageBridge.getProviderChoice();
     if (choice && answersHere(choice.vendor)) return;
-    broughtAlong = { model: localModel, before: choice };
+    const broughtAlong: BroughtAlong = { model: localModel, before: choice };
+    localStore.set(BROUGHT_ALONG, JSON.stringify(broughtAlong));
     await choosePrivately({ vendor: "ollama", model: localModel });
   }
 
@@ -429,6 +447,7 @@ export function createWorkbench({
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
       storeDraft(planeOfDraft() !== "session-only");
       estimateDraft();
+      void giveBackChoice();
       const stops = [
         store.subscribe(follow),
         draft.store.subscribe(() => {
@@ -450,9 +469,9 @@ export function createWorkbench({
         }),
         historyBridge.onChanged(() => void followConversation()),
         onRemoval(removeOpen),
-        onLeaving(async () => {
+        onLeaving(async (email) => {
           if (!(await leaveConversation())) return false;
-          leaveDraft(draft, lastEmail ?? "");
+          leaveDraft(draft, email);
           return true;
         }),
         estimates.cancel,

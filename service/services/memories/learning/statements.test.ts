@@ -30,6 +30,7 @@ test.each([
   ["My dog is called Rex", "My dog is called Fido", true],
   ["Tim moved out", "I moved to Halle", false],
   ["We broke up", "I moved to Halle", false],
+  ["Tim is a teacher now", "Tim moved out", false],
 ])("%s may replace %s: %s", (text, other, expected) => {
   expect(mayReplace(text, other, "We live in Gohlis with Tim")).toBe(expected);
 });

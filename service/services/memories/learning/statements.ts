@@ -1,6 +1,6 @@
 /** Compares two statements by their words. What only a reader can tell is left to a model. */
 import { listMatches } from "#common/listMatches.ts";
-import { listChangingKinds } from "#node/recall/factKinds.ts";
+import { listChangingKinds, listFactKinds } from "#node/recall/factKinds.ts";
 import { splitWords } from "#node/recall/splitWords.ts";
 import { isEnglish, tellingTermsOf } from "#node/recall/words.ts";
 import { isNegation, saysNoMore } from "./ownWords.ts";
@@ -75,6 +75,12 @@ function takeUpSame(text: string, other: string, contradicted: string): boolean 
   return String(own) !== "" && String(own) === String(others);
 }
 
+/** Whether each tells something of which the other doesn't: where Anna lives now, and what she does now. */
+function tellOfTwoThings(text: string, other: string): boolean {
+  const [own, others] = [listFactKinds(text), listFactKinds(other)];
+  return [...own].some((kind) => !others.has(kind)) && [...others].some((kind) => !own.has(kind));
+}
+
 /**
  * Whether one of two statements that contradict a memory can stand in the other's place, as two homes do. "We broke up" and "I
  * moved to Oslo" may have changed one memory, and both hold.
@@ -84,7 +90,7 @@ export function mayReplace(text: string, other: string, contradicted: string): b
   return (
     compareStatements(text, other) !== undefined ||
     listChangingKinds(text).some((kind) => kinds.includes(kind)) ||
-    takeUpSame(text, other, contradicted)
+    (takeUpSame(text, other, contradicted) && !tellOfTwoThings(text, other))
   );
 }
 
