@@ -8,7 +8,7 @@ import { asRecord } from "#common/normalise.ts";
 import { hasDiskRoom } from "./diskRoom.ts";
 import { CodedError, DISK_FULL_TEXT, isCodedError } from "./errors.ts";
 import { createKeyedQueue } from "./queue.ts";
-import { createDefaultKeyring, isDefaultKeyringLocked, unlockDefaultKeyring } from "./secretService.ts";
+import { ensureDefaultKeyring, isDefaultKeyringLocked, unlockDefaultKeyring } from "./secretService.ts";
 
 /** Text entries in the operating system's credential store, one for each account name. */
 export interface Keystore {
@@ -102,7 +102,7 @@ export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore
         try {
           await store();
         } catch (failure) {
-          if (process.platform !== "linux" || !(await createDefaultKeyring())) throw failure;
+          if (process.platform !== "linux" || !(await ensureDefaultKeyring())) throw failure;
           await store();
         }
       });

@@ -85,11 +85,14 @@ async function confirm(bus: dbus.MessageBus, path: string): Promise<boolean> {
   });
 }
 
-/** A session that never stored a secret has no keyring. Answers whether there is one now that was missing before. */
-export const createDefaultKeyring = (): Promise<boolean> =>
+/**
+ * A session that never stored a secret has no keyring. Answers whether there is one now: right after its start, the service
+ * may have made it a moment ago.
+ */
+export const ensureDefaultKeyring = (): Promise<boolean> =>
   withBus(async (bus) => {
     const [existing] = await call<[string]>(bus, { member: "ReadAlias", signature: "s", body: ["default"] });
-    if (existing !== NOTHING) return false;
+    if (existing !== NOTHING) return true;
     const label = { "org.freedesktop.Secret.Collection.Label": new dbus.Variant("s", "Default keyring") };
     const body = [label, "default"];
     const [, prompt] = await call<[string, string]>(bus, {
