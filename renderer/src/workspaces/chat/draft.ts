@@ -59,20 +59,25 @@ export function storeUnanswered(question: string): void {
 
 const leftBy = (account: string) => `${COMPOSER} of ${account}`;
 
-/** Before a sign-out: the next user is not to read what was typed. It waits for its account. */
-export function leaveDraft(draft: Draft, account: string): void {
-  keepText(leftBy(account), (mayBeStored && draft.get()) || undefined);
-  draft.set("");
-}
-
 export async function returnDraft(draft: Draft, account: string): Promise<void> {
   draft.giveBack(String((await takeKeptText(leftBy(account))) ?? ""));
 }
 
+/**
+ * Before a sign-out: the next user is not to read what was typed. It waits for its account, together with what still waits
+ * there: an earlier sign-out may have failed, or the chat was not opened since.
+ */
+export async function leaveDraft(draft: Draft, account: string): Promise<void> {
+  if (mayBeStored) {
+    await returnDraft(draft, account);
+    keepText(leftBy(account), draft.get() || undefined);
+  }
+  draft.set("");
+}
+
 // The window starts with the text that it held, and its user may sign out before the chat is opened.
 onLeaving(async (account) => {
-  await returnDraft(composerDraft, account);
-  leaveDraft(composerDraft, account);
+  await leaveDraft(composerDraft, account);
   return true;
 });
 

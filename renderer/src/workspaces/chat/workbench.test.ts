@@ -934,6 +934,7 @@ test("takes a handed text once, and outlives the screen with what is being sent"
 });
 
 test("a sign-out by hand clears the chat", async () => {
+  await restoreKeptTexts();
   const { sendChatTurn, state } = await open({});
   await sendChatTurn("Sam's question");
   expect(await leaveChat("ada@example.org")).toBe(true);
@@ -963,6 +964,8 @@ test("what was typed before a sign-out by hand waits for its account, and no oth
   const { draft, state } = await open(statusOf("ada@example.org"));
   draft.set("Ada's secret");
   expect([await leaveChat("ada@example.org"), draft.get()]).toEqual([true, ""]);
+  // The sign-out has failed, and is tried again.
+  expect(await leaveChat("ada@example.org")).toBe(true);
   await changeAccount(state);
   // Whose account it is becomes known a moment after the sign-in.
   fake.answer(statusOf(undefined, "signed-in"));

@@ -471,7 +471,7 @@ export function createWorkbench({
         onRemoval(removeOpen),
         onLeaving(async (email) => {
           if (!(await leaveConversation())) return false;
-          leaveDraft(draft, email);
+          await leaveDraft(draft, email);
           return true;
         }),
         estimates.cancel,
