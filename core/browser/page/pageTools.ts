@@ -85,6 +85,7 @@ export function createPageTools(classifyTarget: Classify): PageTools {
 
   /** What people read beside a field or on a button. Radio buttons and buttons of one form often share their name. */
   const captionOf = (element: Element) => {
+    if (element instanceof HTMLAnchorElement) return "";
     const { labels } = element as HTMLInputElement;
     const words = labels instanceof NodeList ? [...labels].map(visibleText) : [];
     const hasCaption = /^(radio|checkbox|submit|button|reset)$/i.test(element.getAttribute("type") ?? "");
@@ -93,33 +94,44 @@ export function createPageTools(classifyTarget: Classify): PageTools {
       (hasCaption && element.getAttribute("value"));
     return (words.join(" ").trim() || own || "").replace(/\s+/g, " ").trim();
   };
-  const fullLabelOf = (element: Element) => {
-    const caption = element.getAttribute("aria-label")?.trim() ? "" : captionOf(element);
+  const fullLabelOf = (element: Element, label: string) => {
+    const caption = captionOf(element);
+    if (!caption || element.getAttribute("aria-label")?.trim()) return label;
     const name = element.getAttribute("name")?.trim();
-    return caption ? [name, caption].filter(Boolean).join(": ").slice(0, 256) : labelOf(element);
+    return [name, caption].filter(Boolean).join(": ").slice(0, 256);
   };
 
-  /** Each product of a shop has the same "Quantity" and "Remove": from the second on, they bear their number. */
-  function* listNamed() {
+  /**
+   * Each product of a shop has the same "Quantity" and "Remove": from the second on, they bear their number. Where
+   * only some names matter, the others cost no look at their place and style, which is most of the work.
+   */
+  function* listNamed(matters = (_label: string) => true) {
     const counts = new Map<string, number>();
     for (const element of candidates()) {
-      if (!isVisible(element)) continue;
-      const label = fullLabelOf(element);
+      const shortLabel = labelOf(element);
+      const label = fullLabelOf(element, shortLabel);
+      const isWanted = matters(label) || (label !== shortLabel && matters(shortLabel));
+      if (!isWanted || !isVisible(element)) continue;
       const count = (counts.get(label) ?? 0) + 1;
       counts.set(label, count);
-      yield { element, label: label && count > 1 ? `${label} (${count})` : label };
+      yield { element, shortLabel, label: label && count > 1 ? `${label} (${count})` : label };
     }
   }
 
+  /** "Mr" is not "Mrs", whichever comes first: an exact name precedes a part of one, and a short one a full one. */
   const find = (target: string) => {
     const needle = target.toLowerCase();
-    // "Mr" is not "Mrs", whichever comes first.
-    const isMeant = [(label: string) => label === needle, (label: string) => label.includes(needle)];
-    for (const fits of isMeant)
-      for (const isShort of [true, false])
-        for (const named of listNamed())
-          if (fits((isShort ? labelOf(named.element) : named.label).toLowerCase())) return named;
-    return undefined;
+    const unnumbered = needle.replace(/ \(\d+\)$/, "");
+    const found: { element: Element; label: string }[] = [];
+    for (const named of listNamed((label) => label.toLowerCase().includes(unnumbered))) {
+      const short = named.shortLabel.toLowerCase();
+      const full = named.label.toLowerCase();
+      const matches = [short === needle, full === needle, short.includes(needle), full.includes(needle)];
+      const rank = matches.indexOf(true);
+      if (rank === 0) return named;
+      if (rank > 0) found[rank] ??= named;
+    }
+    return found.find(Boolean);
   };
 
   /** Through the class's own setter and with real events: frameworks notice nothing else. */
