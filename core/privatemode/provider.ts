@@ -178,7 +178,7 @@ export function createPrivateModeProvider({
     choices.get(contextId) ?? (found.local.list().length > 0 ? { vendor: "ollama" } : undefined);
 
   return {
-    shapePrompt: (input) => shapeQuestion(shaper, input, findChoice()?.vendor === "ollama"),
+    shapePrompt: (input) => shapeQuestion(shaper, input, findChoice(input.contextId)?.vendor === "ollama"),
 
     async listProviders() {
       const online = isOnline();
@@ -218,9 +218,10 @@ export function createPrivateModeProvider({
   };
 
   async function answer(
-    { contextId, sessionId, turnId, messages = [], ...asked }: Payload<"primaryStage.dispatch">,
+    { sessionId, turnId, messages = [], ...asked }: Payload<"primaryStage.dispatch">,
     live: LiveAnswer,
   ): Promise<Result<"primaryStage.dispatch">> {
+    const { contextId } = asked;
     if (!findChoice(contextId)) await findLocalModelsNow();
     const choice = findChoice(contextId);
     if (!choice)
@@ -287,7 +288,7 @@ export function createPrivateModeProvider({
     written?.flush();
     const text = hidden.reveal(received.text);
     // Who was answered here stays here, also when a key is added while Ollama is closed.
-    if (isLocal && !choices.get(contextId)) noteUse(() => choices.set(undefined, choice));
+    if (isLocal && !choices.get()) noteUse(() => choices.set(undefined, choice));
     void found.lists.refresh([connection]);
     // Booked before it is read: an answer that is empty or was stopped is paid for too.
     const usage = await priceCall({

@@ -52,8 +52,8 @@ export interface ChatState {
   saveHistory: boolean;
   verifyLevel: VerifyLevel;
   activeModel: CatalogModel | null;
-  /** How often the chat itself has chosen who answers in private mode. */
-  privateChoices: number;
+  /** Whose choice says who answers in private mode: that of all chats, or what an earlier one has brought along. */
+  privateChoice: typeof EARLIER_CHAT | undefined;
   estimateState: EstimateState;
   limits: SpendLimits | null;
   blockNotice: Extract<SpendGate, { action: "block" }> | null;
@@ -76,6 +76,9 @@ export interface ChatState {
   preview: Result<"primaryStage.shapePrompt"> | null;
 }
 
+/** The context of private mode in which a chat from the history keeps its model, until another one is picked. */
+export const EARLIER_CHAT = "earlier-chat";
+
 export const newSessionId = (): string =>
   typeof crypto.randomUUID === "function"
     ? crypto.randomUUID()
@@ -90,7 +93,7 @@ export function initialChatState(): ChatState {
     ...chatModeDefaults(mode),
     verifyLevel: "basic",
     activeModel: null,
-    privateChoices: 0,
+    privateChoice: undefined,
     estimateState: NO_ESTIMATE,
     limits: null,
     blockNotice: null,
@@ -118,8 +121,12 @@ export const strategyInForce = ({ contextPlane, strategy }: ChatState): ChatStra
   isPrivatePlane(contextPlane) ? "single" : strategy;
 
 /** What decides a private prompt besides its words, for the turn and for its previews alike. */
-export const privateContext = ({ contextEnabled }: ChatState, project: Project | undefined) => ({
+export const privateContext = (
+  { contextEnabled, privateChoice: contextId }: ChatState,
+  project: Project | undefined,
+) => ({
   contextEnabled,
+  ...(contextId && { contextId }),
   ...(project && { projectId: project.id }),
 });
 

@@ -782,15 +782,19 @@ test.each(["held here", "opened from the history"])(
   },
 );
 
+const BROUGHT_ALONG = { contextId: "earlier-chat", vendor: "ollama", model: "qwen3:8b" };
+
 test.each([
-  ["was picked for another chat", { vendor: "mistral" }, [{ vendor: "ollama", model: "qwen3:8b" }]],
-  ["could be chosen next", undefined, [{ vendor: "ollama", model: "qwen3:8b" }]],
+  ["was picked for another chat", { vendor: "mistral" }, [BROUGHT_ALONG]],
+  ["could be chosen next", undefined, [BROUGHT_ALONG]],
   ["is another one on this computer", { vendor: "ollama", model: "llama3.2:3b" }, []],
 ])(
   "a private chat of a model on this computer opens with it, though who answers %s",
   async (_, choice, chosen) => {
     const getProviderChoice = () => ({ contextId: "default", ...(choice && { choice }) });
-    const { sendChatTurn, enter } = await open({ "primaryStage.getProviderChoice": getProviderChoice });
+    const { sendChatTurn, enter, newConversation } = await open({
+      "primaryStage.getProviderChoice": getProviderChoice,
+    });
     continueInChat({
       ...stored(`private:${SESSION}`, "What does Mara earn?", "Much."),
       localModel: "qwen3:8b",
@@ -798,45 +802,18 @@ test.each([
     enter();
     await settled();
     expect(fake.sent("primaryStage.setProviderChoice")).toEqual(chosen);
-    // Whoever is picked from then on gets all of it.
     await sendChatTurn("And Kim?");
+    const contextId = chosen[0]?.contextId;
     expect(fake.sent("primaryStage.dispatch")).toMatchObject([
-      { messages: [{ content: "What does Mara earn?" }, { content: "Much." }] },
-    ]);
-  },
-);
-
-test.each([
-  ["who answered before it", undefined, { vendor: "mistral" }],
-  ["whoever was picked in it", { vendor: "xai" }, { vendor: "xai" }],
-  ["who answered before it, in a new window too", "closes", { vendor: "mistral" }],
-] as const)(
-  "after a private chat that has brought its local model along, a new one asks %s",
-  async (_, next, expected) => {
-    let choice: { vendor: string; model?: string } = { vendor: "mistral" };
-    const answer = () => ({ contextId: "default", choice });
-    const { enter, newConversation } = await open({
-      "primaryStage.getProviderChoice": answer,
-      "primaryStage.setProviderChoice": ({ vendor, model }) => {
-        choice = { vendor, ...(model && { model }) };
-        return answer();
+      {
+        messages: [{ content: "What does Mara earn?" }, { content: "Much." }],
+        ...(contextId && { contextId }),
       },
-    });
-    continueInChat({
-      ...stored(`private:${SESSION}`, "What does Mara earn?", "Much."),
-      localModel: "qwen3:8b",
-    });
-    enter();
-    await settled();
-    expect(choice).toEqual({ vendor: "ollama", model: "qwen3:8b" });
-    if (next === "closes") {
-      stop();
-      await open();
-    } else {
-      if (next) choice = next;
-      await newConversation();
-    }
-    expect(choice).toEqual(expected);
+    ]);
+    // A new chat asks whoever is picked for all.
+    await newConversation();
+    await sendChatTurn("What do geese eat?");
+    expect(fake.sent("primaryStage.dispatch").at(-1)).not.toHaveProperty("contextId");
   },
 );
 
@@ -859,7 +836,7 @@ test("where another device goes on with a private chat on its own model, that mo
     await settled();
   }
   expect(state().thread).toHaveLength(4);
-  expect(fake.sent("primaryStage.setProviderChoice")).toEqual([{ vendor: "ollama", model: "qwen3:8b" }]);
+  expect(fake.sent("primaryStage.setProviderChoice")).toEqual([BROUGHT_ALONG]);
 });
 
 test.each(["stopped", "broken off"])(

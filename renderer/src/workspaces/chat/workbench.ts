@@ -7,7 +7,6 @@ import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { CONVERSATION_DELETED } from "#common/desktopChats.ts";
 import { answersHere } from "#common/residency.ts";
 import { pluralize } from "#common/text.ts";
-import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import {
   accountBridge,
@@ -27,6 +26,7 @@ import {
   type ChatState,
   countAnswered,
   countUnsaved,
+  EARLIER_CHAT,
   type EntryDetails,
   earlierMessages,
   initialChatState,
@@ -66,17 +66,6 @@ interface WorkbenchOptions {
 }
 
 type Conversation = NonNullable<ReturnType<typeof takeContinued>>;
-type PrivateChoice = Parameters<typeof primaryStageBridge.setProviderChoice>[0];
-
-/**
- * The model that the open chat has brought along, and who was picked for private chats before. The choice outlasts the
- * window, and so does this.
- */
-interface BroughtAlong {
-  model: string;
-  before: PrivateChoice | undefined;
-}
-const BROUGHT_ALONG = "corvane.broughtAlong";
 
 export type Workbench = ReturnType<typeof createWorkbench>;
 
@@ -191,7 +180,7 @@ export function createWorkbench({
 
   function clearConversation(): void {
     void abandonTurn();
-    set({ sessionId: newSessionId(), thread: [], error: "", preview: null });
+    set({ sessionId: newSessionId(), thread: [], privateChoice: undefined, error: "", preview: null });
     if (shown) onTrace(null);
   }
 
@@ -229,45 +218,23 @@ export function createWorkbench({
     if (unsaved > 0 && !(await confirmed(`Leave this chat? ${loss}`, "Leave"))) return false;
     stopAnswer();
     clearConversation();
-    await giveBackChoice();
     return true;
-  }
-
-  async function choosePrivately(choice: PrivateChoice): Promise<void> {
-    // One that can't be written down still holds until the window closes.
-    await primaryStageBridge.setProviderChoice(choice).catch(() => {});
-    set(({ privateChoices }) => ({ privateChoices: privateChoices + 1 }));
-  }
-
-  async function giveBackNow(): Promise<void> {
-    const { model, before } = readStoredObject(localStore, BROUGHT_ALONG) as Partial<BroughtAlong>;
-    localStore.remove(BROUGHT_ALONG);
-    if (!before) return;
-    const { choice } = await primaryStageBridge.getProviderChoice();
-    if (choice?.vendor === "ollama" && choice.model === model) await choosePrivately(before);
-  }
-
-  let givenBack = Promise.resolve();
-  /**
-   * A new chat asks whom it would have asked, had nobody looked into an earlier one. Who was picked since then stays. An
-   * earlier chat that opens meanwhile waits, and then brings its own model along.
-   */
-  function giveBackChoice(): Promise<void> {
-    givenBack = givenBack.then(giveBackNow).catch(() => {});
-    return givenBack;
   }
 
   /**
    * What a model on this computer has answered in private goes on with it, on each device, until another is picked. The
-   * vendor that was picked for another chat, or is the only one here, doesn't get it.
+   * vendor that was picked for other chats, or is the only one here, doesn't get it.
    */
   async function keepWithLocalModel({ id, localModel }: Conversation): Promise<void> {
     if (!localModel || placeOf(id).mode !== "private") return;
-    const { choice } = await primaryStageBridge.getProviderChoice();
+    const { choice } = await primaryStageBridge.getProviderChoice(get().privateChoice);
     if (choice && answersHere(choice.vendor)) return;
-    const broughtAlong: BroughtAlong = { model: localModel, before: choice };
-    localStore.set(BROUGHT_ALONG, JSON.stringify(broughtAlong));
-    await choosePrivately({ vendor: "ollama", model: localModel });
+    await primaryStageBridge.setProviderChoice({
+      contextId: EARLIER_CHAT,
+      vendor: "ollama",
+      model: localModel,
+    });
+    set({ privateChoice: EARLIER_CHAT });
   }
 
   async function openConversation(conversation: Conversation): Promise<void> {
@@ -447,7 +414,6 @@ export function createWorkbench({
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
       storeDraft(planeOfDraft() !== "session-only");
       estimateDraft();
-      void giveBackChoice();
       const stops = [
         store.subscribe(follow),
         draft.store.subscribe(() => {

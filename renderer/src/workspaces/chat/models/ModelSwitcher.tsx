@@ -14,6 +14,9 @@ interface ModelSwitcherInput {
   /** Each rise opens the library. */
   openSignal?: number;
   isPrivate: boolean;
+  /** The context whose choice answers in private mode. Who picks another model picks it for all chats. */
+  privateChoice: string | undefined;
+  onPrivateChoice(): void;
   /** Goes on with the open chat while no model is selected. */
   localModel: string | undefined;
   /** Changes with the shared settings, which choose a model too, and with signing in or out. */
@@ -24,12 +27,16 @@ export function ModelSwitcher({
   onActiveChange,
   openSignal = 0,
   isPrivate,
+  privateChoice,
+  onPrivateChoice,
   localModel,
   revision,
 }: ModelSwitcherInput) {
   const [open, setOpen] = useState(false);
   const models = useModelCatalog({
     isPrivate,
+    privateChoice,
+    onPrivateChoice,
     localModel,
     revision: `${revision} ${useContext(SettingsOpen)}`,
     onSelected: () => setOpen(false),

@@ -24,6 +24,8 @@ const answeringOf = ({ choice, model }: Result<"primaryStage.getProviderChoice">
 interface ModelCatalogOptions {
   /** Private mode has a choice of its own, which holds without the daemon too. */
   isPrivate: boolean;
+  privateChoice: string | undefined;
+  onPrivateChoice(): void;
   /** Answers while no model is selected. */
   localModel: string | undefined;
   /** Each new value says that the choices may have been changed elsewhere. */
@@ -31,8 +33,18 @@ interface ModelCatalogOptions {
   onSelected(): void;
 }
 
-export function useModelCatalog({ isPrivate, localModel, revision, onSelected }: ModelCatalogOptions) {
-  const privateChoice = useLoad(() => primaryStageBridge.getProviderChoice().then(answeringOf), { revision });
+export function useModelCatalog({
+  isPrivate,
+  privateChoice,
+  onPrivateChoice,
+  localModel,
+  revision,
+  onSelected,
+}: ModelCatalogOptions) {
+  const chosenPrivately = useLoad(
+    () => primaryStageBridge.getProviderChoice(privateChoice).then(answeringOf),
+    { revision: `${revision} ${privateChoice}` },
+  );
   const [catalog, setCatalog] = useState<DesktopModelCatalog | null>(null);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState("");
@@ -71,7 +83,7 @@ export function useModelCatalog({ isPrivate, localModel, revision, onSelected }:
     setBusyKey("");
   }
 
-  const selected = isPrivate ? privateChoice.data : catalog?.selected;
+  const selected = isPrivate ? chosenPrivately.data : catalog?.selected;
   const active = useMemo(() => {
     const answering = selected ?? (!isPrivate && localModel && { vendor: "ollama", modelId: localModel });
     if (!answering) return null;
@@ -103,7 +115,8 @@ export function useModelCatalog({ isPrivate, localModel, revision, onSelected }:
       change(`select:${modelKey(model)}`, async () => {
         if (isPrivate) {
           const choice = { vendor: model.vendor, model: model.modelId };
-          privateChoice.setData(answeringOf(await primaryStageBridge.setProviderChoice(choice)));
+          chosenPrivately.setData(answeringOf(await primaryStageBridge.setProviderChoice(choice)));
+          onPrivateChoice();
           onSelected();
           return {};
         }

@@ -35,8 +35,7 @@ export function ChatControlStrip() {
   // The first answer of a model on this computer makes it the choice, and a retired one leads to another.
   const answeredBy = useChat((state) => state.thread.findLast(({ meta }) => meta)?.meta?.model);
   const localModel = useChat((state) => findLocalModel(state.thread));
-  // What comes out of the history can bring its model along.
-  const privateChoices = useChat((state) => state.privateChoices);
+  const privateChoice = useChat((state) => state.privateChoice);
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
   const [openModels, setOpenModels] = useState(0);
   const buttons = {
@@ -84,7 +83,9 @@ export function ChatControlStrip() {
       <ModelSwitcher
         openSignal={openModels}
         isPrivate={mode === "private"}
-        revision={`${anonymous} ${shared?.revision} ${answeredBy} ${privateChoices}`}
+        revision={`${anonymous} ${shared?.revision} ${answeredBy}`}
+        privateChoice={privateChoice}
+        onPrivateChoice={() => workbench.store.setState({ privateChoice: undefined })}
         localModel={localModel}
         onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
       />
