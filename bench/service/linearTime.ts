@@ -12,7 +12,6 @@ import { quotePassages } from "#node/recall/passages.ts";
 import { mergeCounts } from "#node/vendors/counts.ts";
 import { createThoughtFilter } from "#node/vendors/thoughts.ts";
 import { createHeldStream } from "#service/services/assistant/rules/heldStream.ts";
-import type { Row } from "../row.ts";
 import { findGrowth, type HostileText, listHostile, writeHostile } from "./hostileTexts.ts";
 
 const ROOT = new URL("../../", import.meta.url);
@@ -30,17 +29,25 @@ interface Node {
 }
 const isNode = (value: unknown): value is Node => typeof value === "object" && value !== null;
 
-const files = ["common", "node", "service"]
-  .flatMap((folder) =>
-    readdirSync(new URL(folder, ROOT), { recursive: true, encoding: "utf8" }).map(
-      (file) => `${folder}/${file}`,
-    ),
-  )
-  .filter((file) => file.endsWith(".ts") && !NOT_SHIPPED.test(file))
-  .map((file) => {
-    const source = readFileSync(new URL(file, ROOT), "utf8");
-    return { file, source, program: parseAst(source, { lang: "ts" }) as unknown as Node };
-  });
+/** Which of how many parts of the files this process looks through. */
+export interface Share {
+  readonly part: number;
+  readonly parts: number;
+}
+
+const readFiles = ({ part, parts }: Share) =>
+  ["common", "node", "service"]
+    .flatMap((folder) =>
+      readdirSync(new URL(folder, ROOT), { recursive: true, encoding: "utf8" }).map(
+        (file) => `${folder}/${file}`,
+      ),
+    )
+    .filter((file) => file.endsWith(".ts") && !NOT_SHIPPED.test(file))
+    .filter((_, at) => at % parts === part)
+    .map((file) => {
+      const source = readFileSync(new URL(file, ROOT), "utf8");
+      return { file, source, program: parseAst(source, { lang: "ts" }) as unknown as Node };
+    });
 
 function* listPatterns(node: unknown): Generator<{ start: number; pattern: RegExp }> {
   if (!isNode(node)) return;
@@ -50,7 +57,9 @@ function* listPatterns(node: unknown): Generator<{ start: number; pattern: RegEx
   } else for (const part of Object.values(node)) yield* listPatterns(part);
 }
 
-function findSlowPatterns(): string[] {
+type Files = ReturnType<typeof readFiles>;
+
+function findSlowPatterns(files: Files): string[] {
   const slow: string[] = [];
   for (const { file, source, program } of files)
     for (const { start, pattern } of listPatterns(program)) {
@@ -163,8 +172,9 @@ const pickSome = (texts: readonly HostileText[]) =>
 
 const ORDINARY = `# Title\n\nDear Ada, my password is hunter2! Call +49 170 1234567 on 3 May 2026. "Quoted" <b>words</b>: ada@example.org\n`;
 
-async function findSlowReaders(): Promise<string[]> {
-  const readers = new Map<string, Read>(Object.entries(OTHER_READERS));
+async function findSlowReaders(files: Files, { part, parts }: Share): Promise<string[]> {
+  const others = Object.entries(OTHER_READERS).filter((_, at) => at % parts === part);
+  const readers = new Map<string, Read>(others);
   for (const { file, program } of files) {
     const found = READS_YAML.test(file) ? [] : [...listReaders(program)];
     if (found.length === 0) continue;
@@ -196,17 +206,12 @@ async function findSlowReaders(): Promise<string[]> {
   return slow;
 }
 
-export async function run(): Promise<Row[]> {
-  const found = { "regular expressions": findSlowPatterns(), functions: await findSlowReaders() };
-  return Object.entries(found).map(([what, slow]) => {
-    for (const line of slow) console.log(line);
-    return {
-      what: `Service: ${what} that a hostile text keeps busy`,
-      ours: slow.length,
-      plain: 0,
-      ratio: slow.length,
-      limit: 0,
-      unit: "",
-    };
-  });
+/** What takes too long, by its kind. */
+export async function findSlow(share: Share) {
+  const files = readFiles(share);
+  return {
+    "regular expressions": findSlowPatterns(files),
+    functions: await findSlowReaders(files, share),
+  };
 }
+export type Slow = Awaited<ReturnType<typeof findSlow>>;
