@@ -16,3 +16,12 @@ export function cutBeforeSecret(text: string, max: number): string {
   // Vendors refuse half an emoji, and the whole request with it.
   return text.slice(0, /[\ud800-\udbff]/.test(text.charAt(end - 1)) ? end - 1 : end);
 }
+
+/**
+ * A conversation's title, as a model may have it. Many are the cut beginning of the first question, and nothing would
+ * recognise what is left of a detail that lies on the cut.
+ */
+export const recutTitle = (title: string, question = ""): string =>
+  question.length > title.length && question.startsWith(title)
+    ? cutBeforeSecret(question, title.length)
+    : title;

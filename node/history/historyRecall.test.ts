@@ -53,6 +53,16 @@ test("what stays with a model on this computer reaches no vendor once its chat h
   }
 });
 
+test("a title that was cut within an account number goes along without what is left of it", async () => {
+  const { history, recall } = await openRecall();
+  const content = "Write to the parents about the school fair. Donations go to DE89 3704 0044 0532 0130 00.";
+  const head = { id: "a", tool: "dw-web", title: content.slice(0, 75) } as const;
+  history.append({ ...head, timestamp: 1, source: "cloud" }, [{ role: "user", content }]);
+  await recall.settle();
+  const [found] = await recall.choose({ question: "What did I write to the parents about the school fair?" });
+  expect(found?.title).toBe("Write to the parents about the school fair. Donations go to ");
+});
+
 test("a search for others hides a password that only an earlier message names", async () => {
   const { history, recall } = await openRecall();
   history.append({ id: "agent:1", tool: "agent", title: "Gates", timestamp: 1, source: "local" }, [

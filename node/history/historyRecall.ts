@@ -2,7 +2,7 @@
  * Chooses what a computer's own history says about a question, for its chats and agents. The index follows the history's
  * tables by itself, also when the command-line tool writes them.
  */
-import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { cutBeforeSecret, recutTitle } from "#common/redaction/cutBeforeSecret.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
@@ -184,11 +184,15 @@ export function createHistoryRecall({
     });
   }
 
+  const tellTitle = (title: string, messages: Conversation["messages"]) =>
+    recutTitle(title, messages.find(({ role }) => role === "user")?.content) || UNTITLED;
+
   /** For what leaves: without the secrets that only another message of the conversation gives away. */
   function hideNamed(finding: Finding): Finding {
     const messages = history.getRecallable(finding.id)?.messages ?? [];
     const whole = messages.map(({ content }) => content).join("\n");
-    return { ...finding, passage: hideNamedElsewhere(finding.passage, whole) };
+    const title = tellTitle(finding.title, messages);
+    return { ...finding, title, passage: hideNamedElsewhere(finding.passage, whole) };
   }
 
   const findBearing = (question: string, except: ReadonlySet<string>) =>
@@ -251,7 +255,7 @@ export function createHistoryRecall({
       }
       const { title } = found.summary;
       return {
-        title: isTitleRetired(found.summary) || isNever(title) ? UNTITLED : title,
+        title: isTitleRetired(found.summary) || isNever(title) ? UNTITLED : tellTitle(title, found.messages),
         text: cutBeforeSecret(text.trimEnd(), characters),
       };
     },

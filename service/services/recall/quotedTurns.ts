@@ -1,4 +1,5 @@
 /** What is quoted of a stored conversation: the turns around the chosen passages. A long one is read in a thread. */
+import { recutTitle } from "#common/redaction/cutBeforeSecret.ts";
 import { listTurns, type QuotedTurn } from "#node/recall/retiredFacts.ts";
 import { createComparison } from "#node/recall/words.ts";
 import { readPlainConversation } from "../conversations/readable.ts";
@@ -13,10 +14,13 @@ export interface WantedTurns {
   readonly wanted: readonly number[] | string;
   /** How many messages count, for the conversation under way. */
   readonly messages?: number | undefined;
+  /** The conversation's. */
+  readonly title: string;
 }
 
 export interface QuotedTurns {
-  readonly isNamedInPrivate: boolean;
+  /** Empty where no model may have it. */
+  readonly title: string;
   /** All of them, in which only the wanted ones have their words. */
   readonly turns: readonly QuotedTurn[];
   /** The wanted passages, the best first. */
@@ -32,7 +36,7 @@ export function choosePlaces(passages: readonly string[], question: string): num
     .map(({ at }) => at);
 }
 
-export function readTurns(blob: string, { wanted, messages }: WantedTurns): QuotedTurns {
+export function readTurns(blob: string, { wanted, messages, title }: WantedTurns): QuotedTurns {
   const { messages: all, isNamedInPrivate } = readPlainConversation(blob);
   const turns = listTurns(all.slice(0, messages));
   const places =
@@ -45,7 +49,7 @@ export function readTurns(blob: string, { wanted, messages }: WantedTurns): Quot
   const chosen = new Set(places);
   let next = 0;
   return {
-    isNamedInPrivate,
+    title: isNamedInPrivate ? "" : recutTitle(title, all.find(({ role }) => role === "user")?.content),
     places,
     turns: turns.map((turn) => {
       const first = next;

@@ -50,6 +50,18 @@ test("what goes along says when it was said, the newest first", async () => {
   ]);
 });
 
+test("a title that was cut within an account number goes along without what is left of it", async () => {
+  const fay = await register(cloud, "fay@example.org");
+  const content = "Write to the parents about the school fair. Donations go to DE89 3704 0044 0532 0130 00.";
+  const blob = JSON.stringify({ messages: [{ role: "user", content }] });
+  const chat = { id: "fair", tool: "dw-web", title: content.slice(0, 75), encrypted: false, blob };
+  cloud.use(createConversations).save(fay.id, chat);
+  await cloud.use(createRecall).settle();
+  const question = "What did I write to the parents about the school fair?";
+  const [found] = await cloud.use(createRecall).choose({ accountId: fay.id, question });
+  expect(found?.title).toBe("Write to the parents about the school fair. Donations go to ");
+});
+
 test("sources that are all about one house answer a question about it", async () => {
   const cora = await register(cloud, "cora@example.org");
   for (let week = 10; week < 22; week++) {

@@ -177,8 +177,8 @@ export function createRecall({ db, now, use }: ServiceContext) {
     if ("url" in row)
       return { ...head, saidAt: row.ingested_at ?? 0, passages: splitPassages([sources.textOf(row) ?? ""]) };
     if (row.encrypted || !quoted) return undefined;
-    const { turns, isNamedInPrivate } = quoted;
-    if (isNamedInPrivate) head.title = UNTITLED;
+    const { turns } = quoted;
+    head.title = quoted.title || UNTITLED;
     return {
       ...head,
       saidAt: row.updated_at,
@@ -189,9 +189,10 @@ export function createRecall({ db, now, use }: ServiceContext) {
   }
 
   /** What is quoted of a conversation; of a long one, a thread reads it. */
-  function openTurns(accountId: string, id: string, wanted: WantedTurns) {
+  function openTurns(accountId: string, id: string, quoted: Omit<WantedTurns, "title">) {
     const row = conversations.find(accountId, id);
     if (!row || row.encrypted) return undefined;
+    const wanted = { ...quoted, title: row.title ?? "" };
     return conversations.sizeOf(row) >= READ_IN_THREAD
       ? conversations.openTurns(accountId, row, wanted)
       : readTurns(conversations.blobOf(accountId, row), wanted);
