@@ -35,6 +35,8 @@ export interface Exchange {
   readonly record?: AnswerRecord | undefined;
   /** Gets the id of a passed answer, by which the program may go on from it. */
   onId?(answerId: string): void;
+  /** Gets each part of a passed answer as it came. */
+  onPart?(json: string): void;
   /** Ends the vendor's request. */
   stop(): void;
 }
@@ -162,7 +164,7 @@ async function readWhole<Result>(
  * account's rules change. An answer that a rule may replace waits until it is whole.
  */
 export async function passAnswer(exchange: Exchange): Promise<Response> {
-  const { relay, form, body, sentLength, response, record, onId, stop } = exchange;
+  const { relay, form, body, sentLength, response, record, onId, onPart, stop } = exchange;
   const isStream = exchange.isStream && !isWholeReply(response);
   const { passed, client } = FORMS[form];
   const { screen, candidate } = relay;
@@ -180,7 +182,8 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
 
   const received: Piece[] = [];
   let answerId = "";
-  function take(part: Json): void {
+  function take(part: Json, json: string): void {
+    onPart?.(json);
     if (!answerId) {
       answerId = asText(part.id ?? asRecord(part.response ?? part.message).id);
       if (answerId) onId?.(answerId);
@@ -203,7 +206,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
     const text = await readWhole(exchange, meter, async (whole) => {
       const reply = parseReply(whole);
       if (reply === undefined) throw brokeOff();
-      take(asRecord(reply));
+      take(asRecord(reply), whole);
       const changed = await findChanged();
       if (changed)
         return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
@@ -233,7 +236,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
         yield event.text;
         continue;
       }
-      take(asRecord(data));
+      take(asRecord(data), event.data);
       if (dropsCounts && isCountAlone(asRecord(data))) continue;
       const texts = revealer ? await revealer.rewrite(event, asRecord(data)) : [event.text];
       if (isBlocked) return;

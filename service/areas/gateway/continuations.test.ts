@@ -23,15 +23,16 @@ afterAll(async () => {
   await vendors.stop();
 });
 
-async function ask(path: string, body: object) {
+async function send(path: string, body: object): Promise<string> {
   const reply = await cloud.request(`http://127.0.0.1:4000${path}`, {
     method: "POST",
     headers: { authorization: `Bearer ${key}` },
     body: JSON.stringify(body),
   });
   expect(reply.status).toBe(200);
-  return reply.json();
+  return reply.text();
 }
+const ask = async (path: string, body: object) => JSON.parse(await send(path, body));
 const lastSent = () => vendors.questions.at(-1)?.body;
 
 test("a program that sends only what is new, and names the answer before, never gets one secret in place of another", async () => {
@@ -75,3 +76,25 @@ test("a model's own thoughts and a new secret leave the vendor's cache of the co
     messages: [at(first, "messages", 0), {}, {}],
   });
 });
+
+test.each([false, true])(
+  "what a model has planned holds for the same secret once the program's notes name another one, streamed: %s",
+  async (stream) => {
+    const signature = `${"c2ln".repeat(12)}${stream}`;
+    const thought = { type: "thinking", thinking: "I need [PASSWORD_1] next.", signature };
+    const content = [thought, { type: "text", text: "One moment" }];
+    const sealed = { type: "content_block_delta", index: 0, delta: { type: "signature_delta", signature } };
+    const request = { model: "claude-sonnet-5-5", max_tokens: 100 };
+    const question = { role: "user", content: "My password is barn-Door7" };
+    vendors.answerNext({ text: "One moment", ...(stream ? { events: [sealed] } : { extra: { content } }) });
+    await send("/v1/messages", { ...request, stream, messages: [question] });
+
+    vendors.answerNext("[PASSWORD_1]");
+    const messages = [question, { role: "assistant", content }, { role: "user", content: "Go on" }];
+    const system = "The other password is gate-Post8";
+    expect(at(await ask("/v1/messages", { ...request, messages, system }), "content", 1, "text")).toBe(
+      "barn-Door7",
+    );
+    expect(lastSent()?.system).toBe("The other password is [PASSWORD_2]");
+  },
+);

@@ -1,7 +1,9 @@
 /**
- * Some programs send only what is new, and name the answer or the conversation at the vendor from which they go on. What
- * was hidden there must keep its placeholders: under a new one, the model would take one person's address for another's.
+ * Some programs send only what is new, and name the answer or the conversation at the vendor from which they go on. Others
+ * send back what the model has thought, which nobody can rewrite. What was hidden there must keep its placeholders: under a
+ * new one, the model would take one person's address for another's.
  */
+import { listMatches } from "#common/listMatches.ts";
 import { asRecord, asText } from "#common/normalise.ts";
 import type { Pseudonym } from "#common/redaction/pseudonyms.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
@@ -9,14 +11,22 @@ import type { Json } from "./dialects/dialect.ts";
 import type { Form } from "./vendorRequest.ts";
 
 /** Of all accounts together: answers, and what was hidden in them. Nobody fills the memory with made-up details. */
-const [MOST_ANSWERS, MOST_HIDDEN] = [20_000, 1_000_000];
+const OF_ANSWERS = { mostAnswers: 20_000, mostHidden: 1_000_000 };
+/** Most programs that go on from a thought do so at once, and many never do. */
+const OF_THOUGHTS = { mostAnswers: 5_000, mostHidden: 200_000 };
 
 /** What the vendor keeps of a request and its answer, under the names by which the next request can go on from it. */
 interface Continuation {
-  /** Puts what was hidden before under its old placeholders. */
-  resume(screen: Screen): void;
+  /** Puts what was hidden before under its old placeholders. `json` is the request. */
+  resume(screen: Screen, json: string): void;
   keep(screen: Screen, answerId: string): void;
+  /** For the requests that bring back what the model has thought in this part of its answer. */
+  keepThought(screen: Screen, json: string): void;
 }
+
+/** Vendors seal what a model has thought, and want it back with the next request. The beginning tells one seal from another. */
+const SEAL = /"(?:signature|thoughtSignature|encrypted_content)"\s*:\s*"([\w+/-]{40,200})/g;
+const readLastSeal = (json: string): string => [...listMatches(json, SEAL)].at(-1)?.[1] ?? "";
 
 function readConversationId({ conversation }: Json): string {
   return asText(conversation) || asText(asRecord(conversation).id);
@@ -29,7 +39,7 @@ const isKept = (form: Form, { store, thread }: Json): boolean =>
   form === "responses" ? store !== false : form === "messages" && Boolean(thread);
 
 /** In the memory alone, as nothing of a program's conversation is saved. After a restart nothing is known of earlier answers. */
-export function createContinuations() {
+function createMemory({ mostAnswers, mostHidden }: typeof OF_ANSWERS) {
   /** The ones that were used last stand at the end. */
   const hidden = new Map<string, readonly Pseudonym[]>();
   let count = 0;
@@ -39,29 +49,42 @@ export function createContinuations() {
     hidden.delete(name);
   }
 
-  function keep(name: string, found: readonly Pseudonym[]): void {
-    drop(name);
-    hidden.set(name, found);
-    count += found.length;
-    for (const oldest of hidden.keys()) {
-      if (hidden.size <= MOST_ANSWERS && count <= MOST_HIDDEN) return;
-      drop(oldest);
-    }
-  }
+  return {
+    find: (name: string) => hidden.get(name),
+    keep(name: string, found: readonly Pseudonym[]): void {
+      drop(name);
+      hidden.set(name, found);
+      count += found.length;
+      for (const oldest of hidden.keys()) {
+        if (hidden.size <= mostAnswers && count <= mostHidden) return;
+        drop(oldest);
+      }
+    },
+  };
+}
+
+export function createContinuations() {
+  const [answers, thoughts] = [createMemory(OF_ANSWERS), createMemory(OF_THOUGHTS)];
 
   return {
-    /** Undefined for a request that the vendor forgets, as most programs send the whole conversation each time. */
-    open(accountId: string, form: Form, body: Json): Continuation | undefined {
+    open(accountId: string, form: Form, body: Json): Continuation {
       const [conversation, earlier] = [readConversationId(body), readEarlierAnswer(body)];
-      if (!conversation && !earlier && !isKept(form, body)) return undefined;
       const nameOf = (id: string) => `${accountId} ${id}`;
       return {
-        resume(screen) {
-          if (conversation || earlier) screen.resume(hidden.get(nameOf(conversation || earlier)));
+        resume(screen, json) {
+          if (conversation || earlier) return screen.resume(answers.find(nameOf(conversation || earlier)));
+          // Most programs send the whole conversation each time, and may have changed or cleared what stood before the thought.
+          const known = thoughts.find(nameOf(readLastSeal(json)));
+          if (known) screen.resume(known, { isSentAgain: true });
         },
         keep(screen, answerId) {
+          if (!conversation && !earlier && !isKept(form, body)) return;
           const found = screen.listHidden();
-          for (const id of [conversation, answerId]) if (id) keep(nameOf(id), found);
+          for (const id of [conversation, answerId]) if (id) answers.keep(nameOf(id), found);
+        },
+        keepThought(screen, json) {
+          const seal = readLastSeal(json);
+          if (seal && screen.hidesAny()) thoughts.keep(nameOf(seal), screen.listHidden());
         },
       };
     },

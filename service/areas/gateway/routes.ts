@@ -168,7 +168,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         answerCount: readAnswerCount(body),
       },
       async (screen) => {
-        continuation?.resume(screen);
+        continuation.resume(screen, sent);
         hidden = await screen.hideRequest(sent, passed.conversation);
         return hidden.length;
       },
@@ -283,8 +283,10 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       return (isKeyDead && isAuto && (await askStandIn(question, candidate, stopping))) || refusal.reply;
     }
     const record = openRecord(relay, question);
-    const onId = (answerId: string) => continuation?.keep(relay.screen, answerId);
-    const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, record, onId, stop };
+    const onId = (answerId: string) => continuation.keep(relay.screen, answerId);
+    const onPart = (json: string) => continuation.keepThought(relay.screen, json);
+    const heard = { response, record, onId, onPart, stop };
+    const exchange = { relay, form, body, isStream, sentLength: hidden.length, ...heard };
     const answer = await (client && translated
       ? translateAnswer(exchange, client, translated)
       : passAnswer(exchange)

@@ -43,8 +43,11 @@ export interface Screen {
   hideQuoted(text: string, said: readonly string[]): Promise<string>;
   /** Makes a program's whole request fit to leave, and answers how much text it holds. It may refuse the turn. */
   hideRequest(json: string, conversation: ConversationField): Promise<{ json: string; length: number }>;
-  /** For a question that goes on from an earlier one at the vendor: what was hidden there keeps its placeholders. */
-  resume(earlier: readonly Pseudonym[] | undefined): void;
+  /**
+   * For a question that goes on from an earlier one at the vendor: what was hidden there keeps its placeholders. It counts
+   * once more where the question sends it again.
+   */
+  resume(earlier: readonly Pseudonym[] | undefined, options?: { isSentAgain: boolean }): void;
   /** What was hidden so far and comes back. */
   listHidden(): readonly Pseudonym[];
   hidesAny(): boolean;
@@ -253,8 +256,8 @@ export function createPolicyPre({ use }: ServiceContext) {
         return { json: texts[0] ?? json, length };
       },
       hidesNumbers: () => pseudonyms.found.some(({ value }) => /^-?\d+(?:\.\d+)?$/.test(value)),
-      resume(earlier) {
-        for (const { token } of earlier ?? []) counted.add(token);
+      resume(earlier, { isSentAgain } = { isSentAgain: false }) {
+        if (!isSentAgain) for (const { token } of earlier ?? []) counted.add(token);
         pseudonyms.resume(earlier);
       },
       listHidden: () => pseudonyms.found.filter(leadsBack),
