@@ -316,7 +316,7 @@ test("a page's own way to another site needs the same approval", async () => {
   );
 });
 
-test("a window of a page becomes a tab after approval, up to four of them", async () => {
+test("a window of a page becomes a tab after approval, and the fifth takes the place of the one left longest ago", async () => {
   await open("https://shop.example/");
   onClick = (page, target) => page.openWindow(`https://${target}.example/`);
   for (const [tabs, name] of [
@@ -329,13 +329,15 @@ test("a window of a page becomes a tab after approval, up to four of them", asyn
     expect(await result).toMatchObject({ ok: true, state: { url: `https://${name}.example/` } });
     expect(browser.host.tabs()).toHaveLength(tabs);
   }
-  expect(await call("click", { target: "five" })).toEqual(failure("browser_tab_limit"));
   expect(await call("switch_tab", { tabId: "1" })).toMatchObject({ state: { url: "https://shop.example/" } });
   expect(pages.map(({ attached }) => attached)).toEqual([true, false, false, false]);
+  onClick = (page) => ["two", "three"].map((name) => page.openWindow(`https://${name}.example/new`));
+  expect(await call("click", { target: "both" })).toEqual(failure("browser_tab_limit"));
+  expect(browser.host.tabs().map(({ tabId }) => tabId)).toEqual(["3", "4", "1", "5"]);
   onClick = (page) => page.openWindow("http://127.0.0.1/");
   await browser.host.clearData();
   expect(browser.host.tabs()).toEqual([]);
-  expect(await open("https://shop.example/")).toMatchObject({ tabs: [{ tabId: "5" }] });
+  expect(await open("https://shop.example/")).toMatchObject({ tabs: [{ tabId: "6" }] });
   expect(await call("click", { target: "inside" })).toEqual(failure("browser_private_address"));
 });
 

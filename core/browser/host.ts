@@ -91,15 +91,22 @@ export function createBrowserHost(options: BrowserHostOptions) {
     }
   }
 
-  function openWindow({ context }: Tab, url: string): void {
+  function openWindow(opener: Tab, url: string): void {
+    const { context } = opener;
+    const isFull = () => tabs.count() >= maxTabs;
     const checkRoom = () => {
-      if (tabs.count() >= maxTabs) throw new BrowserRefusal("browser_tab_limit");
+      if (isFull() && context.hasMadeRoom && !userControl) throw new BrowserRefusal("browser_tab_limit");
     };
     const open = async () => {
       checkRoom();
       await checkNetwork(url);
       await letPage(context, url);
       checkRoom();
+      // Nobody else closes tabs. A page that goes on opening windows by itself gets room for one of them.
+      if (isFull()) {
+        tabs.closeLongestUnused(opener);
+        context.hasMadeRoom = !userControl;
+      }
       await pageWaits.load(tabs.open(context), url);
     };
     context.windows.push(open().catch((failure) => block(context, failure)));

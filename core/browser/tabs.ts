@@ -14,6 +14,8 @@ export interface CallContext extends Asking {
   blocked?: BrowserFailure;
   /** Windows that pages want to open. */
   readonly windows: Promise<void>[];
+  /** Whether a tab was closed for one of them. */
+  hasMadeRoom?: boolean;
 }
 
 /** Keeps why a page was refused what it wanted by itself, for the call that caused it. */
@@ -38,6 +40,7 @@ export interface TabsOptions {
 }
 
 export function createTabs({ createView, onOpenWindow, onChange }: TabsOptions) {
+  /** The longest unused first. */
   const tabs = new Map<string, Tab>();
   let activeId = "";
   let visible = false;
@@ -50,6 +53,11 @@ export function createTabs({ createView, onOpenWindow, onChange }: TabsOptions) 
   /** Pages end with their browser, and none of them comes back. */
   const dropGone = () => {
     for (const { tabId, view } of [...tabs.values()]) if (view.isGone()) tabs.delete(tabId);
+  };
+
+  const close = ({ tabId, view }: Tab): void => {
+    tabs.delete(tabId);
+    view.close();
   };
 
   return {
@@ -80,6 +88,8 @@ export function createTabs({ createView, onOpenWindow, onChange }: TabsOptions) 
       const tab = tabs.get(tabId);
       if (!tab) return undefined;
       activeId = tabId;
+      tabs.delete(tabId);
+      tabs.set(tabId, tab);
       update();
       return tab;
     },
@@ -95,9 +105,10 @@ export function createTabs({ createView, onOpenWindow, onChange }: TabsOptions) 
         title: view.getTitle(),
         active: tabId === activeId,
       })),
-    close({ tabId, view }: Tab): void {
-      tabs.delete(tabId);
-      view.close();
+    close,
+    closeLongestUnused(except: Tab): void {
+      const unused = [...tabs.values()].find((tab) => tab !== except);
+      if (unused) close(unused);
     },
     closeAll(): void {
       for (const { view } of tabs.values()) {

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { PAGE_SCRIPT } from "#core/browser/page/pageScript.ts";
 import type { OutgoingRequest, Session, View } from "#core/shell/types.ts";
 import { startTestShell, type TestShell, until, WINDOW } from "./testing/testShell.ts";
 import type { WindowControl } from "./window.ts";
@@ -12,7 +13,9 @@ const PUBLIC = "93.184.216.34";
 const UNREACHABLE = "2606:2800:220:1::1";
 const shop = `<!doctype html><title>Shop</title><style>body { background: #0a0 }</style>
   <input id="search" style="position:absolute;left:20px;top:20px;width:200px;height:30px">
-  <a id="window" href="http://other.example/offer" target="_blank">Offer</a>`;
+  <a id="window" href="http://other.example/offer" target="_blank">Offer</a>
+  <form action="/enquiry" method="post" target="_blank"><input name="guests" value="42"><button></button></form>
+  <select name="arrival"><option value="">–<option value="d1">12&nbsp;June<option value="d2">13 June</select>`;
 
 let made: TestShell;
 let site: Server;
@@ -20,6 +23,7 @@ let session: Session;
 let view: View;
 let addresses: string[];
 let upgrades = 0;
+let posted = "";
 const resolved: string[] = [];
 const connected: string[] = [];
 const asked: OutgoingRequest[] = [];
@@ -28,6 +32,9 @@ let allow: (request: OutgoingRequest) => boolean | Promise<boolean> = () => true
 beforeAll(async () => {
   site = createServer((request, response) => {
     response.setHeader("content-type", "text/html");
+    request.on("data", (piece) => {
+      posted += piece;
+    });
     if (request.url === "/leave") response.writeHead(302, { location: "http://intranet.example/" });
     if (request.url === "/large-headers") response.setHeader("link", "x".repeat(18_000));
     if (request.url === "/wrong-status")
@@ -159,6 +166,21 @@ test("opens no window but says which one the page wanted", async () => {
   expect(await wanted).toBe("http://other.example/offer");
   expect(await view.evaluate("1 + 1")).toBe(2);
   expect(asked).toEqual([]);
+});
+
+test("lets an agent choose from a list by what people read there", async () => {
+  const select = `${PAGE_SCRIPT}
+    const { label } = describeTarget("arrival");
+    const seen = { host: location.hostname, tag: "SELECT", type: "", label, outcome: "allowed" };
+    [applyAction("arrival", "select", { value: "12 June" }, seen).ok, document.querySelector("select").value]`;
+  expect(await view.evaluate(select, 1_001)).toEqual([true, "d1"]);
+});
+
+test("posts a form that wants a window from its own page, with all that it holds", async () => {
+  await view.evaluate("document.querySelector('form button').click()", 1_001);
+  await until(async () => view.url().endsWith("/enquiry"));
+  expect(asked).toMatchObject([{ method: "POST", isMainFrame: true }]);
+  expect(posted).toBe("guests=42");
 });
 
 test("shows its picture in the window's pane and takes the user's input there", async () => {

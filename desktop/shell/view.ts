@@ -4,6 +4,7 @@
  */
 import type { Rect, ShellWindow, View } from "#core/shell/types.ts";
 import { createFrames, type Target } from "./frames.ts";
+import { keepPostedForms } from "./page/forms.ts";
 import { createPane, type PaneInput } from "./page/pane.ts";
 import { callText } from "./page/source.ts";
 import { createPage } from "./page.ts";
@@ -54,6 +55,10 @@ export function createView({ pageId, open, controlOf, onClosed }: ViewOptions): 
         part.on("Page.javascriptDialogOpening", ({ type: kind }) => {
           const accept = kind === "alert" || kind === "beforeunload";
           quietly(part.send("Page.handleJavaScriptDialog", { accept }));
+        });
+        await part.send("Page.addScriptToEvaluateOnNewDocument", {
+          source: callText(keepPostedForms),
+          worldName: PANE_WORLD,
         });
       }),
       session.send("Runtime.enable"),

@@ -221,8 +221,9 @@ test("fills in a form whose fields belong to a framework", async () => {
   const run = await work(
     ["navigate", { url: "http://shop.example/form" }],
     ["type", { target: "name", text: "Ada" }],
+    ["select", { target: "size", value: "Huge" }],
     ["select", { target: "size", value: "Large" }],
-    ["select", { target: "size", value: "l" }],
+    ["select", { target: "size", value: "s" }],
     ["type", { target: "size", text: "l" }],
   );
   await choose("once", { kind: "site" });
@@ -232,6 +233,7 @@ test("fills in a form whose fields belong to a framework", async () => {
     { ok: true, state: { text: expect.stringContaining("For Ada in s") } },
     { ok: false, error: "select_option_not_found" },
     { ok: true, state: { text: expect.stringContaining("For Ada in l") } },
+    { ok: true, state: { text: expect.stringContaining("For Ada in s") } },
     { ok: false, error: "target_not_text_input" },
   ]);
 });

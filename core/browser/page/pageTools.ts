@@ -143,6 +143,8 @@ export function createPageTools(classifyTarget: Classify): PageTools {
     for (const name of ["input", "change"]) element.dispatchEvent(new OwnEvent(name, { bubbles: true }));
   };
 
+  const plain = (text: string) => text.replace(/\s+/g, " ").trim().toLowerCase();
+
   return {
     readPage(offset) {
       const start = Math.max(Number(offset) || 0, 0);
@@ -190,10 +192,14 @@ export function createPageTools(classifyTarget: Classify): PageTools {
         (element as HTMLElement).focus();
         enter(element, String(args.text ?? ""));
       } else if (action === "select") {
-        const value = String(args.value ?? "");
-        if (![...(element as HTMLSelectElement).options].some((option) => option.value === value))
-          return { ok: false, error: "select_option_not_found" };
-        enter(element, value);
+        const wanted = String(args.value ?? "");
+        const options = [...(element as HTMLSelectElement).options];
+        // The agent and its user read the texts of a list. The values behind them are the page's own.
+        const option =
+          options.find(({ text }) => plain(text) === plain(wanted)) ??
+          options.find(({ value }) => value === wanted);
+        if (!option) return { ok: false, error: "select_option_not_found" };
+        enter(element, option.value);
       }
       return { ok: true };
     },

@@ -78,7 +78,15 @@ export function createRoomAssistant({ use }: ServiceContext) {
     /** In Private mode a vendor learns nobody's name from Corvane. */
     const nameOf = asker.privacyMode === "smart" ? directory.nameAuthors() : () => "a member";
     const timeZone = pickTimeZone(preferences.get(asker.accountId).profile_timezone);
-    const asked = { ...asker, teamId, purpose: "room", pin, conversationId: undefined } as const;
+    // Contact details and account numbers, others' too, are hidden at every level. In the chat, the browser does that.
+    const asked = {
+      ...asker,
+      redaction: "always",
+      teamId,
+      purpose: "room",
+      pin,
+      conversationId: undefined,
+    } as const;
     /** Others have written the notes, and what can't be seen nobody has read. */
     const ask = async ({
       prompt,

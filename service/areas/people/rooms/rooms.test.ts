@@ -99,6 +99,18 @@ test("a model reads who wrote each note and when", async () => {
   }
 });
 
+test("contact details and account numbers in a room reach no vendor, and stand in the answer", async () => {
+  const { user, path, listTexts } = await openRoom();
+  await user.post(`${path}/entries`, {
+    content: "Pay PL61 1090 1014 0000 0712 1981 2874, phone 602 333 444",
+  });
+  scene.vendors.answerNext("Write to [EMAIL_ADDRESS_1].");
+  await user.post(`${path}/ask`, { endpoints, message: "Is mara@example.org the tailor?" });
+  expect(scene.lastQuestion().raw).toContain("Pay [");
+  expect(scene.lastQuestion().raw).not.toMatch(/2874|333 444|mara@/);
+  expect((await listTexts()).at(-1)).toBe("synthesis: Write to mara@example.org.");
+});
+
 test("an answer draws on a room's notes of weeks, and is told when older ones are left out", async () => {
   const { user, roomId, path } = await openRoom();
   const ask = async () => {

@@ -137,6 +137,10 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   expect(await telegram.say("/ask Where is the key?")).toBe("I can't know.");
   expect(vendors.questions.at(-1)?.raw, "switched off for every prompt").not.toMatch(/brick|under the mat/);
   await switchContext(true);
+  await telegram.say("/remember Mara's address is mara@example.org");
+  vendors.answerNext("It is [EMAIL_ADDRESS_1].");
+  expect(await telegram.say("/ask What is Mara's address?")).toBe("It is mara@example.org.");
+  expect(vendors.questions.at(-1)?.raw).not.toContain("mara@example.org");
   // Everybody's messages come in one line.
   let finish = () => {};
   const holdUntil = new Promise<void>((resolve) => {
