@@ -107,7 +107,7 @@ test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: stri
     "corrected",
     (user, id) =>
       assertMemory(user, "My dentist is Kim Lind.", { intent: "correction", target_memory_id: id }),
-    { has: ["Kim Lind", "hold as they stand here"], lacks: [OLD] },
+    { has: ["Kim Lind", "holds as it stands here"], lacks: [OLD] },
   ],
   [
     "withdrawn",
@@ -144,13 +144,40 @@ test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: stri
     await user.ask(again);
     expect(sent()).toContain(OLD);
     // Who has just told of another dentist here must not be overruled by what memory still says.
-    expect(sent()).not.toContain("hold as they stand here");
+    expect(sent()).not.toContain("holds as it stands here");
     await change(user, id);
     await user.ask(again);
     for (const text of has) expect(sent()).toContain(text);
     for (const text of lacks) expect(sent()).not.toContain(text);
   },
 );
+
+test("what is told in a chat after a memory was corrected holds over that memory", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "Dad takes 5 mg of donepezil.", { sensitive_consent: true });
+  const context: { role: string; content: string }[] = [];
+  async function ask(session_id: string, prompt: string, answer: string) {
+    scene.cloud.clock.now += 60_000;
+    scene.vendors.answerNext(answer);
+    const turn_idx = context.length;
+    await user.ask({ session_id, turn_idx, context, prompt, prompt_options: { used_memory_ids: [id] } });
+    context.push({ role: "user", content: prompt }, { role: "assistant", content: answer });
+    return sent();
+  }
+  await ask("old", "Which donepezil does Dad take?", "5 mg.");
+  scene.cloud.clock.now += 60_000;
+  const correction = { intent: "correction", target_memory_id: id, sensitive_consent: true };
+  await assertMemory(user, "Dad takes 10 mg of donepezil.", correction);
+  expect(await ask("old", "Write it down.", "10 mg.")).toContain("holds as it stands here");
+  await ask("old", "His donepezil is back at 5 mg.", "Noted.");
+  expect(await ask("old", "Write it down again.", "5 mg.")).not.toContain("holds as it stands here");
+
+  context.length = 0;
+  await ask("new", "Dad had to go back to 5 mg. Is that safe?", "Yes.");
+  const again = await ask("new", "Write it down.", "5 mg.");
+  expect(again).toContain("Dad takes 10 mg");
+  expect(again).not.toContain("holds as it stands here");
+});
 
 test("a deleted fact does not come back through an answer in another language that was given it", async () => {
   const user = await scene.newUser();

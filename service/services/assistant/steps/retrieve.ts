@@ -228,7 +228,8 @@ export function createRetrieve({ use }: ServiceContext) {
       pinnedIds: turn.retrieval?.pinnedSourceIds,
       excludedIds: turn.retrieval?.excludedSourceIds,
       usedMemoryIds: turn.retrieval?.usedMemoryIds,
-      earlierText: (turn.messages ?? []).map(({ content }) => content).join("\n"),
+      earlierMessages: turn.messages,
+      turnIndex: turn.turnIndex,
       // Who has no vendor's key has nobody else to ask.
       staysHere: keys.resolve(turn).every(({ vendor }) => vendor === LOCAL_VENDOR),
       withMemories: turn.layers.includes("memory"),
