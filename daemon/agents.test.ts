@@ -343,6 +343,19 @@ test("runs keep to their ceiling, can be stopped, and end with whoever started t
   ]);
 });
 
+test("an agent that waits for its user ends as they sign out, and asks whoever signs in next nothing", async () => {
+  await daemon.connect();
+  await daemon.signIn();
+  plan({ tool: "write_workspace_note", input: { content: "Ada's plans" } });
+  await start("Write down my plans");
+  await vi.waitFor(async () => expect((await agents.deviceApprovals()).approvals).toHaveLength(1));
+  await daemon.client.request("LOGOUT");
+  await finished();
+  await daemon.signIn();
+  expect((await agents.deviceApprovals()).approvals).toEqual([]);
+  expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "stopped" }]);
+});
+
 test("a key of several lines goes from the goal to the tool, and past no vendor", async () => {
   await daemon.connect();
   const key = `-----BEGIN PRIVATE KEY-----\n${"MIICdgIBADANBgkqhkiG9w0B\n".repeat(4)}-----END PRIVATE KEY-----`;

@@ -78,6 +78,23 @@ test("what a model makes of a room stands among its notes", async () => {
   expect(daemon.questions.at(-1)?.raw).not.toContain(signature);
 });
 
+test("who is answered on this computer in private has rooms read there too", async () => {
+  daemon.localModels.push({ name: "qwen3:8b" });
+  await daemon.connect();
+  const window = openTestWindow(daemon, () => ({ vendor: "ollama", model: "qwen3:8b" }));
+  const { space } = await window.createSpace({ name: "Farm", ...spaceFields });
+  const roomId = (await window.listRooms({ spaceId: space.id })).rooms[0]?.id ?? "";
+  await window.postRoomEntry({ roomId, content: "Ermintrude is ill", kind: "message" });
+  daemon.answerWith(() => '{"decisions": []}');
+  const extract = () => window.synthesizeRoom({ roomId, operation: "decisions" });
+  await extract();
+  daemon.localModels.length = 0;
+  await daemon.restart();
+  await expect(extract()).rejects.toThrow("Start it");
+  const readers = daemon.questions.filter(({ raw }) => raw.includes("Ermintrude"));
+  expect(readers.map(({ vendor }) => vendor)).toEqual(["ollama"]);
+});
+
 test("two windows on one whiteboard end equal; one that comes later gets everything first", async () => {
   const [ada, ben] = [openWindow(), openWindow()];
   const { whiteboard } = await ada.createWhiteboard({ title: "Plan" });

@@ -199,6 +199,8 @@ export function createServices(options: ServiceOptions): Services {
     ...{ db, assistant, choices, history, tools, now, log },
     giveResult: createTaskResults(accountService),
   });
+  // What an agent has read in an account is not for who signs in next, and neither are their chats for the agent.
+  session.onChange(agents.stopAll);
   // The log would keep the words of an account that was left. This runs after all listeners have dropped their copies.
   session.onChange(() => queueMicrotask(() => emptyLog(db)));
   agents.listen(({ name, run }) => {

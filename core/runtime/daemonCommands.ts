@@ -257,7 +257,11 @@ interface PeopleCommands {
   >;
   POST_ROOM_ENTRY: As<"collaboration.postRoomEntry">;
   UPDATE_CANVAS_POSITIONS: As<"collaboration.updateCanvasPositions">;
-  SYNTHESIZE_ROOM: As<"collaboration.synthesizeRoom">;
+  /** With `answeredHere`, a room that lies on this computer alone is read by a model here, of that name if it has one. */
+  SYNTHESIZE_ROOM: Command<
+    Payload<"collaboration.synthesizeRoom"> & { answeredHere?: { model?: string } },
+    Result<"collaboration.synthesizeRoom">
+  >;
   SEND_WHITEBOARD_UPDATE: As<"collaboration.sendWhiteboardUpdate">;
   SEND_WHITEBOARD_PRESENCE: As<"collaboration.sendWhiteboardPresence">;
 }

@@ -25,7 +25,7 @@ export function createProviderGroups(core: Core) {
     runtime,
     createSystemGroup(core),
     createDaemonGroup(core, memory, privacy),
-    createWorkspacesGroup(core),
+    createWorkspacesGroup(core, privacy),
     work,
     createVaultsGroup(core, memory),
     createSyncGroup(core, memory, privacy),

@@ -7,9 +7,13 @@ import { createTeamsProvider } from "../runtime/people/teams.ts";
 import { createRoutineProvider } from "../runtime/routines.ts";
 import { createTeskBrelProvider } from "../runtime/teskBrel.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import type { PrivacyGroup } from "./privacy.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
-export function createWorkspacesGroup({ shell, events }: Core): ProviderGroup {
+export function createWorkspacesGroup(
+  { shell, events }: Core,
+  { getChoices }: Pick<PrivacyGroup, "getChoices">,
+): ProviderGroup {
   return {
     providers: () => ({
       developerIntegrationsProvider: createDeveloperIntegrationsProvider({
@@ -19,7 +23,10 @@ export function createWorkspacesGroup({ shell, events }: Core): ProviderGroup {
       artifactLibraryProvider: createArtifactLibraryProvider(),
       routineProvider: createRoutineProvider(),
       teamsProvider: createTeamsProvider(),
-      collaborationProvider: createCollaborationProvider({ emit: events.emit }),
+      collaborationProvider: createCollaborationProvider({
+        emit: events.emit,
+        findPrivateChoice: () => getChoices().get(),
+      }),
       teskBrelProvider: createTeskBrelProvider(),
     }),
   };

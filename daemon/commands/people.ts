@@ -1,17 +1,21 @@
 /** Teams, spaces, rooms and whiteboards. Only what a model makes of a room is done here: its keys are on this computer. */
-import { oneOf } from "#common/normalise.ts";
+import { cutText, isRecord, oneOf } from "#common/normalise.ts";
 import { type Args, type Listener, refuseCommand, requiredText } from "#node/commands.ts";
 import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
 import { signNote } from "#node/people/signNote.ts";
 import { LISTED } from "#node/people/types.ts";
 import type { Call, CommandGroup, CreateCommandGroup } from "../commandGroup.ts";
+import type { Question } from "../services/assistant.ts";
 import { createPeopleRouter, type RoutedCommands, type RoutedSubscriptions } from "../services/people.ts";
 
 export const people = ((services) => {
   const router = createPeopleRouter(services);
-  const synthesis = createRoomSynthesis(
-    async (prompt, signal) => (await services.assistant.askModel({ prompt, mode: "single", signal })).content,
-  );
+  /** Who is answered on this computer in Private mode wants no vendor to read a room that lies here alone. */
+  async function findReader({ roomId, answeredHere }: Args): Promise<Pick<Question, "model" | "localOnly">> {
+    if (!isRecord(answeredHere) || !(await router.liesHere({ roomId }))) return {};
+    const modelId = cutText(answeredHere.model, 256);
+    return { localOnly: true, ...(modelId && { model: { vendor: "ollama", modelId } }) };
+  }
 
   const synthesise: NonNullable<CommandGroup["commands"]>["SYNTHESIZE_ROOM"] = async (args, { signal }) => {
     const roomId = requiredText(args, "roomId", 64);
@@ -23,6 +27,11 @@ export const people = ((services) => {
     );
     const notes = entries.filter(({ content }) => content.trim() !== "");
     if (notes.length === 0) throw refuseCommand("ROOM_EMPTY", "This room has no notes yet.");
+    const reader = await findReader(args);
+    const synthesis = createRoomSynthesis(async (prompt) => {
+      const answer = await services.assistant.askModel({ prompt, mode: "single", ...reader, signal });
+      return answer.content;
+    });
     if (operation === "decisions") {
       // In Private mode a vendor learns nobody's name from Corvane.
       const isPrivate = services.privacy.settings().cloudMode === "private";

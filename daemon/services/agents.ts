@@ -286,6 +286,10 @@ export function createAgents(options: {
       return stored.find(runId) !== undefined;
     },
 
+    stopAll(): void {
+      for (const { stop } of [...active.values()]) stop.abort();
+    },
+
     close(): void {
       for (const { run, stop } of [...active.values()]) {
         // Written down now: when the run notices, the data is closed.

@@ -94,6 +94,7 @@ export function createPeopleRouter(options: {
   }
 
   return {
+    liesHere,
     commands: Object.keys(commands) as Command[],
     subscriptions: Object.keys(here.subscriptions) as Subscription[],
 

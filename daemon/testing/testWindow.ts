@@ -1,13 +1,18 @@
 /** For tests: what one application asks a daemon about rooms and whiteboards, and the events that its window hears. */
 import * as Y from "yjs";
 import type { EventChannel } from "#core/bridge/contract.ts";
+import type { ProviderChoice } from "#core/privatemode/choices.ts";
 import { createCollaborationProvider } from "#core/runtime/people/collaboration.ts";
 import type { TestDaemon } from "./testDaemon.ts";
 
-export function openTestWindow(daemon: TestDaemon) {
+export function openTestWindow(
+  daemon: TestDaemon,
+  findPrivateChoice: () => ProviderChoice | undefined = () => undefined,
+) {
   const events: { channel: EventChannel; payload: Record<string, unknown> }[] = [];
   const provider = createCollaborationProvider({
     client: daemon.createClient(),
+    findPrivateChoice,
     emit: (channel, payload) => void events.push({ channel, payload: payload as Record<string, unknown> }),
   });
   const heard = (channel: EventChannel) =>

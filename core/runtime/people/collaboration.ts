@@ -14,6 +14,7 @@ import { invalidRequest } from "#node/errors.ts";
 import { EVENTS } from "../../bridge/contract/events.ts";
 import type { EmitEvent } from "../../bridge/eventBus.ts";
 import type { Provider } from "../../bridge/providers.ts";
+import type { ProviderChoice } from "../../privatemode/choices.ts";
 import {
   createDriftwellIpcClient,
   type DaemonReply,
@@ -72,9 +73,12 @@ const ENTRY = { canvas: { x: coordinateOf, y: coordinateOf } };
 export function createCollaborationProvider({
   client = createDriftwellIpcClient({ timeoutMs: 15_000 }),
   emit,
+  findPrivateChoice = () => undefined,
 }: {
   client?: IpcClient;
   emit: EmitEvent;
+  /** Who answers in Private mode, the only one without an account. */
+  findPrivateChoice?: () => ProviderChoice | undefined;
 }): Provider<"collaboration"> {
   const messageIn = ({ message }: DaemonReply) => trimText(message, 300);
 
@@ -225,16 +229,22 @@ export function createCollaborationProvider({
             .map(({ entryId, x, y }) => ({ entryId: idOf(entryId), x: onCanvas(x), y: onCanvas(y) })),
         }),
       ),
-    synthesizeRoom: async ({ roomId, operation }) =>
-      readReply(
+    async synthesizeRoom({ roomId, operation }) {
+      const { vendor, model } = findPrivateChoice() ?? {};
+      return readReply(
         "collaboration.synthesizeRoom",
         await client.request(
           "SYNTHESIZE_ROOM",
-          { roomId: idOf(roomId), operation: operation === "decisions" ? operation : "cluster" },
+          {
+            roomId: idOf(roomId),
+            operation: operation === "decisions" ? operation : "cluster",
+            ...(vendor === "ollama" && { answeredHere: { ...(model && { model }) } }),
+          },
           MODEL_TIMEOUT_MS,
         ),
         { operation: "cluster", entry: ENTRY, entries: ENTRY },
-      ),
+      );
+    },
 
     async subscribeRoomEntries({ roomId: given }) {
       const roomId = idOf(given);

@@ -54,3 +54,15 @@ export async function runTask({ projectId, workItemId, title, goal }: TaskToRun)
   });
   noteRun(runId, { title });
 }
+
+/** An agent works with its user's account, and ends with their sign-out. False where the user would rather wait for it. */
+export async function mayEndAgents(): Promise<boolean> {
+  const runs = await agentsBridge.listRuns().catch(() => []);
+  return (
+    runs.every(({ finishedAt }) => finishedAt) ||
+    confirmed(
+      "An agent is still at work on this computer. Signing out ends it before it has its result. Files that it has written stay as they are.",
+      "Sign out",
+    )
+  );
+}

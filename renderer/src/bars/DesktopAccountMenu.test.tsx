@@ -1,5 +1,7 @@
 import { act, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { createFakeBridge } from "../../dev/fakeBridge.ts";
 import { ACCOUNT_UNREACHABLE, type AccountStatus } from "../lib/bridge/index.ts";
 import { DesktopAccountMenu } from "./DesktopAccountMenu.tsx";
@@ -32,4 +34,29 @@ test("an account is left by its user's sign-out, and not while the local service
   expect(onAccountChanged).not.toHaveBeenCalled();
   await turnTo({ state: "signed-out", persistence: "none", message: "So it is." }, "Sign in");
   expect(onAccountChanged).toHaveBeenCalledOnce();
+});
+
+test("whoever signs out while their agent works is asked first", async () => {
+  const status: AccountStatus = {
+    state: "signed-in",
+    persistence: "secure-store",
+    message: "So it is.",
+    user: { name: "Ada" },
+  };
+  const run = { runId: "r1", agentId: "a", status: "running" };
+  const fake = createFakeBridge({
+    "account.getStatus": () => status,
+    "agents.deviceRuns": () => ({ runs: [run] }),
+    "account.signOut": () => ({ signedOut: true }),
+  });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  render(<DesktopAccountMenu onAccountChanged={() => {}} />);
+  await userEvent.click(await screen.findByRole("button", { name: "Ada" }));
+  const asked = vi.fn().mockReturnValueOnce(false).mockReturnValue(true);
+  answerQuestions(asked);
+  for (const signOuts of [0, 1]) {
+    await userEvent.click(screen.getByRole("button", { name: "Sign out on this device" }));
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(signOuts + 1));
+    await vi.waitFor(() => expect(fake.sent("account.signOut")).toHaveLength(signOuts));
+  }
 });

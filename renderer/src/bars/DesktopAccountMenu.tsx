@@ -1,6 +1,7 @@
 /** The account session: sign in through the browser, cancel that, or sign out on this device. */
 import { useEffect, useRef, useState } from "react";
 import { LinkButton, Popover, StatusDot, useAction } from "#ui/index.ts";
+import { mayEndAgents } from "../agents/useAgentRuns.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
 import { leaveChat } from "../lib/chatDraft.ts";
 import { useAccount } from "../lib/daemonStatus.ts";
@@ -35,7 +36,7 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
 
   const signOut = () =>
     run(async () => {
-      if (!(await leaveChat(user?.email ?? ""))) return;
+      if (!(await mayEndAgents()) || !(await leaveChat(user?.email ?? ""))) return;
       await accountBridge.signOut();
       await refresh();
       setOpen(false);

@@ -24,7 +24,7 @@ const REDACTION_MODES = [
   {
     value: "strict",
     title: "Strict",
-    note: "Hides the most: names, emails, passwords, account numbers and more.",
+    note: "Hides the most: names, emails, passwords, account numbers and more. Names are found after a greeting or a title alone.",
   },
   { value: "balanced", title: "Balanced", note: "Hides passwords and common personal details." },
   {

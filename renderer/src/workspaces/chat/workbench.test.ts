@@ -792,7 +792,7 @@ test.each([
   "a private chat of a model on this computer opens with it, though who answers %s",
   async (_, choice, chosen) => {
     const getProviderChoice = () => ({ contextId: "default", ...(choice && { choice }) });
-    const { sendChatTurn, enter, newConversation } = await open({
+    const { draft, sendChatTurn, enter, newConversation } = await open({
       "primaryStage.getProviderChoice": getProviderChoice,
     });
     continueInChat({
@@ -810,7 +810,12 @@ test.each([
         ...(contextId && { contextId }),
       },
     ]);
-    // A new chat asks whoever is picked for all.
+    // What was typed for that model goes to no other one in a new chat.
+    draft.set("And Sam?");
+    await newConversation();
+    await sendChatTurn();
+    expect(fake.sent("primaryStage.dispatch").at(-1)).toMatchObject({ ...(contextId && { contextId }) });
+    // Another new chat asks whoever is picked for all.
     await newConversation();
     await sendChatTurn("What do geese eat?");
     expect(fake.sent("primaryStage.dispatch").at(-1)).not.toHaveProperty("contextId");
@@ -951,6 +956,20 @@ test("what was typed before a sign-out by hand waits for its account, and no oth
   await changeAccount(state, "ben@example.org");
   await settled();
   expect(draft.get()).toBe("");
+  await changeAccount(state);
+  await changeAccount(state, "ada@example.org");
+  await vi.waitFor(() => expect(draft.get()).toBe("Ada's secret"));
+});
+
+test("what stood in the composer when a session ended by itself waits for its account too", async () => {
+  await restoreKeptTexts();
+  const { draft, state } = await open(statusOf("ada@example.org"));
+  draft.set("Ada's secret");
+  await changeAccount(state);
+  expect(draft.get()).toBe("Ada's secret");
+  await changeAccount(state, "ben@example.org");
+  await vi.waitFor(() => expect(draft.get()).toBe(""));
+  draft.set("Ben's own");
   await changeAccount(state);
   await changeAccount(state, "ada@example.org");
   await vi.waitFor(() => expect(draft.get()).toBe("Ada's secret"));

@@ -19,6 +19,7 @@ import {
 } from "../../lib/bridge/index.ts";
 import { onLeaving, onRemoval, takeChatDraft, takeContinued } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
+import { keepText, readKeptText } from "../../lib/keptTexts.ts";
 import { confirmed } from "../../lib/questions.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -67,6 +68,9 @@ interface WorkbenchOptions {
 
 type Conversation = NonNullable<ReturnType<typeof takeContinued>>;
 
+/** Whose choice answers what stands in the composer, while that is an earlier chat's. */
+const WRITTEN_FOR = "composer is written for";
+
 export type Workbench = ReturnType<typeof createWorkbench>;
 
 export function createWorkbench({
@@ -84,6 +88,8 @@ export function createWorkbench({
   let previewsDropped = 0;
   let newest = 0;
   let lastEmail: string | undefined;
+  /** What stood in the composer when its account went. Nothing after a sign-out by hand. */
+  let unsent = { email: "", text: "" };
   /** What stood in the composer when another conversation changed the mode. It was written for the mode before. */
   let carried: { text: string; plane: DataPlane } | undefined;
   const planeOfDraft = () => (carried?.text === draft.get() ? carried.plane : get().contextPlane);
@@ -164,9 +170,18 @@ export function createWorkbench({
     const email = account?.user?.email ?? lastEmail;
     if (lastEmail && email !== lastEmail) clearConversation();
     lastEmail = email;
+    const present = account?.user?.email;
+    if (emailBefore && present !== emailBefore) unsent = { email: emailBefore, text: draft.get() };
     // Right after a sign-in, it is not known yet whose it is.
-    if (account?.user?.email && email !== emailBefore) void returnDraft(draft, account.user.email);
+    if (present && present !== emailBefore) void changeDraft(present);
     return account?.state !== "unavailable";
+  }
+
+  /** A session that ends by itself, or from another device, leaves the text for who signs in again, and for nobody else. */
+  async function changeDraft(present: string): Promise<void> {
+    const { email, text } = unsent;
+    if (text && email !== present && draft.get().includes(text)) await leaveDraft(draft, email);
+    await returnDraft(draft, present);
   }
 
   /** Ends the vendor's work too, so that nobody pays for an answer that nobody will read. */
@@ -180,7 +195,9 @@ export function createWorkbench({
 
   function clearConversation(): void {
     void abandonTurn();
-    set({ sessionId: newSessionId(), thread: [], privateChoice: undefined, error: "", preview: null });
+    // What was typed for an earlier chat's local model, and still stands in the composer, must not go to a vendor instead.
+    const privateChoice = draft.get().trim() ? get().privateChoice : undefined;
+    set({ sessionId: newSessionId(), thread: [], privateChoice, error: "", preview: null });
     if (shown) onTrace(null);
   }
 
@@ -356,6 +373,7 @@ export function createWorkbench({
       const { content = last?.unkeptQuestion ?? "", plane = last?.plane } = now.turn?.question ?? {};
       storeUnanswered(plane === "session-only" ? "" : content);
     }
+    if (now.privateChoice !== before.privateChoice) keepText(WRITTEN_FOR, now.privateChoice);
     if (before.busy && !now.busy && isBehind) void followConversation();
     if (now.contextEnabled !== before.contextEnabled) dropPreview();
     if (anonymousChanged) void loadLimits();
@@ -414,6 +432,11 @@ export function createWorkbench({
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
       storeDraft(planeOfDraft() !== "session-only");
       estimateDraft();
+      // The composer's text comes back with the window, and so does the model that it was typed for.
+      void readKeptText(WRITTEN_FOR).then((kept) => {
+        if (kept === EARLIER_CHAT && draft.get().trim()) set({ privateChoice: kept });
+        else keepText(WRITTEN_FOR, get().privateChoice);
+      });
       const stops = [
         store.subscribe(follow),
         draft.store.subscribe(() => {
