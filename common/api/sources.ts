@@ -9,6 +9,8 @@ export interface SourceRecord {
   type: string;
   status: string;
   scope: string;
+  /** Null for one that all conversations draw on. */
+  project_title?: string | null;
   content_size: number;
   device_name?: string | null;
   device?: string | null;
@@ -70,6 +72,8 @@ export const sourcesApi = {
       pdf: z.string().optional(),
       title: z.string().trim().max(300).optional(),
       scope: z.enum(["user", "conversation", "project"]).default("user"),
+      /** Without it, a project's source belongs to the active one. */
+      project_id: z.string().max(64).optional(),
     }),
     reply: reply<{ source: SourceRecord }>(),
   },

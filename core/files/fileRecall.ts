@@ -37,6 +37,7 @@ interface KnownFile extends FileName {
   readonly path: string;
   readonly state: string;
   readonly name: string;
+  readonly title: string;
   readonly passages: readonly string[];
   readonly length: number;
 }
@@ -67,15 +68,34 @@ async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
   else yield path;
 }
 
-const nameWithin = (added: string, path: string) => relative(dirname(added), path).split(sep).join("/");
+/** Where the names and the titles of an entry's files begin. */
+interface Place {
+  readonly above: string;
+  readonly folder: string;
+}
+
+function findPlace({ path, sourceType }: Entry, entries: readonly Entry[]): Place {
+  const holds = (other: Entry) =>
+    other.sourceType === "folder" && relativePathWithin(other.path, path) !== undefined;
+  const added = sourceType === "folder" ? path : entries.find(holds)?.path;
+  if (added !== undefined) return { above: dirname(added), folder: added };
+  // Of files with one name, such as each client's "Balances.csv", only the folders tell whose they are.
+  let folder = dirname(path);
+  for (const other of entries)
+    if (basename(other.path) === basename(path))
+      while (relativePathWithin(folder, other.path) === undefined) folder = dirname(folder);
+  return { above: folder, folder };
+}
+
+const nameWithin = (folder: string, path: string) => relative(folder, path).split(sep).join("/");
 
 /**
  * A file's name says what it is about, too, and so do the folders above it: many keep one for each client, with "Notes.txt"
  * in all of them. The name of the added folder would say the same of every file.
  */
-function titleOf(name: string): string {
-  const below = name.slice(name.indexOf("/") + 1);
-  return below.slice(0, below.length - extname(below).length);
+function titleWithin(folder: string, path: string): string {
+  const name = nameWithin(folder, path);
+  return name.slice(0, name.length - extname(name).length);
 }
 
 export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
@@ -88,11 +108,12 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     known.delete(path);
   }
 
-  async function follow(path: string, added: string): Promise<boolean> {
+  async function follow(path: string, added: string, { above, folder }: Place): Promise<boolean> {
     const info = await stat(path).catch(() => undefined);
     if (!info?.isFile() || (path !== added && info.size > MAX_FILE_BYTES)) return false;
+    const name = nameWithin(above, path);
     // What copies a file with its date leaves only the last of them different.
-    const state = `${info.size} ${info.mtimeMs} ${info.ctimeMs}`;
+    const state = `${name} ${info.size} ${info.mtimeMs} ${info.ctimeMs}`;
     if (known.get(path)?.state === state) return true;
     const most = characters < ROOM ? LONGEST_KNOWN : BEGINNING;
     const text = await readText(path, bytesFor(most)).catch(() => undefined);
@@ -100,9 +121,8 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const start = text.includes("\0") ? "" : cutBeforeSecret(text, most);
     forget(path);
     characters += start.length;
-    const name = nameWithin(added, path);
     known.set(path, {
-      ...{ path, state, name, ...readFileName(name) },
+      ...{ path, state, name, title: titleWithin(folder, path), ...readFileName(name) },
       ...{ passages: splitPassages([start]), length: start.length },
     });
     index.owe(path, info.mtimeMs);
@@ -119,20 +139,24 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   const followFiles = sharePending(async () => {
     const present = new Set<string>();
     let group: string[] = [];
-    const followGroup = async (addedPath: string) => {
+    const followGroup = async (addedPath: string, place: Place) => {
       // One goes ahead: on a network disk that was lost just now, all would wait, and no other file could be read.
       await stat(group[0] ?? addedPath).catch(() => {});
-      const isThere = await Promise.all(group.map((path) => follow(path, addedPath)));
+      const isThere = await Promise.all(group.map((path) => follow(path, addedPath, place)));
       for (const [at, path] of group.entries()) if (isThere[at]) present.add(path);
       group = [];
     };
-    for (const entry of await listWithinReach()) {
+    const entries = await listWithinReach();
+    for (const entry of entries) {
+      const place = findPlace(entry, entries);
       for await (const path of filesOf(entry)) {
         if (present.size + group.length >= MAX_FILES) break;
+        // One that lies in two added folders has its name from the first.
+        if (present.has(path)) continue;
         group.push(path);
-        if (group.length === READ_TOGETHER) await followGroup(entry.path);
+        if (group.length === READ_TOGETHER) await followGroup(entry.path, place);
       }
-      await followGroup(entry.path);
+      await followGroup(entry.path, place);
     }
     for (const path of known.keys())
       if (!present.has(path)) {
@@ -145,7 +169,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   const read = (path: string) => known.get(path)?.passages;
   const readWithName = (path: string) => {
     const file = known.get(path);
-    return file && withTitle(titleOf(file.name), file.passages);
+    return file && withTitle(file.title, file.passages);
   };
 
   /** Reading very many files takes a while, and what was taken out meanwhile is known until its end. */
@@ -161,7 +185,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const entries = await listWithinReach();
     for (const path of paths) {
       const added = entries.find((entry) => relativePathWithin(entry.path, path) !== undefined);
-      if (added && (await follow(path, added.path))) continue;
+      if (added && (await follow(path, added.path, findPlace(added, entries)))) continue;
       forget(path);
       index.owe(path);
     }

@@ -357,6 +357,23 @@ test("a change of a file counts from the next question on, and what is gone or m
   expect(await ask()).toBe("--- new/b.py ---\nnewer geese");
 });
 
+test("of files with one name that were added by themselves, the folders tell whose they are", async () => {
+  const { provider, project, write, add } = start();
+  const clients = ["Huber", "Kogler", "Maier"];
+  write(Object.fromEntries(clients.map((name, at) => [`${name}/2026/Sales.csv`, `October;${at}00`])));
+  const ask = async () => (await provider.getContext("What were the sales of Kogler in October?")).text;
+  await add(join(project, "Kogler/2026/Sales.csv"), "file");
+  expect(await ask()).toBe("--- Sales.csv ---\nOctober;100");
+  for (const name of clients) await add(join(project, name, "2026/Sales.csv"), "file");
+  expect(await ask()).toMatch(/^--- Kogler\/2026\/Sales.csv ---\nOctober;100/);
+
+  for (const name of clients) await provider.removeFromIndex({ path: join(project, name, "2026/Sales.csv") });
+  write({ "Huber/notes.md": "Huber sells bread." });
+  await add(project);
+  await add(join(project, "Kogler/2026/Sales.csv"), "file");
+  expect(await ask()).toContain("--- project/Kogler/2026/Sales.csv ---");
+});
+
 test("what its user has taken out goes along with no further question, also while the files are still read", async () => {
   const { project, write } = start();
   write({ "own/a.md": "my geese", "work/b.md": "their geese" });

@@ -59,7 +59,7 @@ interface SaidMessage extends Pick<Message, "role"> {
   readonly terms: ReadonlySet<string>;
 }
 
-interface Item extends Omit<Recalled, "kind"> {
+interface Item extends Omit<Recalled, "kind" | "isPart"> {
   readonly origin: ContextSource;
   readonly heading: string;
 }
@@ -99,6 +99,8 @@ const HEADINGS = {
   ...{ source: "Source", conversation: "Earlier conversation" },
   ...{ memory: "Memory", team: "Team memory" },
 } as const;
+/** A model would take the part for the whole, and add up a table's first rows alone. */
+const PART_HEADING = "Only parts of a longer source";
 
 const estimateTokens = (text: string) => Math.ceil(text.length / 4);
 const hasAny = (messages: readonly SaidMessage[], terms: readonly string[]) =>
@@ -212,12 +214,12 @@ export function createRetrieval({ now, use }: ServiceContext) {
       !isNever(`${title}\n${text}`);
 
     const { readOutside = (text: string) => text } = request;
-    const toItem = ({ kind, ...found }: Recalled): Item[] => {
+    const toItem = ({ kind, isPart, ...found }: Recalled): Item[] => {
       const text = kind === "source" ? readOutside(found.text) : found.text;
-      if (kind !== "memory")
-        return [
-          { ...found, text, heading: HEADINGS[kind], origin: { source: kind, project_id: found.projectId } },
-        ];
+      if (kind !== "memory") {
+        const heading = isPart ? PART_HEADING : HEADINGS[kind];
+        return [{ ...found, text, heading, origin: { source: kind, project_id: found.projectId } }];
+      }
       const [row] = memorySearch.findByIds(readable, [found.id]);
       if (!row || isNever(found.text, memoryStore.stateOf(row).words.topics)) return [];
       const told = `${found.text}${reviews.describeDispute(accountId, row.id, heldBack, timeZone)}`;

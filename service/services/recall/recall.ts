@@ -36,6 +36,8 @@ export interface Recalled {
   readonly title: string;
   /** The chosen passages in their order, with "…" for what stands between them. */
   readonly text: string;
+  /** Whether a source holds more than this text. */
+  readonly isPart?: boolean;
   /** How well the best of them fits, from 0 to 1. */
   readonly score: number;
   readonly projectId?: string | undefined;
@@ -103,6 +105,8 @@ const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
 const MOST_LATEST = 30;
 
+const isPartOf = (text: string, kind: RecallKind, passages: readonly string[]): boolean =>
+  kind === "source" && text !== passages.join("\n");
 const scoreOf = ({ fit, alike }: Passage) => Math.round(100 * Math.min(1, Math.max(fit, alike, 0))) / 100;
 
 export function createRecall({ db, now, use }: ServiceContext) {
@@ -264,6 +268,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
               id: best.id,
               title: best.hidesTitle ? UNTITLED : title,
               text,
+              isPart: isPartOf(text, kindOf(best), stored.passages),
               saidAt,
               begunAt,
               score: scoreOf(best),
@@ -462,6 +467,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
           MEMORY_CHARACTERS,
         ).map(({ text }) => ({
           ...{ kind, id, title, text, saidAt: stored.saidAt, begunAt: stored.begunAt },
+          isPart: isPartOf(text, kind, passages),
           score: 1,
           projectId: stored.projectId ?? undefined,
         }));

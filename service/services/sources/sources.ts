@@ -42,6 +42,7 @@ export interface SourceRow {
   readonly id: string;
   readonly account_id: string;
   readonly project_id: string | null;
+  readonly project_title: string | null;
   readonly type: string;
   readonly title: string | null;
   readonly url: string | null;
@@ -59,7 +60,8 @@ export interface NewSource {
   readonly from: { readonly url: string } | { readonly text: string };
 }
 
-const COLUMNS = "key, id, account_id, project_id, type, title, url, status, error, size, ingested_at";
+const COLUMNS = `key, id, account_id, project_id, type, title, url, status, error, size, ingested_at,
+  (SELECT projects.title FROM projects WHERE projects.id = sources.project_id) AS project_title`;
 const JOB = "source";
 const MAX_SOURCES = 500;
 const ONLY_BEGINNING = `Only its first ${INDEXED_LENGTH.toLocaleString("en")} characters were read. Answers know nothing of the rest: paste it as further sources.`;
@@ -71,6 +73,7 @@ const toRecord = (row: SourceRow): SourceRecord => ({
   type: row.type,
   status: row.status,
   scope: row.project_id ? "project" : "user",
+  project_title: row.project_title,
   content_size: row.size,
   ingested_at: row.ingested_at === null ? null : isoDate(row.ingested_at),
   error_message: row.error,

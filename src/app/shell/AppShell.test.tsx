@@ -163,9 +163,22 @@ describe("the bell", () => {
   });
 });
 
-it("a phone's menu button says how many notifications are unread", async () => {
+function stubPhone() {
   vi.stubGlobal("matchMedia", () => ({ matches: true, addEventListener() {}, removeEventListener() {} }));
   onTestFinished(() => void vi.unstubAllGlobals());
+}
+
+it("a phone shows in which of several projects its user works", async () => {
+  stubPhone();
+  for (const title of ["Barn", "Pond"]) await service.account.post("/v1/projects", { title });
+  const { projects } = (await service.account.get("/v1/projects")).body;
+  await service.account.post(`/v1/projects/${projects[1].id}/activate`);
+  open("/app/chat");
+  await screen.findByText(projects[1].title);
+});
+
+it("a phone's menu button says how many notifications are unread", async () => {
+  stubPhone();
   service.cloud
     .use(createNotifications)
     .notify(service.account.id, { kind: "agent_approval", title: "Keeper waits", body: "" });

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { useLocation } from "react-router";
 import { useStore } from "zustand";
 import { Button, Dialog, IconButton, SvgIcon } from "#ui/index.ts";
+import { projectsStore } from "../../lib/stores/projects.ts";
 import type { Inbox } from "./notifications/inbox.ts";
 import { UnreadCount } from "./notifications/NotificationBell.tsx";
 import { Sidebar } from "./Sidebar.tsx";
@@ -13,6 +14,7 @@ export function PhoneHeader({ inbox }: { inbox: Inbox }) {
   const unread = useStore(inbox.store, (state) => state.unread);
   const { pathname } = useLocation();
   const startNewChat = useNewChat();
+  const { projects, activeProject } = projectsStore();
   const [openedAt, setOpenedAt] = useState<string | null>(null);
   const close = () => setOpenedAt(null);
   if (openedAt !== null && openedAt !== pathname) close();
@@ -29,7 +31,11 @@ export function PhoneHeader({ inbox }: { inbox: Inbox }) {
         <SvgIcon of={open ? X : Menu} small />
         <UnreadCount unread={unread} />
       </Button>
-      <strong className="named">Corvane</strong>
+      <p className="phone-bar__title">
+        <strong className="named">Corvane</strong>
+        {/* Answers draw on the project that was chosen last on any device, and the drawer hides its name. */}
+        {projects.length > 1 && activeProject && <span className="note">{activeProject.title}</span>}
+      </p>
       <IconButton label="New chat" icon={SquarePen} onClick={startNewChat} />
       <Dialog
         open={open}

@@ -683,6 +683,25 @@ it("a source is added with only the field that is shown, and removed again", asy
   await screen.findByText("No sources yet");
 });
 
+it("a source belongs to the project that the page shows, and the list names it", async () => {
+  const { account } = service;
+  const add = async (title: string) => (await account.post("/v1/projects", { title })).body.project.id;
+  const [barn, pond] = [await add("Barn"), await add("Pond")];
+  await account.post(`/v1/projects/${barn}/activate`);
+  await projectsStore.getState().load();
+  // In the window.
+  await account.post(`/v1/projects/${pond}/activate`);
+  await account.post("/v1/sources", { type: "text", title: "Deadlines", content: "June", scope: "project" });
+  renderPage(<Sources />);
+  expect(await screen.findByText("Pond")).toBeTruthy();
+  await press("+ Add source");
+  await press("Text");
+  await userEvent.type(screen.getByLabelText(/Content/), "Deadlines");
+  await userEvent.selectOptions(screen.getByLabelText("Scope"), "Project");
+  await press("Add source");
+  expect(await screen.findByText("Barn")).toBeTruthy();
+});
+
 it("shared content becomes a memory", async () => {
   renderPage(<ShareTarget />, { at: "/?title=Tides&url=https://example.org" });
   await press("Save to Memory");

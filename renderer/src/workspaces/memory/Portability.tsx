@@ -188,8 +188,8 @@ export function Portability({
           busy={running === "export" && "Exporting…"}
           onClick={() => void exportAll()}
         >
-          {/* The filter limits what is removed, but not what is exported. */}
-          {tool ? "Export all" : "Export"}
+          {/* No search or filter limits what is exported. The file may be meant for somebody else. */}
+          {tool || isNarrowed ? "Export all" : "Export"}
         </Button>
         <Button
           variant="quiet"

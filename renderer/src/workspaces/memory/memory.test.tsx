@@ -48,6 +48,8 @@ test("one search after the last key, within the filters, and the tools stay to c
   await user.selectOptions(screen.getByLabelText("Filter by date"), "Last 7 days");
   expect(await screen.findByText("No conversations found")).toBeTruthy();
   expect(screen.getByRole("button", { name: "Export all" })).toHaveProperty("disabled", true);
+  fireEvent.click(screen.getByRole("button", { name: "All" }));
+  expect(screen.getByRole("button", { name: "Export all" })).toBeTruthy();
 });
 
 test("the list goes on to its end, and its figure is that of the whole history", async () => {

@@ -607,6 +607,16 @@ const ROWS: Record<string, Row> = {
     },
     turn: ABOUT_GEESE,
     sent: ["Lou keeps", "Max keeps"],
+    kept: ["parts of a longer source"],
+  },
+  "a source that is too long to go along whole": {
+    async set(user) {
+      const days = Array.from({ length: 400 }, (_, day) => `Day ${day + 1}: ${day % 7} eggs from the geese`);
+      await user.post("/v1/sources", { type: "text", title: "Eggs", content: days.join("\n") });
+    },
+    turn: ABOUT_GEESE,
+    sent: ["Only parts of a longer source", "eggs from the geese"],
+    kept: ["Day 400:"],
   },
   "only the sources that were picked": {
     async set(user) {

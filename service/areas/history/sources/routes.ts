@@ -60,12 +60,13 @@ export default defineRoutes(sourcesApi, ({ use }) => {
   const [reader, records] = [use(createSourceReader), use(createRecords)];
   const limitReadings = (accountId: string) => limits.take(`source readings ${accountId}`, 120, 60);
 
-  function requireProjectOf(accountId: string, scope: string): string | null {
+  function requireProjectOf(accountId: string, scope: string, projectId: string | undefined): string | null {
     if (scope === "conversation")
       throw badRequest(
         "A source can't belong to one conversation here. Attach the text in that chat instead.",
       );
     if (scope === "user") return null;
+    if (projectId) return projects.admit(accountId, projectId, "read").id;
     const project = projects.findActive(accountId);
     if (!project) throw badRequest("Choose a project first: a project's source belongs to the active one.");
     return project.id;
@@ -79,7 +80,7 @@ export default defineRoutes(sourcesApi, ({ use }) => {
   return {
     "GET /v1/sources": ({ account }) => ({ sources: sources.list(account.id) }),
     "POST /v1/sources": async ({ account, body, c }) => {
-      const projectId = requireProjectOf(account.id, body.scope);
+      const projectId = requireProjectOf(account.id, body.scope, body.project_id);
       const pdf = body.type === "pdf" ? body.pdf : undefined;
       const origin = pdf ? undefined : requireOrigin(body);
       if (pdf || (origin && "url" in origin)) limitReadings(account.id);

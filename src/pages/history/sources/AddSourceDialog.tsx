@@ -15,6 +15,7 @@ import {
 import { toBase64 } from "../../../lib/crypto/encoding.ts";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
+import { projectsStore } from "../../../lib/stores/projects.ts";
 import { addSource, type NewSource } from "../api.ts";
 
 const TYPES = [
@@ -58,7 +59,10 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
   }
   async function add() {
     const name = title || pdf?.name.replace(/\.pdf$/i, "") || undefined;
-    const save = async () => addSource({ type, ...(await readContent()), title: name, scope });
+    // The project that the page shows: another one may have been chosen in the window meanwhile.
+    const project = projectsStore.getState().activeProject?.id;
+    const save = async () =>
+      addSource({ type, ...(await readContent()), title: name, scope, project_id: project });
     if (!(await run(save))) return;
     removeSent(draft);
     onAdded();

@@ -45,7 +45,8 @@ export function SourceRow({
         <p className="row">
           <strong>{name}</strong>
           <StateBadge state={toState(source.status, "pending")} />
-          <span className="note">{source.scope}</span>
+          {/* A "Deadlines" of each project would look like the others, and the wrong one be removed. */}
+          <span className="note">{source.project_title ?? source.scope}</span>
           {source.content_size > 0 && (
             <span className="note">{formatDecimal(source.content_size / 1024)} KB</span>
           )}
