@@ -92,7 +92,7 @@ test("spans say where each token belongs, and a stream is revealed across its pi
   ]);
   const pieces: string[] = [];
   const revealer = createStreamRevealer(reveal, (piece) => pieces.push(piece));
-  for (const piece of ["Write to [EMAIL", "_ADDRESS_1] or [PERSON_001", "] [A"]) revealer.push(piece);
+  for (const piece of ["Write to [EMAIL", "\\_ADDRESS\\_1] or [PERSON_001", "] [A"]) revealer.push(piece);
   revealer.flush();
   expect(pieces).toEqual(["Write to ", "ada@example.com or ", "[PERSON_001] ", "[A"]);
 });

@@ -78,6 +78,9 @@ export interface Pseudonyms {
 /** In the form of every placeholder, whoever has made it. */
 export const PLACEHOLDER = /\[[A-Z0-9_]{3,50}\]/g;
 
+/** As some models write one in an answer: with its underscores escaped for Markdown. */
+const WRITTEN_PLACEHOLDER = /\[(?:[A-Z0-9]|\\?_){3,50}\]/g;
+
 /** The text with each span replaced by its token. */
 export function replaceSpans(
   text: string,
@@ -163,7 +166,8 @@ export function createPseudonyms(
     hide: (text) => replaceSpans(text, findSpans(text)),
     hideBehind: (before, text) => replaceSpans(text, findSpans(text, before)),
     nameFor,
-    reveal: (text) => text.replace(PLACEHOLDER, (token) => byToken.get(token) ?? token),
+    reveal: (text) =>
+      text.replace(WRITTEN_PLACEHOLDER, (written) => byToken.get(written.replaceAll("\\", "")) ?? written),
     reserve: (text) => {
       for (const [token] of listMatches(text, PLACEHOLDER)) reserved.add(token);
     },
@@ -196,7 +200,7 @@ export function createStreamRevealer(reveal: Pseudonyms["reveal"], onText: (piec
   return {
     push(piece: string): void {
       held += piece;
-      release(/\[(?:[A-Z0-9_]{0,50}|REDACTED:\w{0,50})$/.exec(held)?.index ?? held.length);
+      release(/\[(?:[A-Z0-9_\\]{0,60}|REDACTED:[\w\\]{0,60})$/.exec(held)?.index ?? held.length);
     },
     flush: () => release(held.length),
   };

@@ -6,6 +6,8 @@ import { replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { defaultPlaceholder, detect } from "#common/redaction/redaction.ts";
 
 const MARKER = /\[REDACTED:\w{1,50}\]/g;
+/** As some models write one in an answer: with its underscores escaped for Markdown. */
+const WRITTEN_MARKER = /\[REDACTED:(?:\w|\\_){1,50}\]/g;
 
 /** So much of what has been shown tells whether a detail in the next piece of an answer is hidden again. */
 const REMEMBERED = 1_000;
@@ -27,12 +29,13 @@ export function createHiddenDetails() {
     const places: { token: string; start: number; end: number }[] = [];
     let whole = before;
     let done = 0;
-    for (const { 0: token, index } of listMatches(text, MARKER)) {
+    for (const { 0: written, index } of listMatches(text, WRITTEN_MARKER)) {
+      const token = written.replaceAll("\\", "");
       const value = values.get(token);
       if (value === undefined) continue;
       whole += text.slice(done, index) + value;
       places.push({ token, start: whole.length - value.length, end: whole.length });
-      done = index + token.length;
+      done = index + written.length;
     }
     if (places.length === 0) return text;
     whole += text.slice(done);

@@ -136,7 +136,7 @@ test("a follow-up takes along what was said before, without its secrets", async 
 
 test("what a question hid stands in the answer again, each detail in its own place", async () => {
   const { ask } = await start();
-  vendors.answerNext("From [REDACTED:phone_number] to [REDACTED:phone_number_2].");
+  vendors.answerNext("From [REDACTED:phone_number] to [REDACTED:phone\\_number\\_2].");
   const answer = await ask("anthropic", "Write that I moved from 0171 2345678 to 0172 8765432.");
   expect(vendors.questions.at(-1)?.turns[0]?.content).not.toMatch(/2345678|8765432/);
   expect(answer).toMatchObject({ content: "From 0171 2345678 to 0172 8765432." });

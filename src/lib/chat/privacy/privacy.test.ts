@@ -132,7 +132,7 @@ test("an original is put back as it is", () => {
     ["[ORG_001]", "$& [LOC_1000]"],
     ["[LOC_1000]", "Oslo"],
   ]);
-  expect(restorePseudonyms("[ORG_001] in [LOC_1000], [LOC_003]", originals)).toBe(
+  expect(restorePseudonyms("[ORG_001] in [LOC\\_1000], [LOC_003]", originals)).toBe(
     "$& [LOC_1000] in Oslo, [LOC_003]",
   );
 });

@@ -187,4 +187,6 @@ export function previewRedaction(
 
 /** One pass with a function, because an original may hold "$&" or look like a placeholder itself. */
 export const restorePseudonyms = (text: string, reversalMap?: ReadonlyMap<string, string> | null): string =>
-  reversalMap?.size ? text.replace(PLACEHOLDER, (found) => reversalMap.get(found) ?? found) : text;
+  reversalMap?.size
+    ? text.replace(PLACEHOLDER, (written) => reversalMap.get(written.replaceAll("\\", "")) ?? written)
+    : text;
