@@ -74,6 +74,13 @@ interface Place {
   readonly folder: string;
 }
 
+/** Nothing for files on two disks: they share the root at the most, and the way from there names the user. */
+function findSharedFolder(folder: string, path: string): string | undefined {
+  const above = dirname(folder);
+  if (above === folder) return undefined;
+  return relativePathWithin(folder, path) === undefined ? findSharedFolder(above, path) : folder;
+}
+
 function findPlace({ path, sourceType }: Entry, entries: readonly Entry[]): Place {
   const holds = (other: Entry) =>
     other.sourceType === "folder" && relativePathWithin(other.path, path) !== undefined;
@@ -82,8 +89,7 @@ function findPlace({ path, sourceType }: Entry, entries: readonly Entry[]): Plac
   // Of files with one name, such as each client's "Balances.csv", only the folders tell whose they are.
   let folder = dirname(path);
   for (const other of entries)
-    if (basename(other.path) === basename(path))
-      while (relativePathWithin(folder, other.path) === undefined) folder = dirname(folder);
+    if (basename(other.path) === basename(path)) folder = findSharedFolder(folder, other.path) ?? folder;
   return { above: folder, folder };
 }
 

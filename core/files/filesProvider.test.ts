@@ -374,6 +374,14 @@ test("of files with one name that were added by themselves, the folders tell who
   expect(await ask()).toContain("--- project/Kogler/2026/Sales.csv ---");
 });
 
+test("of two files with one name on two disks, neither is named by its way from the root, which names the user", async () => {
+  const { project, write } = start();
+  write({ "Huber/hosts": "geese" });
+  const paths = [join(project, "Huber/hosts"), "/etc/hosts"];
+  const recall = createFileRecall(async () => paths.map((path) => ({ path, sourceType: "file" })));
+  expect(await recall.choose("geese")).toMatchObject([{ name: "hosts", text: "geese" }]);
+});
+
 test("what its user has taken out goes along with no further question, also while the files are still read", async () => {
   const { project, write } = start();
   write({ "own/a.md": "my geese", "work/b.md": "their geese" });

@@ -35,6 +35,8 @@ export type Draft = ReturnType<typeof createDraft>;
 export const composerDraft = createDraft();
 
 const COMPOSER = "composer";
+/** Whose choice answers what stands in the composer, while that is an earlier chat's. */
+export const WRITTEN_FOR = "composer is written for";
 let mayBeStored = true;
 let unanswered = "";
 
@@ -57,10 +59,13 @@ export function storeUnanswered(question: string): void {
   keepDraft();
 }
 
-const leftBy = (account: string) => `${COMPOSER} of ${account}`;
+const leftBy = (account: string, name = COMPOSER) => `${name} of ${account}`;
 
-export async function returnDraft(draft: Draft, account: string): Promise<void> {
+/** Tells whose choice it was written for, as `WRITTEN_FOR` does. */
+export async function returnDraft(draft: Draft, account: string): Promise<unknown> {
+  const writtenFor = await takeKeptText(leftBy(account, WRITTEN_FOR));
   draft.giveBack(String((await takeKeptText(leftBy(account))) ?? ""));
+  return writtenFor;
 }
 
 /**
@@ -69,7 +74,8 @@ export async function returnDraft(draft: Draft, account: string): Promise<void> 
  */
 export async function leaveDraft(draft: Draft, account: string): Promise<void> {
   if (mayBeStored) {
-    await returnDraft(draft, account);
+    const writtenFor = await returnDraft(draft, account);
+    keepText(leftBy(account, WRITTEN_FOR), (await takeKeptText(WRITTEN_FOR)) ?? writtenFor);
     keepText(leftBy(account), draft.get() || undefined);
   }
   draft.set("");

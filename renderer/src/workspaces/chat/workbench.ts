@@ -38,7 +38,15 @@ import {
   type ThreadEntry,
 } from "./chatState.ts";
 import { followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts";
-import { composerDraft, type Draft, leaveDraft, returnDraft, storeDraft, storeUnanswered } from "./draft.ts";
+import {
+  composerDraft,
+  type Draft,
+  leaveDraft,
+  returnDraft,
+  storeDraft,
+  storeUnanswered,
+  WRITTEN_FOR,
+} from "./draft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -67,9 +75,6 @@ interface WorkbenchOptions {
 }
 
 type Conversation = NonNullable<ReturnType<typeof takeContinued>>;
-
-/** Whose choice answers what stands in the composer, while that is an earlier chat's. */
-const WRITTEN_FOR = "composer is written for";
 
 export type Workbench = ReturnType<typeof createWorkbench>;
 
@@ -180,8 +185,14 @@ export function createWorkbench({
   /** A session that ends by itself, or from another device, leaves the text for who signs in again, and for nobody else. */
   async function changeDraft(present: string): Promise<void> {
     const { email, text } = unsent;
-    if (text && email !== present && draft.get().includes(text)) await leaveDraft(draft, email);
-    await returnDraft(draft, present);
+    if (text && email !== present && draft.get().includes(text)) await leaveText(email);
+    const writtenFor = await returnDraft(draft, present);
+    if (writtenFor === EARLIER_CHAT && draft.get().trim()) set({ privateChoice: writtenFor });
+  }
+
+  async function leaveText(email: string): Promise<void> {
+    await leaveDraft(draft, email);
+    set({ privateChoice: undefined });
   }
 
   /** Ends the vendor's work too, so that nobody pays for an answer that nobody will read. */
@@ -246,11 +257,9 @@ export function createWorkbench({
     if (!localModel || placeOf(id).mode !== "private") return;
     const { choice } = await primaryStageBridge.getProviderChoice(get().privateChoice);
     if (choice && answersHere(choice.vendor)) return;
-    await primaryStageBridge.setProviderChoice({
-      contextId: EARLIER_CHAT,
-      vendor: "ollama",
-      model: localModel,
-    });
+    const broughtAlong = { contextId: EARLIER_CHAT, vendor: "ollama", model: localModel };
+    // One that can't be written down still holds until the window closes.
+    await primaryStageBridge.setProviderChoice(broughtAlong).catch(() => {});
     set({ privateChoice: EARLIER_CHAT });
   }
 
@@ -460,7 +469,7 @@ export function createWorkbench({
         onRemoval(removeOpen),
         onLeaving(async (email) => {
           if (!(await leaveConversation())) return false;
-          await leaveDraft(draft, email);
+          await leaveText(email);
           return true;
         }),
         estimates.cancel,
