@@ -4,6 +4,7 @@ import { answersHere } from "#common/residency.ts";
 import type { AccountStatus, Payload, Project, Result } from "../../lib/bridge/index.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
+import type { Typed } from "./draft.ts";
 import type { CatalogModel } from "./models/catalog.ts";
 import { type ChatStrategy, chatModeDefaults, isPrivatePlane, loadChatPrefs } from "./preferences.ts";
 import { parseAiSlashCommand, type SettingsChange, type SharedSettings } from "./sharedSettings.ts";
@@ -52,8 +53,6 @@ export interface ChatState {
   saveHistory: boolean;
   verifyLevel: VerifyLevel;
   activeModel: CatalogModel | null;
-  /** Whose choice says who answers in private mode: that of all chats, or what an earlier one has brought along. */
-  privateChoice: typeof EARLIER_CHAT | undefined;
   estimateState: EstimateState;
   limits: SpendLimits | null;
   blockNotice: Extract<SpendGate, { action: "block" }> | null;
@@ -76,9 +75,6 @@ export interface ChatState {
   preview: Result<"primaryStage.shapePrompt"> | null;
 }
 
-/** The context of private mode in which a chat from the history keeps its model, until another one is picked. */
-export const EARLIER_CHAT = "earlier-chat";
-
 export const newSessionId = (): string =>
   typeof crypto.randomUUID === "function"
     ? crypto.randomUUID()
@@ -93,7 +89,6 @@ export function initialChatState(): ChatState {
     ...chatModeDefaults(mode),
     verifyLevel: "basic",
     activeModel: null,
-    privateChoice: undefined,
     estimateState: NO_ESTIMATE,
     limits: null,
     blockNotice: null,
@@ -122,7 +117,8 @@ export const strategyInForce = ({ contextPlane, strategy }: ChatState): ChatStra
 
 /** What decides a private prompt besides its words, for the turn and for its previews alike. */
 export const privateContext = (
-  { contextEnabled, privateChoice: contextId }: ChatState,
+  { contextEnabled }: ChatState,
+  { privateChoice: contextId }: Typed,
   project: Project | undefined,
 ) => ({
   contextEnabled,

@@ -4,13 +4,23 @@
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
+import { asRecord } from "#common/normalise.ts";
 import { onLeaving } from "../../lib/chatDraft.ts";
 import { keepText, readKeptText, takeKeptText } from "../../lib/keptTexts.ts";
 
 const GAP = "\n\n";
 
+/** The context of private mode in which a chat from the history keeps its model, until another one is picked. */
+export const EARLIER_CHAT = "earlier-chat";
+
+export interface Typed {
+  text: string;
+  /** Whose choice says who answers it in private: that of all chats, or what an earlier one has brought along. */
+  privateChoice?: typeof EARLIER_CHAT | undefined;
+}
+
 export function createDraft() {
-  const store = createStore<{ text: string }>()(() => ({ text: "" }));
+  const store = createStore<Typed>()(() => ({ text: "" }));
   const get = () => store.getState().text;
   const set = (text: string) => store.setState({ text });
   const startsWith = (text: string) => get().trim() === text || get().startsWith(text + GAP);
@@ -35,17 +45,26 @@ export type Draft = ReturnType<typeof createDraft>;
 export const composerDraft = createDraft();
 
 const COMPOSER = "composer";
-/** Whose choice answers what stands in the composer, while that is an earlier chat's. */
-export const WRITTEN_FOR = "composer is written for";
 let mayBeStored = true;
 let unanswered = "";
 
+/** Most texts are for whoever is picked for all chats, and are kept alone. */
+const keepTyped = (name: string, { text, privateChoice }: Typed) =>
+  keepText(name, text && privateChoice ? { text, privateChoice } : text || undefined);
+
+function giveBackTyped(draft: Draft, kept: unknown): void {
+  const { text = kept ?? "", privateChoice } = asRecord(kept);
+  draft.giveBack(String(text));
+  if (privateChoice === EARLIER_CHAT) draft.store.setState({ privateChoice });
+}
+
 function keepDraft(): void {
-  const typed = mayBeStored ? composerDraft.get() : "";
-  keepText(COMPOSER, [unanswered, typed].filter((text) => text.trim()).join(GAP) || undefined);
+  const { text: typed, privateChoice } = composerDraft.store.getState();
+  const text = [unanswered, mayBeStored ? typed : ""].filter((one) => one.trim()).join(GAP);
+  keepTyped(COMPOSER, { text, privateChoice });
 }
 composerDraft.store.subscribe(keepDraft);
-void readKeptText(COMPOSER).then((text) => composerDraft.giveBack(String(text ?? "")));
+void readKeptText(COMPOSER).then((kept) => giveBackTyped(composerDraft, kept));
 
 /** What is typed into a conversation that leaves no traces must not reach the disk either. */
 export function storeDraft(allowed: boolean): void {
@@ -59,14 +78,10 @@ export function storeUnanswered(question: string): void {
   keepDraft();
 }
 
-const leftBy = (account: string, name = COMPOSER) => `${name} of ${account}`;
+const leftBy = (account: string) => `${COMPOSER} of ${account}`;
 
-/** Tells whose choice it was written for, as `WRITTEN_FOR` does. */
-export async function returnDraft(draft: Draft, account: string): Promise<unknown> {
-  const writtenFor = await takeKeptText(leftBy(account, WRITTEN_FOR));
-  draft.giveBack(String((await takeKeptText(leftBy(account))) ?? ""));
-  return writtenFor;
-}
+export const returnDraft = async (draft: Draft, account: string): Promise<void> =>
+  giveBackTyped(draft, await takeKeptText(leftBy(account)));
 
 /**
  * Before a sign-out: the next user is not to read what was typed. It waits for its account, together with what still waits
@@ -74,11 +89,10 @@ export async function returnDraft(draft: Draft, account: string): Promise<unknow
  */
 export async function leaveDraft(draft: Draft, account: string): Promise<void> {
   if (mayBeStored) {
-    const writtenFor = await returnDraft(draft, account);
-    keepText(leftBy(account, WRITTEN_FOR), (await takeKeptText(WRITTEN_FOR)) ?? writtenFor);
-    keepText(leftBy(account), draft.get() || undefined);
+    await returnDraft(draft, account);
+    keepTyped(leftBy(account), draft.store.getState());
   }
-  draft.set("");
+  draft.store.setState({ text: "", privateChoice: undefined });
 }
 
 // The window starts with the text that it held, and its user may sign out before the chat is opened.
@@ -88,3 +102,5 @@ onLeaving(async (account) => {
 });
 
 export const useDraftText = (draft: Draft): string => useStore(draft.store, ({ text }) => text);
+
+export const usePrivateChoice = (draft: Draft) => useStore(draft.store, ({ privateChoice }) => privateChoice);

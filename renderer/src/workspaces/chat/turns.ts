@@ -141,7 +141,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const reply = await primaryStageBridge.dispatch({
       question,
       messages,
-      ...privateContext(get(), activeProject()),
+      ...privateContext(get(), draft.store.getState(), activeProject()),
       ...(saveHistory ? { sessionId } : {}),
       turnId,
     });

@@ -945,10 +945,10 @@ async function changeAccount(state: Awaited<ReturnType<typeof open>>["state"], e
 
 test("what was typed before a sign-out by hand waits for its account, and no other one reads it", async () => {
   await restoreKeptTexts();
-  const { draft, state, store } = await open(statusOf("ada@example.org"));
+  const { draft, state } = await open(statusOf("ada@example.org"));
   draft.set("Ada's secret");
   // Typed for the model of an earlier chat, it is for no other one later.
-  store.setState({ privateChoice: "earlier-chat" });
+  draft.store.setState({ privateChoice: "earlier-chat" });
   expect([await leaveChat("ada@example.org"), draft.get()]).toEqual([true, ""]);
   // The sign-out has failed, and is tried again.
   expect(await leaveChat("ada@example.org")).toBe(true);
@@ -959,11 +959,11 @@ test("what was typed before a sign-out by hand waits for its account, and no oth
   await vi.waitFor(() => expect(state().account?.state).toBe("signed-in"));
   await changeAccount(state, "ben@example.org");
   await settled();
-  expect([draft.get(), state().privateChoice]).toEqual(["", undefined]);
+  expect(draft.store.getState()).toEqual({ text: "" });
   await changeAccount(state);
   await changeAccount(state, "ada@example.org");
-  await vi.waitFor(() => expect(draft.get()).toBe("Ada's secret"));
-  expect(state().privateChoice).toBe("earlier-chat");
+  const typed = { text: "Ada's secret", privateChoice: "earlier-chat" };
+  await vi.waitFor(() => expect(draft.store.getState()).toEqual(typed));
 });
 
 test("what stood in the composer when a session ended by itself waits for its account too", async () => {

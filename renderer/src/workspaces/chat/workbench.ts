@@ -19,7 +19,6 @@ import {
 } from "../../lib/bridge/index.ts";
 import { onLeaving, onRemoval, takeChatDraft, takeContinued } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
-import { keepText, readKeptText } from "../../lib/keptTexts.ts";
 import { confirmed } from "../../lib/questions.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -27,7 +26,6 @@ import {
   type ChatState,
   countAnswered,
   countUnsaved,
-  EARLIER_CHAT,
   type EntryDetails,
   earlierMessages,
   initialChatState,
@@ -41,11 +39,11 @@ import { followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts"
 import {
   composerDraft,
   type Draft,
+  EARLIER_CHAT,
   leaveDraft,
   returnDraft,
   storeDraft,
   storeUnanswered,
-  WRITTEN_FOR,
 } from "./draft.ts";
 import {
   asStrategy,
@@ -185,14 +183,8 @@ export function createWorkbench({
   /** A session that ends by itself, or from another device, leaves the text for who signs in again, and for nobody else. */
   async function changeDraft(present: string): Promise<void> {
     const { email, text } = unsent;
-    if (text && email !== present && draft.get().includes(text)) await leaveText(email);
-    const writtenFor = await returnDraft(draft, present);
-    if (writtenFor === EARLIER_CHAT && draft.get().trim()) set({ privateChoice: writtenFor });
-  }
-
-  async function leaveText(email: string): Promise<void> {
-    await leaveDraft(draft, email);
-    set({ privateChoice: undefined });
+    if (text && email !== present && draft.get().includes(text)) await leaveDraft(draft, email);
+    await returnDraft(draft, present);
   }
 
   /** Ends the vendor's work too, so that nobody pays for an answer that nobody will read. */
@@ -207,8 +199,8 @@ export function createWorkbench({
   function clearConversation(): void {
     void abandonTurn();
     // What was typed for an earlier chat's local model, and still stands in the composer, must not go to a vendor instead.
-    const privateChoice = draft.get().trim() ? get().privateChoice : undefined;
-    set({ sessionId: newSessionId(), thread: [], privateChoice, error: "", preview: null });
+    if (!draft.get().trim()) draft.store.setState({ privateChoice: undefined });
+    set({ sessionId: newSessionId(), thread: [], error: "", preview: null });
     if (shown) onTrace(null);
   }
 
@@ -255,12 +247,12 @@ export function createWorkbench({
    */
   async function keepWithLocalModel({ id, localModel }: Conversation): Promise<void> {
     if (!localModel || placeOf(id).mode !== "private") return;
-    const { choice } = await primaryStageBridge.getProviderChoice(get().privateChoice);
+    const { choice } = await primaryStageBridge.getProviderChoice(draft.store.getState().privateChoice);
     if (choice && answersHere(choice.vendor)) return;
     const broughtAlong = { contextId: EARLIER_CHAT, vendor: "ollama", model: localModel };
     // One that can't be written down still holds until the window closes.
     await primaryStageBridge.setProviderChoice(broughtAlong).catch(() => {});
-    set({ privateChoice: EARLIER_CHAT });
+    draft.store.setState({ privateChoice: EARLIER_CHAT });
   }
 
   async function openConversation(conversation: Conversation): Promise<void> {
@@ -382,7 +374,6 @@ export function createWorkbench({
       const { content = last?.unkeptQuestion ?? "", plane = last?.plane } = now.turn?.question ?? {};
       storeUnanswered(plane === "session-only" ? "" : content);
     }
-    if (now.privateChoice !== before.privateChoice) keepText(WRITTEN_FOR, now.privateChoice);
     if (before.busy && !now.busy && isBehind) void followConversation();
     if (now.contextEnabled !== before.contextEnabled) dropPreview();
     if (anonymousChanged) void loadLimits();
@@ -441,11 +432,6 @@ export function createWorkbench({
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
       storeDraft(planeOfDraft() !== "session-only");
       estimateDraft();
-      // The composer's text comes back with the window, and so does the model that it was typed for.
-      void readKeptText(WRITTEN_FOR).then((kept) => {
-        if (kept === EARLIER_CHAT && draft.get().trim()) set({ privateChoice: kept });
-        else keepText(WRITTEN_FOR, get().privateChoice);
-      });
       const stops = [
         store.subscribe(follow),
         draft.store.subscribe(() => {
@@ -469,7 +455,7 @@ export function createWorkbench({
         onRemoval(removeOpen),
         onLeaving(async (email) => {
           if (!(await leaveConversation())) return false;
-          await leaveText(email);
+          await leaveDraft(draft, email);
           return true;
         }),
         estimates.cancel,
@@ -519,7 +505,11 @@ export function createWorkbench({
       const dropped = previewsDropped;
       try {
         const messages = earlierMessages(get());
-        const asked = { question: draft.get().trim(), messages, ...privateContext(get(), activeProject()) };
+        const asked = {
+          question: draft.get().trim(),
+          messages,
+          ...privateContext(get(), draft.store.getState(), activeProject()),
+        };
         const preview = await primaryStageBridge.shapePrompt(asked);
         if (dropped === previewsDropped) set({ preview });
       } catch (error) {
