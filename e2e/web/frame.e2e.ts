@@ -197,6 +197,13 @@ test("on a phone the sidebar is a drawer and the inspector a sheet", async ({ pa
   await page.getByRole("option", { name: "Session log" }).click();
   await expect(page.getByRole("dialog", { name: "Inspector" }).getByText("Session log")).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
+
+  const title = "Invoices of the farm, its shop and the two holiday flats";
+  const { project } = await callApi(page, "POST", "/v1/projects", { title });
+  await callApi(page, "POST", `/v1/projects/${project.id}/activate`);
+  await page.reload();
+  await page.getByText(title).waitFor();
+  expect((await page.getByRole("button", { name: "New chat" }).boundingBox())?.width).toBe(44);
 });
 
 test("legal and glossary pages open without an account", async ({ page }) => {

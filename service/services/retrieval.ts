@@ -57,6 +57,7 @@ export interface RetrievalRequest {
 /** An earlier message by the terms of its words. */
 interface SaidMessage extends Pick<Message, "role"> {
   readonly terms: ReadonlySet<string>;
+  readonly isQuestion: boolean;
 }
 
 interface Item extends Omit<Recalled, "kind" | "isPart"> {
@@ -101,6 +102,9 @@ const HEADINGS = {
 } as const;
 /** A model would take the part for the whole, and add up a table's first rows alone. */
 const PART_HEADING = "Only parts of a longer source";
+
+/** A message that only asks tells nothing new, unlike "We went back to 5 mg. Is that safe?" */
+const BARE_QUESTION = /^[^.!?\n]*[?？؟]\s*$/;
 
 const estimateTokens = (text: string) => Math.ceil(text.length / 4);
 const hasAny = (messages: readonly SaidMessage[], terms: readonly string[]) =>
@@ -287,10 +291,13 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const present = textOfMemory(memoryStore.stateOf(row));
     const { since = 0 } = states[states.findLastIndex((state) => textOfMemory(state) !== present) + 1] ?? {};
     const count = Math.max(0, said.length - 2 * askedAt.filter((at) => at > since).length);
-    const told = said.slice(count).filter(({ role }) => role === "user");
-    if (hasAny(told, [...tellingTermsOf(present).keys()])) return false;
+    const told = said.slice(count).filter(({ role, isQuestion }) => role === "user" && !isQuestion);
+    const wordings = listWordings(states);
+    // Also by its former words: "I went back to Eva".
+    const telling = wordings.flatMap((wording) => [...tellingTermsOf(wording).keys()]);
+    if (hasAny(told, telling)) return false;
     const terms = new Set(indexTermsOf(present));
-    const former = listWordings(states).flatMap(indexTermsOf);
+    const former = wordings.flatMap(indexTermsOf);
     return hasAny(
       said.slice(0, count),
       former.filter((term) => !terms.has(term)),
@@ -304,6 +311,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const said = (request.earlierMessages ?? []).map(({ role, content }) => ({
       role,
       terms: new Set(indexTermsOf(content)),
+      isQuestion: BARE_QUESTION.test(content),
     }));
     const askedAt = conversationTurns.listTimesBefore(
       accountId,

@@ -1,9 +1,13 @@
 /** What was hidden keeps its placeholder from one request of a conversation to the next, at the vendor too. */
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { asRecord } from "#common/normalise.ts";
 import { at } from "#node/vendors/fields.ts";
 import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import { register, startTestCloud, type TestCloud } from "../../testing/testCloud.ts";
+import { createContinuations } from "./continuations.ts";
 
 let vendors: TestVendors;
 let cloud: TestCloud;
@@ -98,3 +102,22 @@ test.each([false, true])(
     expect(lastSent()?.system).toBe("The other password is [PASSWORD_2]");
   },
 );
+
+test("what was hidden is remembered without the question and the answer in which it stood", () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  const measure = () => {
+    collectGarbage();
+    return process.memoryUsage().heapUsed;
+  };
+  const { open } = createContinuations();
+  const before = measure();
+  const filler = () => Buffer.alloc(500_000, "a").toString();
+  for (let at = 10; at < 30; at++) {
+    const value = `${filler()} The gate opens with barn-Door${at}`.slice(-30);
+    const hidden = [{ label: "Password", token: "[PASSWORD_1]", value }];
+    const screen = { hidesAny: () => true, listHidden: () => hidden } as Partial<Screen> as Screen;
+    open("ada", "messages", {}).keepThought(screen, `{"signature":"${at}${"c2ln".repeat(12)}"}${filler()}`);
+  }
+  expect(measure() - before).toBeLessThan(5_000_000);
+});

@@ -53,7 +53,8 @@ function createMemory({ mostAnswers, mostHidden }: typeof OF_ANSWERS) {
     find: (name: string) => hidden.get(name),
     keep(name: string, found: readonly Pseudonym[]): void {
       drop(name);
-      hidden.set(name, found);
+      // Copies: a string that was cut out of a question or an answer keeps the whole of it in the memory.
+      hidden.set(structuredClone(name), structuredClone(found));
       count += found.length;
       for (const oldest of hidden.keys()) {
         if (hidden.size <= mostAnswers && count <= mostHidden) return;

@@ -152,9 +152,23 @@ test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: stri
   },
 );
 
-test("what is told in a chat after a memory was corrected holds over that memory", async () => {
+test.each([
+  {
+    old: "Dad takes 5 mg of donepezil.",
+    corrected: "Dad takes 10 mg of donepezil.",
+    question: "Which donepezil does Dad take?",
+    told: "His donepezil is back at 5 mg.",
+  },
+  {
+    old: "My dentist is Eva Berg.",
+    corrected: "My dentist is Kim Lind.",
+    question: "Who is my dentist?",
+    told: "I went back to Eva.",
+  },
+])("$told, told in a chat after a memory was corrected, holds over it", async (facts) => {
+  const { old, corrected, question, told } = facts;
   const user = await scene.newUser();
-  const id = await remember(user, "Dad takes 5 mg of donepezil.", { sensitive_consent: true });
+  const id = await remember(user, old, { sensitive_consent: true });
   const context: { role: string; content: string }[] = [];
   async function ask(session_id: string, prompt: string, answer: string) {
     scene.cloud.clock.now += 60_000;
@@ -164,18 +178,19 @@ test("what is told in a chat after a memory was corrected holds over that memory
     context.push({ role: "user", content: prompt }, { role: "assistant", content: answer });
     return sent();
   }
-  await ask("old", "Which donepezil does Dad take?", "5 mg.");
+  await ask("old", question, old);
   scene.cloud.clock.now += 60_000;
   const correction = { intent: "correction", target_memory_id: id, sensitive_consent: true };
-  await assertMemory(user, "Dad takes 10 mg of donepezil.", correction);
-  expect(await ask("old", "Write it down.", "10 mg.")).toContain("holds as it stands here");
-  await ask("old", "His donepezil is back at 5 mg.", "Noted.");
-  expect(await ask("old", "Write it down again.", "5 mg.")).not.toContain("holds as it stands here");
+  await assertMemory(user, corrected, correction);
+  await ask("old", question, corrected);
+  expect(await ask("old", "Write it down.", corrected)).toContain("holds as it stands here");
+  await ask("old", told, "Noted.");
+  expect(await ask("old", "Write it down again.", old)).not.toContain("holds as it stands here");
 
   context.length = 0;
-  await ask("new", "Dad had to go back to 5 mg. Is that safe?", "Yes.");
-  const again = await ask("new", "Write it down.", "5 mg.");
-  expect(again).toContain("Dad takes 10 mg");
+  await ask("new", `${told} Is that wise?`, "Yes.");
+  const again = await ask("new", "Write it down.", old);
+  expect(again).toContain(corrected);
   expect(again).not.toContain("holds as it stands here");
 });
 

@@ -141,6 +141,8 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   vendors.answerNext("It is [EMAIL_ADDRESS_1].");
   expect(await telegram.say("/ask What is Mara's address?")).toBe("It is mara@example.org.");
   expect(vendors.questions.at(-1)?.raw).not.toContain("mara@example.org");
+  await telegram.say("/ask Whose address is mara@example.org?");
+  expect(vendors.questions.at(-1)?.raw, "by the same name as in the memory").not.toContain("mara@");
   // Everybody's messages come in one line.
   let finish = () => {};
   const holdUntil = new Promise<void>((resolve) => {

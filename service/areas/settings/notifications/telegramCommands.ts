@@ -37,6 +37,8 @@ export function startTelegramBot({ use }: ServiceContext): void {
       return withCutNote(
         await assistant.ask({
           ...{ accountId, purpose: "telegram", prompt },
+          // Contact details and account numbers are hidden at every level. In the chat, the browser does that.
+          redaction: "always",
           layers: chooseLayers(withPromptDefaults({}, defaults)),
           projectId: projects.findActive(accountId)?.id,
           pin: findLocalPin(accountId),

@@ -92,9 +92,6 @@ const [MESSAGE_WEIGHT, STRING_WEIGHT] = [200, 60];
 /** Each rule searches all of them, so this is the most for the texts' weight times the rules. */
 const MOST_SEARCHED = 5_000_000;
 
-/** What somebody asks in their own words, and nobody but them reads the answer. */
-const OWN_QUESTIONS = ["chat", "telegram"];
-
 const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
 
 /** Credentials are hidden even with the pseudonymiser off, unless the user sends a message as written. */
@@ -242,7 +239,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       hide: async (text) => (await hideTexts([{ text, as: "further" }]))[0] ?? "",
       hideTogether: (texts) => hideTexts(texts.map((text) => ({ text, as: "further" }))),
       async hideQuoted(text, said) {
-        if (mode !== "credentials" || !OWN_QUESTIONS.includes(turn.purpose)) return text;
+        if (mode !== "credentials" || turn.purpose !== "chat") return text;
         const search = await heavyWork.searchDetails(accountId, "balanced", said);
         for (const one of said)
           for (const { rule, start, end } of search("balanced", one))
