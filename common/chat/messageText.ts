@@ -15,12 +15,21 @@ function flatten(value: unknown): string {
   );
 }
 
+/** An answer with its rewritten version, as one text. Later questions go on from that version, so no reader may lack it. */
+export const withRewrite = (text: string, rewritten: unknown): string =>
+  typeof rewritten === "string" && rewritten ? `${text}\n\nRewritten:\n\n${rewritten}` : text;
+
 export function conversationMessageText(value: unknown): string {
   if (typeof value === "string") return value;
   const { messages: own, conversation } = asRecord(value);
   const messages = own ?? asRecord(conversation).messages;
   return Array.isArray(messages)
-    ? flatten(messages.map((message) => asRecord(message).content ?? message))
+    ? flatten(
+        messages.map((message) => {
+          const { content, _rewritten } = asRecord(message);
+          return withRewrite(flatten(content ?? message), _rewritten);
+        }),
+      )
     : "";
 }
 

@@ -26,6 +26,8 @@ export interface ImportedMessage {
   /** Why an answer is not whole. One that a vendor's filter has stopped goes along with no later question. */
   readonly interrupted?: string;
   readonly canceled?: true;
+  /** The version of an answer from which later questions go on. */
+  readonly _rewritten?: string;
 }
 
 export interface ImportedConversation {

@@ -85,7 +85,7 @@ export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
       const conversation = conversationOf(tool, {
         ...(isCapturedTool(tool) ? identityOfCaptured(record) : identityOfChat(item, record)),
         messages: itemsOf(record.messages).flatMap(
-          ({ id, role, content, timestamp, _privacy, vendor, model, repeats, interrupted, canceled }) =>
+          ({ id, role, content, timestamp, _privacy, vendor, model, repeats, ...answer }) =>
             buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
               ...message,
               ...(storedIdOf({ id }) && { id: firstText(id) }),
@@ -93,8 +93,9 @@ export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
               ...(firstText(vendor) && { vendor: firstText(vendor) }),
               ...(firstText(model) && { model: firstText(model) }),
               ...(storedIdOf({ id: repeats }) && { repeats: firstText(repeats) }),
-              ...(firstText(interrupted) && { interrupted: firstText(interrupted) }),
-              ...(canceled === true && { canceled }),
+              ...(firstText(answer.interrupted) && { interrupted: firstText(answer.interrupted) }),
+              ...(answer.canceled === true && { canceled: true }),
+              ...(firstText(answer._rewritten) && { _rewritten: firstText(answer._rewritten) }),
             })),
         ),
       });

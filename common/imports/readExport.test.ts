@@ -267,7 +267,7 @@ it("reads an account's own export, without what only its passphrase opens", () =
     { role: "user", content: "Hi" },
     { role: "assistant", content: "Hello", trace: "long", _privacy: "private" },
     { role: "user", content: "Hi", repeats: "q1" },
-    { role: "assistant", content: "Hel", interrupted: "cut off", canceled: true },
+    { role: "assistant", content: "Hel", interrupted: "cut off", canceled: true, _rewritten: "Hello!" },
   ];
   const stored = { id: "c1", tool: "dw-web", title: "T", updated_at: TIME, encrypted: false };
   const document = {
@@ -286,7 +286,10 @@ it("reads an account's own export, without what only its passphrase opens", () =
           { role: "user", content: "Hi", timestamp: null },
           { role: "assistant", content: "Hello", timestamp: null, _privacy: "private" },
           { role: "user", content: "Hi", timestamp: null, repeats: "q1" },
-          { role: "assistant", content: "Hel", timestamp: null, interrupted: "cut off", canceled: true },
+          {
+            ...{ role: "assistant", content: "Hel", timestamp: null },
+            ...{ interrupted: "cut off", canceled: true, _rewritten: "Hello!" },
+          },
         ],
       },
     ],

@@ -608,7 +608,7 @@ test("what the web chat said in private is marked, so that the window's chat tak
   expect(conversation.messages.map(({ isPrivate }) => isPrivate)).toEqual([true, undefined]);
 });
 
-test("an answer of the web chat that is not whole says so in the window too", async () => {
+test("an answer of the web chat is in the window too as it was rewritten last, and says where it is not whole", async () => {
   const { browser, sync, history } = await start();
   const messages = [
     { role: "user", content: "Geese?" },
@@ -617,6 +617,8 @@ test("an answer of the web chat that is not whole says so in the window too", as
     { role: "assistant", content: "They", canceled: true },
     { role: "user", content: "Hens?" },
     { role: "assistant", content: "They", interrupted: `${CUT_NOTES.length} Your team allows 9 tokens.` },
+    { role: "user", content: "Storks?" },
+    { role: "assistant", content: "They fly south.", _rewritten: "South." },
   ];
   await uploadConversation(browser, { id: "c", record: { messages } });
   await sync();
@@ -628,5 +630,7 @@ test("an answer of the web chat that is not whole says so in the window too", as
     `They\n\n${writeCutLine("stopped")}`,
     "Hens?",
     `They\n\n${writeCutLine("length")}`,
+    "Storks?",
+    "They fly south.\n\nRewritten:\n\nSouth.",
   ]);
 });

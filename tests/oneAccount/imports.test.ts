@@ -147,6 +147,15 @@ test("a chat from the account's own export is there once, also after its answer 
   expect(await listAll()).toEqual([`local ${title}`]);
 });
 
+test("the account's own export brings a rewritten answer with its last version", async () => {
+  const { browser, importHere, inFile } = await start();
+  const answer = { role: "assistant", content: "In a tree.", _rewritten: "On the water." };
+  await uploadConversation(browser, { id: "ducks", record: { messages: [answer] } });
+  await importHere(...(await browser.get("/v1/auth/export")).body.conversations);
+  const { conversations } = await inFile((history) => history.search({ query: "water", limit: 10 }));
+  expect(conversations).toMatchObject([{ source: "local" }]);
+});
+
 test("an import is listed again once the account's own copy can be read nowhere but on the web", async () => {
   const { browser, importHere, importOnWeb, inFile, sync } = await start();
   await importHere(chatGpt());

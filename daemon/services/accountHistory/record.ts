@@ -1,6 +1,7 @@
 /** A conversation as the account stores it: the web app's JSON document, which an upload replaces as a whole. */
 import { CUT_NOTES, type CutReason } from "#common/chat/cutNotes.ts";
 import { pairMessages, readRemovedIds, storedIdOf } from "#common/chat/mergeMessages.ts";
+import { withRewrite } from "#common/chat/messageText.ts";
 import { asRecord, cutText, isRecord, parseJson } from "#common/normalise.ts";
 import type { ConversationMessage } from "#node/history/history.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -20,13 +21,13 @@ export function parseRecord(blob: unknown) {
 
 const REASONS = Object.keys(CUT_NOTES) as CutReason[];
 
-/** The web app keeps beside an answer that it is not whole. Here the text itself says so. */
-function readContent({ content, interrupted, canceled }: Record<string, unknown>): string {
+/** The web app keeps beside an answer that it is not whole, and its rewritten version. Here the text itself has both. */
+function readContent({ content, interrupted, canceled, _rewritten }: Record<string, unknown>): string {
   const text = typeof content === "string" ? content : "";
-  if (!text || !(interrupted || canceled)) return text;
+  if (!text || !(interrupted || canceled)) return withRewrite(text, _rewritten);
   // Behind the reason can stand which team has set the limit.
   const cut = REASONS.find((reason) => String(interrupted).startsWith(CUT_NOTES[reason]));
-  return withCutNote({ text, cut: cut ?? (canceled ? "stopped" : "broken") });
+  return withRewrite(withCutNote({ text, cut: cut ?? (canceled ? "stopped" : "broken") }), _rewritten);
 }
 
 /** Any client may have written the message. What the web chat said in private is recalled for no later question. */

@@ -2,6 +2,7 @@
 import { createHash } from "node:crypto";
 import { basename } from "node:path";
 import { isFromHere } from "#common/chat/lastAsked.ts";
+import { withRewrite } from "#common/chat/messageText.ts";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import {
   type ExportSource,
@@ -109,10 +110,10 @@ export async function importHistory({
       keptOut++;
       return;
     }
-    const messages = conversation.messages.map(({ id, role, content, timestamp, _privacy }) => ({
+    const messages = conversation.messages.map(({ id, role, content, timestamp, _privacy, _rewritten }) => ({
       id,
       role,
-      content: secrets.hide(content),
+      content: secrets.hide(withRewrite(content, _rewritten)),
       timestamp: isoTime(timestamp),
       // What was said in private is recalled for no question.
       ...(_privacy && { searchable: false }),

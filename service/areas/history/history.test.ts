@@ -161,6 +161,13 @@ test("a conversation of a megabyte is stored whole and found by its latest words
   expect(await idsOf("/v1/sync/semantic-search?q=quokkas")).toEqual([]);
 });
 
+test("an answer is found by the words of its rewritten version", async () => {
+  const answer = { role: "assistant", content: "Oak.", _rewritten: "The floor is of oak." };
+  await uploadConversation(ada, { id: "floor", record: { messages: [answer] } });
+  const said = { ids: ["floor"], text: "floor is", match: "contains" };
+  expect((await ada.post("/v1/sync/conversations/find", said)).body.found).toEqual(["floor"]);
+});
+
 test("an import replaces nothing that is there by now, such as when the answer to its first try got lost", async () => {
   const sent = (answer: string) => ({
     conversationId: "trip",

@@ -1,6 +1,7 @@
 /** Makes a public page of an answer that several models gave. */
 import { useState } from "react";
 import { createPortal } from "react-dom";
+import { withRewrite } from "#common/chat/messageText.ts";
 import { AlertLine, Button, copyText, portalRoot, useAction, useConfirmDialog } from "#ui/index.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
@@ -35,7 +36,7 @@ async function buildReceipt({ msg, prompt, allMessages }: ShareReceiptProps, mod
   const responses = msg.council_responses ?? [];
   const texts = [
     (prompt && (await textOf(prompt))) || "Shared answer",
-    await textOf(msg),
+    withRewrite(await textOf(msg), msg._rewritten && (await protect(msg._rewritten))),
     ...(await Promise.all(responses.map(({ content }) => (content ? protect(content) : "(no content)")))),
   ];
   // An answer may repeat a detail that only another message gives away, as "My password: …" does.

@@ -117,6 +117,7 @@ test("the receipt of a smart answer holds no address, nor a password that only a
   const council_responses = [{ content: "john@example.org bakes, Rye!77 is weak" }];
   const msg = reply({
     content: "john@example.org is a baker, Rye!77 is weak, as was Oat!88",
+    _rewritten: "john@example.org bakes for a living",
     session_id: "bakers",
     council_responses,
   });
@@ -124,7 +125,7 @@ test("the receipt of a smart answer holds no address, nor a password that only a
   await press("Share answer receipt");
   const id = (await screen.findByRole("link", { name: /\/shared\// })).textContent?.split("/").at(-1);
   const visit = () => cloud.request(`/v1/shares/receipt/${id}`);
-  expect(await (await visit()).text()).toMatch(/^(?!.*(?:john@|Rye|Oat)).*is a baker/);
+  expect(await (await visit()).text()).toMatch(/^(?!.*(?:john@|Rye|Oat)).*is a baker.*bakes for a living/);
   await apiClient.post("/v1/contexts/bakers/hard-delete", {});
   expect((await visit()).status).toBe(404);
 });
