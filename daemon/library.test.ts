@@ -164,6 +164,22 @@ test("a routine is imported, tried out, scheduled, made up for after a pause, an
   expect((await routines.list()).routines).toEqual([]);
 });
 
+test("a routine that was enabled while a model on this computer was picked stays with it, whoever is picked later", async () => {
+  daemon.localModels.push({ name: "qwen3:8b" });
+  await daemon.connect();
+  let picked = { vendor: "ollama", model: "qwen3:8b" };
+  const routines = createRoutineProvider(daemon.client, () => picked);
+  const { id } = (await routines.import({ yaml: ROUTINE })).routine;
+  await routines.runNow({ id });
+  await routines.setEnabled({ id, enabled: true });
+  picked = { vendor: "openai", model: "gpt-5.4" };
+  const changed = await routines.import({ yaml: ROUTINE.replace("How are", "Where are") });
+  await daemon.restart({ now: () => Date.parse(changed.routine.nextRunAt ?? "") });
+  await vi.waitFor(async () => expect((await routines.history({ id, limit: 10 })).runs).toHaveLength(2));
+  const asked = daemon.questions.filter(({ raw }) => raw.includes("the geese?"));
+  expect(asked.map(({ vendor }) => vendor)).toEqual(["ollama", "ollama"]);
+});
+
 test.each([
   ["no YAML", "a: [", /cannot be read/],
   ["another kind", ROUTINE.replace("kind: routine", "kind: policy"), /must be "routine"/],

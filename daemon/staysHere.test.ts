@@ -129,6 +129,7 @@ test.each<[choice: string, choose: () => unknown, isClosed?: boolean]>([
     () => goOn({ saveHistory: false, answeredHere: LOCAL.modelId }),
     // Taken up again from Memory, as a chat of its own.
     () => goOn({ sessionId: randomUUID(), continuedFrom: "corvane-desktop:old" }),
+    () => goOn({ model: LOCAL, mode: "compare" }),
     () => goOn({ mode: "compare" }),
     () => goOn({ mode: "council" }),
     () => goOn({ verifyLevel: "full" }),

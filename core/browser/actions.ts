@@ -31,6 +31,8 @@ export function createActions(options: {
     if (current?.context.questions === 0 && !(await current.view.responds())) tabs.close(current);
     const tab = tabs.active() ?? tabs.open(context);
     tab.context = context;
+    // What the page before it has said is not for whoever reads this one.
+    tab.view.takeDialogs();
     await pageWaits.load(tab, url).catch((failure) => block(context, failure));
     if (context.blocked) throw new BrowserRefusal(context.blocked);
     await tab.view.waitForSettle(SETTLE_MS);

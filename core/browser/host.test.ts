@@ -13,6 +13,7 @@ interface FakePage extends PageView {
   attached: boolean;
   gone: boolean;
   done: string[];
+  dialogs: string[];
   openWindow(url: string): void;
 }
 
@@ -43,6 +44,7 @@ function createPage(onOpenWindow: (url: string) => void): FakePage {
     attached: false,
     gone: false,
     done: [],
+    dialogs: [],
     openWindow: onOpenWindow,
     async loadURL(url) {
       if (!(await session.request({ url, pageId: page.pageId, isMainFrame: true })))
@@ -72,6 +74,7 @@ function createPage(onOpenWindow: (url: string) => void): FakePage {
     },
     focus: () => page.done.push("focus"),
     close: () => {},
+    takeDialogs: () => page.dialogs.splice(0),
   };
   pages.push(page);
   return page;
@@ -197,6 +200,15 @@ test("actions of consequence wait for approval, flagged ones every time", async 
   expect(await choose("once")).toBe(true);
   expect(await flagged).toMatchObject({ ok: true });
   expect(pages[0]?.done).toEqual(["click Details", "click Buy", "click Order", "click Details"]);
+});
+
+test("an agent hears what its click made the page ask, and hears it once", async () => {
+  await open("https://shop.example/");
+  onClick = (page) => void page.dialogs.push("The page asked: Send it now?");
+  expect(await call("click", { target: "Next" })).toMatchObject({
+    dialogs: ["The page asked: Send it now?"],
+  });
+  expect(await call("read")).not.toHaveProperty("dialogs");
 });
 
 test("a run that has read the user's files asks for each new address, also on an allowed site", async () => {

@@ -174,7 +174,15 @@ export function createBrowserHost(options: BrowserHostOptions) {
       const offset = action === "read" ? args.offset : 0;
       const state = bounded(tab && (await pageWaits.patiently(context, tab.view.readPage(offset))));
       if (tab) consent.noteReading(runId, state.url);
-      return { ok: true, state, tabs: tabs.list(), ...(action === "find" && { found: true }) };
+      // Without them, what a page has refused or not been allowed to do looks done.
+      const dialogs = tab?.view.takeDialogs() ?? [];
+      return {
+        ok: true,
+        state,
+        tabs: tabs.list(),
+        ...(dialogs.length > 0 && { dialogs }),
+        ...(action === "find" && { found: true }),
+      };
     };
     const fail = (failure: unknown): BrowserFailure => {
       if (failure instanceof BrowserRefusal) return failure.failure;

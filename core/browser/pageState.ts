@@ -4,7 +4,8 @@ import type { PageReading } from "./page/pageTools.ts";
 
 /** Without a page, the state is the empty one. */
 export function bounded(reading: unknown): PageReading {
-  const { url, title, text, elements } = asRecord(reading);
+  const { url, title, text, elements, refused } = asRecord(reading);
+  const reasons = capList(refused, 20, (reason) => cutText(reason, 500) || undefined);
   return {
     url: cutText(url, Number.POSITIVE_INFINITY),
     title: cutText(title, 500),
@@ -13,5 +14,6 @@ export function bounded(reading: unknown): PageReading {
       const { role, label, type } = asRecord(element);
       return { role: cutText(role, 80), label: cutText(label, 256), type: cutText(type, 80) };
     }),
+    ...(reasons.length > 0 && { refused: reasons }),
   };
 }

@@ -110,6 +110,7 @@ export function createPageViewFactory({ createView, getWindow }: PageViewFactory
         }
       },
       focus: view.focus,
+      takeDialogs: view.takeDialogs,
       close() {
         detach();
         view.close();

@@ -35,7 +35,13 @@ export interface TabEntry {
 }
 
 export type BrowserToolResult =
-  | { readonly ok: true; readonly state: PageReading; readonly tabs: TabEntry[]; readonly found?: true }
+  | {
+      readonly ok: true;
+      readonly state: PageReading;
+      readonly tabs: TabEntry[];
+      readonly dialogs?: string[];
+      readonly found?: true;
+    }
   | { readonly ok: false; readonly error: BrowserFailure };
 
 /** One page, which only this interface touches. */
@@ -65,6 +71,8 @@ export interface PageView {
   setAttached(on: boolean): void;
   focus(): void;
   close(): void;
+  /** What the page has said or asked in dialogs since the last call, with the answer that it got. */
+  takeDialogs(): string[];
 }
 
 export type CreatePageView = (options: { onOpenWindow: (url: string) => void }) => PageView;

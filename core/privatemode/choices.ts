@@ -29,6 +29,10 @@ function storedChoices(filePath: string): [string, ProviderChoice][] {
   );
 }
 
+/** For what lies on this computer alone: who is answered here in Private mode wants no vendor to read it. */
+export const tellAnsweredHere = ({ vendor, model }: Partial<ProviderChoice> = {}) =>
+  vendor === "ollama" ? { answeredHere: { ...(model && { model }) } } : {};
+
 /** Without a file the choices last as long as the process. */
 export function createChoiceStore({ filePath }: { filePath?: string } = {}): ChoiceStore {
   // A map, since a context may have any name.

@@ -105,6 +105,14 @@ test("a model on this computer answers offline, without a key or a choice, and c
   });
   // So a key that is added while Ollama is closed takes no private chat away from it.
   expect(choices.get()).toEqual({ vendor: "ollama" });
+
+  // A chat can bring its own along, which answers it alone, and may be gone by now.
+  await provider.setProviderChoice({ vendor: "mistral" });
+  for (const localModel of ["qwen3:8b", "llama3.2:3b"])
+    expect(await provider.dispatch({ question: "How many geese?", localModel })).toMatchObject({
+      model: "qwen3:8b",
+    });
+  expect(choices.get()).toEqual({ vendor: "mistral" });
   vendors.localModels.length = 0;
 });
 

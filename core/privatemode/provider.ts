@@ -178,7 +178,8 @@ export function createPrivateModeProvider({
     choices.get(contextId) ?? (found.local.list().length > 0 ? { vendor: "ollama" } : undefined);
 
   return {
-    shapePrompt: (input) => shapeQuestion(shaper, input, findChoice(input.contextId)?.vendor === "ollama"),
+    shapePrompt: (input) =>
+      shapeQuestion(shaper, input, Boolean(input.localModel) || findChoice()?.vendor === "ollama"),
 
     async listProviders() {
       const online = isOnline();
@@ -218,12 +219,12 @@ export function createPrivateModeProvider({
   };
 
   async function answer(
-    { sessionId, turnId, messages = [], ...asked }: Payload<"primaryStage.dispatch">,
+    { contextId, localModel, sessionId, turnId, messages = [], ...asked }: Payload<"primaryStage.dispatch">,
     live: LiveAnswer,
   ): Promise<Result<"primaryStage.dispatch">> {
-    const { contextId } = asked;
-    if (!findChoice(contextId)) await findLocalModelsNow();
-    const choice = findChoice(contextId);
+    const choose = () => (localModel ? { vendor: "ollama", model: localModel } : findChoice(contextId));
+    if (!choose()) await findLocalModelsNow();
+    const choice = choose();
     if (!choice)
       throw new CodedError(
         "PROVIDER_NOT_CHOSEN",

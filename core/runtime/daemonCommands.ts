@@ -17,6 +17,11 @@ type Nothing = Record<never, never>;
 /** A command that does what a method of the bridge says takes the method's payload and gives its result. */
 type As<C extends Channel> = Command<Payload<C> extends undefined ? Nothing : Payload<C>, Result<C>>;
 
+/** What lies on this computer alone is then read by a model here, of that name if it has one. */
+interface AnsweredHere {
+  answeredHere?: { model?: string };
+}
+
 interface Passage {
   id: string;
   title: string;
@@ -257,9 +262,8 @@ interface PeopleCommands {
   >;
   POST_ROOM_ENTRY: As<"collaboration.postRoomEntry">;
   UPDATE_CANVAS_POSITIONS: As<"collaboration.updateCanvasPositions">;
-  /** With `answeredHere`, a room that lies on this computer alone is read by a model here, of that name if it has one. */
   SYNTHESIZE_ROOM: Command<
-    Payload<"collaboration.synthesizeRoom"> & { answeredHere?: { model?: string } },
+    Payload<"collaboration.synthesizeRoom"> & AnsweredHere,
     Result<"collaboration.synthesizeRoom">
   >;
   SEND_WHITEBOARD_UPDATE: As<"collaboration.sendWhiteboardUpdate">;
@@ -294,8 +298,8 @@ interface ProjectCommands {
 interface RoutineCommands {
   LIST_ROUTINES: As<"routines.list">;
   GET_ROUTINE: As<"routines.get">;
-  SET_ROUTINE_ENABLED: As<"routines.setEnabled">;
-  RUN_ROUTINE_NOW: As<"routines.runNow">;
+  SET_ROUTINE_ENABLED: Command<Payload<"routines.setEnabled"> & AnsweredHere, Result<"routines.setEnabled">>;
+  RUN_ROUTINE_NOW: Command<Payload<"routines.runNow"> & AnsweredHere, Result<"routines.runNow">>;
   STOP_ROUTINE: As<"routines.stop">;
   GET_ROUTINE_HISTORY: As<"routines.history">;
   IMPORT_ROUTINE: As<"routines.import">;

@@ -2,6 +2,7 @@
 import { dateText, looseNumber, trimText } from "#common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
+import { type ProviderChoice, tellAnsweredHere } from "../privatemode/choices.ts";
 import { createDriftwellIpcClient, type IpcClient, MODEL_TIMEOUT_MS } from "./driftwellIpcClient.ts";
 import { readTrimmedReply, type Specials } from "./readReply.ts";
 import { normalizeToolChain } from "./teskBrel.ts";
@@ -46,6 +47,8 @@ function chainOf(chain: unknown, { tool_chain }: Readonly<Record<string, unknown
 
 export function createRoutineProvider(
   client: IpcClient = createDriftwellIpcClient({ timeoutMs: 30_000 }),
+  /** Who answers in Private mode. */
+  findPrivateChoice: () => ProviderChoice | undefined = () => undefined,
 ): Provider<"routines"> {
   return {
     list: async () =>
@@ -57,13 +60,18 @@ export function createRoutineProvider(
       }),
 
     async setEnabled({ id, enabled }) {
-      const wanted = { id: idOf(id), enabled: enabled !== false };
+      const wanted = {
+        id: idOf(id),
+        enabled: enabled !== false,
+        ...tellAnsweredHere(findPrivateChoice()),
+      };
       const reply = await client.request("SET_ROUTINE_ENABLED", wanted);
       return readTrimmedReply("routines.setEnabled", reply, { id: idOf });
     },
 
     async runNow({ id }) {
-      const reply = await client.request("RUN_ROUTINE_NOW", { id: idOf(id) }, MODEL_TIMEOUT_MS);
+      const wanted = { id: idOf(id), ...tellAnsweredHere(findPrivateChoice()) };
+      const reply = await client.request("RUN_ROUTINE_NOW", wanted, MODEL_TIMEOUT_MS);
       return readTrimmedReply("routines.runNow", reply, {
         id: idOf,
         costCents: centsOf,

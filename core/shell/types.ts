@@ -115,6 +115,7 @@ export interface View extends Page {
   detach(): void;
   focus(): void;
   close(): void;
+  takeDialogs(): string[]; // what the page has said or asked since the last call, with the answer that it got
 }
 
 export interface OutgoingRequest {

@@ -14,6 +14,7 @@ export function createWorkspacesGroup(
   { shell, events }: Core,
   { getChoices }: Pick<PrivacyGroup, "getChoices">,
 ): ProviderGroup {
+  const findPrivateChoice = () => getChoices().get();
   return {
     providers: () => ({
       developerIntegrationsProvider: createDeveloperIntegrationsProvider({
@@ -21,12 +22,9 @@ export function createWorkspacesGroup(
         client: createDriftwellIpcClient(),
       }),
       artifactLibraryProvider: createArtifactLibraryProvider(),
-      routineProvider: createRoutineProvider(),
+      routineProvider: createRoutineProvider(undefined, findPrivateChoice),
       teamsProvider: createTeamsProvider(),
-      collaborationProvider: createCollaborationProvider({
-        emit: events.emit,
-        findPrivateChoice: () => getChoices().get(),
-      }),
+      collaborationProvider: createCollaborationProvider({ emit: events.emit, findPrivateChoice }),
       teskBrelProvider: createTeskBrelProvider(),
     }),
   };

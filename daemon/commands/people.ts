@@ -1,21 +1,15 @@
 /** Teams, spaces, rooms and whiteboards. Only what a model makes of a room is done here: its keys are on this computer. */
-import { cutText, isRecord, oneOf } from "#common/normalise.ts";
+import { oneOf } from "#common/normalise.ts";
 import { type Args, type Listener, refuseCommand, requiredText } from "#node/commands.ts";
 import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
 import { signNote } from "#node/people/signNote.ts";
 import { LISTED } from "#node/people/types.ts";
 import type { Call, CommandGroup, CreateCommandGroup } from "../commandGroup.ts";
-import type { Question } from "../services/assistant.ts";
+import { readerOf } from "../services/assistant.ts";
 import { createPeopleRouter, type RoutedCommands, type RoutedSubscriptions } from "../services/people.ts";
 
 export const people = ((services) => {
   const router = createPeopleRouter(services);
-  /** Who is answered on this computer in Private mode wants no vendor to read a room that lies here alone. */
-  async function findReader({ roomId, answeredHere }: Args): Promise<Pick<Question, "model" | "localOnly">> {
-    if (!isRecord(answeredHere) || !(await router.liesHere({ roomId }))) return {};
-    const modelId = cutText(answeredHere.model, 256);
-    return { localOnly: true, ...(modelId && { model: { vendor: "ollama", modelId } }) };
-  }
 
   const synthesise: NonNullable<CommandGroup["commands"]>["SYNTHESIZE_ROOM"] = async (args, { signal }) => {
     const roomId = requiredText(args, "roomId", 64);
@@ -27,7 +21,7 @@ export const people = ((services) => {
     );
     const notes = entries.filter(({ content }) => content.trim() !== "");
     if (notes.length === 0) throw refuseCommand("ROOM_EMPTY", "This room has no notes yet.");
-    const reader = await findReader(args);
+    const reader = (await router.liesHere({ roomId })) ? readerOf(args.answeredHere) : {};
     const synthesis = createRoomSynthesis(async (prompt) => {
       const answer = await services.assistant.askModel({ prompt, mode: "single", ...reader, signal });
       return answer.content;

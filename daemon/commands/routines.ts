@@ -2,7 +2,7 @@
  * Routines: kept, scheduled, tried out, and moved in and out as YAML. One that is imported while signed in lies with
  * the account; one that was imported without an account, or with "Local only", stays on this computer.
  */
-import { clampNumber } from "#common/normalise.ts";
+import { clampNumber, cutText, isRecord } from "#common/normalise.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
 import { parseRoutine } from "#node/routines/document.ts";
 import type { RoutineHost } from "#node/routines/execute.ts";
@@ -12,6 +12,7 @@ import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { createAccountRoutines, refuseSecondVersion } from "../routines/accountRoutines.ts";
 import { createAccountRunner } from "../routines/accountRunner.ts";
+import { readerOf } from "../services/assistant.ts";
 
 const LISTED = 100;
 
@@ -26,11 +27,16 @@ function describe(routine: Routine) {
 }
 const shownRun = ({ output, ...run }: RoutineRun) => ({ ...run, outputPreview: fitAnswer(output, 4_000) });
 const idIn = (args: Args) => requiredText(args, "id", 160);
+const answeredHereIn = ({ answeredHere }: Args) =>
+  isRecord(answeredHere) ? { model: cutText(answeredHere.model, 256) } : undefined;
 
 export const routines = ((services) => {
   const { db, assistant, actions, outgoing, session, privacy, now, log } = services;
   const createHost = (instructions = ""): RoutineHost<Answer> => ({
-    askModel: (question) => assistant.askModel({ ...question, instructions, tellsDay: true, mode: "single" }),
+    askModel({ answeredHere, ...question }) {
+      const asked = { ...question, ...readerOf(answeredHere), instructions };
+      return assistant.askModel({ ...asked, tellsDay: true, mode: "single" });
+    },
     findAction: actions.find,
     admitPage: outgoing.admitPage,
     log,
@@ -71,17 +77,18 @@ export const routines = ((services) => {
       },
       async SET_ROUTINE_ENABLED(args) {
         const id = idIn(args);
-        const { enabled } = await (isAccounts(id) ? account : ownRunner).setEnabled(
-          id,
-          args.enabled !== false,
-        );
+        const isWanted = args.enabled !== false;
+        const { enabled } = isAccounts(id)
+          ? await account.setEnabled(id, isWanted)
+          : ownRunner.setEnabled(id, isWanted, answeredHereIn(args));
         accountRunner.wakeAtNextRun();
         return { id, enabled };
       },
       async RUN_ROUTINE_NOW(args, { signal }) {
         const id = idIn(args);
-        const runner = isAccounts(id) ? accountRunner : ownRunner;
-        const { output, errorMessage, costCents, status, toolChain } = await runner.runNow(id, signal);
+        const { output, errorMessage, costCents, status, toolChain } = isAccounts(id)
+          ? await accountRunner.runNow(id, signal)
+          : await ownRunner.runNow(id, signal, answeredHereIn(args));
         return { id, output: output || errorMessage, costCents, status, toolChain };
       },
       async STOP_ROUTINE(args) {

@@ -33,7 +33,10 @@ const BROWSER_TOOLS: Readonly<Record<string, readonly [description: string, inpu
   ],
   browser__find: ["Look for an element by its label.", '{"target": "label"}'],
   browser__click: ["Click an element.", '{"target": "label"}'],
-  browser__type: ["Type into a field.", '{"target": "label", "text": "…"}'],
+  browser__type: [
+    'Type into a field. One of the type "date" takes 2027-01-31, one of "time" 18:30, one of "number" 1250.50.',
+    '{"target": "label", "text": "…"}',
+  ],
   browser__select: ["Choose an option of a list.", '{"target": "label", "value": "the option\'s text"}'],
   browser__scroll: ["Scroll the page, downwards when positive.", '{"deltaY": 800}'],
   browser__wait: ["Wait for the page to change.", '{"ms": 1000}'],

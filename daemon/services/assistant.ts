@@ -4,6 +4,7 @@
  */
 
 import { sumBy } from "#common/figures.ts";
+import { cutText, isRecord } from "#common/normalise.ts";
 import { hideTogether } from "#common/redaction/knownValues.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { VendorId } from "#common/vendors.ts";
@@ -78,6 +79,13 @@ export interface Answer extends Omit<TurnAnswer, "contributions"> {
 }
 
 export type Assistant = ReturnType<typeof createAssistant>;
+
+/** Who reads what lies on this computer alone: a model here, if one answers in Private mode. */
+export function readerOf(answeredHere: unknown): Pick<Question, "model" | "localOnly"> {
+  if (!isRecord(answeredHere)) return {};
+  const modelId = cutText(answeredHere.model, 256);
+  return { localOnly: true, ...(modelId && { model: { vendor: "ollama", modelId } }) };
+}
 
 const isLoopback = (origin: string | undefined) =>
   Boolean(origin) && isLoopbackHost(new URL(String(origin)).hostname);

@@ -5,7 +5,7 @@
 
 import { startOfDay } from "#common/periods.ts";
 import type { ModelRef as AccountModel } from "#common/preferences.ts";
-import { isKeyVendorId, isVendorId, VENDOR_IDS, type VendorId, vendorLabel } from "#common/vendors.ts";
+import { isVendorId, VENDOR_IDS, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { type Candidate, dedupeCandidates } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
@@ -110,9 +110,9 @@ export function createChoices(options: {
     return { vendor: model.vendor, modelId: model.modelId };
   }
 
-  /** For a question. Its vendor may have retired the model since it was picked, and another one answers then. */
+  /** For a question. Its vendor may have retired the model since, and another one answers then; Ollama may be closed. */
   function picked(vendor: unknown, modelId: unknown): ModelRef {
-    const isListed = isKeyVendorId(vendor) && vendor !== "azure";
+    const isListed = isVendorId(vendor) && vendor !== "azure";
     return isListed && typeof modelId === "string" && modelId ? { vendor, modelId } : known(vendor, modelId);
   }
 

@@ -176,6 +176,33 @@ test("lets an agent choose from a list by what people read there", async () => {
   expect(await view.evaluate(select, 1_001)).toEqual([true, "d1"]);
 });
 
+test("tells an agent when a field has dropped what it typed", async () => {
+  await view.evaluate(`document.body.insertAdjacentHTML("beforeend", "<input type=date name=visit>")`);
+  const seen = '{ host: location.hostname, tag: "INPUT", type: "date", label: "visit", outcome: "allowed" }';
+  const type = (text: string) =>
+    view.evaluate(`${PAGE_SCRIPT} applyAction("visit", "type", { text: "${text}" }, ${seen})`, 1_001);
+  expect(await type("03/01/2027")).toEqual({ ok: false, error: "text_not_accepted" });
+  expect(await type("2027-01-03")).toEqual({ ok: true });
+});
+
+test("answers a page's dialogs, and tells what it has said and asked", async () => {
+  expect(await view.evaluate("alert('Your tax number is missing.'); confirm('Send it now?')")).toBe(false);
+  expect(view.takeDialogs()).toEqual([
+    "The page said: Your tax number is missing.",
+    expect.stringMatching(/^The page asked: Send it now\? .*"Cancel"/),
+  ]);
+  expect(view.takeDialogs()).toEqual([]);
+});
+
+test("tells an agent which field keeps a form from being sent", async () => {
+  await view.evaluate(`document.body.insertAdjacentHTML("beforeend",
+    "<form id=apply><label>Phone <input name=phone pattern=[0-9]{9} value='916 204'></label><button>Apply</button></form>")`);
+  const read = `${PAGE_SCRIPT} readPage(0).refused`;
+  expect(await view.evaluate(read, 1_001)).toEqual([]);
+  await view.evaluate("document.querySelector('#apply button').click()", 1_001);
+  expect(await view.evaluate(read, 1_001)).toEqual([expect.stringMatching(/^phone: Phone: ./)]);
+});
+
 test("posts a form that wants a window from its own page, with all that it holds", async () => {
   await view.evaluate("document.querySelector('form button').click()", 1_001);
   await until(async () => view.url().endsWith("/enquiry"));

@@ -2,6 +2,7 @@
  * One page of the agent browser. It runs in a browser of its own without a window; what the user sees in the
  * pane is its picture, and what the user does there is sent back to it.
  */
+import { cutText } from "#common/normalise.ts";
 import type { Rect, ShellWindow, View } from "#core/shell/types.ts";
 import { createFrames, type Target } from "./frames.ts";
 import { keepPostedForms } from "./page/forms.ts";
@@ -27,6 +28,8 @@ export interface ViewControl extends View {
 
 const PANE_WORLD = "pane";
 const PANE_BINDING = "corvanePane";
+/** A page can go on asking. */
+const MOST_DIALOGS = 5;
 const FIRST_SIZE = { width: 560, height: 424 };
 /** Lists of choices open in a window of the system, which no picture shows; this draws them in the page. */
 const LISTS_IN_PAGE = "select, ::picker(select) { appearance: base-select }";
@@ -36,6 +39,15 @@ export function createView({ pageId, open, controlOf, onClosed }: ViewOptions): 
   let requesting: RequestingPage | undefined;
   let shown: { window: WindowControl; bounds: Rect; off: () => void } | undefined;
   let lists: Promise<string> | undefined;
+
+  let dialogs: string[] = [];
+  const noteDialog = (message: string, accepted: boolean) => {
+    const text = cutText(message, 1_000);
+    const said = accepted
+      ? `The page said: ${text}`
+      : `The page asked: ${text} It got the answer "Cancel", as always in this browser.`;
+    dialogs = [...dialogs, said].slice(-MOST_DIALOGS);
+  };
 
   const begin = async (): Promise<Target> => {
     const target = await open(FIRST_SIZE);
@@ -52,8 +64,9 @@ export function createView({ pageId, open, controlOf, onClosed }: ViewOptions): 
         if (type === "worker") return;
         part.on("Page.windowOpen", ({ url }) => control.openWindow(url));
         // No picture shows the browser's own dialogs, and the page stands still until they are answered.
-        part.on("Page.javascriptDialogOpening", ({ type: kind }) => {
+        part.on("Page.javascriptDialogOpening", ({ type: kind, message }) => {
           const accept = kind === "alert" || kind === "beforeunload";
+          if (kind !== "beforeunload") noteDialog(message, accept);
           quietly(part.send("Page.handleJavaScriptDialog", { accept }));
         });
         await part.send("Page.addScriptToEvaluateOnNewDocument", {
@@ -206,6 +219,11 @@ export function createView({ pageId, open, controlOf, onClosed }: ViewOptions): 
     },
     detach,
     focus: () => quietly(inPane(`globalThis.${name}?.focus()`)),
+    takeDialogs() {
+      const taken = dialogs;
+      dialogs = [];
+      return taken;
+    },
     close() {
       if (control.page.destroyed()) return;
       detach();

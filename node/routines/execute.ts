@@ -7,6 +7,7 @@ import { isCodedError, messageOf } from "../errors.ts";
 import { fitAnswer } from "../vendors/stopReasons.ts";
 import type { RoutineDocument } from "./document.ts";
 import { type InputReader, readInput } from "./inputs.ts";
+import type { AnsweredHere } from "./store.ts";
 
 const OUTPUT_MAX = 40_000;
 const INPUT_MAX = 20_000;
@@ -20,6 +21,8 @@ export interface RoutineHost<Answer extends { readonly content: string }>
     context: string;
     /** Known tricks in the inputs, which the context leaves out. */
     heldBack: readonly HeldPassage[];
+    /** Only a model on this computer may answer. */
+    answeredHere?: AnsweredHere | undefined;
     signal: AbortSignal;
   }): Promise<Answer>;
   log(message: string): void;

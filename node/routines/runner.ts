@@ -6,7 +6,7 @@ import { askWithinBudget } from "../patientAsking.ts";
 import { payFrom } from "../purse.ts";
 import { nextRun, type RoutineDocument } from "./document.ts";
 import { executeRoutine, type RoutineHost } from "./execute.ts";
-import type { Routine, RoutineRun, RoutineStore, ToolChainStep } from "./store.ts";
+import type { AnsweredHere, Routine, RoutineRun, RoutineStore, ToolChainStep } from "./store.ts";
 
 export interface Answer {
   readonly content: string;
@@ -94,7 +94,12 @@ export function createRoutineRunner(options: {
   for (const { id, runningSince } of store.list())
     if (runningSince) record(id, { startedAt: runningSince, ...endWithout(CUT_OFF) });
 
-  async function run(id: string, isScheduled: boolean, signal: AbortSignal): Promise<RoutineRun> {
+  async function run(
+    id: string,
+    isScheduled: boolean,
+    signal: AbortSignal,
+    answeredHere = store.get(id).answeredHere,
+  ): Promise<RoutineRun> {
     if (running.has(id)) throw alreadyRunning();
     const [routine, startedAt, stop] = [store.get(id), isoDate(now()), new AbortController()];
     // The next start finds a run that is cut off now.
@@ -102,7 +107,7 @@ export function createRoutineRunner(options: {
     running.set(id, stop);
     try {
       return await runOnComputer(routine, {
-        host,
+        host: { ...host, askModel: (question) => host.askModel({ ...question, answeredHere }) },
         startedAt,
         signal: AbortSignal.any([signal, closing.signal]),
         stop: stop.signal,
@@ -166,15 +171,17 @@ export function createRoutineRunner(options: {
 
   wake();
   return {
-    async runNow(id: string, signal: AbortSignal): Promise<RoutineRun> {
-      const done = await run(id, false, signal);
+    async runNow(id: string, signal: AbortSignal, answeredHere?: AnsweredHere): Promise<RoutineRun> {
+      const done = await run(id, false, signal, answeredHere);
       record(id, done);
       return done;
     },
     isRunning: (id: string): boolean => running.has(id),
     stop: (id: string): void => running.get(id)?.abort(),
-    setEnabled(id: string, enabled: boolean): Routine {
-      const changed = schedule({ ...store.get(id), enabled, updatedAt: isoDate(now()) });
+    /** Who enables it decides anew who answers it. */
+    setEnabled(id: string, enabled: boolean, answeredHere?: AnsweredHere): Routine {
+      const reader = enabled && { answeredHere };
+      const changed = schedule({ ...store.get(id), ...reader, enabled, updatedAt: isoDate(now()) });
       wake();
       return changed;
     },

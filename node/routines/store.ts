@@ -5,12 +5,19 @@ import type { Database } from "../database.ts";
 import { createDocumentTable } from "../documentTable.ts";
 import { localTimeZone, nextRun, parseRoutine, type RoutineDocument } from "./document.ts";
 
+/** A model on this computer, of that name if it has one. */
+export interface AnsweredHere {
+  readonly model?: string;
+}
+
 export interface Routine extends RoutineDocument {
   readonly id: string;
   readonly enabled: boolean;
   readonly nextRunAt?: string;
   readonly lastRunAt?: string;
   readonly lastStatus?: "success" | "error";
+  /** It was enabled by somebody whom a model on this computer answers, and goes on with it. */
+  readonly answeredHere?: AnsweredHere | undefined;
   /** Since when its run is under way. */
   readonly runningSince?: string;
   readonly updatedAt: string;
@@ -74,6 +81,7 @@ export function createRoutineStore({ db, now }: { db: Database; now: () => numbe
         id: known?.id ?? randomUUID(),
         enabled,
         ...(next && { nextRunAt: next }),
+        ...(known?.answeredHere && { answeredHere: known.answeredHere }),
         ...(known?.lastRunAt && { lastRunAt: known.lastRunAt }),
         ...(known?.lastStatus && { lastStatus: known.lastStatus }),
         updatedAt: isoDate(now()),

@@ -9,8 +9,8 @@ const providerChoice = object({ vendor: text(1, 64), model: optional(text(1, 128
 const contextIdentifier = text(1, 128);
 const question = {
   question: text(1),
-  /** Whose choice says who answers. */
-  contextId: optional(contextIdentifier),
+  /** The model on this computer that answers in place of the chosen one. */
+  localModel: optional(text(1, 128)),
   shareId: optional(text()),
   /** The project whose brief and pinned memories go along. */
   projectId: optional(text(1, 64)),
@@ -45,6 +45,7 @@ export const primaryStage = {
       summary: "Sends the shaped prompt to the chosen vendor and answers with its reply.",
       params: object({
         ...question,
+        contextId: optional(contextIdentifier),
         /** The conversation of the local history that keeps the exchange. Without it nothing is kept. */
         sessionId: optional(text(1, 64)),
         /** As in `chat.send`. */

@@ -6,6 +6,8 @@ export interface PageReading {
   readonly title: string;
   readonly text: string;
   readonly elements: readonly { readonly role: string; readonly label: string; readonly type: string }[];
+  /** Why a form can't be sent as it is filled in. People read it in a bubble beside the field. */
+  readonly refused?: readonly string[];
 }
 
 /** What was judged, and perhaps approved. The page may have changed since, and then nothing happens. */
@@ -18,7 +20,8 @@ export interface SeenTarget {
 }
 
 export type ActionResult =
-  { readonly ok: true } | { readonly ok: false; readonly error: TargetRefusal | "select_option_not_found" };
+  | { readonly ok: true }
+  | { readonly ok: false; readonly error: TargetRefusal | "select_option_not_found" | "text_not_accepted" };
 
 export interface PageTools {
   readPage(offset: unknown): PageReading;
@@ -134,13 +137,18 @@ export function createPageTools(classifyTarget: Classify): PageTools {
     return found.find(Boolean);
   };
 
-  /** Through the class's own setter and with real events: frameworks notice nothing else. */
-  const enter = (element: Element, value: string) => {
+  /**
+   * Through the class's own setter and with real events: frameworks notice nothing else. False where the field has dropped
+   * the text: one for a date takes "2027-01-31" alone.
+   */
+  const enter = (element: Element, value: string): boolean => {
     const setter = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), "value")?.set;
     if (setter) setter.call(element, value);
     else (element as HTMLInputElement).value = value;
+    const isTaken = value === "" || valueIn(element) !== "";
     const { Event: OwnEvent } = element.ownerDocument.defaultView ?? globalThis;
     for (const name of ["input", "change"]) element.dispatchEvent(new OwnEvent(name, { bubbles: true }));
+    return isTaken;
   };
 
   const plain = (text: string) => text.replace(/\s+/g, " ").trim().toLowerCase();
@@ -159,7 +167,11 @@ export function createPageTools(classifyTarget: Classify): PageTools {
       }
       // No agent gets more at a time, and a page can be of any length.
       const text = visibleText(document.body).slice(start, start + 12_000);
-      return { url: location.href, title: document.title, text, elements };
+      const refused = Array.from(
+        document.querySelectorAll<HTMLInputElement>(":user-invalid"),
+        (field) => `${fullLabelOf(field, labelOf(field))}: ${textOf(field.validationMessage)}`,
+      );
+      return { url: location.href, title: document.title, text, elements, refused };
     },
 
     describeTarget(target) {
@@ -190,7 +202,7 @@ export function createPageTools(classifyTarget: Classify): PageTools {
       if (action === "click") (element as HTMLElement).click();
       else if (action === "type") {
         (element as HTMLElement).focus();
-        enter(element, String(args.text ?? ""));
+        if (!enter(element, String(args.text ?? ""))) return { ok: false, error: "text_not_accepted" };
       } else if (action === "select") {
         const wanted = String(args.value ?? "");
         const options = [...(element as HTMLSelectElement).options];

@@ -14,7 +14,7 @@ import { invalidRequest } from "#node/errors.ts";
 import { EVENTS } from "../../bridge/contract/events.ts";
 import type { EmitEvent } from "../../bridge/eventBus.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import type { ProviderChoice } from "../../privatemode/choices.ts";
+import { type ProviderChoice, tellAnsweredHere } from "../../privatemode/choices.ts";
 import {
   createDriftwellIpcClient,
   type DaemonReply,
@@ -229,22 +229,20 @@ export function createCollaborationProvider({
             .map(({ entryId, x, y }) => ({ entryId: idOf(entryId), x: onCanvas(x), y: onCanvas(y) })),
         }),
       ),
-    async synthesizeRoom({ roomId, operation }) {
-      const { vendor, model } = findPrivateChoice() ?? {};
-      return readReply(
+    synthesizeRoom: async ({ roomId, operation }) =>
+      readReply(
         "collaboration.synthesizeRoom",
         await client.request(
           "SYNTHESIZE_ROOM",
           {
             roomId: idOf(roomId),
             operation: operation === "decisions" ? operation : "cluster",
-            ...(vendor === "ollama" && { answeredHere: { ...(model && { model }) } }),
+            ...tellAnsweredHere(findPrivateChoice()),
           },
           MODEL_TIMEOUT_MS,
         ),
         { operation: "cluster", entry: ENTRY, entries: ENTRY },
-      );
-    },
+      ),
 
     async subscribeRoomEntries({ roomId: given }) {
       const roomId = idOf(given);

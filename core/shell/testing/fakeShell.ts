@@ -182,6 +182,7 @@ function createFakeView(pageId: number): FakeView {
       },
       focus: () => {},
       close: () => page.destroy(),
+      takeDialogs: (): string[] => [],
     }),
     "bounds",
     { get: () => bounds },

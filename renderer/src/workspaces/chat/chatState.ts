@@ -118,11 +118,11 @@ export const strategyInForce = ({ contextPlane, strategy }: ChatState): ChatStra
 /** What decides a private prompt besides its words, for the turn and for its previews alike. */
 export const privateContext = (
   { contextEnabled }: ChatState,
-  { privateChoice: contextId }: Typed,
+  { keptModel }: Typed,
   project: Project | undefined,
 ) => ({
   contextEnabled,
-  ...(contextId && { contextId }),
+  ...(keptModel && { localModel: keptModel }),
   ...(project && { projectId: project.id }),
 });
 

@@ -10,13 +10,10 @@ import { keepText, readKeptText, takeKeptText } from "../../lib/keptTexts.ts";
 
 const GAP = "\n\n";
 
-/** The context of private mode in which a chat from the history keeps its model, until another one is picked. */
-export const EARLIER_CHAT = "earlier-chat";
-
 export interface Typed {
   text: string;
-  /** Whose choice says who answers it in private: that of all chats, or what an earlier one has brought along. */
-  privateChoice?: typeof EARLIER_CHAT | undefined;
+  /** The model on this computer that an earlier chat has brought along. It answers until another one is picked. */
+  keptModel?: string | undefined;
 }
 
 export function createDraft() {
@@ -49,19 +46,19 @@ let mayBeStored = true;
 let unanswered = "";
 
 /** Most texts are for whoever is picked for all chats, and are kept alone. */
-const keepTyped = (name: string, { text, privateChoice }: Typed) =>
-  keepText(name, text && privateChoice ? { text, privateChoice } : text || undefined);
+const keepTyped = (name: string, { text, keptModel }: Typed) =>
+  keepText(name, text && keptModel ? { text, keptModel } : text || undefined);
 
 function giveBackTyped(draft: Draft, kept: unknown): void {
-  const { text = kept ?? "", privateChoice } = asRecord(kept);
+  const { text = kept ?? "", keptModel } = asRecord(kept);
   draft.giveBack(String(text));
-  if (privateChoice === EARLIER_CHAT) draft.store.setState({ privateChoice });
+  if (typeof keptModel === "string") draft.store.setState({ keptModel });
 }
 
 function keepDraft(): void {
-  const { text: typed, privateChoice } = composerDraft.store.getState();
+  const { text: typed, keptModel } = composerDraft.store.getState();
   const text = [unanswered, mayBeStored ? typed : ""].filter((one) => one.trim()).join(GAP);
-  keepTyped(COMPOSER, { text, privateChoice });
+  keepTyped(COMPOSER, { text, keptModel });
 }
 composerDraft.store.subscribe(keepDraft);
 void readKeptText(COMPOSER).then((kept) => giveBackTyped(composerDraft, kept));
@@ -92,7 +89,7 @@ export async function leaveDraft(draft: Draft, account: string): Promise<void> {
     await returnDraft(draft, account);
     keepTyped(leftBy(account), draft.store.getState());
   }
-  draft.store.setState({ text: "", privateChoice: undefined });
+  draft.store.setState({ text: "", keptModel: undefined });
 }
 
 // The window starts with the text that it held, and its user may sign out before the chat is opened.
@@ -103,4 +100,4 @@ onLeaving(async (account) => {
 
 export const useDraftText = (draft: Draft): string => useStore(draft.store, ({ text }) => text);
 
-export const usePrivateChoice = (draft: Draft) => useStore(draft.store, ({ privateChoice }) => privateChoice);
+export const useKeptModel = (draft: Draft) => useStore(draft.store, ({ keptModel }) => keptModel);

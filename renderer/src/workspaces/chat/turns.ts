@@ -165,6 +165,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
   /** Reads the state at once: the estimate and the thread are of the moment before the question is shown. */
   function serviceTurn(prompt: string, confirmOverLimit: boolean): Answer {
     const { sessionId, thread, strategy, contextEnabled, contextPlane, verifyLevel, estimateState } = get();
+    const { keptModel } = draft.store.getState();
     const saveHistory = get().saveHistory && contextPlane !== "session-only";
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
     const messages = earlierMessages(get());
@@ -180,6 +181,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         contextEnabled,
         saveHistory,
         verifyLevel,
+        ...(keptModel && { model: { vendor: "ollama", modelId: keptModel } }),
         ...(answeredHere && { answeredHere }),
         ...(continuedFrom && { continuedFrom }),
         turnId,

@@ -782,68 +782,50 @@ test.each(["held here", "opened from the history"])(
   },
 );
 
-const BROUGHT_ALONG = { contextId: "earlier-chat", vendor: "ollama", model: "qwen3:8b" };
-
 test.each([
-  ["was picked for another chat", { vendor: "mistral" }, [BROUGHT_ALONG]],
-  ["could be chosen next", undefined, [BROUGHT_ALONG]],
-  ["is another one on this computer", { vendor: "ollama", model: "llama3.2:3b" }, []],
-])(
-  "a private chat of a model on this computer opens with it, though who answers %s",
-  async (_, choice, chosen) => {
-    const getProviderChoice = () => ({ contextId: "default", ...(choice && { choice }) });
-    const { draft, sendChatTurn, enter, newConversation } = await open({
-      "primaryStage.getProviderChoice": getProviderChoice,
-      // It holds all the same, until the window closes.
-      "primaryStage.setProviderChoice": failing("No space left on the disk"),
-    });
-    continueInChat({
-      ...stored(`private:${SESSION}`, "What does Mara earn?", "Much."),
-      localModel: "qwen3:8b",
-    });
-    enter();
-    await settled();
-    expect(fake.sent("primaryStage.setProviderChoice")).toEqual(chosen);
-    await sendChatTurn("And Kim?");
-    const contextId = chosen[0]?.contextId;
-    expect(fake.sent("primaryStage.dispatch")).toMatchObject([
-      {
-        messages: [{ content: "What does Mara earn?" }, { content: "Much." }],
-        ...(contextId && { contextId }),
-      },
-    ]);
-    // What was typed for that model goes to no other one in a new chat.
-    draft.set("And Sam?");
-    await newConversation();
-    await sendChatTurn();
-    expect(fake.sent("primaryStage.dispatch").at(-1)).toMatchObject({ ...(contextId && { contextId }) });
-    // Another new chat asks whoever is picked for all.
-    await newConversation();
-    await sendChatTurn("What do geese eat?");
-    expect(fake.sent("primaryStage.dispatch").at(-1)).not.toHaveProperty("contextId");
-  },
-);
+  ["private", `private:${SESSION}`],
+  ["imported", `corvane-desktop:${SESSION}`],
+  ["Smart", `account:${SESSION}`],
+])("a %s chat of a model on this computer opens with it, whoever is picked for others", async (kind, id) => {
+  const { changeMode, draft, sendChatTurn, enter, newConversation } = await open();
+  if (kind !== "Smart") changeMode("private");
+  continueInChat({ ...stored(id, "What does Mara earn?", "Much."), localModel: "qwen3:8b" });
+  enter();
+  await settled();
+  const ask = async (question?: string) => {
+    await sendChatTurn(question);
+    const sent = fake.sent(kind === "Smart" ? "chat.send" : "primaryStage.dispatch").at(-1);
+    const { localModel, model } = sent as { localModel?: string; model?: { modelId: string } };
+    return localModel ?? model?.modelId;
+  };
+  expect(await ask("And Kim?")).toBe("qwen3:8b");
+  // What was typed for that model goes to no other one in a new chat.
+  draft.set("And Sam?");
+  await newConversation();
+  expect(await ask()).toBe("qwen3:8b");
+  // Another new chat asks whoever is picked for all.
+  await newConversation();
+  expect(await ask("What do geese eat?")).toBe(undefined);
+});
 
 test("where another device goes on with a private chat on its own model, that model answers here too, until another is picked", async () => {
   const id = `private:${SESSION}`;
   const asked = stored(id, "What does Mara earn?", "Much.");
   continueInChat(asked);
-  const { state } = await open({ "history.get": () => ({ conversation: asked }) });
+  const { draft, state } = await open({ "history.get": () => ({ conversation: asked }) });
   const more = {
     ...stored(id, "What does Mara earn?", "Much.", "And Kim?", "Less."),
     localModel: "qwen3:8b",
   };
-  const getProviderChoice = () => ({ contextId: "default", choice: { vendor: "mistral" } });
-  fake.answer({
-    "history.get": () => ({ conversation: more }),
-    "primaryStage.getProviderChoice": getProviderChoice,
-  });
-  for (const _ of ["goes on", "picked another one here"]) {
+  fake.answer({ "history.get": () => ({ conversation: more }) });
+  for (const keptModel of ["qwen3:8b", undefined]) {
     fake.emit("history.changed", {});
     await settled();
+    expect(draft.store.getState().keptModel).toBe(keptModel);
+    // Another one is picked.
+    draft.store.setState({ keptModel: undefined });
   }
   expect(state().thread).toHaveLength(4);
-  expect(fake.sent("primaryStage.setProviderChoice")).toEqual([BROUGHT_ALONG]);
 });
 
 test.each(["stopped", "broken off"])(
@@ -948,7 +930,7 @@ test("what was typed before a sign-out by hand waits for its account, and no oth
   const { draft, state } = await open(statusOf("ada@example.org"));
   draft.set("Ada's secret");
   // Typed for the model of an earlier chat, it is for no other one later.
-  draft.store.setState({ privateChoice: "earlier-chat" });
+  draft.store.setState({ keptModel: "qwen3:8b" });
   expect([await leaveChat("ada@example.org"), draft.get()]).toEqual([true, ""]);
   // The sign-out has failed, and is tried again.
   expect(await leaveChat("ada@example.org")).toBe(true);
@@ -962,7 +944,7 @@ test("what was typed before a sign-out by hand waits for its account, and no oth
   expect(draft.store.getState()).toEqual({ text: "" });
   await changeAccount(state);
   await changeAccount(state, "ada@example.org");
-  const typed = { text: "Ada's secret", privateChoice: "earlier-chat" };
+  const typed = { text: "Ada's secret", keptModel: "qwen3:8b" };
   await vi.waitFor(() => expect(draft.store.getState()).toEqual(typed));
 });
 

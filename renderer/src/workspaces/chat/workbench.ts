@@ -36,15 +36,7 @@ import {
   type ThreadEntry,
 } from "./chatState.ts";
 import { followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts";
-import {
-  composerDraft,
-  type Draft,
-  EARLIER_CHAT,
-  leaveDraft,
-  returnDraft,
-  storeDraft,
-  storeUnanswered,
-} from "./draft.ts";
+import { composerDraft, type Draft, leaveDraft, returnDraft, storeDraft, storeUnanswered } from "./draft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -199,7 +191,7 @@ export function createWorkbench({
   function clearConversation(): void {
     void abandonTurn();
     // What was typed for an earlier chat's local model, and still stands in the composer, must not go to a vendor instead.
-    if (!draft.get().trim()) draft.store.setState({ privateChoice: undefined });
+    if (!draft.get().trim()) draft.store.setState({ keptModel: undefined });
     set({ sessionId: newSessionId(), thread: [], error: "", preview: null });
     if (shown) onTrace(null);
   }
@@ -242,25 +234,18 @@ export function createWorkbench({
   }
 
   /**
-   * What a model on this computer has answered in private goes on with it, on each device, until another is picked. The
+   * What a model on this computer has answered goes on with it, in private on each device, until another is picked. The
    * vendor that was picked for other chats, or is the only one here, doesn't get it.
    */
-  async function keepWithLocalModel({ id, localModel }: Conversation): Promise<void> {
-    if (!localModel || placeOf(id).mode !== "private") return;
-    const { choice } = await primaryStageBridge.getProviderChoice(draft.store.getState().privateChoice);
-    if (choice && answersHere(choice.vendor)) return;
-    const broughtAlong = { contextId: EARLIER_CHAT, vendor: "ollama", model: localModel };
-    // One that can't be written down still holds until the window closes.
-    await primaryStageBridge.setProviderChoice(broughtAlong).catch(() => {});
-    draft.store.setState({ privateChoice: EARLIER_CHAT });
-  }
+  const keepWithLocalModel = ({ localModel }: Conversation) =>
+    localModel && draft.store.setState({ keptModel: localModel });
 
   async function openConversation(conversation: Conversation): Promise<void> {
     const { id, messages, truncated, messageCount, projectId } = conversation;
     const { sessionId, mode } = placeOf(id);
     const isOpen = sessionId === get().sessionId;
     if (!isOpen && !(await leaveConversation())) return;
-    if (!isOpen) await keepWithLocalModel(conversation);
+    if (!isOpen) keepWithLocalModel(conversation);
     carried = { text: draft.get(), plane: planeOfDraft() };
     if (mode) changeMode(mode);
     const { contextPlane, thread } = get();
@@ -322,7 +307,7 @@ export function createWorkbench({
         const stored = await historyBridge.get(id);
         const follow = () => followHistory(get().thread, stored, plane);
         // Another device has gone on with it.
-        if (isOpen() && !stored.truncated && follow() !== get().thread) await keepWithLocalModel(stored);
+        if (isOpen() && !stored.truncated && follow() !== get().thread) keepWithLocalModel(stored);
         if (isOpen() && !stored.truncated) set({ thread: follow() });
         return;
       } catch (failure) {
@@ -402,6 +387,7 @@ export function createWorkbench({
     // Who asks for the strategy that is shared already wants it in place of the pill's.
     const strategy = args.strategy === reply.state.strategy && asStrategy(args.strategy);
     set({ shared: reply.state, ...(strategy && { strategy }) });
+    if (args.vendor !== undefined || args.model !== undefined) draft.store.setState({ keptModel: undefined });
     append("assistant", sharedSettingsResultText(reply));
   }
 

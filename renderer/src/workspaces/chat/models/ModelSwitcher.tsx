@@ -14,11 +14,11 @@ interface ModelSwitcherInput {
   /** Each rise opens the library. */
   openSignal?: number;
   isPrivate: boolean;
-  /** The context whose choice answers in private mode. Who picks another model picks it for all chats. */
-  privateChoice: string | undefined;
-  onPrivateChoice(): void;
   /** Goes on with the open chat while no model is selected. */
   localModel: string | undefined;
+  /** Goes on with the open chat whatever is selected for others, until another is picked. */
+  keptModel: string | undefined;
+  onPick(): void;
   /** Changes with the shared settings, which choose a model too, and with signing in or out. */
   revision: string;
 }
@@ -27,17 +27,17 @@ export function ModelSwitcher({
   onActiveChange,
   openSignal = 0,
   isPrivate,
-  privateChoice,
-  onPrivateChoice,
   localModel,
+  keptModel,
+  onPick,
   revision,
 }: ModelSwitcherInput) {
   const [open, setOpen] = useState(false);
   const models = useModelCatalog({
     isPrivate,
-    privateChoice,
-    onPrivateChoice,
     localModel,
+    keptModel,
+    onPick,
     revision: `${revision} ${useContext(SettingsOpen)}`,
     onSelected: () => setOpen(false),
   });

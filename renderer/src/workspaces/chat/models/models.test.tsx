@@ -13,8 +13,8 @@ test("a chat that stays with a model on this computer names it, until another is
   const open = {
     onActiveChange: () => {},
     isPrivate: false,
-    privateChoice: undefined,
-    onPrivateChoice: () => {},
+    keptModel: undefined,
+    onPick: () => {},
   };
   const { rerender } = render(<ModelSwitcher {...open} revision="1" localModel="llama3.2:3b" />);
   await screen.findByRole("button", { name: "Model: Mistral Large" });
@@ -25,20 +25,17 @@ test("a chat that stays with a model on this computer names it, until another is
   await screen.findByRole("button", { name: "Model: Automatic" });
 });
 
-test("an earlier private chat names the model that it has brought along; another one is picked for all chats", async () => {
-  const { bridge, sent } = createFakeBridge({
-    ...sampleAnswers(),
-    "primaryStage.getProviderChoice": ({ contextId = "default" }) =>
-      contextId === "default"
-        ? { contextId, choice: { vendor: "mistral" }, model: "mistral-large" }
-        : { contextId, choice: { vendor: "ollama" }, model: "qwen3:8b" },
-  });
-  Object.assign(globalThis, { corvaneDesktop: bridge });
-  const onPrivateChoice = vi.fn();
-  const open = { onActiveChange: () => {}, isPrivate: true, revision: "", localModel: undefined };
-  render(<ModelSwitcher {...open} privateChoice="earlier-chat" onPrivateChoice={onPrivateChoice} />);
-  fireEvent.click(await screen.findByRole("button", { name: "Model: qwen3:8b" }));
-  fireEvent.click(await screen.findByText("Mistral Large"));
-  await vi.waitFor(() => expect(onPrivateChoice).toHaveBeenCalledOnce());
-  expect(sent("primaryStage.setProviderChoice")).toEqual([{ vendor: "mistral", model: "mistral-large" }]);
-});
+test.each([true, false])(
+  "an earlier chat names the model that it has brought along; another one is picked for all, private: %s",
+  async (isPrivate) => {
+    const { bridge, sent } = createFakeBridge(sampleAnswers());
+    Object.assign(globalThis, { corvaneDesktop: bridge });
+    const onPick = vi.fn();
+    const open = { onActiveChange: () => {}, isPrivate, revision: "", localModel: "qwen3:8b" };
+    render(<ModelSwitcher {...open} keptModel="qwen3:8b" onPick={onPick} />);
+    fireEvent.click(await screen.findByRole("button", { name: "Model: qwen3:8b" }));
+    fireEvent.click(await screen.findByText("Mistral Large"));
+    await vi.waitFor(() => expect(onPick).toHaveBeenCalledOnce());
+    expect(sent(isPrivate ? "primaryStage.setProviderChoice" : "models.select")).toHaveLength(1);
+  },
+);

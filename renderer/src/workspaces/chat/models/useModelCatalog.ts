@@ -24,10 +24,11 @@ const answeringOf = ({ choice, model }: Result<"primaryStage.getProviderChoice">
 interface ModelCatalogOptions {
   /** Private mode has a choice of its own, which holds without the daemon too. */
   isPrivate: boolean;
-  privateChoice: string | undefined;
-  onPrivateChoice(): void;
   /** Answers while no model is selected. */
   localModel: string | undefined;
+  /** Answers in place of the selected one. */
+  keptModel: string | undefined;
+  onPick(): void;
   /** Each new value says that the choices may have been changed elsewhere. */
   revision: unknown;
   onSelected(): void;
@@ -35,16 +36,13 @@ interface ModelCatalogOptions {
 
 export function useModelCatalog({
   isPrivate,
-  privateChoice,
-  onPrivateChoice,
   localModel,
+  keptModel,
+  onPick,
   revision,
   onSelected,
 }: ModelCatalogOptions) {
-  const chosenPrivately = useLoad(
-    () => primaryStageBridge.getProviderChoice(privateChoice).then(answeringOf),
-    { revision: `${revision} ${privateChoice}` },
-  );
+  const privateChoice = useLoad(() => primaryStageBridge.getProviderChoice().then(answeringOf), { revision });
   const [catalog, setCatalog] = useState<DesktopModelCatalog | null>(null);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState("");
@@ -83,14 +81,15 @@ export function useModelCatalog({
     setBusyKey("");
   }
 
-  const selected = isPrivate ? chosenPrivately.data : catalog?.selected;
+  const selected = isPrivate ? privateChoice.data : catalog?.selected;
+  const staying = keptModel ?? (isPrivate || selected ? undefined : localModel);
   const active = useMemo(() => {
-    const answering = selected ?? (!isPrivate && localModel && { vendor: "ollama", modelId: localModel });
+    const answering = staying ? { vendor: "ollama", modelId: staying } : selected;
     if (!answering) return null;
     return (
       catalog?.models.find((model) => modelKey(model) === modelKey(answering)) ?? unlistedModel(answering)
     );
-  }, [catalog, selected, isPrivate, localModel]);
+  }, [catalog, selected, staying]);
   /** Who answers while nothing is selected. Private mode always has a choice of its own. */
   const automatic = useMemo(() => {
     const taken = isPrivate ? undefined : catalog?.automatic;
@@ -115,12 +114,13 @@ export function useModelCatalog({
       change(`select:${modelKey(model)}`, async () => {
         if (isPrivate) {
           const choice = { vendor: model.vendor, model: model.modelId };
-          chosenPrivately.setData(answeringOf(await primaryStageBridge.setProviderChoice(choice)));
-          onPrivateChoice();
+          privateChoice.setData(answeringOf(await primaryStageBridge.setProviderChoice(choice)));
+          onPick();
           onSelected();
           return {};
         }
         const answer = await modelsBridge.select(model);
+        onPick();
         setChain((before) => before.filter((entry) => modelKey(entry) !== modelKey(model)));
         onSelected();
         return { selected: answer.selected, source: answer.synced ? "cloud" : "cache" };

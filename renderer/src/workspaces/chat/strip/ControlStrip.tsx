@@ -10,7 +10,7 @@ import {
 } from "../../../app/controlFocus.ts";
 import { usePrivatePlane } from "../../../planes/usePrivatePlane.ts";
 import { findLocalModel, isAnonymous, strategyInForce } from "../chatState.ts";
-import { usePrivateChoice } from "../draft.ts";
+import { useKeptModel } from "../draft.ts";
 import { ModelSwitcher } from "../models/ModelSwitcher.tsx";
 import { CHAT_STRATEGIES, DESKTOP_CHAT_MODES, PAIRED_CHAT_MODES, planeToChatMode } from "../preferences.ts";
 import { sharedSettingsText } from "../sharedSettings.ts";
@@ -36,7 +36,7 @@ export function ChatControlStrip() {
   // The first answer of a model on this computer makes it the choice, and a retired one leads to another.
   const answeredBy = useChat((state) => state.thread.findLast(({ meta }) => meta)?.meta?.model);
   const localModel = useChat((state) => findLocalModel(state.thread));
-  const privateChoice = usePrivateChoice(workbench.draft);
+  const keptModel = useKeptModel(workbench.draft);
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
   const [openModels, setOpenModels] = useState(0);
   const buttons = {
@@ -85,9 +85,9 @@ export function ChatControlStrip() {
         openSignal={openModels}
         isPrivate={mode === "private"}
         revision={`${anonymous} ${shared?.revision} ${answeredBy}`}
-        privateChoice={privateChoice}
-        onPrivateChoice={() => workbench.draft.store.setState({ privateChoice: undefined })}
         localModel={localModel}
+        keptModel={keptModel}
+        onPick={() => workbench.draft.store.setState({ keptModel: undefined })}
         onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
       />
       <ControlStripPill
