@@ -1,4 +1,4 @@
-import { render, screen } from "@testing-library/react";
+import { fireEvent, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it, vi } from "vitest";
 import { useConfirmDialog } from "./ConfirmDialog.tsx";
@@ -46,4 +46,13 @@ it("takes Escape also after a click on its text, and leaves the dialog around it
   await userEvent.keyboard("{Escape}");
   expect(onAnswer.mock.calls).toEqual([[false]]);
   expect(onOpenChange).not.toHaveBeenCalled();
+});
+
+it("takes the second click of a double click for no answer", async () => {
+  const onAnswer = vi.fn();
+  render(<Page onAnswer={onAnswer} />);
+  await userEvent.click(screen.getByText("Open"));
+  fireEvent.click(screen.getByText("Delete"), { detail: 2 });
+  await userEvent.keyboard("{Escape}");
+  expect(onAnswer.mock.calls).toEqual([[false]]);
 });

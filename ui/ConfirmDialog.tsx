@@ -49,7 +49,8 @@ export function ConfirmDialog({
         {message && <p id={`${id}-message`}>{message}</p>}
         <div className="dialog__foot">
           <Button onClick={onCancel}>{cancelLabel}</Button>
-          <Button variant="danger-now" onClick={onConfirm}>
+          {/* The second click of a double click on what asks lands here, and must not confirm. */}
+          <Button variant="danger-now" onClick={({ detail }) => detail < 2 && onConfirm()}>
             {confirmLabel}
           </Button>
         </div>

@@ -1,6 +1,6 @@
 /** The chat in the real browser: asking, long answers, and a composer that loses nothing. */
 import { expect, type Locator, test } from "@playwright/test";
-import { windowComposer } from "../locators.ts";
+import { button, windowComposer } from "../locators.ts";
 import { findBarriers, openWindow } from "../windowPage.ts";
 
 test("a question is answered, and the trace tells what it cost", async ({ page }) => {
@@ -15,6 +15,27 @@ test("a question is answered, and the trace tells what it cost", async ({ page }
   await expect(page.getByText("$0.0684 (€0.0629)")).toBeVisible();
   await expect(windowComposer(page)).toBeFocused();
   expect(await findBarriers(page)).toEqual([]);
+});
+
+test("a double click on Send doesn't stop the answer", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  const usage = { inputTokens: 1, outputTokens: 1, costUsd: 0, latencyMs: 1 };
+  const answer = {
+    content: "Yes.",
+    usage,
+    vendor: "v",
+    model: "m",
+    sourceCount: 0,
+    redactions: 0,
+    sources: [],
+  };
+  await page.evaluate(
+    `fakeBridge.answer({ "primaryStage.dispatch": () => new Promise((answer) =>
+      setTimeout(answer, 1_000, ${JSON.stringify(answer)})) })`,
+  );
+  await windowComposer(page).fill("Is it?");
+  await button(page, "Send message").dblclick();
+  await expect(page.getByRole("log")).toContainText("Yes.");
 });
 
 /** What the window has written down of the composer, under a key that only its page can use. */

@@ -56,6 +56,7 @@ export function PaneForRoute(input: PaneInput) {
       route={isSettingsRoute(input.route) ? "memory" : input.route}
       onNavigateHash={input.onNavigateHash}
       projectState={input.projectState}
+      onProjectsChanged={input.onProjectsChanged}
       onTrace={input.onTrace}
     />
   );

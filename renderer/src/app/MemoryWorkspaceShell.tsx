@@ -12,6 +12,7 @@ interface ShellInput {
   route: HashRoute;
   onNavigateHash(route: HashRoute): void;
   projectState: ProjectState;
+  onProjectsChanged(): Promise<void>;
   onTrace(trace: AnswerTrace | null): void;
 }
 
@@ -26,7 +27,9 @@ const WORKSPACE_MODES: readonly WorkspaceMode[] = [
   {
     value: "chat",
     label: "Chat",
-    draw: ({ projectState, onTrace }) => <ChatWorkbench projectState={projectState} onTrace={onTrace} />,
+    draw: ({ projectState, onProjectsChanged, onTrace }) => (
+      <ChatWorkbench projectState={projectState} onProjectsChanged={onProjectsChanged} onTrace={onTrace} />
+    ),
   },
   { value: "library", label: "Library", draw: (_, choose) => <LibraryWorkspace onNavigate={choose} /> },
   { value: "routines", label: "Routines", draw: () => <RoutinesWorkspace /> },

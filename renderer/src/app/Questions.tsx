@@ -46,7 +46,13 @@ export function Questions() {
       foot={
         <>
           <Button onClick={() => settle(null)}>Cancel</Button>
-          <Button type="submit" form={formId} variant={variant}>
+          {/* The second click of a double click on what asks lands here, and must not answer. */}
+          <Button
+            type="submit"
+            form={formId}
+            variant={variant}
+            onClick={(event) => event.detail > 1 && event.preventDefault()}
+          >
             {action}
           </Button>
         </>

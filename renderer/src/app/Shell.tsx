@@ -25,7 +25,7 @@ import { OpenSettings } from "./openSettings.ts";
 import { useProjects } from "./projects.ts";
 import { Questions } from "./Questions.tsx";
 import { type HashRoute, isSettingsRoute, readRoute, useHashRoute } from "./routes.ts";
-import { AccountChanges, LocalOnly, SettingsOpen } from "./shellState.ts";
+import { AccountChanges, LocalOnly, Projects, SettingsOpen } from "./shellState.ts";
 import { shortcutAction } from "./shortcuts.ts";
 import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
 
@@ -144,13 +144,15 @@ export function Shell() {
             pane={
               <LocalOnly value={privacyState?.localPrivateMode === true}>
                 <SettingsOpen value={settingsSection !== null}>
-                  <PaneForRoute
-                    route={routeBelow}
-                    onNavigateHash={navigate}
-                    projectState={projectState}
-                    onProjectsChanged={reloadProjects}
-                    onTrace={setTrace}
-                  />
+                  <Projects value={projectState.projects}>
+                    <PaneForRoute
+                      route={routeBelow}
+                      onNavigateHash={navigate}
+                      projectState={projectState}
+                      onProjectsChanged={reloadProjects}
+                      onTrace={setTrace}
+                    />
+                  </Projects>
                 </SettingsOpen>
               </LocalOnly>
             }

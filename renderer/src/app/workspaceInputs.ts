@@ -9,6 +9,8 @@ export interface Tracing {
 
 export interface ChatWorkbenchInput extends Tracing {
   projectState: ProjectState;
+  /** Reloads the window's projects. */
+  onProjectsChanged(): Promise<void>;
 }
 
 export interface ProjectsWorkspaceInput {

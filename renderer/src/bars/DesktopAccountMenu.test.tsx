@@ -1,9 +1,12 @@
-import { act, render, screen } from "@testing-library/react";
+import { act, render, renderHook, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { createFakeBridge } from "../../dev/fakeBridge.ts";
 import { ACCOUNT_UNREACHABLE, type AccountStatus } from "../lib/bridge/index.ts";
+import { onLeaving } from "../lib/chatDraft.ts";
+import { restoreKeptTexts } from "../lib/keptTexts.ts";
+import { useKept } from "../lib/useKept.ts";
 import { DesktopAccountMenu } from "./DesktopAccountMenu.tsx";
 
 afterEach(() => {
@@ -36,6 +39,9 @@ test("an account is left by its user's sign-out, and not while the local service
   expect(onAccountChanged).toHaveBeenCalledOnce();
 });
 
+// Other files of this worker may have left a chat open, which would ask too.
+beforeEach(() => void onLeaving(async () => true));
+
 test("whoever signs out while their agent works is asked first", async () => {
   const status: AccountStatus = {
     state: "signed-in",
@@ -59,4 +65,40 @@ test("whoever signs out while their agent works is asked first", async () => {
     await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(signOuts + 1));
     await vi.waitFor(() => expect(fake.sent("account.signOut")).toHaveLength(signOuts));
   }
+});
+
+test("what somebody has typed waits for them, and the next user of the window doesn't read it", async () => {
+  await restoreKeptTexts();
+  const signedIn = (email: string): AccountStatus => ({
+    ...{ state: "signed-in", persistence: "secure-store", message: "So it is.", user: { email } },
+  });
+  const signedOut: AccountStatus = { state: "signed-out", persistence: "none", message: "So it is." };
+  let status = signedIn("ada@example.org");
+  const fake = createFakeBridge({
+    "account.getStatus": () => status,
+    "agents.deviceRuns": () => ({ runs: [] }),
+    "account.signOut": () => {
+      status = signedOut;
+      return { signedOut: true };
+    },
+  });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  const note = renderHook(() => useKept<string>("note for a room", "")).result;
+  render(<DesktopAccountMenu onAccountChanged={() => {}} />);
+  const turnTo = async (next: AccountStatus, label: string) => {
+    status = next;
+    act(() => fake.emit("system.statusChanged", {}));
+    await screen.findByRole("button", { name: label });
+  };
+
+  await userEvent.click(await screen.findByRole("button", { name: "ada@example.org" }));
+  act(() => note.current[1]("Don't tell Ben"));
+  await userEvent.click(screen.getByRole("button", { name: "Sign out on this device" }));
+  await vi.waitFor(() => expect(note.current[0]).toBe(""));
+  await turnTo(signedIn("ben@example.org"), "ben@example.org");
+  act(() => note.current[1]("Ben's own"));
+  // His session ends by itself.
+  await turnTo(signedOut, "Sign in");
+  await turnTo(signedIn("ada@example.org"), "ada@example.org");
+  await vi.waitFor(() => expect(note.current[0]).toBe("Don't tell Ben"));
 });

@@ -5,6 +5,7 @@ import { mayEndAgents } from "../agents/useAgentRuns.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
 import { leaveChat } from "../lib/chatDraft.ts";
 import { useAccount } from "../lib/daemonStatus.ts";
+import { leaveTexts, returnTexts } from "../lib/useKept.ts";
 
 export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): void }) {
   const { account = ACCOUNT_UNREACHABLE, refresh } = useAccount();
@@ -22,6 +23,16 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
     wasSignedIn.current = signedIn;
   }, [state, signedIn, onAccountChanged]);
 
+  const email = signedIn ? user?.email : undefined;
+  const lastEmail = useRef(email);
+  useEffect(() => {
+    if (!email) return;
+    // A session that ended by itself left the texts for who signs in again, and for nobody else.
+    const left = lastEmail.current && lastEmail.current !== email ? leaveTexts(lastEmail.current) : undefined;
+    lastEmail.current = email;
+    void Promise.resolve(left).then(() => returnTexts(email));
+  }, [email]);
+
   const press = async () => {
     if (signedIn) {
       setOpen((shown) => !shown);
@@ -38,6 +49,8 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
     run(async () => {
       if (!(await mayEndAgents()) || !(await leaveChat(user?.email ?? ""))) return;
       await accountBridge.signOut();
+      if (email) await leaveTexts(email);
+      lastEmail.current = undefined;
       await refresh();
       setOpen(false);
     }, "Could not sign out.");

@@ -52,7 +52,7 @@ export function keepText(name: string, value: unknown): void {
   if (!writing.has(name)) writeUntilNewest(name).catch(() => {});
 }
 
-async function readAll(): Promise<ReadonlyMap<string, unknown>> {
+async function readAll(): Promise<Map<string, unknown>> {
   const kept = new Map<string, unknown>();
   if (!isDeviceStoreAvailable()) return kept;
   const range = IDBKeyRange.bound(PREFIX, `${PREFIX}\uffff`);
@@ -67,8 +67,8 @@ async function readAll(): Promise<ReadonlyMap<string, unknown>> {
   return kept;
 }
 
-let announce = (_kept: ReadonlyMap<string, unknown>) => {};
-const restored = new Promise<ReadonlyMap<string, unknown>>((resolve) => {
+let announce = (_kept: Map<string, unknown>) => {};
+const restored = new Promise<Map<string, unknown>>((resolve) => {
   announce = resolve;
 });
 
@@ -84,6 +84,28 @@ export async function takeKeptText(name: string): Promise<unknown> {
   const text = newest.get(name);
   keepText(name, undefined);
   return text === undefined ? undefined : JSON.parse(text);
+}
+
+/**
+ * Texts with a next name lie under that from then on, unless it has a text of its own. Answers what each name that was
+ * touched holds now.
+ */
+export async function renameTexts(
+  nextName: (name: string) => string | undefined,
+): Promise<ReadonlyMap<string, unknown>> {
+  const atStart = await restored;
+  const touched = new Map<string, unknown>();
+  for (const [name, text] of [...newest]) {
+    const next = nextName(name);
+    if (text === undefined || next === undefined || isTextKept(next)) continue;
+    touched.set(next, JSON.parse(text)).set(name, undefined);
+  }
+  for (const [name, value] of touched) {
+    keepText(name, value);
+    // Screens that open later begin with what the window held at its start.
+    atStart.set(name, value);
+  }
+  return touched;
 }
 
 export const isTextKept = (name: string): boolean => newest.get(name) !== undefined;

@@ -59,7 +59,8 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
           </>
         )}
         {answering ? (
-          <Button key="stop" small onClick={stopAnswer}>
+          // The second click of a double click on Send lands here.
+          <Button key="stop" small onClick={({ detail }) => detail < 2 && stopAnswer()}>
             Stop <SvgIcon of={Square} small />
           </Button>
         ) : (

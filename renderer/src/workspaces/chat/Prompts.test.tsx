@@ -1,12 +1,13 @@
 /** What stands above the composer: the way out after a failure, and a look at what will be sent. */
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
+import type { Project } from "../../lib/bridge/index.ts";
 import { createDraft } from "./draft.ts";
 import { OutgoingPreview } from "./Previews.tsx";
-import { Prompts } from "./Prompts.tsx";
+import { ProjectNote, Prompts } from "./Prompts.tsx";
 import { FirstModel } from "./thread/FirstModel.tsx";
 import { WorkbenchContext } from "./useChat.ts";
 import { createWorkbench } from "./workbench.ts";
@@ -16,12 +17,12 @@ afterEach(() => {
 });
 
 /** With a question that waits in the composer. */
-function startWorkbench(answers: Answers = {}) {
+function startWorkbench(answers: Answers = {}, activeProject = (): Project | undefined => undefined) {
   const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
   const workbench = createWorkbench({
     onTrace: () => {},
-    activeProject: () => undefined,
+    activeProject,
     focusComposer: () => {},
     draft: createDraft(),
   });
@@ -72,6 +73,37 @@ test("a preview ends with the project whose instructions and memories it shows",
   screen.getByText(/local sources used/);
   rerender(draw("harbour"));
   expect(screen.queryByText(/local sources used/)).toBeNull();
+});
+
+test("an open chat says that its next question takes it to the project that another device has chosen, and can stay", async () => {
+  const [barn, pond] = ["Barn", "Pond"].map((title) => ({ id: title, title, active: false }) as Project);
+  const { fake, workbench } = startWorkbench(
+    { "projects.activate": () => ({ activeProjectId: "Barn", synced: true }) },
+    () => barn,
+  );
+  const reload = vi.fn(async () => {});
+  const draw = (active: Project | undefined) => (
+    <WorkbenchContext value={workbench}>
+      <ProjectNote
+        projectState={{
+          projects: [barn, pond].flatMap((one) => (one ? { ...one, active: one === active } : [])),
+          ...{ source: "cloud", stale: false, loading: false, revision: 1 },
+        }}
+        onProjectsChanged={reload}
+      />
+    </WorkbenchContext>
+  );
+  const { rerender } = render(draw(pond));
+  expect(screen.queryByRole("status")).toBeNull();
+  await act(() => workbench.sendChatTurn());
+  expect(screen.getByRole("status").textContent).toContain(
+    "This chat belongs to “Barn”. Your next question takes it to “Pond”",
+  );
+  await userEvent.click(screen.getByRole("button", { name: "Stay in “Barn”" }));
+  expect(fake.sent("projects.activate")).toEqual([{ id: "Barn" }]);
+  await waitFor(() => expect(reload).toHaveBeenCalled());
+  rerender(draw(barn));
+  expect(screen.queryByRole("status")).toBeNull();
 });
 
 test("without a model the way to one stands once, and again in a new conversation", async () => {

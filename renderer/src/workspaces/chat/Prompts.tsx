@@ -1,9 +1,11 @@
 /** What stands between a message and its way out: a limit, a refusal, a change that waits for a yes. */
 import { useContext } from "react";
-import { Button, LinkButton, Notice } from "#ui/index.ts";
+import { Button, LinkButton, Notice, useAction } from "#ui/index.ts";
 import { requestControlFocus } from "../../app/controlFocus.ts";
 import { OpenSettings } from "../../app/openSettings.ts";
-import { type ChatState, isAnonymous } from "./chatState.ts";
+import type { ChatWorkbenchInput } from "../../app/workspaceInputs.ts";
+import { projectsBridge } from "../../lib/bridge/index.ts";
+import { type ChatState, findHome, isAnonymous } from "./chatState.ts";
 import { isPrivatePlane } from "./preferences.ts";
 import { settingsChangeText } from "./sharedSettings.ts";
 import { exceededLabel } from "./spending/limits.ts";
@@ -18,6 +20,39 @@ export function Prompts() {
       <PendingChange />
       <Failure />
     </>
+  );
+}
+
+/**
+ * The next question goes by the active project and takes its chat there. Another device may have chosen that project, and
+ * what was said for one client would go along with the questions about another.
+ */
+export function ProjectNote({
+  projectState: { projects, stale },
+  onProjectsChanged,
+}: Pick<ChatWorkbenchInput, "projectState" | "onProjectsChanged">) {
+  const home = useChat(findHome);
+  const isSaved = useChat((state) => state.saveHistory);
+  const { busy, error, run } = useAction();
+  const own = projects.find(({ id }) => id === home);
+  if (!own || own.active || !isSaved) return null;
+  const active = projects.find((project) => project.active)?.title ?? "Personal";
+  const stay = async () => {
+    await projectsBridge.activate(own.id);
+    await onProjectsChanged();
+  };
+  return (
+    <Notice
+      role="status"
+      action={
+        <LinkButton disabled={busy || stale} onClick={() => void run(stay)}>
+          Stay in “{own.title}”
+        </LinkButton>
+      }
+    >
+      This chat belongs to “{own.title}”. Your next question takes it to “{active}”, which is active.
+      {error && ` ${error}`}
+    </Notice>
   );
 }
 

@@ -23,6 +23,8 @@ export interface ThreadEntry {
   copiedFrom?: string;
   /** Where the turn took place that it belongs to. */
   plane?: DataPlane;
+  /** The project that its conversation belonged to by then. Empty for none. */
+  projectId?: string;
   /** The model on this computer with which its conversation of the history goes on, or that was asked here. */
   localModel?: string;
   /** Says why the answer is not whole. */
@@ -149,6 +151,10 @@ export function findLocalModel(thread: readonly ThreadEntry[]): string | undefin
   );
   return answer?.meta && answersHere(answer.meta.vendor) ? answer.meta.model : answer?.localModel;
 }
+
+/** The project of the open chat, as its last saved turn has left it. */
+export const findHome = ({ thread }: Pick<ChatState, "thread">): string | undefined =>
+  thread.findLast(({ projectId, isUnsaved }) => projectId !== undefined && !isUnsaved)?.projectId;
 
 const MOST_MESSAGES = 100;
 const LONGEST_MESSAGE = 100_000;

@@ -25,15 +25,20 @@ export const historyIdsOf = (sessionId: string, plane: DataPlane): string[] =>
     (place) => `${place}:${sessionId}`,
   );
 
-type Stored = Pick<Result<"history.get">["conversation"], "id" | "messages" | "localModel">;
+type Stored = Pick<Result<"history.get">["conversation"], "id" | "messages" | "localModel" | "projectId">;
 
-const toEntry = (message: Message, { id: from, localModel }: Stored, plane: DataPlane): ThreadEntry => ({
+const toEntry = (
+  message: Message,
+  { id: from, localModel, projectId = "" }: Stored,
+  plane: DataPlane,
+): ThreadEntry => ({
   id: storedIdOf(message) ?? nameUnstored(newSessionId()),
   role: message.role === "user" ? "user" : "assistant",
   content: message.content,
   ...(message.timestamp && { at: message.timestamp }),
   plane: message.isPrivate ? "private-device" : plane,
   copiedFrom: from,
+  projectId,
   // A private chat goes on with whoever is chosen for that mode, which its own model becomes as it is opened.
   ...(localModel && placeOf(from).mode !== "private" && { localModel }),
 });

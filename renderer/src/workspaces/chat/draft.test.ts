@@ -1,14 +1,17 @@
 /** What was typed stays with who typed it, also where the chat has not been opened since the window's start. */
-import { expect, test } from "vitest";
-import { leaveChat } from "../../lib/chatDraft.ts";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { restoreKeptTexts } from "../../lib/keptTexts.ts";
-import { composerDraft, returnDraft } from "./draft.ts";
+import { composerDraft, leaveDraft, returnDraft, storeDraft } from "./draft.ts";
 
-test("what the window held at its start waits for its account too, also over sign-outs without a look at the chat", async () => {
+// Other files of this worker share the composer, and may have ended in a chat that keeps nothing.
+beforeEach(() => storeDraft(true));
+afterEach(() => composerDraft.set(""));
+
+test("what was typed waits for its account, also over sign-outs without a look at the chat", async () => {
   await restoreKeptTexts();
   composerDraft.set("Ada's secret");
   for (let signOuts = 0; signOuts < 2; signOuts++) {
-    await leaveChat("ada@example.org");
+    await leaveDraft(composerDraft, "ada@example.org");
     expect(composerDraft.get()).toBe("");
   }
   await returnDraft(composerDraft, "ada@example.org");

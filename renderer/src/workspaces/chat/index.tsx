@@ -16,7 +16,7 @@ import { ContextRibbon } from "./ContextRibbon.tsx";
 import { strategyInForce, type ThreadEntry } from "./chatState.ts";
 import { Dictation } from "./dictation/Dictation.tsx";
 import { OutgoingPreview, WireXray } from "./Previews.tsx";
-import { Prompts } from "./Prompts.tsx";
+import { ProjectNote, Prompts } from "./Prompts.tsx";
 import { isPrivatePlane, planeToChatMode, strategyLabel } from "./preferences.ts";
 import { ChatControlStrip } from "./strip/ControlStrip.tsx";
 import { Thread } from "./thread/Thread.tsx";
@@ -50,7 +50,7 @@ function openWorkbench(): Workbench {
   return open;
 }
 
-export default function ChatWorkbench({ projectState, onTrace }: ChatWorkbenchInput) {
+export default function ChatWorkbench({ projectState, onProjectsChanged, onTrace }: ChatWorkbenchInput) {
   const project = projectState.projects.find(({ active }) => active);
   const composer = useRef<HTMLTextAreaElement>(null);
   screen = { project, onTrace, composer };
@@ -81,6 +81,7 @@ export default function ChatWorkbench({ projectState, onTrace }: ChatWorkbenchIn
           <div className="writing-desk">
             <ChatControlStrip />
             <Prompts />
+            <ProjectNote projectState={projectState} onProjectsChanged={onProjectsChanged} />
             <ContextRibbon project={project} xrayOpen={xrayOpen} onToggleXray={toggleXray} />
             {xrayOpen && <WireXray />}
             <OutgoingPreview projectId={project?.id} />

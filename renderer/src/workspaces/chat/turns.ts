@@ -79,7 +79,12 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
   async function ask(text: string, answer: Answer, onFailure: (error: unknown) => void) {
     const { contextPlane: plane, saveHistory, activeModel } = get();
     const mayBeSaved = saveHistory && plane !== "session-only";
-    const place = { plane, isUnsaved: !mayBeSaved && parseAiSlashCommand(text) === null };
+    const isCommand = parseAiSlashCommand(text) !== null;
+    const place = {
+      plane,
+      isUnsaved: !mayBeSaved && !isCommand,
+      ...(!isCommand && { projectId: activeProject()?.id ?? "" }),
+    };
     const id = newSessionId();
     // An answer that is stopped or breaks off comes without its model.
     const isAskedHere = !isPrivatePlane(plane) && activeModel && answersHere(activeModel.vendor);

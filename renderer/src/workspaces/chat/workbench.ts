@@ -241,7 +241,7 @@ export function createWorkbench({
     localModel && draft.store.setState({ keptModel: localModel });
 
   async function openConversation(conversation: Conversation): Promise<void> {
-    const { id, messages, truncated, messageCount, projectId } = conversation;
+    const { id, messages, truncated, messageCount } = conversation;
     const { sessionId, mode } = placeOf(id);
     const isOpen = sessionId === get().sessionId;
     if (!isOpen && !(await leaveConversation())) return;
@@ -258,9 +258,6 @@ export function createWorkbench({
           `${pluralize(earlier, "earlier message")} ${earlier === 1 ? "stands" : "stand"} in Memory`,
         );
       set(({ thread }) => ({ thread: [...thread, ...toEntries(conversation, contextPlane)] }));
-      const active = activeProject();
-      if (projectId && projectId !== active?.id)
-        append("divider", `From another project, and goes on in ${active?.title ?? "Personal"}`);
     } else if (!truncated) set({ thread: followHistory(thread, conversation, contextPlane) });
     // It may have gone on since the page that it comes from had read it.
     void followConversation();

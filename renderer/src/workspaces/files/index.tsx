@@ -105,7 +105,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
         </Button>
         <p className="note">
           Nothing is uploaded when you add files. In a chat with context on, their names and text go to the
-          model.
+          model, whichever project is active.
         </p>
       </section>
       <UsageBar

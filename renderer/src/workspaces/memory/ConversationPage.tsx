@@ -1,8 +1,9 @@
 /** One conversation of the history, set like the chat. */
+import { useContext } from "react";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
-import { Button, PaneEmptyState, QuestionText, useLoad } from "#ui/index.ts";
-import { projectsBridge } from "../../lib/bridge/index.ts";
+import { Button, PaneEmptyState, QuestionText } from "#ui/index.ts";
+import { Projects } from "../../app/shellState.ts";
 import { formatDateTime } from "../../lib/format.ts";
 import { AnswerText } from "../../lib/turnTexts.tsx";
 import { placeLabel } from "./texts.ts";
@@ -19,8 +20,7 @@ interface ConversationPageInput {
 
 export function ConversationPage({ conversation, isPaired, onContinue, onRemove }: ConversationPageInput) {
   const { tool, title, timestamp, scope, messageCount, projectId, truncated, messages } = conversation;
-  const projects = useLoad(projectsBridge.list, { enabled: projectId !== undefined });
-  const project = projects.data?.projects.find(({ id }) => id === projectId)?.title;
+  const project = useContext(Projects).find(({ id }) => id === projectId)?.title;
   return (
     <>
       <header className="record-head">

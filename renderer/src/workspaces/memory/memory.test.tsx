@@ -6,6 +6,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
+import { Projects } from "../../app/shellState.ts";
+import type { Project } from "../../lib/bridge/index.ts";
 import { takeContinued } from "../../lib/chatDraft.ts";
 import MemoryWorkspace from "./index.tsx";
 import { formatHistoryRowTime } from "./texts.ts";
@@ -92,6 +94,23 @@ test("a slow answer does not show under another conversation's name", async () =
   answerFirst();
   await new Promise((resolve) => setTimeout(resolve, 10));
   expect(screen.getByRole("heading", { level: 2 }).textContent).toBe("Survey tables to CSV");
+});
+
+test("a conversation names its project as the window knows it, and asks for no newer choice than the window shows", async () => {
+  const { "history.get": get } = sampleAnswers();
+  fake.answer({
+    "history.get": async (asked) => {
+      const reply = (await get?.(asked)) as { conversation: object };
+      return { ...reply, conversation: { ...reply.conversation, projectId: "barn" } } as never;
+    },
+  });
+  render(
+    <Projects value={[{ id: "barn", title: "Barn" } as Project]}>
+      <MemoryWorkspace onNavigate={onNavigate} />
+    </Projects>,
+  );
+  await screen.findByText(/ · project Barn$/);
+  expect(fake.sent("projects.list")).toEqual([]);
 });
 
 test("removes only after a yes, and says what was imported and removed", async () => {
