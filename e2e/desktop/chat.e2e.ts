@@ -3,6 +3,12 @@ import { expect, type Locator, test } from "@playwright/test";
 import { button, windowComposer } from "../locators.ts";
 import { findBarriers, openWindow } from "../windowPage.ts";
 
+/** Of a model in private. */
+const ANSWER = {
+  ...{ content: "Yes.", vendor: "v", model: "m", sourceCount: 0, redactions: 0, sources: [] },
+  usage: { inputTokens: 1, outputTokens: 1, costUsd: 0, latencyMs: 1 },
+};
+
 test("a question is answered, and the trace tells what it cost", async ({ page }) => {
   await openWindow(page, "#/chat");
   await page.getByRole("button", { name: "Mode: Private" }).click();
@@ -19,19 +25,9 @@ test("a question is answered, and the trace tells what it cost", async ({ page }
 
 test("a double click on Send doesn't stop the answer", async ({ page }) => {
   await openWindow(page, "#/chat");
-  const usage = { inputTokens: 1, outputTokens: 1, costUsd: 0, latencyMs: 1 };
-  const answer = {
-    content: "Yes.",
-    usage,
-    vendor: "v",
-    model: "m",
-    sourceCount: 0,
-    redactions: 0,
-    sources: [],
-  };
   await page.evaluate(
     `fakeBridge.answer({ "primaryStage.dispatch": () => new Promise((answer) =>
-      setTimeout(answer, 1_000, ${JSON.stringify(answer)})) })`,
+      setTimeout(answer, 1_000, ${JSON.stringify(ANSWER)})) })`,
   );
   await windowComposer(page).fill("Is it?");
   await button(page, "Send message").dblclick();
@@ -98,17 +94,7 @@ test("an answer as long as a book shows, and the wire view opens from the compos
 
 test("an exchange that could not be saved says so", async ({ page }) => {
   await openWindow(page, "#/chat");
-  const usage = { inputTokens: 1, outputTokens: 1, costUsd: 0, latencyMs: 1 };
-  const answer = {
-    content: "Yes.",
-    usage,
-    vendor: "v",
-    model: "m",
-    sourceCount: 0,
-    redactions: 0,
-    sources: [],
-    unsaved: "history",
-  };
+  const answer = { ...ANSWER, unsaved: "history" };
   await page.evaluate(`fakeBridge.answer({ "primaryStage.dispatch": () => (${JSON.stringify(answer)}) })`);
   await windowComposer(page).fill("Is it?");
   await page.keyboard.press("Enter");

@@ -83,6 +83,19 @@ describe("sending", () => {
     await screen.findByRole("button", { name: "Privacy mode: Smart" });
   });
 
+  test("Incognito as this browser's default is for new chats, and a saved one goes on in its own mode", async () => {
+    chat.open();
+    await chat.ask("Hello [[say: Good day.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const earlier = await chat.thread();
+    cleanup();
+    // Signing out has dropped what this browser knew of the chat.
+    localStorage.clear();
+    localStorage.setItem("dw_composer_privacy", "incognito");
+    chat.open(`?thread=${earlier}`);
+    await screen.findByRole("button", { name: "Privacy mode: Smart" });
+  });
+
   test("a chat that is saved nowhere can be opened again from the next one", async () => {
     chat.open();
     await waitFor(() =>

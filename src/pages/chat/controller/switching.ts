@@ -134,8 +134,14 @@ export async function loadStoredMessages(
     if (staysHere && readConversationSettings(conversation.id).model === undefined)
       changeSettings(conversation, { model: null, modelOptions: {} });
     followPickedModel(page, conversation, messages, isPickedSince(readConversationSettings(conversation.id)));
-    if (messages.at(-1)?._privacy === "private" && !readConversationSettings(conversation.id).composerPrivacy)
-      changeSettings(conversation, { composerPrivacy: "private" });
+    const isPrivate = messages.at(-1)?._privacy === "private";
+    // History has no incognito chat: as a default, that mode is for new ones. Here it would lose what is said next.
+    const isRefused = conversation.getState().settings.composerPrivacy === "incognito";
+    const composerPrivacy = isPrivate
+      ? "private"
+      : (page.getState().account?.default_privacy_mode ?? "smart");
+    if ((isPrivate || isRefused) && !readConversationSettings(conversation.id).composerPrivacy)
+      changeSettings(conversation, { composerPrivacy });
     conversation.setState({ messages, phase: "idle", ...(!conversation.continues && { home: projectId }) });
   } catch (failure) {
     if (!isWanted()) return;
