@@ -81,16 +81,25 @@ function findSharedFolder(folder: string, path: string): string | undefined {
   return relativePathWithin(folder, path) === undefined ? findSharedFolder(above, path) : folder;
 }
 
-function findPlace({ path, sourceType }: Entry, entries: readonly Entry[]): Place {
-  const holds = (other: Entry) =>
-    other.sourceType === "folder" && relativePathWithin(other.path, path) !== undefined;
-  const added = sourceType === "folder" ? path : entries.find(holds)?.path;
-  if (added !== undefined) return { above: dirname(added), folder: added };
-  // Of files with one name, such as each client's "Balances.csv", only the folders tell whose they are.
-  let folder = dirname(path);
-  for (const other of entries)
-    if (basename(other.path) === basename(path)) folder = findSharedFolder(folder, other.path) ?? folder;
-  return { above: folder, folder };
+/** Each question asks it for all entries, of which there can be thousands. */
+function createPlaceFinder(entries: readonly Entry[]) {
+  const folders = entries.filter(({ sourceType }) => sourceType === "folder");
+  const byName = new Map<string, string[]>();
+  for (const { path } of entries) {
+    const name = basename(path);
+    const paths = byName.get(name);
+    if (paths) paths.push(path);
+    else byName.set(name, [path]);
+  }
+  return ({ path, sourceType }: Entry): Place => {
+    const holds = (folder: Entry) => relativePathWithin(folder.path, path) !== undefined;
+    const added = sourceType === "folder" ? path : folders.find(holds)?.path;
+    if (added !== undefined) return { above: dirname(added), folder: added };
+    // Of files with one name, such as each client's "Balances.csv", only the folders tell whose they are.
+    let folder = dirname(path);
+    for (const other of byName.get(basename(path)) ?? []) folder = findSharedFolder(folder, other) ?? folder;
+    return { above: folder, folder };
+  };
 }
 
 const nameWithin = (folder: string, path: string) => relative(folder, path).split(sep).join("/");
@@ -153,8 +162,9 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
       group = [];
     };
     const entries = await listWithinReach();
+    const findPlace = createPlaceFinder(entries);
     for (const entry of entries) {
-      const place = findPlace(entry, entries);
+      const place = findPlace(entry);
       for await (const path of filesOf(entry)) {
         if (present.size + group.length >= MAX_FILES) break;
         // One that lies in two added folders has its name from the first.
@@ -189,9 +199,10 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   /** One after another: on a disk that was lost just now, a single look waits. */
   async function followSome(paths: Iterable<string>): Promise<void> {
     const entries = await listWithinReach();
+    const findPlace = createPlaceFinder(entries);
     for (const path of paths) {
       const added = entries.find((entry) => relativePathWithin(entry.path, path) !== undefined);
-      if (added && (await follow(path, added.path, findPlace(added, entries)))) continue;
+      if (added && (await follow(path, added.path, findPlace(added)))) continue;
       forget(path);
       index.owe(path);
     }

@@ -84,8 +84,9 @@ export function createContinuations() {
           for (const id of [conversation, answerId]) if (id) answers.keep(nameOf(id), found);
         },
         keepThought(screen, json) {
-          const seal = readLastSeal(json);
-          if (seal && screen.hidesAny()) thoughts.keep(nameOf(seal), screen.listHidden());
+          // Each piece of an answer comes here, and in most requests nothing is hidden.
+          const seal = screen.hidesAny() && readLastSeal(json);
+          if (seal) thoughts.keep(nameOf(seal), screen.listHidden());
         },
       };
     },

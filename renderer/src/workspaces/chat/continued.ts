@@ -39,7 +39,7 @@ const toEntry = (
   plane: message.isPrivate ? "private-device" : plane,
   copiedFrom: from,
   projectId,
-  // A private chat goes on with whoever is chosen for that mode, which its own model becomes as it is opened.
+  // A private chat keeps its model while it is open. Whoever is picked in its place gets all of it.
   ...(localModel && placeOf(from).mode !== "private" && { localModel }),
 });
 
