@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { hashTerm } from "#node/recall/passageIndex.ts";
+import { hashTerm } from "#node/recall/passageTables.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { keysFor, setUpChatScene } from "./areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "./areas/history/testing/conversations.ts";

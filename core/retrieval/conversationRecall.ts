@@ -13,15 +13,11 @@ import { messageOf } from "#node/errors.ts";
 import { UNTITLED } from "#node/history/history.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
+import type { Passage } from "#node/recall/choosePassages.ts";
 import { renewWordsByNewRules } from "#node/recall/entryRules.ts";
-import {
-  createPassageIndex,
-  DELETE_BY_ROW,
-  type Passage,
-  passageTables,
-  RENEW_WORDS,
-} from "#node/recall/passageIndex.ts";
+import { createPassageIndex } from "#node/recall/passageIndex.ts";
 import { describeDays, pickPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
+import { DELETE_BY_ROW, passageTables, RENEW_WORDS } from "#node/recall/passageTables.ts";
 import { createFactFinder, listTurns, quoteInForce } from "#node/recall/retiredFacts.ts";
 import type { SentenceModel } from "#node/recall/sentenceModel.ts";
 import { createNeverTest } from "#node/recall/topics.ts";

@@ -34,6 +34,8 @@ const refuse = (sentences: readonly (string | undefined)[], details: object) =>
 export function requireWithinLimits(limits: Limits, expectedUsd: number, confirmed: boolean): void {
   for (const cap of limits.caps) {
     const { label, limit, period, metric, used, since, block_at } = cap;
+    // What costs nothing, such as a model on this computer, answers whatever was spent.
+    if (metric === "cost_usd" && expectedUsd === 0) continue;
     const isOver = metric === "cost_usd" && !cap.lets_last_call_pass && used + expectedUsd > block_at;
     if (!isUsedUp(cap) && !isOver) continue;
     const over = `This message is over ${label} of ${formatAmount(cap, block_at)}`;

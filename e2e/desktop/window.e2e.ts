@@ -133,7 +133,7 @@ test("the settings take the focus and give it back, and each section opens at it
   await expect(page.getByRole("heading", { name: "Usage", level: 1 })).toBeFocused();
   await page.getByRole("button", { name: "Integrations" }).click();
   await expect(page.getByRole("button", { name: "Connect Telegram" })).toBeDisabled();
-  await page.getByText("has no Telegram bot").scrollIntoViewIfNeeded();
+  await page.getByText("Telegram is connected in the web app").scrollIntoViewIfNeeded();
   await page.getByRole("button", { name: "Privacy", exact: true }).click();
   await expect(page.getByRole("heading", { name: "Privacy", level: 1 })).toBeInViewport();
   await page.keyboard.press("Escape");

@@ -6,17 +6,17 @@ import { cutBeforeSecret, recutTitle } from "#common/redaction/cutBeforeSecret.t
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
+import type { Passage } from "../recall/choosePassages.ts";
 import { renewWordsByNewRules } from "../recall/entryRules.ts";
+import { createPassageIndex } from "../recall/passageIndex.ts";
+import { joinPassages, splitPassages, withTitle } from "../recall/passages.ts";
 import {
-  createPassageIndex,
   DELETE_BY_ROW,
   EMPTY_PASSAGES,
-  type Passage,
   passageTables,
   RENEW_VECTORS,
   RENEW_WORDS,
-} from "../recall/passageIndex.ts";
-import { joinPassages, splitPassages, withTitle } from "../recall/passages.ts";
+} from "../recall/passageTables.ts";
 import { listTurns, quoteInForce, type SaidTurn } from "../recall/retiredFacts.ts";
 import { SENSITIVE } from "../recall/sensitiveMatters.ts";
 import type { SentenceModel } from "../recall/sentenceModel.ts";

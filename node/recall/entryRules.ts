@@ -7,7 +7,7 @@ import type { Database } from "../database.ts";
 import { rewriteOnce } from "../rewriteOnce.ts";
 import { sha256Hex } from "../sha256Hex.ts";
 import { KIND_RULES } from "./factKinds.ts";
-import { RENEW_WORDS } from "./passageIndex.ts";
+import { RENEW_WORDS } from "./passageTables.ts";
 import { SENSITIVE_RULES } from "./sensitiveMatters.ts";
 import { SELF_RULES } from "./words.ts";
 

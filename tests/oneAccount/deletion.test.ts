@@ -7,7 +7,7 @@ import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { hashTerm } from "#node/recall/passageIndex.ts";
+import { hashTerm } from "#node/recall/passageTables.ts";
 import { indexTermsOf } from "#node/recall/words.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";

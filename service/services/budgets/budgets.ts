@@ -169,11 +169,13 @@ export function createBudgets({ now, use }: ServiceContext) {
   /** What a cap has used, also with what is held, where the expenses do not fit into it any more. */
   function findExcess(cap: Cap, expenses: readonly Expense[], sum: (cap: Cap) => number) {
     if (cap.blockAt === null) return undefined;
+    // What costs nothing, such as a model on one's own computer, answers whatever was spent.
+    if (cap.metric === "cost_usd" && expenses.every(({ expectedUsd }) => expectedUsd === 0)) return undefined;
     const askerId = expenses[0]?.accountId;
     const used = sum(cap);
     const committed = used + sumExpected(cap, reservations, askerId);
     const expected = cap.letsLastCallPass ? 0 : sumExpected(cap, expenses, askerId);
-    // A limit of $0 leaves the free models.
+    // A limit of $0 that lets the last call pass lets one pass.
     const isReached = cap.blockAt > 0 && committed >= cap.blockAt;
     if (!isReached && committed + expected <= cap.blockAt) return undefined;
     // Requests that merely wait for each other are no reason for an alert, or to ask somebody else.

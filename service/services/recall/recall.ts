@@ -9,8 +9,9 @@
  * What a model on this computer has answered goes along only with questions that stay here too.
  * New texts come in by themselves (`textIndex.ts`).
  */
+
+import type { Passage } from "#node/recall/choosePassages.ts";
 import { isAboutFood, listChangingKinds } from "#node/recall/factKinds.ts";
-import type { Passage } from "#node/recall/passageIndex.ts";
 import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { SENSITIVE } from "#node/recall/sensitiveMatters.ts";
 import { isSensitiveTopic, subjectsOf } from "#node/recall/topics.ts";

@@ -4,17 +4,17 @@
  */
 import { migrate } from "#node/database.ts";
 import { createBackgroundIndexing, type ReadText } from "#node/recall/backgroundIndexing.ts";
+import type { TextName } from "#node/recall/choosePassages.ts";
 import { renewWordsByNewRules } from "#node/recall/entryRules.ts";
+import { createPassageIndex } from "#node/recall/passageIndex.ts";
+import { splitPassages, withTitle } from "#node/recall/passages.ts";
 import {
-  createPassageIndex,
   DELETE_BY_ROW,
   EMPTY_PASSAGES,
   passageTables,
   RENEW_VECTORS,
   RENEW_WORDS,
-  type TextName,
-} from "#node/recall/passageIndex.ts";
-import { splitPassages, withTitle } from "#node/recall/passages.ts";
+} from "#node/recall/passageTables.ts";
 import type { ServiceContext } from "../../context.ts";
 import { type ConversationRow, createConversations } from "../conversations/conversations.ts";
 import { readPlainConversation } from "../conversations/readable.ts";

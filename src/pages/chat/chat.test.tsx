@@ -258,6 +258,16 @@ describe("the advanced composer", () => {
     await screen.findByText(/Expected: ~10\.\dk tokens/);
   });
 
+  test("web search that was left on shows in the simple composer, and is turned off there", async () => {
+    localStorage.setItem("dw_prompt_prefs", '{"webSearch":true}');
+    chat.open();
+    await screen.findByText("Web search is on.");
+    await press("Turn off");
+    expect(screen.queryByText("Web search is on.")).toBeNull();
+    await chat.ask("How many geese?");
+    expect(chat.sent(ORCHESTRATE).at(-1)).not.toMatchObject({ web_search: true });
+  });
+
   test("three answers have one expected price, and an empty message box has none", async () => {
     localStorage.setItem("dw_chat_mode", "compare");
     showAllControls();

@@ -17,10 +17,16 @@ import { type Caller, readContextOptions } from "./turnRequest.ts";
 const countTokens = (entries: readonly { text: string }[]) =>
   entries.reduce((sum, { text }) => sum + estimateTokens(text.length), 0);
 
+/** What the service's own choice of a model costs at the least, while nothing more is known of it. */
+const SOMETHING_USD = 0.000_001;
+
+const readModel = ({ model }: EstimateBody) =>
+  parsePin(typeof model === "string" ? model : `${model?.vendor}:${model?.modelId}`);
+
 /** US dollars for the question alone, and with a full answer; null for what costs nothing. */
-function priceRangeOf({ model, strategy, mode }: EstimateBody, characters: number) {
-  const { vendor, modelId } =
-    parsePin(typeof model === "string" ? model : `${model?.vendor}:${model?.modelId}`) ?? {};
+function priceRangeOf(body: EstimateBody, characters: number) {
+  const { strategy, mode } = body;
+  const { vendor, modelId } = readModel(body) ?? {};
   if (!vendor || !modelId || costOf({ vendor, modelId }, 1, 1) === 0) return { low: null, high: null };
   const candidates = [{ connection: { vendor, credential: "" }, modelId }];
   // A model that is named answers "auto" by itself.
@@ -66,7 +72,8 @@ export function createEstimates({ use }: ServiceContext) {
     ofDraft(body: EstimateBody, { accountId }: Caller): DraftEstimate {
       const { length } = body.prompt ?? body.input;
       const { low, high } = priceRangeOf(body, length);
-      const found = budgets.check({ accountId, expectedUsd: high ?? 0 });
+      const expectedUsd = high ?? (readModel(body)?.modelId ? 0 : SOMETHING_USD);
+      const found = budgets.check({ accountId, expectedUsd });
       // While only answers under way stand in the way, the question waits for them.
       const breach = found?.isForNow ? undefined : found;
       return {

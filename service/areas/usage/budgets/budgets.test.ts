@@ -133,6 +133,16 @@ test("a question that no longer fits is refused with the figures, the next start
   expect((await user.get("/v1/finops/budgets")).body.standings).toMatchObject([{ used: 0.012, quota: 0.02 }]);
 });
 
+test("a used-up limit of money leaves the models that cost nothing, one of tokens does not", async () => {
+  const user = await newUserWithRule({ metric: "both", quota_usd: 0.02, quota_tokens: 5_000 });
+  const check = (expectedUsd: number) =>
+    scene.cloud.use(createBudgets).check({ accountId: user.id, expectedUsd, expectedTokens: 100 })?.message;
+  user.spend(0.03);
+  expect([check(0.001), check(0)]).toEqual([expect.stringContaining("$0.02"), undefined]);
+  bookCall(scene.cloud, user.id, { costUsd: 0, inputTokens: 5_000 });
+  expect(check(0)).toContain("tokens");
+});
+
 test("an edit keeps a rule switched off and clears a quota that it leaves out", async () => {
   const user = await newUserWithRule({ enabled: false, quota_tokens: 5 });
   await user.put(user.rulePath, MONTHLY_RULE);

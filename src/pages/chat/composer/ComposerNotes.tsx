@@ -7,6 +7,7 @@ import { PRIVATE_MODE_TEXT } from "../../../lib/chat/composerOptions.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { isFreeModel, pinOf } from "../../../lib/chat/models.ts";
 import { dismissFreeTierDisclosure, isFreeTierDisclosureDismissed } from "../../../lib/chat/preferences.ts";
+import { savePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
@@ -47,6 +48,28 @@ function ProjectNote() {
   );
 }
 
+/** Web search stays on from chat to chat and costs extra, while its switch is mostly out of sight. */
+function WebSearchNote() {
+  const settings = useConversationState((state) => state.settings);
+  const isOn = usePageState(({ prefs }) => prefs.webSearch);
+  const searchless = usePageState((state) => {
+    const pin = settings.model ?? settleModelPin(state, settings);
+    const model = state.catalog?.models?.find((offered) => pinOf(offered) === pin);
+    return model?.options?.web_search?.supported === false ? modelName(model) : null;
+  });
+  if (!isOn) return null;
+  return (
+    <p className="composer__note" role="status">
+      <span>
+        {searchless
+          ? `Web search is on, but ${searchless} has none: it will answer from what it knows.`
+          : "Web search is on."}
+      </span>{" "}
+      <LinkButton onClick={() => savePromptPrefs({ webSearch: false })}>Turn off</LinkButton>
+    </p>
+  );
+}
+
 function LiveUsage() {
   const usage = useConversationState((state) => state.liveUsage);
   const model = useConversationState(({ messages }) => messages.at(-1)?.model);
@@ -72,18 +95,9 @@ export function ComposerNotes() {
       !state.vendorKeys.openrouter &&
       isFreeModel(settings.model ?? settleModelPin(state, settings)),
   );
-  const searchless = usePageState((state) => {
-    const pin = settings.model ?? settleModelPin(state, settings);
-    const model = state.prefs.webSearch && state.catalog?.models?.find((offered) => pinOf(offered) === pin);
-    return model && model.options?.web_search?.supported === false ? modelName(model) : null;
-  });
   return (
     <>
-      {searchless && (
-        <p className="composer__note" role="status">
-          Web search is on, but {searchless} has none: it will answer from what it knows.
-        </p>
-      )}
+      <WebSearchNote />
       {privacy !== "incognito" && <ProjectNote />}
       {privacy === "incognito" && <p className="composer__note">This conversation is not saved.</p>}
       {privacy === "private" && (
