@@ -4,6 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3";
 import { expect, onTestFinished, test } from "vitest";
+import { writeCutLine } from "#common/chat/cutNotes.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { listBackupFiles } from "#node/history/backupFolder.ts";
 import { createHistory } from "#node/history/history.ts";
 import { readBackupFolder } from "#node/history/imports/backup.ts";
@@ -44,6 +46,35 @@ test("each changed conversation goes encrypted into the folder and each deleted 
   expect([...elsewhere.everything()]).toMatchObject([
     { summary: { title: "Geese" }, messages: [{}, { content: "Thirteen geese" }] },
   ]);
+});
+
+test("a chat comes back with rewritten answers, says where one is not whole, and is there once after the next sign-in", async () => {
+  const { browser, daemon, signIn, signOut } = await startSignedIn();
+  const folder = mkdtempSync(join(tmpdir(), "corvane-backup-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const messages = [
+    { role: "user", content: "Storks?" },
+    { role: "assistant", content: "They fly south.", _rewritten: "South." },
+    { role: "user", content: "Geese?" },
+    { role: "assistant", content: "They", canceled: true },
+  ];
+  await uploadConversation(browser, { id: "birds", record: { messages } });
+  await browser.patch("/v1/sync/settings", { localStoragePath: folder });
+  await daemon.syncAccount();
+  const { key } = (await browser.get("/v1/sync/backup")).body;
+  await signOut();
+
+  const db = openDatabase(dataFolderOf(daemon.tokenPath));
+  onTestFinished(() => void db.close());
+  const history = createHistory(db);
+  await readBackupFolder(history, folder, await listBackupFiles(folder), key);
+  const read = [...history.everything()].map((chat) => chat.messages.map(({ content }) => content));
+  expect(read).toEqual([
+    ["Storks?", "They fly south.\n\nRewritten:\n\nSouth.", "Geese?", `They\n\n${writeCutLine("stopped")}`],
+  ]);
+  await signIn();
+  await daemon.syncAccount();
+  expect(history.list({ limit: 9 }).conversations).toMatchObject([{ id: "account:birds" }]);
 });
 
 test("a folder that was emptied, or that another disk has taken the place of, gets all conversations again", async () => {

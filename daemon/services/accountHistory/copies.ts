@@ -6,10 +6,11 @@ import { findLastAsked } from "#common/chat/lastAsked.ts";
 import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { readExport } from "#common/imports/readExport.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
+import { toLocalMessage } from "#node/history/accountMessages.ts";
 import { type ConversationHead, type History, titleOf } from "#node/history/history.ts";
 import { importedIdOf } from "#node/history/imports/importHistory.ts";
 import type { Outbox, UnsentTurn } from "./outbox.ts";
-import { holdsTurn, parseRecord, type StoredMessage, type StoredTurn, toLocalMessage } from "./record.ts";
+import { holdsTurn, parseRecord, type StoredMessage, type StoredTurn } from "./record.ts";
 
 export const copyIdOf = (id: string): string => `${ACCOUNT_COPY_PREFIX}${id}`;
 

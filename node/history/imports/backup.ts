@@ -2,25 +2,14 @@
 import { isFromHere } from "#common/chat/lastAsked.ts";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
+import { toLocalMessage } from "../accountMessages.ts";
 import { type BackupConversation, readBackup } from "../backupFolder.ts";
-import type { ConversationMessage, History } from "../history.ts";
+import type { History } from "../history.ts";
 
 function readMessages({ blob }: BackupConversation): Record<string, unknown>[] {
   const { messages } = asRecord(parseJson(blob));
   return (Array.isArray(messages) ? messages : []).map(asRecord);
 }
-
-const toLocal = (messages: readonly Record<string, unknown>[]) =>
-  messages.flatMap(({ role, content, timestamp, _privacy }): ConversationMessage | ConversationMessage[] => {
-    if (typeof content !== "string") return [];
-    return {
-      role: cutText(role, 30) || "assistant",
-      content,
-      ...(typeof timestamp === "string" && { timestamp }),
-      // As in the history of a signed-in computer: what was said in private is recalled for no question.
-      ...(_privacy === "private" && { searchable: false }),
-    };
-  });
 
 export async function readBackupFolder(
   history: Pick<History, "get" | "replace" | "keepHere" | "findLastTime" | "isKeptOut" | "indexNew">,
@@ -48,7 +37,8 @@ export async function readBackupFolder(
     // This computer is signed in to the account.
     if (history.get(ACCOUNT_COPY_PREFIX + id)?.messages.length) continue;
     const messages = readMessages(conversation);
-    history.replace(head, toLocal(messages));
+    const said = messages.filter(({ content }) => typeof content === "string");
+    history.replace(head, said.map(toLocalMessage));
     const local = messages.findLast(isFromHere);
     if (local) history.keepHere(head.id, cutText(local.model, 256));
     written++;

@@ -36,7 +36,9 @@ export function TelegramCompanion({ busy }: { busy: boolean }) {
         Telegram servers as a third-party processor before reaching Corvane. Group and supergroup chats are
         disabled in version 1.
       </p>
-      {!HAS_TELEGRAM_BOT && <Notice>Telegram is connected in the web app, under Settings, Notifications.</Notice>}
+      {!HAS_TELEGRAM_BOT && (
+        <Notice>Telegram is connected in the web app, under Settings, Notifications.</Notice>
+      )}
       <div className="telegram-scopes">
         <div>
           <strong>Bound workspace</strong>
