@@ -2,6 +2,7 @@
 
 import type { FormEvent } from "react";
 import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
+import { requireOthers } from "#common/people/requireOthers.ts";
 import { pluralize } from "#common/text.ts";
 import { Badge, Button } from "#ui/index.ts";
 import { teamsBridge } from "../../lib/bridge/index.ts";
@@ -29,7 +30,10 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
       ? "You are the only member. Without you the team is deleted, with its rooms, whiteboards and projects. Delete it?"
       : "Remove this member from the team, and from your own whiteboards? Their account stays, and so does a vendor key that they have entered for the team, at their cost.";
     if (await confirmed(question, isLast ? "Delete the team" : "Remove"))
-      void onAct("remove", () => teamsBridge.removeMember(id, memberId));
+      void onAct("remove", async () => {
+        if (!isLast) requireOthers((await teamsBridge.get(id)).team.members, "team");
+        await teamsBridge.removeMember(id, memberId);
+      });
   };
 
   return (

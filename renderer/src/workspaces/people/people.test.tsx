@@ -54,6 +54,18 @@ test("a sign-out takes the account's teams off the screen", async () => {
   await waitFor(() => expect(screen.queryByText(/ · your role: /)).toBeNull());
 });
 
+test("whoever is the last one by now doesn't delete the team by leaving it", async () => {
+  const { fake, user, sent } = open();
+  const [own] = await screen.findAllByRole("button", { name: "Remove" });
+  const { team } = (await sampleAnswers()["teams.get"]?.({ id: "team-harbour" })) ?? {};
+  if (!team) throw new Error("There is no such team.");
+  fake.answer({ "teams.get": () => ({ team: { ...team, members: team.members.slice(0, 1) } }) });
+  answerQuestions(() => "");
+  await user.click(own as HTMLElement);
+  expect((await screen.findByRole("alert")).textContent).toContain("Everybody else has left meanwhile");
+  expect(sent("teams.removeMember")).toEqual([]);
+});
+
 test("a space is changed only when all three questions were answered", async () => {
   const { user, sent } = open();
   const edit = await screen.findAllByRole("button", { name: "Edit" });

@@ -3,6 +3,7 @@ import { X } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import type { SpaceMember } from "#common/api/spaces.ts";
+import { requireOthers } from "#common/people/requireOthers.ts";
 import { capitalize } from "#common/text.ts";
 import { SPACE_MANAGER_ROLES, SPACE_ROLES } from "#common/vocabulary.ts";
 import { Avatar, Badge, InlineConfirm, Select, SvgIcon, useAction, useLoad } from "#ui/index.ts";
@@ -13,7 +14,6 @@ import { InviteForm } from "../parts/InviteForm.tsx";
 import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { PendingInvites } from "../parts/PendingInvites.tsx";
-import { requireOthers } from "../parts/requireOthers.ts";
 import { Section } from "../parts/Section.tsx";
 import {
   changeRole,

@@ -1,6 +1,7 @@
 /** The team's members, and the invitation that team and project administrators send. */
 import { type RefObject, useEffect, useRef } from "react";
 import type { TeamMember } from "#common/api/people/teams.ts";
+import { requireOthers } from "#common/people/requireOthers.ts";
 import { isManagingRole } from "#common/people/teams.ts";
 import { Avatar, Badge, Checkbox } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
@@ -10,7 +11,6 @@ import { notifyToast } from "../../../lib/toastBus.ts";
 import { InviteForm } from "../parts/InviteForm.tsx";
 import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
-import { requireOthers } from "../parts/requireOthers.ts";
 import { Section } from "../parts/Section.tsx";
 import { type DirectRole, inviteMember, listMembers, removeMember } from "./api.ts";
 import type { TeamTabProps } from "./tabProps.ts";

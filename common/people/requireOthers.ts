@@ -1,4 +1,4 @@
-/** Others may have left since the page was opened, and a team or a space goes with its last member. */
+/** Others may have left since the list was read, and a team or a space goes with its last member. */
 export function requireOthers(members: readonly unknown[], place: "team" | "space"): void {
   if (members.length > 1) return;
   throw new Error(
