@@ -66,6 +66,8 @@ it.each([
   ["/app/settings/vendors/bulk", member, "Set up multiple API keys"],
   ["/app/usage", member, "This is an Advanced feature"],
   ["/app/settings/budgets", member, "Usage"],
+  ["/invite", null, "Space Invite"],
+  ["/magic-login", null, "Link not valid"],
   ["/nowhere", null, "Page not found"],
 ])("%s shows %o the page %s", async (address, user, heading) => {
   open(address, user);

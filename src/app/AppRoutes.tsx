@@ -204,8 +204,9 @@ export function AppRoutes() {
         <Route path="/reset-password" element={to("/password-reset")} />
         <Route path="/verify-email" element={<VerifyEmailPage />} />
         <Route path="/oauth/callback" element={<OAuthCallbackPage />} />
-        <Route path="/magic-login/:token" element={<MagicLoginPage />} />
-        <Route path="/invite/:token" element={<InviteAcceptPage />} />
+        {/* Both take the token out of the address, so a reload comes without it. */}
+        <Route path="/magic-login/:token?" element={<MagicLoginPage />} />
+        <Route path="/invite/:token?" element={<InviteAcceptPage />} />
         <Route path="/join/:token" element={<RequireLogin>{page("JoinWhiteboard")}</RequireLogin>} />
         <Route path="/auth/local" element={<TrayAuthorizePage />} />
         <Route path="/allow-program" element={<RequireLogin>{page("ProgramAccess")}</RequireLogin>} />

@@ -77,6 +77,7 @@ export function InviteAcceptPage() {
           <p className="lead" role="alert">
             {state.text}
           </p>
+          {!token && <p className="note">After a reload, open the link in your mail once more.</p>}
           <Button onClick={() => navigate("/app")}>Go to app</Button>
         </>
       )}
