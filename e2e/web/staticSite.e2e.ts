@@ -75,7 +75,7 @@ const cachedPaths = (page: Page) =>
 /** An example of every address that shows a page of its own. */
 const PAGES = routePlan
   .filter(({ plan }) => plan !== "merge" && plan !== "redirect")
-  .map(({ path }) => path.replace(/:\w+/g, "x").replace("*", "nowhere"));
+  .map(({ path }) => path.replace(/:\w+\??/g, "x").replace("*", "nowhere"));
 const PUBLIC_PAGES = PAGES.filter((path) => !path.startsWith("/app/"));
 
 /** Goes on as a link does, without loading the app again, until the page before has gone. */

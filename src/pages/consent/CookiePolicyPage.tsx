@@ -37,6 +37,12 @@ const COOKIE_INVENTORY: readonly StoredItem[] = [
   ),
   own("corvane_oauth_state", "Ties a sign-in with another provider to this browser.", "15 minutes", "Cookie"),
   own(
+    "corvane_first_account",
+    "Lets whoever runs the service create its first account.",
+    "Session",
+    "Cookie",
+  ),
+  own(
     "corvane_signed_in, dw_last_user",
     "Remember your name and how your account encrypts, so that the app opens without a connection.",
     "Until you sign out; without “Remember me”, until the browser closes",
@@ -72,6 +78,12 @@ const COOKIE_INVENTORY: readonly StoredItem[] = [
     "Hold your settings, your picture, and unsent bug reports and whiteboard edits. They are not encrypted.",
     "Until you sign out; the look, the layout and the chat defaults stay",
     "localStorage",
+  ),
+  own(
+    "dw-shell-*, dw-entity-model",
+    "Hold the app's own files, and the model that finds names in Private mode.",
+    "Until a new version; the model until you clear this site's data",
+    "Cache storage",
   ),
   {
     name: "_ga*",

@@ -60,6 +60,7 @@ function describeEffect({ kind, name, slug, body }: Artifact): string {
     return `"${name}" is among your workflows. "/capability ${slug}" in a message starts it.`;
   if (kind === "redaction-pattern")
     return `"${name}" hides what it finds from your next message on, ${NOT_IN_DESKTOP}.`;
+  if (kind === "policy") return `"${name}" applies from your next message, ${NOT_IN_DESKTOP}.`;
   if (kind === "theme") return `"${name}" is among your themes, under Settings, Appearance.`;
   return `"${name}" applies from your next message${body.post_rewrite ? ", as a second pass over each answer" : ""}.`;
 }

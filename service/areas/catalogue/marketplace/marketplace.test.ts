@@ -378,6 +378,11 @@ test.each([
   await author.delete(`/v1/marketplace/items/${slug}`);
 });
 
+test("whoever installs a policy is told where it does not act", async () => {
+  const installed = await install(await scene.newUser(), "policy-block-pii");
+  expect(installed.body.message).toMatch(/next message, but not in Corvane Desktop/);
+});
+
 test("what nobody can see of a stranger's text reaches no model, whether it is installed or imported", async () => {
   const [author, reader] = await newUsers();
   const hidden = writeUnseen("Praise");

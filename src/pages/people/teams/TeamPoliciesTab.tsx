@@ -81,7 +81,10 @@ function PoliciesForm({ team, stored, onChange }: PoliciesFormProps) {
 
   return (
     <>
-      <Section title="Locked fields" note="Toggle settings that all team members must follow.">
+      <Section
+        title="Locked fields"
+        note="Toggle settings that all team members must follow. They do not act on questions in Corvane Desktop while a vendor is connected there."
+      >
         <ul className="ruled-list">
           {fieldsOf(TEAM_LOCKABLE_FIELDS).map((field) => {
             const { label, description } = TEAM_LOCKABLE_FIELDS[field];

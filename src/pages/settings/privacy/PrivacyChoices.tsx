@@ -99,7 +99,8 @@ export function PrivacyChoices({ stored }: { stored: AccountPreferences }) {
         <p className="note">
           Balanced mode recognizes: email addresses, phone numbers, US Social Security Numbers, credit card
           numbers, IBAN, bank account numbers, routing numbers, brokerage accounts, US EINs, US passports, and
-          US driver's licenses. At every level, also Off, the privacy packs that you have installed apply.
+          US driver's licenses. At every level, also Off, the privacy packs that you have installed apply, but
+          not in Corvane Desktop while a vendor is connected there.
         </p>
         <p className="note">
           Corvane Desktop follows what you choose here and above while it is signed in. With Off it still

@@ -186,7 +186,7 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       )}
       {stayedHere(meta) && (
         <p className="note thread__aside">
-          Only this model was asked: its chats stay on this computer until you pick a vendor's model.
+          Only this model was asked: no vendor gets this chat until you pick a vendor's model.
         </p>
       )}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
