@@ -3,6 +3,7 @@ import { Dialog as Base } from "@base-ui/react/dialog";
 import { X } from "lucide-react";
 import { type ReactNode, useRef } from "react";
 import { cx } from "./helpers/cx.ts";
+import { useBackCloses } from "./hooks/useBackCloses.ts";
 import { SvgIcon } from "./SvgIcon.tsx";
 
 export type DialogSize = "sm" | "md" | "lg" | "xl" | "wide" | "full" | "drawer";
@@ -65,6 +66,7 @@ export function Dialog({
   contentClassName,
 }: DialogProps) {
   const popup = useRef<HTMLDivElement>(null);
+  useBackCloses(open && dismissible, () => onOpenChange(false));
   return (
     <Base.Root
       open={open}

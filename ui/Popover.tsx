@@ -14,6 +14,7 @@ import {
 } from "react";
 import { portalRoot } from "./Dialog.tsx";
 import { cx } from "./helpers/cx.ts";
+import { useBackCloses } from "./hooks/useBackCloses.ts";
 
 export interface PopoverProps {
   open: boolean;
@@ -73,6 +74,7 @@ export function Popover({
   align = "start",
   className,
 }: PopoverProps) {
+  useBackCloses(open, () => onOpenChange(false, false));
   const isSetUp = useDeferredValue(true, !isDrawingFirstScreen);
   useEffect(() => {
     isDrawingFirstScreen = false;

@@ -1,5 +1,6 @@
 import { act, renderHook } from "@testing-library/react";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import { useBackCloses } from "./useBackCloses.ts";
 import { type LoadOptions, useLoad } from "./useLoad.ts";
 import { useSave } from "./useSave.ts";
 
@@ -75,4 +76,26 @@ it("useSave says saved for its time, and never after a failure", async () => {
   await act(() => result.current.run(async () => {}));
   await act(() => result.current.run(() => Promise.reject(new Error("")), "Save failed"));
   expect(result.current).toMatchObject({ saved: false, busy: false, error: "Save failed" });
+});
+
+it("useBackCloses closes the open sheet of a phone at Back, and lets Back go once it is closed", () => {
+  const watchers = new Set<CloseWatcher>();
+  class CloseWatcher {
+    onclose?: () => void;
+    constructor() {
+      watchers.add(this);
+    }
+    destroy() {
+      watchers.delete(this);
+    }
+  }
+  vi.stubGlobal("CloseWatcher", CloseWatcher);
+  vi.stubGlobal("matchMedia", () => ({ matches: true }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const close = vi.fn();
+  const { rerender } = renderHook(({ open }) => useBackCloses(open, close), { initialProps: { open: true } });
+  for (const { onclose } of watchers) onclose?.();
+  expect(close).toHaveBeenCalledOnce();
+  rerender({ open: false });
+  expect(watchers.size).toBe(0);
 });
