@@ -8,6 +8,7 @@ import { relativePathWithin } from "#node/relativePathWithin.ts";
 import type { Shell } from "./shell/types.ts";
 
 const DATA_FILES = {
+  agentBrowserOwner: "agent-browser-owner.json",
   agentBrowserSites: "agent-browser-sites.json",
   conversationRecall: "conversation-recall",
   daemonLog: "driftwell-runtime.log",

@@ -18,6 +18,8 @@ export interface WorkGrant {
   readonly path: string;
   readonly label: string;
   readonly createdAt: string;
+  /** The account that was signed in. */
+  readonly owner?: string | undefined;
 }
 export type WorkGrantView = Pick<WorkGrant, "id" | "label" | "createdAt">;
 
@@ -28,6 +30,8 @@ export interface GrantStoreOptions {
   readonly platform?: string;
   readonly home?: string;
   readonly id?: () => string;
+  /** Whose account is signed in. */
+  readonly findOwner?: () => string | undefined;
 }
 
 export type GrantStore = ReturnType<typeof createGrantStore>;
@@ -44,6 +48,7 @@ export function createGrantStore({
   platform = process.platform,
   home = homedir(),
   id = randomUUID,
+  findOwner = () => undefined,
 }: GrantStoreOptions = {}) {
   const paths = platform === "win32" ? win32 : posix;
   const { resolve, isAbsolute, parse, basename, dirname, join } = paths;
@@ -56,6 +61,12 @@ export function createGrantStore({
   const same = (a: string, b: string) => compared(a) === compared(b);
   const contains = (root: string, path: string) =>
     relativePathWithin(compared(root), compared(path), paths) !== undefined;
+
+  /** Two people may use one computer: the folders of one are nothing for the other's agents. */
+  function isOpen({ owner }: WorkGrant): boolean {
+    const present = findOwner();
+    return !present || !owner || owner === present;
+  }
 
   async function checkedFolder(selected: string): Promise<string> {
     const path = await realpath(selected);
@@ -84,17 +95,20 @@ export function createGrantStore({
   }
 
   return {
-    list: (): WorkGrantView[] => grants.map(viewOf),
+    list: (): WorkGrantView[] => grants.filter(isOpen).map(viewOf),
 
     /** Only for a path that the user has chosen in this process's own dialog. */
     add: (selected: string): Promise<WorkGrantView> =>
       inOrder(async () => {
         const path = await checkedFolder(selected);
         const known = grants.find((grant) => same(grant.path, path));
-        if (known) return viewOf(known);
+        if (known && isOpen(known)) return viewOf(known);
         const label = basename(path).slice(0, 80) || "Repository";
-        const grant = { id: id(), path, label, createdAt: new Date().toISOString() };
-        const next = [...grants, grant];
+        const grant = known
+          ? // What a second account grants too is for both.
+            { ...known, owner: undefined }
+          : { id: id(), path, label, createdAt: new Date().toISOString(), owner: findOwner() };
+        const next = [...grants.filter((one) => one !== known), grant];
         // In force only once it is stored.
         await save(next);
         grants = next;

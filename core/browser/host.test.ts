@@ -443,3 +443,16 @@ test("without a page there is nothing to act on, and the user sees what was trie
   expect(browser.host.activity()[0]?.args).toHaveLength(2_200);
   expect(prompt()).toMatchObject({ paneVisible: true, activity: { length: 50 } });
 });
+
+test("another account's agents find no page of the last one's, and go on in their own partition", async () => {
+  await open("https://mail.example/inbox");
+  void call("navigate", { url: "https://bank.example" });
+  await step();
+  expect(shown()).toBeDefined();
+  session = createFakeShell().session("persist:another");
+  browser.host.moveTo(session);
+  await step();
+  expect(prompt()).toMatchObject({ paneVisible: false, tabs: [], activity: [], runIds: [] });
+  expect(shown()).toBeUndefined();
+  expect(await open("https://news.example", "r2")).toMatchObject({ ok: true, tabs: [{ active: true }] });
+});

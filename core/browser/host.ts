@@ -45,13 +45,14 @@ export interface BrowserHostOptions {
 export type BrowserHost = ReturnType<typeof createBrowserHost>;
 
 export function createBrowserHost(options: BrowserHostOptions) {
-  const { session, createView, resolveHost, siteApprovals, approvalQueue } = options;
+  let { session } = options;
+  const { createView, resolveHost, siteApprovals, approvalQueue } = options;
   const { onChange = () => {}, logError = () => {}, maxTabs = 4, userControlTimeoutMs = DAY_MS } = options;
 
   const queue = createKeyedQueue();
   const stopped = new Set<string>();
   const seen = new Set<string>();
-  const activity = createActivity();
+  let activity = createActivity();
   /** Calls that wait for a page, and calls that wait for the user to hand the browser back. */
   const pageWaits = createPageWaits();
   const controlWaits = createRunWaits();
@@ -112,22 +113,25 @@ export function createBrowserHost(options: BrowserHostOptions) {
     context.windows.push(open().catch((failure) => block(context, failure)));
   }
 
-  session.onBeforeRequest(async ({ url, pageId, isMainFrame }) => {
-    const context = isMainFrame ? tabs.ofPage(pageId)?.context : undefined;
-    try {
-      await checkNetwork(url);
-      if (!isMainFrame) return true;
-      if (!context) return false;
-      await letPage(context, url);
-      return true;
-    } catch (failure) {
-      if (context) block(context, failure);
-      return false;
-    }
-  });
-  Promise.all([session.setPermissions(() => false), session.denyDownloads()]).catch((failure) =>
-    report("start", failure),
-  );
+  function guard(): void {
+    session.onBeforeRequest(async ({ url, pageId, isMainFrame }) => {
+      const context = isMainFrame ? tabs.ofPage(pageId)?.context : undefined;
+      try {
+        await checkNetwork(url);
+        if (!isMainFrame) return true;
+        if (!context) return false;
+        await letPage(context, url);
+        return true;
+      } catch (failure) {
+        if (context) block(context, failure);
+        return false;
+      }
+    });
+    Promise.all([session.setPermissions(() => false), session.denyDownloads()]).catch((failure) =>
+      report("start", failure),
+    );
+  }
+  guard();
 
   async function waitForControl(runId: string): Promise<void> {
     if (!userControl) return;
@@ -144,6 +148,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
 
   async function carryOut(call: BrowserToolCall): Promise<BrowserToolResult> {
     const { runId, agentId, deadlineMs } = call;
+    const { add } = activity;
     const { action: named, args: given } = asRecord(call.command);
     const [action, args] = [String(named), asRecord(given)];
     const context: CallContext = {
@@ -193,7 +198,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     const result = await answer().catch((failure) => ({ ok: false, error: fail(failure) }) as const);
     const outcome = result.ok ? "ok" : result.error;
     if (!userControl && outcome !== "browser_user_in_control") {
-      activity.add({ runId, action, args, outcome, url: tabs.active()?.view.getURL() ?? "" });
+      add({ runId, action, args, outcome, url: tabs.active()?.view.getURL() ?? "" });
       onChange();
     }
     return result;
@@ -239,8 +244,23 @@ export function createBrowserHost(options: BrowserHostOptions) {
       onChange();
     },
 
+    /** Another account is signed in: it sees no page of the last one's, and its own lie in another partition. */
+    moveTo(next: Session): void {
+      for (const runId of seen) stopRun(runId);
+      seen.clear();
+      userControl = false;
+      tabs.closeAll();
+      consent.forget();
+      activity = createActivity();
+      // Pages that are still closing get nothing more.
+      session.onBeforeRequest(() => false);
+      session = next;
+      guard();
+      tabs.show(false);
+    },
+
     tabs: tabs.list,
-    activity: activity.all,
+    activity: () => activity.all(),
     state: () => ({
       paneVisible: tabs.isShown(),
       userControl,

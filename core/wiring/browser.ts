@@ -1,6 +1,9 @@
 /** The browser that the daemon's agents drive, beside the window that shows it. */
 
 import { randomUUID } from "node:crypto";
+import { noteUse } from "#node/errors.ts";
+import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { createAgentBrowser } from "../browser/agentBrowser.ts";
 import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "../browser/pageViews.ts";
 import { createToolHostClient } from "../browser/toolHostClient.ts";
@@ -10,23 +13,27 @@ import { defaultDesktopOsLogger } from "../runtime/osLog/osLog.ts";
 import { RUNNER_COMMANDS } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import type { MemoryGroup } from "./memory.ts";
 import type { PrivacyGroup } from "./privacy.ts";
 
 export function createBrowserGroup(
   { shell, events, smokeTest }: Core,
   { getOutgoing }: PrivacyGroup,
+  { findOwner, onOwnerChange }: Pick<MemoryGroup, "findOwner" | "onOwnerChange">,
 ): ProviderGroup {
   const client = createDriftwellIpcClient();
+
+  let partition: `persist:${string}` = AGENT_BROWSER_PARTITION;
+  const openSession = () => getOutgoing().guardBrowser(shell.session(partition));
   const views = createPageViewFactory({
-    createView: () => shell.createView(AGENT_BROWSER_PARTITION),
+    createView: () => shell.createView(partition),
     getWindow: () => shell.windows().at(-1),
   });
-  const getAgentBrowser = once(() => {
-    const session = getOutgoing().guardBrowser(shell.session(AGENT_BROWSER_PARTITION));
-    return createAgentBrowser({
-      session,
+  const getAgentBrowser = once(() =>
+    createAgentBrowser({
+      session: openSession(),
       createView: views.create,
-      resolveHost: session.resolveHost,
+      resolveHost: (host) => openSession().resolveHost(host),
       approvalsPath: dataPath(shell, "agentBrowserSites"),
       emit: events.emit,
       // Without a daemon there is no agent either.
@@ -36,7 +43,24 @@ export function createBrowserGroup(
           level: "error",
           message: `Agent browser action ${action} failed: ${errorClass}`,
         }),
-    });
+    }),
+  );
+
+  /** The first account goes on with the sites that were signed in to without one. */
+  function isFirst(owner: string): boolean {
+    const path = dataPath(shell, "agentBrowserOwner");
+    const first = readJsonFileSync(path);
+    if (first === undefined) noteUse(() => writeOwnerFileSync(path, JSON.stringify(owner)));
+    return first === undefined || first === owner;
+  }
+  // Whoever signs in to a site there stays signed in, and is not to be met there by another one's agents.
+  onOwnerChange(() => {
+    const owner = findOwner();
+    const isShared = !owner || isFirst(owner);
+    partition = isShared
+      ? AGENT_BROWSER_PARTITION
+      : `${AGENT_BROWSER_PARTITION}-${sha256Hex(owner).slice(0, 16)}`;
+    getAgentBrowser().host.moveTo(openSession());
   });
   let stop = () => {};
 

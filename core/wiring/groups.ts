@@ -17,7 +17,7 @@ export function createProviderGroups(core: Core) {
   const runtime = createRuntimeGroup(core);
   const memory = createMemoryGroup(core);
   const privacy = createPrivacyGroup(core, memory);
-  const work = createWorkGroup(core);
+  const work = createWorkGroup(core, memory);
   const groups: ProviderGroup[] = [
     // First, so that nothing leaves unguarded.
     privacy,
@@ -29,7 +29,7 @@ export function createProviderGroups(core: Core) {
     work,
     createVaultsGroup(core, memory),
     createSyncGroup(core, memory, privacy),
-    createBrowserGroup(core, privacy),
+    createBrowserGroup(core, privacy, memory),
   ];
   return {
     groups,

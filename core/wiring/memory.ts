@@ -31,6 +31,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const { emit } = events;
   let owner: string | undefined;
   const findOwner = () => owner;
+  const ownerFollowers: (() => void)[] = [];
 
   const getRetrievalStore = once(() =>
     createVaultBackedVectorStore({
@@ -140,7 +141,11 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     /** Two people may use one window: what one says in private or adds goes along with no question of the other's. */
     followAccount(accountId: string | undefined): void {
       owner = accountId;
+      for (const follow of ownerFollowers) follow();
     },
+    /** The account that is signed in, if any. */
+    findOwner,
+    onOwnerChange: (follow: () => void): void => void ownerFollowers.push(follow),
   };
 }
 

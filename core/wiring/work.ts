@@ -12,6 +12,7 @@ import { createWorkProvider } from "../runtime/work/workProvider.ts";
 import { createWorkRunner } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import type { MemoryGroup } from "./memory.ts";
 
 export interface WorkGroup extends ProviderGroup {
   /** Whether the user's close may end the application: nothing where no agent would end with it. */
@@ -24,7 +25,10 @@ async function findRealPath(path: string): Promise<string> {
   return realpath(path);
 }
 
-export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core): WorkGroup {
+export function createWorkGroup(
+  { shell, events, dialogs, osIntegration }: Core,
+  { findOwner, onOwnerChange }: Pick<MemoryGroup, "findOwner" | "onOwnerChange">,
+): WorkGroup {
   const atWork = new Set<string>();
   const getGrants = once(() => {
     const path = dataPath(shell, "workGrants");
@@ -32,6 +36,7 @@ export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core)
       load: () => readJsonFileSync(path),
       save: (grants) => writeOwnerFile(path, JSON.stringify(grants)),
       realpath: findRealPath,
+      findOwner,
     });
   });
   const notifier = createWorkNotifier({ show: (notification) => osIntegration()?.notify(notification) });
@@ -42,6 +47,8 @@ export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core)
     grantedRepos: () => grantedRepos(getGrants()),
   });
   const syncGrants = async () => runner.syncGrants(await grantedRepos(getGrants()));
+  // What the daemon does not take now, the runner's next poll sends.
+  onOwnerChange(() => void syncGrants().catch(() => undefined));
 
   return {
     beforeWindow() {

@@ -18,13 +18,17 @@ ALTER TABLE model_calls ADD COLUMN turn_id TEXT;
 ALTER TABLE model_calls ADD COLUMN privacy_mode TEXT;
 CREATE INDEX model_calls_waiting ON model_calls (at) WHERE privacy_mode NOT NULL`;
 
+/** Two people may use one computer. A call without an owner belongs to the computer. */
+const ADD_OWNER = "ALTER TABLE model_calls ADD COLUMN owner TEXT";
+const SIGNED_IN = "(SELECT owner FROM signed_in_account)";
+
 export type ReportedTurn = Pick<ReportedCall, "turn_id" | "privacy_mode">;
 
 export function createUnsentCalls(db: Database) {
-  migrate(db, "model-calls", [TABLE, ADD_REPORTING]);
+  migrate(db, "model-calls", [TABLE, ADD_REPORTING, ADD_OWNER]);
   const insert = db.prepare(
     `INSERT INTO model_calls VALUES ($at, $vendor, $modelId, $inputTokens, $outputTokens, $costUsd, $latencyMs,
-       $id, $turn_id, $privacy_mode)`,
+       $id, $turn_id, $privacy_mode, ${SIGNED_IN})`,
   );
   const selectSame = db.prepare("SELECT 1 FROM model_calls WHERE at = ? AND model = ? AND latency_ms = ?");
   // Cut to what the service takes: one absurd count from a vendor must not hold back all later calls.
@@ -41,7 +45,7 @@ export function createUnsentCalls(db: Database) {
   const selectSpending = db.prepare<[number], VendorSpending>(
     `SELECT vendor, 'own' AS key_source, count(*) AS calls, count(*) AS answered, total(input_tokens) AS tokens_in,
        total(output_tokens) AS tokens_out, total(cost_usd) AS cost_usd, total(latency_ms) AS latency_ms
-     FROM model_calls WHERE at >= ? GROUP BY vendor`,
+     FROM model_calls WHERE at >= ? AND coalesce(owner = ${SIGNED_IN}, true) GROUP BY vendor`,
   );
 
   return {

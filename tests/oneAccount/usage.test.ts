@@ -93,6 +93,23 @@ test("a call made offline counts once, before and after it arrives, and never go
   expect(readLedger(cloud)).toHaveLength(2);
 });
 
+test("what one person has spent on a shared computer uses up no limit of the other's", async () => {
+  const ada = await startConnected();
+  await askPrivately(ada, 2);
+  await ada.signOut();
+  const ben = await register(ada.cloud, "ben@example.org");
+  await ben.put("/v1/account/spend-limits", { per_day_usd: 1 });
+  await ada.signIn(ben);
+  await ask(ada);
+  expect(await readDashboard(ada)).toMatchObject({
+    vendorSpend: [{ vendor: "openai" }],
+    budget: { blocked: false },
+  });
+  await ada.signOut();
+  await ada.signIn();
+  expect((await readDashboard(ada)).vendorSpend).toMatchObject([{ vendor: "mistral", estimatedUsd: 2 }]);
+});
+
 test("a model of the fallback chain that costs more than a message may cost does not step in", async () => {
   const ada = await startConnected();
   const { browser, daemon } = ada;

@@ -173,6 +173,34 @@ test("no path leads out of a grant, and a folder that was moved is no longer one
   expect(await grantedRepos(grants)).toEqual({});
 });
 
+test("a folder is open to the agents of the account that has granted it, and of whoever grants it too", async () => {
+  const path = join(folder, "home/farm");
+  let present: string | undefined = "ada";
+  let saved: unknown = [];
+  const openStore = () =>
+    createGrantStore({
+      home: "/nobody",
+      load: () => saved,
+      save: (all) => {
+        saved = all;
+      },
+      findOwner: () => present,
+    });
+  const { id } = await openStore().add(path);
+  const reposOf = async (account?: string) => {
+    present = account;
+    return grantedRepos(openStore());
+  };
+  expect([await reposOf("ben"), await reposOf(), await reposOf("ada")]).toEqual([
+    {},
+    { [id]: path },
+    { [id]: path },
+  ]);
+  present = "ben";
+  await openStore().add(path);
+  expect([await reposOf("ben"), await reposOf("ada")]).toEqual([{ [id]: path }, { [id]: path }]);
+});
+
 test("a grant counts once it is stored; a withdrawn one is gone and the daemon hears of it in any case", async () => {
   let full = true;
   const grants = createGrantStore({

@@ -7,6 +7,7 @@ import { ACCOUNT_UNREACHABLE, type AccountStatus } from "../lib/bridge/index.ts"
 import { onLeaving } from "../lib/chatDraft.ts";
 import { restoreKeptTexts } from "../lib/keptTexts.ts";
 import { useKept } from "../lib/useKept.ts";
+import { composerDraft } from "../workspaces/chat/draft.ts";
 import { DesktopAccountMenu } from "./DesktopAccountMenu.tsx";
 
 afterEach(() => {
@@ -67,13 +68,15 @@ test("whoever signs out while their agent works is asked first", async () => {
   }
 });
 
-test("what somebody has typed waits for them, and the next user of the window doesn't read it", async () => {
+const signedIn = (email: string): AccountStatus => ({
+  ...{ state: "signed-in", persistence: "secure-store", message: "So it is.", user: { email } },
+});
+const signedOut: AccountStatus = { state: "signed-out", persistence: "none", message: "So it is." };
+
+/** The window of whoever writes a note there. */
+async function openWindow(email: string) {
   await restoreKeptTexts();
-  const signedIn = (email: string): AccountStatus => ({
-    ...{ state: "signed-in", persistence: "secure-store", message: "So it is.", user: { email } },
-  });
-  const signedOut: AccountStatus = { state: "signed-out", persistence: "none", message: "So it is." };
-  let status = signedIn("ada@example.org");
+  let status = signedIn(email);
   const fake = createFakeBridge({
     "account.getStatus": () => status,
     "agents.deviceRuns": () => ({ runs: [] }),
@@ -84,21 +87,59 @@ test("what somebody has typed waits for them, and the next user of the window do
   });
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
   const note = renderHook(() => useKept<string>("note for a room", "")).result;
-  render(<DesktopAccountMenu onAccountChanged={() => {}} />);
-  const turnTo = async (next: AccountStatus, label: string) => {
-    status = next;
-    act(() => fake.emit("system.statusChanged", {}));
-    await screen.findByRole("button", { name: label });
+  const type = (text: string) => act(() => note.current[1](text));
+  type("");
+  const draw = () => render(<DesktopAccountMenu onAccountChanged={() => {}} />);
+  let menu = draw();
+  await screen.findByRole("button", { name: email });
+  return {
+    note,
+    type,
+    async turnTo(next: AccountStatus) {
+      status = next;
+      act(() => fake.emit("system.statusChanged", {}));
+      await screen.findByRole("button", { name: next.user?.email ?? "Sign in" });
+    },
+    startAnew() {
+      menu.unmount();
+      menu = draw();
+    },
   };
+}
 
-  await userEvent.click(await screen.findByRole("button", { name: "ada@example.org" }));
-  act(() => note.current[1]("Don't tell Ben"));
+test("what somebody has typed waits for them, and the next user of the window doesn't read it", async () => {
+  const { note, type, turnTo } = await openWindow("ada@example.org");
+  await userEvent.click(screen.getByRole("button", { name: "ada@example.org" }));
+  type("Don't tell Ben");
   await userEvent.click(screen.getByRole("button", { name: "Sign out on this device" }));
   await vi.waitFor(() => expect(note.current[0]).toBe(""));
-  await turnTo(signedIn("ben@example.org"), "ben@example.org");
-  act(() => note.current[1]("Ben's own"));
+  await turnTo(signedIn("ben@example.org"));
+  type("Ben's own");
   // His session ends by itself.
-  await turnTo(signedOut, "Sign in");
-  await turnTo(signedIn("ada@example.org"), "ada@example.org");
+  await turnTo(signedOut);
+  await turnTo(signedIn("ada@example.org"));
   await vi.waitFor(() => expect(note.current[0]).toBe("Don't tell Ben"));
+});
+
+test("what a session that ended by itself has left waits too, also over a new start and in a chat that nobody has opened", async () => {
+  const { note, type, turnTo, startAnew } = await openWindow("dora@example.org");
+  type("Dora's note");
+  act(() => composerDraft.set("Dora's question"));
+  await turnTo(signedOut);
+  expect([note.current[0], composerDraft.get()]).toEqual(["Dora's note", "Dora's question"]);
+  startAnew();
+  await screen.findByRole("button", { name: "Sign in" });
+  await turnTo(signedIn("emil@example.org"));
+  await vi.waitFor(() => expect([note.current[0], composerDraft.get()]).toEqual(["", ""]));
+  await turnTo(signedOut);
+  // Whoever types before the sign-in goes on with it.
+  type("Finn's note");
+  await turnTo(signedIn("finn@example.org"));
+  expect(note.current[0]).toBe("Finn's note");
+  type("");
+  await turnTo(signedOut);
+  await turnTo(signedIn("dora@example.org"));
+  await vi.waitFor(() =>
+    expect([note.current[0], composerDraft.get()]).toEqual(["Dora's note", "Dora's question"]),
+  );
 });

@@ -5,7 +5,7 @@ import { mayEndAgents } from "../agents/useAgentRuns.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
 import { leaveChat } from "../lib/chatDraft.ts";
 import { useAccount } from "../lib/daemonStatus.ts";
-import { leaveTexts, returnTexts } from "../lib/useKept.ts";
+import { followTexts, leaveTexts } from "../lib/keptTexts.ts";
 
 export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): void }) {
   const { account = ACCOUNT_UNREACHABLE, refresh } = useAccount();
@@ -24,14 +24,10 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
   }, [state, signedIn, onAccountChanged]);
 
   const email = signedIn ? user?.email : undefined;
-  const lastEmail = useRef(email);
   useEffect(() => {
-    if (!email) return;
-    // A session that ended by itself left the texts for who signs in again, and for nobody else.
-    const left = lastEmail.current && lastEmail.current !== email ? leaveTexts(lastEmail.current) : undefined;
-    lastEmail.current = email;
-    void Promise.resolve(left).then(() => returnTexts(email));
-  }, [email]);
+    // Right after a sign-in, it is not known yet whose it is.
+    if (email || (!signedIn && state !== "unavailable")) void followTexts(email);
+  }, [email, signedIn, state]);
 
   const press = async () => {
     if (signedIn) {
@@ -47,10 +43,9 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
 
   const signOut = () =>
     run(async () => {
-      if (!(await mayEndAgents()) || !(await leaveChat(user?.email ?? ""))) return;
+      if (!(await mayEndAgents()) || !(await leaveChat())) return;
       await accountBridge.signOut();
-      if (email) await leaveTexts(email);
-      lastEmail.current = undefined;
+      await leaveTexts();
       await refresh();
       setOpen(false);
     }, "Could not sign out.");

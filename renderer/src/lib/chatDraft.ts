@@ -50,7 +50,7 @@ export function onRemoval(removal: Removal): () => void {
   };
 }
 
-type Leaving = (account: string) => Promise<boolean>;
+type Leaving = () => Promise<boolean>;
 
 const leaveNothing: Leaving = async () => true;
 let leaveOpen = leaveNothing;
@@ -59,7 +59,7 @@ let leaveOpen = leaveNothing;
  * Clears the chat before the account's sign-out: the next question may be somebody else's. False where its user would
  * lose an answer, and stays.
  */
-export const leaveChat: Leaving = (account) => leaveOpen(account);
+export const leaveChat: Leaving = () => leaveOpen();
 
 /** For the chat. The returned function ends that. */
 export function onLeaving(leaving: Leaving): () => void {

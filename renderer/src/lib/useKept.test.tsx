@@ -16,21 +16,39 @@ const onDisk = async () => {
 /** Modules without a memory, as after a crash of the page. */
 async function startAnew() {
   vi.resetModules();
-  const [{ useKept }, { restoreKeptTexts }] = [await import("./useKept.ts"), await import("./keptTexts.ts")];
+  const [{ useKept }, { followTexts, restoreKeptTexts }] = [
+    await import("./useKept.ts"),
+    await import("./keptTexts.ts"),
+  ];
   void restoreKeptTexts();
-  return renderHook(() => useKept<string>("letter", "")).result;
+  const { result: letter } = renderHook(() => useKept<string>("letter", ""));
+  return { letter, followTexts };
 }
 
 test("a typed text is there again after a crash, lies encrypted, and goes once it is handed in", async () => {
-  const before = await startAnew();
+  const { letter: before } = await startAnew();
   act(() => before.current[1]("Dear harbour master"));
   await waitFor(async () => expect(await onDisk()).toHaveLength(1));
 
-  const after = await startAnew();
+  const { letter: after } = await startAnew();
   await waitFor(() => expect(after.current[0]).toBe("Dear harbour master"));
   const [entry] = await onDisk();
   expect(String.fromCharCode(...new Uint8Array(entry?.text ?? []))).toMatch(/^(?!.*harbour)./s);
 
   act(() => after.current[1](""));
   await waitFor(async () => expect(await onDisk()).toEqual([]));
+});
+
+test("after a new start, a text still belongs to the account in which it was typed", async () => {
+  const before = await startAnew();
+  await before.followTexts("ada@example.org");
+  act(() => before.letter.current[1]("Dear harbour master"));
+  await waitFor(async () => expect(await onDisk()).toHaveLength(1));
+
+  const { letter, followTexts } = await startAnew();
+  await waitFor(() => expect(letter.current[0]).toBe("Dear harbour master"));
+  await act(() => followTexts("ben@example.org"));
+  expect(letter.current[0]).toBe("");
+  await act(() => followTexts("ada@example.org"));
+  expect(letter.current[0]).toBe("Dear harbour master");
 });

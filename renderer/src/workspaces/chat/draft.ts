@@ -5,8 +5,7 @@
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import { asRecord } from "#common/normalise.ts";
-import { onLeaving } from "../../lib/chatDraft.ts";
-import { keepText, readKeptText, takeKeptText } from "../../lib/keptTexts.ts";
+import { COMPOSER, keepText, onTextMoved, readKeptText } from "../../lib/keptTexts.ts";
 
 const GAP = "\n\n";
 
@@ -41,27 +40,28 @@ export type Draft = ReturnType<typeof createDraft>;
 
 export const composerDraft = createDraft();
 
-const COMPOSER = "composer";
 let mayBeStored = true;
 let unanswered = "";
 
-/** Most texts are for whoever is picked for all chats, and are kept alone. */
-const keepTyped = (name: string, { text, keptModel }: Typed) =>
-  keepText(name, text && keptModel ? { text, keptModel } : text || undefined);
-
-function giveBackTyped(draft: Draft, kept: unknown): void {
+function giveBackTyped(kept: unknown): void {
   const { text = kept ?? "", keptModel } = asRecord(kept);
-  draft.giveBack(String(text));
-  if (typeof keptModel === "string") draft.store.setState({ keptModel });
+  composerDraft.giveBack(String(text));
+  if (typeof keptModel === "string") composerDraft.store.setState({ keptModel });
 }
 
 function keepDraft(): void {
   const { text: typed, keptModel } = composerDraft.store.getState();
   const text = [unanswered, mayBeStored ? typed : ""].filter((one) => one.trim()).join(GAP);
-  keepTyped(COMPOSER, { text, keptModel });
+  // Most texts are for whoever is picked for all chats, and are kept alone.
+  keepText(COMPOSER, text && keptModel ? { text, keptModel } : text || undefined);
 }
 composerDraft.store.subscribe(keepDraft);
-void readKeptText(COMPOSER).then((kept) => giveBackTyped(composerDraft, kept));
+void readKeptText(COMPOSER).then(giveBackTyped);
+onTextMoved(COMPOSER, (kept) => {
+  if (kept === undefined) composerDraft.store.setState({ text: "", keptModel: undefined });
+  else giveBackTyped(kept);
+  keepDraft();
+});
 
 /** What is typed into a conversation that leaves no traces must not reach the disk either. */
 export function storeDraft(allowed: boolean): void {
@@ -74,29 +74,6 @@ export function storeUnanswered(question: string): void {
   unanswered = question;
   keepDraft();
 }
-
-const leftBy = (account: string) => `${COMPOSER} of ${account}`;
-
-export const returnDraft = async (draft: Draft, account: string): Promise<void> =>
-  giveBackTyped(draft, await takeKeptText(leftBy(account)));
-
-/**
- * Before a sign-out: the next user is not to read what was typed. It waits for its account, together with what still waits
- * there: an earlier sign-out may have failed, or the chat was not opened since.
- */
-export async function leaveDraft(draft: Draft, account: string): Promise<void> {
-  if (mayBeStored) {
-    await returnDraft(draft, account);
-    keepTyped(leftBy(account), draft.store.getState());
-  }
-  draft.store.setState({ text: "", keptModel: undefined });
-}
-
-// The window starts with the text that it held, and its user may sign out before the chat is opened.
-onLeaving(async (account) => {
-  await leaveDraft(composerDraft, account);
-  return true;
-});
 
 export const useDraftText = (draft: Draft): string => useStore(draft.store, ({ text }) => text);
 

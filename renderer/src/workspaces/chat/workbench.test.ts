@@ -5,9 +5,9 @@ import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { continueInChat, leaveChat, removeFromChat, writeChatDraft } from "../../lib/chatDraft.ts";
-import { isTextKept, restoreKeptTexts } from "../../lib/keptTexts.ts";
+import { followTexts, isTextKept, leaveTexts, restoreKeptTexts } from "../../lib/keptTexts.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
-import { createDraft } from "./draft.ts";
+import { composerDraft, createDraft, type Draft } from "./draft.ts";
 import type { CostEstimate, SpendingApi, SpendLimits } from "./spending/api.ts";
 import { createWorkbench } from "./workbench.ts";
 
@@ -36,7 +36,11 @@ const failing =
 
 async function open(
   answers: Answers = {},
-  { spending, mode = "smart" }: { spending?: SpendingApi; mode?: "smart" | "private" | "incognito" } = {},
+  {
+    spending,
+    mode = "smart",
+    draft = createDraft(),
+  }: { spending?: SpendingApi; mode?: "smart" | "private" | "incognito"; draft?: Draft } = {},
 ) {
   fake.answer(answers);
   localStorage.setItem("corvane.controlStrip.v1", JSON.stringify({ mode, strategy: "single" }));
@@ -44,7 +48,7 @@ async function open(
     onTrace,
     activeProject: () => ({ id: "p1", title: "Harbour Library" }) as Project,
     focusComposer: () => {},
-    draft: createDraft(),
+    draft,
     ...(spending ? { spending } : {}),
   });
   const [leave, end] = [workbench.enter(), workbench.start()];
@@ -903,7 +907,7 @@ test("a sign-out by hand clears the chat", async () => {
   await restoreKeptTexts();
   const { sendChatTurn, state } = await open({});
   await sendChatTurn("Sam's question");
-  expect(await leaveChat("ada@example.org")).toBe(true);
+  expect(await leaveChat()).toBe(true);
   expect(state().thread).toEqual([]);
 });
 
@@ -923,17 +927,22 @@ async function changeAccount(state: Awaited<ReturnType<typeof open>>["state"], e
   fake.answer(statusOf(email));
   fake.emit("system.statusChanged", {});
   await vi.waitFor(() => expect(state().account?.user?.email).toBe(email));
+  // The account menu sees to that.
+  await followTexts(email);
 }
 
 test("what was typed before a sign-out by hand waits for its account, and no other one reads it", async () => {
   await restoreKeptTexts();
-  const { draft, state } = await open(statusOf("ada@example.org"));
+  const { draft, state } = await open(statusOf("ada@example.org"), { draft: composerDraft });
+  await followTexts("ada@example.org");
   draft.set("Ada's secret");
   // Typed for the model of an earlier chat, it is for no other one later.
   draft.store.setState({ keptModel: "qwen3:8b" });
-  expect([await leaveChat("ada@example.org"), draft.get()]).toEqual([true, ""]);
   // The sign-out has failed, and is tried again.
-  expect(await leaveChat("ada@example.org")).toBe(true);
+  for (let tries = 0; tries < 2; tries++)
+    expect([await leaveChat(), draft.get()]).toEqual([true, "Ada's secret"]);
+  await leaveTexts();
+  expect(draft.get()).toBe("");
   await changeAccount(state);
   // Whose account it is becomes known a moment after the sign-in.
   fake.answer(statusOf(undefined, "signed-in"));
@@ -950,7 +959,8 @@ test("what was typed before a sign-out by hand waits for its account, and no oth
 
 test("what stood in the composer when a session ended by itself waits for its account too", async () => {
   await restoreKeptTexts();
-  const { draft, state } = await open(statusOf("ada@example.org"));
+  const { draft, state } = await open(statusOf("ada@example.org"), { draft: composerDraft });
+  await followTexts("ada@example.org");
   draft.set("Ada's secret");
   await changeAccount(state);
   expect(draft.get()).toBe("Ada's secret");

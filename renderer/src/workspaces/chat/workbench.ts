@@ -36,7 +36,7 @@ import {
   type ThreadEntry,
 } from "./chatState.ts";
 import { followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts";
-import { composerDraft, type Draft, leaveDraft, returnDraft, storeDraft, storeUnanswered } from "./draft.ts";
+import { composerDraft, type Draft, storeDraft, storeUnanswered } from "./draft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -83,8 +83,6 @@ export function createWorkbench({
   let previewsDropped = 0;
   let newest = 0;
   let lastEmail: string | undefined;
-  /** What stood in the composer when its account went. Nothing after a sign-out by hand. */
-  let unsent = { email: "", text: "" };
   /** What stood in the composer when another conversation changed the mode. It was written for the mode before. */
   let carried: { text: string; plane: DataPlane } | undefined;
   const planeOfDraft = () => (carried?.text === draft.get() ? carried.plane : get().contextPlane);
@@ -156,7 +154,6 @@ export function createWorkbench({
     const account = keepIfEqual(get().account, await accountBridge.getStatus());
     const isThere = account?.state === "signed-in" && get().missing === "account";
     const wasSignedOut = get().account?.state === "signed-out";
-    const emailBefore = get().account?.user?.email;
     set(isThere ? { account, missing: null, error: "" } : { account });
     // Smart answers need an account. Who has just left it, or comes back without one, can go on asking.
     if (account?.state === "signed-out" && !wasSignedOut && get().contextPlane === "cloud")
@@ -165,18 +162,7 @@ export function createWorkbench({
     const email = account?.user?.email ?? lastEmail;
     if (lastEmail && email !== lastEmail) clearConversation();
     lastEmail = email;
-    const present = account?.user?.email;
-    if (emailBefore && present !== emailBefore) unsent = { email: emailBefore, text: draft.get() };
-    // Right after a sign-in, it is not known yet whose it is.
-    if (present && present !== emailBefore) void changeDraft(present);
     return account?.state !== "unavailable";
-  }
-
-  /** A session that ends by itself, or from another device, leaves the text for who signs in again, and for nobody else. */
-  async function changeDraft(present: string): Promise<void> {
-    const { email, text } = unsent;
-    if (text && email !== present && draft.get().includes(text)) await leaveDraft(draft, email);
-    await returnDraft(draft, present);
   }
 
   /** Ends the vendor's work too, so that nobody pays for an answer that nobody will read. */
@@ -436,11 +422,7 @@ export function createWorkbench({
         }),
         historyBridge.onChanged(() => void followConversation()),
         onRemoval(removeOpen),
-        onLeaving(async (email) => {
-          if (!(await leaveConversation())) return false;
-          await leaveDraft(draft, email);
-          return true;
-        }),
+        onLeaving(leaveConversation),
         estimates.cancel,
       ];
       return () => {
