@@ -11,6 +11,8 @@ import { composerDraft } from "../workspaces/chat/draft.ts";
 import { DesktopAccountMenu } from "./DesktopAccountMenu.tsx";
 
 afterEach(() => {
+  // Other files of this worker share the composer.
+  composerDraft.set("");
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
 });
 
