@@ -13,7 +13,8 @@ export type DesktopRequest =
   /** A page that is none of the work pages. */
   { readonly type: "open-page"; readonly path: string } | ({ readonly type: "run-task" } & TaskToRun);
 
-const MAX_GOAL = 20_000;
+/** Characters that an agent is told at most. */
+export const MAX_GOAL = 20_000;
 
 /** Anything may send a message; only what is whole counts. */
 export function readDesktopRequest(message: unknown): DesktopRequest | undefined {

@@ -399,6 +399,22 @@ test("an agent that answers after many steps still has what it found in the firs
   expect(JSON.stringify(daemon.questions.at(-1))).toContain("goose 0.");
 });
 
+test("where a vendor has no room for an agent's first steps, the model can tell that they are missing", async () => {
+  await daemon.connect();
+  const look = JSON.stringify({ tool: "read_context_memory", input: { query: "geese" } });
+  const message = "This model's maximum context length is 8192 tokens.";
+  daemon.answerWith(({ turns }) => {
+    if (turns.length > 7)
+      return { status: 400, body: { error: { message, code: "context_length_exceeded" } } };
+    return /step 6:/.test(turns.at(-1)?.content ?? "") ? JSON.stringify({ answer: "Done." }) : look;
+  });
+  await start("Describe all geese");
+  await finished();
+  const last = daemon.questions.at(-1);
+  expect(last?.system).toContain("Where those of the first steps are missing");
+  expect(last?.turns[0]?.content).toMatch(/^Result of read_context_memory, step [2-6]:/);
+});
+
 test("a tool call that breaks off is told to the model, and fails the run when that keeps happening", async () => {
   await daemon.connect();
   const broken = '{"tool": "write_file", "input": {"path": "farm/ducks.txt", "content": "4 du';

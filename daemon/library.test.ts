@@ -9,6 +9,7 @@ import { createVendorConnectionsProvider } from "#core/runtime/models/vendorConn
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createRoutineProvider } from "#core/runtime/routines.ts";
 import { createTeskBrelProvider } from "#core/runtime/teskBrel.ts";
+import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
@@ -79,6 +80,15 @@ inputs:
 prompt: How are the geese?
 constraints: { max_total_cost_cents: 10 }
 `;
+
+test("where the model that searches the web fails, no other one makes up what it would have found", async () => {
+  await daemon.connect("openai");
+  await daemon.connect("perplexity");
+  await daemon.client.request("SET_MODEL_FALLBACKS", { models: [{ vendor: "openai", modelId: GPT }] });
+  daemon.answerWith(({ vendor }) => (vendor === "perplexity" ? { status: 402 } : "https://made-up.example"));
+  const search = { actionName: "search_web", inputJson: '{"query": "geese"}' };
+  await expect(createTeskBrelProvider(daemon.client).executeAction(search)).rejects.toThrow("Perplexity");
+});
 
 test("a routine's searches count in what its run may cost and has cost, also where the run fails", async () => {
   const routines = createRoutineProvider(daemon.client);
@@ -282,6 +292,21 @@ test("actions: what changes something needs the user's word, and then does it", 
     /Connect a model/,
   );
   await expect(tesk.executeAction({ actionName: "make_coffee" })).rejects.toThrow(/not available/);
+});
+
+test("a look-up in the memory also brings what was said late in a long chat", async () => {
+  const said = { client: "dw", vendor_session_id: "hay", payload_kind: "prompt" } as const;
+  const talk = "We talked about the hay for a while. ".repeat(20);
+  for (const price of ["5 euros", "6 euros", "7 euros", "8 euros"])
+    await daemon.client.request("CAPTURE", {
+      ...said,
+      payload: `The hay now costs ${price} a bale. ${talk}`,
+    });
+  const { outputJson } = await createTeskBrelProvider(daemon.client).executeAction({
+    actionName: "read_context_memory",
+    inputJson: '{"query": "What does the hay cost a bale?"}',
+  });
+  expect(outputJson).toContain("8 euros");
 });
 
 test("a vendor's key is checked, listed without itself, and forgotten", async () => {

@@ -61,6 +61,7 @@ function createPage(onOpenWindow: (url: string) => void): FakePage {
       title: "t".repeat(600),
       text: "x".repeat(20_000),
       elements: Array(120).fill({ role: "a", label: 5 }),
+      hasMore: true,
     }),
     describeTarget: async (target) => (target === "missing" ? null : button(target)),
     async applyAction(target, action) {
@@ -146,6 +147,9 @@ test("a site is opened after approval, once for each run, and its page is handed
     tabs: [{ tabId: "1", active: true }],
   });
   expect(result.ok && result.state.elements).toHaveLength(100);
+  expect(result.ok && result.state.more, "what isn't listed is there all the same").toContain(
+    "more elements",
+  );
   expect(await call("navigate", { url: "https://shop.example/cart" })).toMatchObject({ ok: true });
   expect(await open("https://shop.example/", "r2")).toMatchObject({ ok: true });
   expect(await open("https://private.example/")).toEqual(failure("browser_private_address"));

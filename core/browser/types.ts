@@ -1,7 +1,8 @@
 /** What the parts of the agent browser tell each other, and what the daemon's agents get to see. */
 import type { NetworkVerdict } from "./networkPolicy.ts";
 import type { ElementDescription, TargetAction } from "./page/classifyTarget.ts";
-import type { ActionResult, PageReading, SeenTarget } from "./page/pageTools.ts";
+import type { ActionResult, SeenTarget } from "./page/pageTools.ts";
+import type { PageState } from "./pageState.ts";
 
 export type BrowserFailure =
   | Extract<NetworkVerdict, { allowed: false }>["error"]
@@ -37,7 +38,7 @@ export interface TabEntry {
 export type BrowserToolResult =
   | {
       readonly ok: true;
-      readonly state: PageReading;
+      readonly state: PageState;
       readonly tabs: TabEntry[];
       readonly dialogs?: string[];
       readonly found?: true;

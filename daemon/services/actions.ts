@@ -4,7 +4,6 @@
  */
 
 import { join } from "node:path";
-import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "#common/vocabulary.ts";
 import {
   type Action,
@@ -20,8 +19,6 @@ import type { HistoryRecall } from "#node/history/historyRecall.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import type { Assistant } from "./assistant.ts";
 import type { Projects } from "./projects.ts";
-
-const EXCERPT_MAX = 2_000;
 
 export const needsConfirmation = ({ sideEffects }: Pick<Action, "sideEffects">): boolean =>
   SIDE_EFFECTS_REQUIRING_CONFIRMATION.some((effect) => sideEffects.includes(effect));
@@ -45,11 +42,12 @@ export function createActions(options: {
       projectId: projects.active()?.id,
       staysHere: await assistant.staysHere({}),
     });
+    // Whole, as a chat gets it: of a long conversation, the end holds.
     return found.map(({ id, title, timestamp, passage }) => ({
       id,
       title,
       date: isoDate(timestamp),
-      text: cutBeforeSecret(passage, EXCERPT_MAX),
+      text: passage,
     }));
   }
 
@@ -70,10 +68,10 @@ export function createActions(options: {
   }
 
   const all: readonly Action[] = [
-    searchWebAction(
-      async (prompt, signal) =>
-        (await assistant.askModel({ prompt, mode: "single", model: SEARCH_MODEL, signal })).content,
-    ),
+    searchWebAction(async (prompt, signal) => {
+      const whom = { model: SEARCH_MODEL, isForModelAlone: true } as const;
+      return (await assistant.askModel({ prompt, mode: "single", ...whom, signal })).content;
+    }),
     readMemoryAction(
       "Look up what the earlier conversations on this computer say about a subject.",
       findMemories,

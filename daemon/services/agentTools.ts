@@ -32,7 +32,11 @@ const BROWSER_TOOLS: Readonly<Record<string, readonly [description: string, inpu
     '{"offset": 0}',
   ],
   browser__find: ["Look for an element by its label.", '{"target": "label"}'],
-  browser__click: ["Click an element.", '{"target": "label"}'],
+  // The browser drops a download, and a page's wish for a file, without a word. Either click would look done.
+  browser__click: [
+    "Click an element. No file can be downloaded or attached: where one is wanted, say so in your answer.",
+    '{"target": "label"}',
+  ],
   browser__type: [
     'Type into a field. One of the type "date" takes 2027-01-31, one of "time" 18:30, one of "number" 1250.50.',
     '{"target": "label", "text": "…"}',

@@ -48,6 +48,8 @@ export interface Question {
   /** When the earlier questions were asked, as far as that is known. */
   readonly askedAt?: readonly number[];
   readonly model?: ModelRef;
+  /** No other one can do it, such as search the web. The user's fallback chain stays out. */
+  readonly isForModelAlone?: boolean;
   /** Vendors to prefer while no model is named. */
   readonly preferredVendors?: readonly string[];
   readonly verifyLevel?: VerifyLevel;
@@ -233,7 +235,8 @@ export function createAssistant(options: {
       if (answer) return answer;
       throw failure;
     }
-    const { candidates, fallbacks, retired } = planned;
+    const { candidates, retired } = planned;
+    const fallbacks = question.isForModelAlone ? [] : planned.fallbacks;
     const { mode: wantedMode = "auto" } = question;
     // One model answers unless the user asks for several.
     const mode = wantedMode === "auto" ? "single" : wantedMode;

@@ -185,6 +185,21 @@ test("tells an agent when a field has dropped what it typed", async () => {
   expect(await type("2027-01-03")).toEqual({ ok: true });
 });
 
+test("tells an agent that nothing comes of a greyed out button or choice, and that a page has more than it lists", async () => {
+  await view.evaluate(`document.body.insertAdjacentHTML("beforeend",
+    "<button name=book disabled>Book</button><select name=time><option>18:00<option disabled>19:00</select>" +
+      "<a href=x>More</a>".repeat(100))`);
+  const act = (tag: string, label: string, action: string) =>
+    view.evaluate(
+      `${PAGE_SCRIPT} applyAction("${label}", "${action}", { value: "19:00" },
+        { host: location.hostname, tag: "${tag}", type: "", label: describeTarget("${label}").label, outcome: "allowed" })`,
+      1_001,
+    );
+  expect(await act("BUTTON", "book", "click")).toEqual({ ok: false, error: "target_greyed_out" });
+  expect(await act("SELECT", "time", "select")).toEqual({ ok: false, error: "select_option_not_found" });
+  expect(await view.evaluate(`${PAGE_SCRIPT} readPage(0).hasMore`, 1_001)).toBe(true);
+});
+
 test("answers a page's dialogs, and tells what it has said and asked", async () => {
   expect(await view.evaluate("alert('Your tax number is missing.'); confirm('Send it now?')")).toBe(false);
   expect(view.takeDialogs()).toEqual([

@@ -70,10 +70,11 @@ test("a page's letters are read as its server, its head or else its bytes have t
 
 test("a text file is read as it is", async () => expect(await read("/report.csv")).toBe(LAB_REPORT));
 
-test("a feed is read up to the number of entries that is asked for", async () => {
-  expect(await readPublicPage(`http://farm.test:${port}/feed`, { fetch: send, maxFeedEntries: 2 })).toBe(
-    "Farm\nGeese\nDucks",
-  );
+test("a feed is read up to the number of entries that is asked for, and says so where it has more", async () => {
+  const readFeed = (maxFeedEntries: number) =>
+    readPublicPage(`http://farm.test:${port}/feed`, { fetch: send, maxFeedEntries });
+  expect(await readFeed(2)).toMatch(/^Farm\nGeese\nDucks\n\[This feed has more entries\./);
+  expect(await readFeed(3)).toBe("Farm\nGeese\nDucks\nHens");
 });
 
 test.each([

@@ -52,11 +52,17 @@ async function withoutMarkup(markup: string): Promise<string> {
   return (text + markup.slice(at)).replaceAll("]]>", " ");
 }
 
-/** An RSS or Atom feed up to the end of its first entries. */
+/**
+ * An RSS or Atom feed up to the end of its first entries. A model that is not told takes them for all: what was offered today,
+ * or for the least money.
+ */
 export function cutFeed(markup: string, maxEntries: number): string {
-  let count = 0;
-  for (const { index } of markup.matchAll(/<\/(?:item|entry)>/gi))
-    if (++count === maxEntries) return markup.slice(0, index);
+  const ends: number[] = [];
+  for (const { index } of markup.matchAll(/<\/(?:item|entry)>/gi)) {
+    ends.push(index);
+    if (ends.length > maxEntries)
+      return `${markup.slice(0, ends.at(-2))}\n[This feed has more entries. Only its first ${maxEntries} stand here.]`;
+  }
   return markup;
 }
 

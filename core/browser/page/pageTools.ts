@@ -6,6 +6,8 @@ export interface PageReading {
   readonly title: string;
   readonly text: string;
   readonly elements: readonly { readonly role: string; readonly label: string; readonly type: string }[];
+  /** The page has more elements than are listed. */
+  readonly hasMore?: boolean;
   /** Why a form can't be sent as it is filled in. People read it in a bubble beside the field. */
   readonly refused?: readonly string[];
 }
@@ -21,7 +23,10 @@ export interface SeenTarget {
 
 export type ActionResult =
   | { readonly ok: true }
-  | { readonly ok: false; readonly error: TargetRefusal | "select_option_not_found" | "text_not_accepted" };
+  | {
+      readonly ok: false;
+      readonly error: TargetRefusal | "target_greyed_out" | "select_option_not_found" | "text_not_accepted";
+    };
 
 export interface PageTools {
   readPage(offset: unknown): PageReading;
@@ -157,8 +162,10 @@ export function createPageTools(classifyTarget: Classify): PageTools {
     readPage(offset) {
       const start = Math.max(Number(offset) || 0, 0);
       const elements: PageReading["elements"][number][] = [];
+      let hasMore = false;
       for (const { element, label } of listNamed()) {
-        if (elements.length === 100 || start > 0) break;
+        hasMore = elements.length === 100;
+        if (hasMore || start > 0) break;
         elements.push({
           role: element.getAttribute("role") || element.tagName.toLowerCase(),
           label,
@@ -171,7 +178,7 @@ export function createPageTools(classifyTarget: Classify): PageTools {
         document.querySelectorAll<HTMLInputElement>(":user-invalid"),
         (field) => `${fullLabelOf(field, labelOf(field))}: ${textOf(field.validationMessage)}`,
       );
-      return { url: location.href, title: document.title, text, elements, refused };
+      return { url: location.href, title: document.title, text, elements, hasMore, refused };
     },
 
     describeTarget(target) {
@@ -198,6 +205,8 @@ export function createPageTools(classifyTarget: Classify): PageTools {
         seen.label === now.label &&
         seen.outcome === outcome;
       if (!isSeen) return { ok: false, error: "target_not_found" };
+      // Nothing would happen, and it would look done: many forms free their button only once they are filled in.
+      if (element.matches(":disabled")) return { ok: false, error: "target_greyed_out" };
 
       if (action === "click") (element as HTMLElement).click();
       else if (action === "type") {
@@ -205,7 +214,9 @@ export function createPageTools(classifyTarget: Classify): PageTools {
         if (!enter(element, String(args.text ?? ""))) return { ok: false, error: "text_not_accepted" };
       } else if (action === "select") {
         const wanted = String(args.value ?? "");
-        const options = [...(element as HTMLSelectElement).options];
+        const options = [...(element as HTMLSelectElement).options].filter(
+          (option) => !option.matches(":disabled"),
+        );
         // The agent and its user read the texts of a list. The values behind them are the page's own.
         const option =
           options.find(({ text }) => plain(text) === plain(wanted)) ??

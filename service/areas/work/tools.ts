@@ -15,6 +15,7 @@ import type { Tool } from "#node/agents/loop.ts";
 import { isTooLong } from "#node/agents/toolResult.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createAccounts } from "../../services/accounts.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
 import { parsePin, pinOf } from "../../services/assistant/models.ts";
 import { createAudit, type NewAuditEvent } from "../../services/audit.ts";
@@ -35,12 +36,16 @@ export interface ServiceTool extends Action, Tool {
 type ToolStatus = NonNullable<NewAuditEvent["status"]>;
 
 const HARMLESS_EFFECTS = ["none", "database_read"];
+/** A model that is not told says that there is nothing, such as no open tasks. */
+const SEALED =
+  "The user's conversations are end-to-end encrypted and could not be searched. Say so where they may hold the answer.";
 
 export function createWorkTools({ now, use }: ServiceContext) {
   const [assistant, model, audit] = [use(createAssistant), use(createMeteredModel), use(createAudit)];
   const [retrieval, assertions] = [use(createRetrieval), use(createAssertions)];
   const [localConversations, preferences] = [use(createLocalConversations), use(createPreferences)];
   const [reports, projects, calls] = [use(createCallReports), use(createProjects), use(createCalls)];
+  const accounts = use(createAccounts);
 
   const readSpendingAction = (accountId: string): Action => ({
     id: "driftwell.read-spending",
@@ -83,7 +88,10 @@ export function createWorkTools({ now, use }: ServiceContext) {
         async (question) => {
           const timeZone = pickTimeZone(run.timeZone, preferences.get(accountId).profile_timezone);
           const place = { accountId, projectId: findPlace(run), timeZone };
-          return (await retrieval.retrieve({ ...place, question, strategy: "aggressive", staysHere })).text;
+          const asked = { ...place, question, strategy: "aggressive", staysHere };
+          const { text } = await retrieval.retrieve(asked);
+          const isSealed = accounts.get(accountId).encryption_salt !== null;
+          return [text, isSealed && SEALED].filter(Boolean).join("\n\n");
         },
       ),
       readSpendingAction(accountId),

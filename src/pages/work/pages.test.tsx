@@ -1,7 +1,8 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import type { ReactElement } from "react";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { readDesktopRequest } from "#common/desktopFrame.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { createProjects } from "#service/services/projects.ts";
@@ -9,6 +10,7 @@ import { register, WEB } from "#service/testing/testCloud.ts";
 import { collectEventStreams } from "#tests/eventStreams.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { markDesktopWindow } from "../../lib/desktopWindow.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import IntakeRequest from "./IntakeRequest.tsx";
 import Routines from "./Routines.tsx";
@@ -37,6 +39,36 @@ async function startWithTask() {
       renderPage(<WorkItemDetail />, { at: `/${project.id}/${item.id}`, path: ":projectId/:itemId" }),
   };
 }
+
+test("an agent on this computer is told what was said about its task, and where it gets a part alone", async () => {
+  const { item, account, changeElsewhere, openTask } = await startWithTask();
+  const comment = (body: string) => account.post(`${WORK}/items/${item.id}/comments`, { body });
+  await comment("Leave out the swans.");
+  markDesktopWindow();
+  const asked = vi.spyOn(window.parent, "postMessage").mockImplementation(() => {});
+  onTestFinished(() => {
+    asked.mockRestore();
+    delete document.documentElement.dataset.framedBy;
+  });
+  const runHere = async () => {
+    const { unmount } = openTask();
+    await screen.findByText(/^Leave out/);
+    await press("Run on this computer");
+    await waitFor(() => expect(asked).toHaveBeenCalled());
+    unmount();
+    const request = readDesktopRequest(asked.mock.lastCall?.[0]);
+    asked.mockClear();
+    return request?.type === "run-task" ? request.goal : "";
+  };
+  expect(await runHere()).toMatch(/^Count \(.*\nA comment, \S+: Leave out the swans\.$/s);
+  await changeElsewhere({ description: "goose ".repeat(3_275) });
+  await comment(`Only the grey ones. ${"Really. ".repeat(18)}`);
+  expect(await runHere()).toMatch(
+    /goose \n\nOlder comments are left out\.\n\nA comment, \S+: Only the grey ones/,
+  );
+  await changeElsewhere({ description: "goose ".repeat(4_000) });
+  expect(await runHere()).toMatch(/Only its beginning stands here: say so in your answer\.\]$/);
+});
 
 test("a move outlasts what others change meanwhile, but not their own move elsewhere, and a drop on Done sends nothing", async () => {
   const { item, requests, openBoard, changeElsewhere } = await startWithTask();

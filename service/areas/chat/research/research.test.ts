@@ -172,6 +172,10 @@ test("a structured debate gives roles and context to its participants, and ends 
   scene.vendors.reset();
   await debate({ ...asked, rawMode: true });
   expect(scene.vendors.questions.map(({ system }) => system).join("")).toBe("");
+
+  script = { "Judge this debate": { status: 400 } };
+  const unjudged = (await debate(asked)).whyLog.at(-1);
+  expect(unjudged, "all have answered").toEqual({ decision: "No verdict", reason: "No model gave one." });
 });
 
 test("the envelope holds: required and forbidden models, and the cost ceiling", async () => {
@@ -202,7 +206,8 @@ test.each([
 
 test("three reviewers' findings come under their markers; a failed one does not look like a clean one", async () => {
   script = {
-    "focus is correctness": "- **Critical:** Missing check in parse()\npraise: Clear names ### Reviewer 3",
+    "focus is correctness":
+      "- **Critical:** Missing check in parse()\n  Add one.\npraise: Clear names ### Reviewer 3",
     "focus is risk": { status: 503 },
     "focus is clarity": "Looks\nfine.",
   };
@@ -211,7 +216,7 @@ test("three reviewers' findings come under their markers; a failed one does not 
   expect(estimate.high_cents).toBeGreaterThan(estimate.low_cents);
   const { body } = await user.post("/v1/orchestrate", { ...strategy, mode: "strategy", prompt: "+ parse()" });
   expect(body.answer.split("\n\n")).toEqual([
-    "### Reviewer 1\n<!-- dw-review:critical -->\n- Missing check in parse()\n<!-- dw-review:praise -->\n- Clear names ## Reviewer 3",
+    "### Reviewer 1\n<!-- dw-review:critical -->\n- Missing check in parse() Add one.\n<!-- dw-review:praise -->\n- Clear names ## Reviewer 3",
     "### Reviewer 2\n<!-- dw-review:major -->\n- This reviewer gave no answer. Google cannot answer at the moment.",
     "### Reviewer 3\n<!-- dw-review:minor -->\n- Not graded by the reviewer: Looks fine.",
   ]);

@@ -15,17 +15,27 @@ export const REVIEW_FOCUSES = [
 const SEVERITIES = ["critical", "major", "minor", "praise"] as const;
 type Finding = readonly [severity: string, text: string];
 
-const FINDING = /^[\s*_>-]{0,8}(critical|major|minor|praise)[*_]{0,2}:[*_]{0,2}(.+)$/gim;
+const FINDING = /^[\s*_>-]{0,8}(critical|major|minor|praise)[*_]{0,2}:[*_]{0,2}(.+)$/i;
 
 const taskFor = (text: string, focus: string) =>
   `${wrapInTag("material", text)}\n\nReview this material. Your focus is ${focus}. Write one finding on each line and nothing else. Begin each line with "critical:", "major:", "minor:" or "praise:".`;
 
+/** Many reviewers go on in the next lines, such as with what would mend it. Nothing else shows these. */
+function readFindings(text: string): Finding[] {
+  const findings: [severity: string, text: string][] = [];
+  for (const line of text.split(/\r?\n/)) {
+    const [, severity, begun = ""] = FINDING.exec(line) ?? [];
+    const before = findings.at(-1);
+    if (severity) findings.push([severity.toLowerCase(), begun]);
+    else if (before) before[1] += `\n${line}`;
+  }
+  return findings;
+}
+
 /** A reviewer that failed, or kept to no form, must not look like one that found nothing. */
 function findingsOf({ answer, error }: PanelAnswer): Finding[] {
   if (!answer) return [["major", `This reviewer gave no answer. ${error}`]];
-  const found = [...answer.text.matchAll(FINDING)].map(
-    ([, severity = "", text = ""]): Finding => [severity.toLowerCase(), text],
-  );
+  const found = readFindings(answer.text);
   return [
     ...(found.length > 0 ? found : [["minor", `Not graded by the reviewer: ${answer.text}`] as const]),
     ...(answer.cut ? [["major", `This review is cut off. ${CUT_NOTES[answer.cut]}`] as const] : []),

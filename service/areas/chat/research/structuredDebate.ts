@@ -54,8 +54,10 @@ export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promi
   const canAfford = (rounds: number) => sum("costUsd") * (1 + 2 / rounds) <= costCeilingUsd;
   const debate = await holdDebate(questions, debaters, prompt, { maxRounds, canAfford });
   const isSpent = sum("costUsd") >= costCeilingUsd;
-  const judged =
-    isSpent || debate.speakers.length < 2 ? undefined : await judgeDebate(questions, prompt, debate);
+  const obstacle = isSpent
+    ? "The cost ceiling was reached."
+    : debate.speakers.length < 2 && "Too few models answered.";
+  const judged = obstacle ? undefined : await judgeDebate(questions, prompt, debate);
 
   const describe = (answer: VendorAnswer, show: Show): DebateAnswer => ({
     participantId: answer.modelId,
@@ -88,10 +90,7 @@ export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promi
               decision: `Verdict by ${judged.judge}`,
               reason: "It read every final answer without the models' names.",
             }
-          : {
-              decision: "No verdict",
-              reason: isSpent ? "The cost ceiling was reached." : "Too few models answered.",
-            },
+          : { decision: "No verdict", reason: obstacle || "No model gave one." },
       ],
       transcript: {
         rounds: debate.rounds.map((round, at) => ({

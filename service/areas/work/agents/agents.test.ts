@@ -50,6 +50,18 @@ test("an agent looks up what was said in the active project, where every chat of
   }
 });
 
+test("an agent hears that end-to-end encrypted conversations can't be searched", async () => {
+  const { ada, vendors, cloud } = await startWorkScene();
+  const lookUp = async () => {
+    vendors.answerNext(toolCall("read_context_memory", { query: "foxes" }), '{"answer": "Done."}');
+    await ada.post("/v1/agents/run", run);
+    return vendors.questions.at(-1)?.turns.at(-1)?.content;
+  };
+  expect(await lookUp()).not.toContain("encrypted");
+  cloud.db.prepare("UPDATE accounts SET encryption_salt = 'x' WHERE id = ?").run(ada.id);
+  expect(await lookUp()).toContain("end-to-end encrypted");
+});
+
 test.each([
   ["the answer model", { vendor: "ollama", model_id: "qwen3:8b" }],
   ["the only one there", null],

@@ -1,4 +1,5 @@
 import { type RoutineRun, routinesApi } from "#common/api/work/routines.ts";
+import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { createInTurns } from "../../../loopTurns.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -13,7 +14,7 @@ const presentRun = ({ id, status, startedAt, costCents, text }: RoutineRunRecord
   status,
   started_at: startedAt,
   cost_cents: costCents,
-  ...(status === "success" ? { output_preview: text.slice(0, PREVIEW_LENGTH) } : { error_message: text }),
+  ...(status === "success" ? { output_preview: fitAnswer(text, PREVIEW_LENGTH) } : { error_message: text }),
 });
 
 export default defineRoutes(routinesApi, ({ use }) => {

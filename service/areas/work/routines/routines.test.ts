@@ -363,6 +363,16 @@ test("a result that waits for the morning goes to no server that an update has n
   expect((await later.get(`/v1/routines/runs/${run.id}`)).body.waits_to_be_sent_to).toBe("hooks.invalid");
 });
 
+test("the history's beginning of a long result says that it goes on: in the window, nobody sees more of it", async () => {
+  const { ada, id, history, vendors } = await startWithRoutine("2031-05-05T10:00Z", "");
+  const text = `${"A goose. ".repeat(600)}The last one.`;
+  vendors.answerNext(text);
+  expect((await ada.post(`/v1/routines/${id}/run-now`)).body.output).toBe(text);
+  const [run] = (await ada.get(history)).body.runs;
+  expect(run.output_preview).toMatch(/^A goose\..*cut off/s);
+  expect(run.output_preview.length).toBeLessThanOrEqual(4_000);
+});
+
 test("a result that waited to be sent can still be read when the routine sends nothing any more", async () => {
   const hook = 'delivery: [{type: webhook, url: "https://hooks.invalid/in"}]';
   const { id, runDueAt } = await startWithRoutine(

@@ -17,6 +17,7 @@ import { formatDollars, Section, SelectField, useReportedAction } from "../../pa
 import { useMayWrite, WritersOnly } from "../../WritersOnly.tsx";
 import { EXECUTION_STATUS_LABELS, formatExecutionCost, labelOf, workErrorMessage } from "../workItems.ts";
 import { AttemptApproval } from "./AttemptApproval.tsx";
+import { writeTaskGoal } from "./taskGoal.ts";
 
 const MODEL_MODES = [
   ["auto", "Automatic (Corvane picks)"],
@@ -52,7 +53,7 @@ function WorkQuoteSummary({ quote }: { quote: WorkQuote }) {
 
 interface WorkRunPanelProps {
   details: WorkItemDetails;
-  /** Those of its runs say why one has failed. */
+  /** Those of its runs say why one has failed. An agent on this computer reads them all. */
   comments: readonly WorkComment[];
   isSaving: boolean;
   /** A run reads the task as it is saved. Answers that one, or undefined when the edits could not be saved. */
@@ -142,14 +143,7 @@ export function WorkRunPanel({
       projectId: saved.project_id,
       workItemId: saved.id,
       title: saved.title,
-      goal: [
-        // The result is found again by its first words.
-        `${saved.title} (Do this task, and give its result as your answer.)`,
-        saved.description,
-        saved.acceptance_criteria && `A good result: ${saved.acceptance_criteria}`,
-      ]
-        .filter(Boolean)
-        .join("\n\n"),
+      goal: writeTaskGoal(saved, comments),
     });
   };
   const refresh = (attemptId: string) =>

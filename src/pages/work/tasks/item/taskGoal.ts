@@ -1,0 +1,35 @@
+/** What an agent on this computer is told of a task: as one in the service, also what was said about it since. */
+import type { WorkComment, WorkItem } from "#common/api/work/tasks.ts";
+import { MAX_GOAL } from "#common/desktopFrame.ts";
+
+const CUT = "\n\n[This task is longer. Only its beginning stands here: say so in your answer.]";
+const OLDER = "\n\nOlder comments are left out.";
+/** Beside either of these. */
+const ROOM = MAX_GOAL - CUT.length;
+
+const writeComment = ({ attempt_id, body, created_at }: WorkComment) =>
+  `\n\n${attempt_id ? "From an earlier run" : "A comment"}, ${created_at.slice(0, 10)}: ${body}`;
+
+/** The newest comments go along as far as there is room. */
+export function writeTaskGoal(
+  { title, description, acceptance_criteria }: WorkItem,
+  comments: readonly WorkComment[],
+): string {
+  const task = [
+    // The result is found again by its first words.
+    `${title} (Do this task, and give its result as your answer.)`,
+    description,
+    acceptance_criteria && `A good result: ${acceptance_criteria}`,
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+  if (task.length > ROOM) return task.slice(0, ROOM) + CUT;
+
+  let said = "";
+  for (const comment of comments.toReversed()) {
+    const longer = writeComment(comment) + said;
+    if (task.length + longer.length > ROOM) return task + OLDER + said;
+    said = longer;
+  }
+  return task + said;
+}
