@@ -135,7 +135,7 @@ test("a routine is imported, tried out, scheduled, made up for after a pause, an
   const { id } = routine;
   expect(await routines.runNow({ id })).toMatchObject({
     status: "error",
-    output: expect.stringContaining("Connect a model vendor"),
+    output: expect.stringContaining("or start Ollama"),
   });
   await daemon.connect();
   await daemon.client.request("CAPTURE", {

@@ -6,6 +6,7 @@ import { createDeviceAgentsProvider } from "#core/runtime/deviceAgents.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
+import { createNaturalCommandProvider } from "#core/runtime/models/naturalCommand.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory } from "#node/history/history.ts";
@@ -163,6 +164,10 @@ test("a question for a selected model on this computer has no vendor beside it o
   daemon.localModels.length = 0;
   await daemon.restart();
   await expect(begin()).rejects.toThrow("Start it");
+  // In a chat of its own, also where a vendor is selected for all others.
+  await models().select({ vendor: "openai", modelId: GPT });
+  const { resolve } = createNaturalCommandProvider(daemon.client);
+  await expect(resolve({ prompt: SECRET, model: LOCAL.modelId })).rejects.toThrow("Start it");
   const readers = daemon.questions.filter(({ raw }) => raw.includes(CANARY));
   expect([...new Set(readers.map(({ vendor }) => vendor))]).toEqual(["ollama"]);
 });

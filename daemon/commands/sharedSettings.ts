@@ -5,6 +5,7 @@ import { CHAT_MODES } from "#common/vocabulary.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
 import { parseSettingsRequest, type SettingsChange } from "#node/models/sharedSettings.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
+import { readerOf } from "../services/assistant.ts";
 
 export const sharedSettings = (({ sharedSettings: settings, choices, assistant }) => {
   function changeIn(value: unknown): SettingsChange {
@@ -48,13 +49,8 @@ export const sharedSettings = (({ sharedSettings: settings, choices, assistant }
           processing: local,
         } as const;
         if (args.withoutModel === true) return { result: rejected };
-        const wanted = choices.models().find(({ modelId }) => modelId === args.model);
-        const answer = await assistant.ask({
-          prompt,
-          mode: "single",
-          signal,
-          ...(wanted && { model: wanted }),
-        });
+        const reader = readerOf(args.model ? { model: args.model } : undefined);
+        const answer = await assistant.ask({ prompt, mode: "single", ...reader, signal });
         if (!answer.answered) return { result: rejected };
         const cost = answer.calls.reduce((total, call) => total + call.costUsd, 0);
         return {

@@ -220,7 +220,7 @@ export function createAgents(options: {
       if (usable.length === 0)
         throw refuseCommand(
           "DEVICE_AGENTS_DISABLED",
-          "Connect a model vendor under Connections, so that agents can work.",
+          "Connect a model vendor under Connections, or start Ollama with a model on this computer, so that agents can work.",
         );
       const workRef = parseWorkDeepLink(agentRef);
       const run: AgentRun = {

@@ -360,7 +360,7 @@ export function createAssistant(options: {
       if (!answer.answered)
         throw refuseCommand(
           "NO_MODEL",
-          "Connect a model vendor under Connections, so that a model can do this.",
+          "Connect a model vendor under Connections, or start Ollama with a model on this computer, so that a model can do this.",
         );
       return answer;
     },

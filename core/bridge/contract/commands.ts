@@ -15,6 +15,7 @@ export const commands = {
       summary: "Proposes a command for a request, without carrying it out.",
       params: object({
         prompt: text(1, 4000),
+        /** The model on this computer that reads the request, and no vendor. */
         model: optional(text(1, 128)),
         /** A request that is no command is turned down, and not put to a model. */
         withoutModel: optional(boolean()),

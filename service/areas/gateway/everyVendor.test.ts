@@ -798,6 +798,29 @@ test.each(["mistral:7b", "gpt-oss:20b", "deepseek-r1:8b"])(
   },
 );
 
+test.each([
+  ["/v1/chat/completions", { model: "corvane/auto", messages: [{ role: "user", content: "My diary" }] }],
+  ["/v1/orchestrate", { prompt: "My diary" }],
+])(
+  "%s: a program that names no model gets the answer model on this computer, and no vendor in its place",
+  async (path, body) => {
+    const user = await register(cloud, `${path.length}@example.org`);
+    const default_model = { vendor: "ollama", model_id: LOCAL_MODEL };
+    await user.post("/v1/account/preferences", { default_model });
+    const headers = { authorization: `Bearer ${(await user.post("/v1/api-keys")).body.key}` };
+    const askAny = () =>
+      cloud.request(`http://127.0.0.1:4000${path}`, { method: "POST", headers, body: JSON.stringify(body) });
+    // Since the service's start, nobody has looked for it.
+    cloud.use(createServersModels).forget();
+    expect((await askAny()).ok).toBe(true);
+    expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
+    vendors.reset();
+    cloud.use(createServersModels).forget();
+    expect((await askAny()).ok).toBe(false);
+    expect(vendors.questions).toEqual([]);
+  },
+);
+
 test("what a program wants a model of this computer to embed goes to no vendor", async () => {
   await cloud.request("http://127.0.0.1:4000/v1/embeddings", {
     method: "POST",

@@ -115,6 +115,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
 
   /** A program may ask before any page has had the vendors and this computer say what they have. */
   async function findKeys(accountId: string, model?: string): Promise<VendorKey[]> {
+    // It may mean the answer model on this computer.
+    if (model === AUTO_MODEL) await keys.findLocalModels();
     const known = keys.resolve({ accountId });
     if (model !== undefined && isKnownName(model, known)) return known;
     await Promise.all([keys.findLocalModels(), keys.askVendors({ accountId })]);

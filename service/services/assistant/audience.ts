@@ -5,12 +5,22 @@
  */
 import type { ServiceContext } from "../../context.ts";
 import { createLocalConversations, LOCAL_VENDOR } from "../conversations/localConversations.ts";
+import { createLocalChoice } from "./localChoice.ts";
 import { parsePin } from "./models.ts";
 import type { Audience, TurnRequest } from "./types.ts";
 
 type Asked = Pick<
   TurnRequest,
-  "accountId" | "conversationId" | "isAnsweredHere" | "pin" | "isDefaultPin" | "isStandingPin" | "mode"
+  | "accountId"
+  | "conversationId"
+  | "isAnsweredHere"
+  | "pin"
+  | "isDefaultPin"
+  | "isStandingPin"
+  | "mode"
+  | "program"
+  | "routing"
+  | "wantsVectors"
 >;
 
 /** Whether the user has picked the model for this very conversation. */
@@ -22,12 +32,18 @@ export const isPicked = ({
   pin !== undefined && !isDefaultPin && !isStandingPin;
 
 export function createAudience({ use }: ServiceContext) {
-  const localConversations = use(createLocalConversations);
+  const [localConversations, findLocalPin] = [use(createLocalConversations), use(createLocalChoice)];
+
+  /** The pages send the answer model of the settings along, and programs know nothing of it. */
+  function findProgramsPin({ accountId, program, routing, wantsVectors }: Asked): string | undefined {
+    const leavesChoice = program !== undefined && !routing?.preferred?.length && !wantsVectors;
+    return leavesChoice ? findLocalPin(accountId) : undefined;
+  }
 
   return function chooseAudience(request: Asked): Audience & Pick<TurnRequest, "pin" | "isDefaultPin"> {
-    const { accountId, conversationId, mode = "single" } = request;
-    const { pin, isDefaultPin } = request;
-    const isChosen = isPicked(request);
+    const { accountId, conversationId, mode = "single", isDefaultPin } = request;
+    const pin = request.pin ?? findProgramsPin(request);
+    const isChosen = isPicked({ ...request, pin });
     const pinned = pin === undefined ? undefined : parsePin(pin)?.vendor;
     if (isChosen && pinned !== LOCAL_VENDOR) return { staysHere: false, pin, isDefaultPin };
 

@@ -16,7 +16,8 @@ const RUNNER_STATE_TEXTS: Record<string, string> = {
 export const runnerStateText = (state: string | undefined): string =>
   RUNNER_STATE_TEXTS[state ?? "offline"] ?? (RUNNER_STATE_TEXTS.offline as string);
 
-const NO_MODEL = "Not ready. Connect a model vendor under Connections, so that agents can work.";
+const NO_MODEL =
+  "Not ready. Connect a model vendor under Connections, or start Ollama with a model on this computer, so that agents can work.";
 
 export function LocalRunnerSettings() {
   const [status, setStatus] = useState<Partial<Result<"work.getRunnerStatus">>>({});

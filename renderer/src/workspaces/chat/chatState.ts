@@ -152,6 +152,16 @@ export function findLocalModel(thread: readonly ThreadEntry[]): string | undefin
   return answer?.meta && answersHere(answer.meta.vendor) ? answer.meta.model : answer?.localModel;
 }
 
+/** The model on this computer that goes on with the chat. Undefined once a vendor's was picked. */
+export function findReader(
+  { thread, activeModel }: Pick<ChatState, "thread" | "activeModel">,
+  { keptModel }: Typed,
+): string | undefined {
+  const answered = findLocalModel(thread);
+  if (keptModel || !answered || !activeModel) return keptModel ?? answered;
+  return answersHere(activeModel.vendor) ? activeModel.modelId : undefined;
+}
+
 /** The project of the open chat, as its last saved turn has left it. */
 export const findHome = ({ thread }: Pick<ChatState, "thread">): string | undefined =>
   thread.findLast(({ projectId, isUnsaved }) => projectId !== undefined && !isUnsaved)?.projectId;

@@ -14,6 +14,7 @@ import {
   type EntryDetails,
   earlierMessages,
   findLocalModel,
+  findReader,
   isAnonymous,
   isNext,
   newSessionId,
@@ -122,7 +123,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       set({ error: "Add a request after /ai.", missing: null });
       return;
     }
-    const model = findLocalModel(get().thread);
+    const model = findReader(get(), draft.store.getState());
     await ask(
       text,
       async (say) => {

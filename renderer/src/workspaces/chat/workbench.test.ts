@@ -743,7 +743,7 @@ test("a request in words becomes a change that waits for a yes, and never overwr
 
 test("in a chat with a model on this computer, that model goes on, and reads requests for a command too", async () => {
   const sample = sampleAnswers()["chat.send"];
-  const { sendChatTurn } = await open({
+  const { draft, newConversation, sendChatTurn, store } = await open({
     "chat.send": async (turn) =>
       ({ ...((await sample?.(turn)) as object), vendor: "ollama", model: "qwen3:8b" }) as never,
   });
@@ -752,6 +752,27 @@ test("in a chat with a model on this computer, that model goes on, and reads req
   expect(fake.sent("chat.send").at(-1)).toMatchObject({ answeredHere: "qwen3:8b" });
   await sendChatTurn("/ai compare Mara with Kim");
   expect(fake.sent("commands.resolve").at(-1)).toMatchObject({ model: "qwen3:8b" });
+  // What is typed is for whoever was picked last.
+  for (const [vendor, keptModel] of [
+    ["ollama", "llama3:8b"],
+    ["mistral", undefined],
+  ]) {
+    draft.store.setState({ text: "", keptModel: undefined });
+    store.setState({ activeModel: { vendor, modelId: "llama3:8b" } as never });
+    draft.set("And Sam?");
+    expect(draft.store.getState().keptModel).toBe(keptModel);
+  }
+  store.setState({ activeModel: null });
+  // Typed for it, and then taken along into a new chat.
+  for (const [text, channel, model] of [
+    ["/ai what does Ada earn?", "commands.resolve", "qwen3:8b"],
+    ["What does Ada earn?", "chat.send", { vendor: "ollama", modelId: "qwen3:8b" }],
+  ] as const) {
+    draft.set(text);
+    await newConversation();
+    await sendChatTurn();
+    expect(fake.sent(channel).at(-1)).toMatchObject({ model });
+  }
 });
 
 test.each(["held here", "opened from the history"])(

@@ -28,6 +28,7 @@ import {
   countUnsaved,
   type EntryDetails,
   earlierMessages,
+  findReader,
   initialChatState,
   isAnonymous,
   newSessionId,
@@ -36,7 +37,7 @@ import {
   type ThreadEntry,
 } from "./chatState.ts";
 import { followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts";
-import { composerDraft, type Draft, storeDraft, storeUnanswered } from "./draft.ts";
+import { composerDraft, type Draft, storeDraft, storeUnanswered, type Typed } from "./draft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -206,6 +207,12 @@ export function createWorkbench({
       });
     else takeBack(store, draft, question);
     focusComposer();
+  }
+
+  /** What is typed for the chat's model on this computer stays for it: in a new chat, after a new start and a sign-out. */
+  function keepReader(typed: Typed, before: Typed): void {
+    const keptModel = typed.text.trim() && typed.text !== before.text && findReader(get(), typed);
+    if (keptModel && keptModel !== typed.keptModel) draft.store.setState({ keptModel });
   }
 
   /** What is saved can be opened again. Of the rest, the user decides; false is a no. */
@@ -403,6 +410,7 @@ export function createWorkbench({
       estimateDraft();
       const stops = [
         store.subscribe(follow),
+        draft.store.subscribe(keepReader),
         draft.store.subscribe(() => {
           if (carried) storeDraft(planeOfDraft() !== "session-only");
           estimateDraft();
