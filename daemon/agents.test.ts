@@ -7,7 +7,9 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { asRecord } from "#common/normalise.ts";
+import { recallChats } from "#core/privatemode/projectContext.ts";
 import { createDeviceAgentsProvider, type DeviceAgentEvent } from "#core/runtime/deviceAgents.ts";
+import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createWorkNotifier } from "#core/runtime/work/workNotifier.ts";
 import { createWorkProvider } from "#core/runtime/work/workProvider.ts";
 import { createWorkRunner, type RunnerStatus } from "#core/runtime/work/workRunner.ts";
@@ -385,6 +387,20 @@ test("an agent whose last vendor is removed while it works has failed, and gives
   await start("Count the geese");
   await finished();
   expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "failed", error: "NO_MODEL" }]);
+});
+
+test("what an agent has found in one project goes along with no question in another", async () => {
+  await daemon.connect();
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const [barn, pond] = [await window.create({ title: "Barn" }), await window.create({ title: "Pond" })];
+  await window.activate(barn);
+  plan({ answer: "The Hansens pay 40 euros for a goose." });
+  const question = "What do the Hansens pay for a goose?";
+  await start(question);
+  await finished();
+  expect(await recallChats(daemon.client, question)).toHaveLength(1);
+  await window.activate(pond);
+  expect(await recallChats(daemon.client, question)).toEqual([]);
 });
 
 test("an agent that answers after many steps still has what it found in the first", async () => {

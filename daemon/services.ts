@@ -196,7 +196,7 @@ export function createServices(options: ServiceOptions): Services {
   const toolHost = createToolHost();
   const tools = createAgentTools({ actions, repositories, toolHost, privacy });
   const agents = createAgents({
-    ...{ db, assistant, choices, history, tools, now, log },
+    ...{ db, assistant, choices, history, projects, tools, now, log },
     giveResult: createTaskResults(accountService),
   });
   // What an agent has read in an account is not for who signs in next, and neither are their chats for the agent.

@@ -72,6 +72,8 @@ export const conversationFields = {
   session_id: name.optional(),
   /** A model on this computer has answered it last, as the client knows of chats that the service has no record of. */
   answered_here: z.boolean().optional(),
+  /** In which it goes on. A team's is asked in on that team's key. */
+  project_id: name.optional(),
 };
 
 /** What decides which saved context a prompt gets; a turn and its estimate share it. */

@@ -18,7 +18,6 @@ const researchBody = z.object({
   prompt: promptText,
   context: earlierMessages,
   attachments,
-  project_id: name.optional(),
   /** In "compare": the answer that the models' own answers are held against. */
   answer: z.object({ text: promptText, model: name }).optional(),
   /** Null leaves the choice of a model to the service. */

@@ -23,8 +23,8 @@ import type { SentenceModel } from "#node/recall/sentenceModel.ts";
 import { createNeverTest } from "#node/recall/topics.ts";
 import { BOX_NONCE_BYTES, deriveKey, fromHex, randomBytes, seal, toHex, unseal } from "#node/sodium.ts";
 import { createYielder } from "#node/yielder.ts";
-import { compareBundles, lastModelOf } from "../runtime/history/privateConversations.ts";
-import { conversationOf, ownerOf, projectOf, sessionOf } from "../runtime/history/sharedHistory.ts";
+import { compareBundles, lastModelOf, lastProjectOf } from "../runtime/history/privateConversations.ts";
+import { conversationOf, ownerOf, sessionOf } from "../runtime/history/sharedHistory.ts";
 import { CONVERSATION_RECALL_CONTEXT } from "../shared/labels.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import { CONVERSATION_SOURCE_PREFIX, type RetrievalMatch } from "./types.ts";
@@ -275,7 +275,7 @@ export function createConversationRecall({
     for (const [id, turns] of conversations) {
       const owner = turns.map(ownerOf).findLast(Boolean);
       const isOthers = present && owner && owner !== present;
-      const project = turns.map(projectOf).findLast(Boolean);
+      const project = lastProjectOf(turns);
       const isElsewhere = projectId !== undefined && project && project !== projectId;
       if (isOthers || isElsewhere || (!staysHere && isAnsweredHere(turns))) ids.add(id);
     }

@@ -197,11 +197,11 @@ export const chat = ((services) => {
         const kind = oneOf(args.payload_kind, ["prompt", "response"], undefined);
         if (!kind) throw refuseCommand("INVALID_ARGUMENT", "Only prompts and responses are recorded.");
         const tool = cutText(args.client, 64) || "unknown";
-        // A turn from another of the user's devices comes with its own time, and belongs to no project here.
+        // A turn from another of the user's devices comes with its own time.
         const earlier = Date.parse(cutText(args.captured_at, 64));
         // This history is not encrypted. With private memory the application keeps the turn in its vault.
         const asked = args.project_id === undefined ? services.projects.active()?.id : args.project_id;
-        const projectId = earlier ? undefined : cutText(asked, 64) || undefined;
+        const projectId = cutText(asked, 64) || undefined;
         if (!earlier && privacy.settings().cloudMode === "private")
           return { captured: false, project_id: projectId };
         const [id, messageId] = [`${tool}:${session}`, cutText(args.message_id, 128) || undefined];

@@ -15,6 +15,7 @@ import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
 import type { Assistant } from "./assistant.ts";
 import type { Choices } from "./choices.ts";
+import type { Projects } from "./projects.ts";
 import type { SeenByRun } from "./toolHost.ts";
 
 export interface AgentRun {
@@ -56,6 +57,8 @@ type Tell = (event: RunEvent) => void;
 interface Work {
   readonly run: AgentRun;
   readonly goal: string;
+  /** In which it was started. */
+  readonly projectId: string | undefined;
   readonly tell: Tell;
   readonly signal: AbortSignal;
   readonly seen: SeenByRun;
@@ -70,13 +73,14 @@ export function createAgents(options: {
   assistant: Assistant;
   choices: Pick<Choices, "goOnHere">;
   history: History;
+  projects: Pick<Projects, "active">;
   tools: AgentTools;
   /** Hands a result over to the task. */
   giveResult: (task: WorkRef, result: string, runId: string) => Promise<void>;
   now: () => number;
   log: (message: string) => void;
 }) {
-  const { db, assistant, choices, history, tools, giveResult, now, log } = options;
+  const { db, assistant, choices, history, projects, tools, giveResult, now, log } = options;
   const stored = createDocumentTable<AgentRun>(db, "agent_runs", "That run no longer exists.");
   const active = new Map<string, { readonly run: AgentRun; readonly stop: AbortController }>();
   const listeners = new Set<Tell>();
@@ -182,11 +186,12 @@ export function createAgents(options: {
   }
 
   /** The outcome is kept among the memories: nothing else shows what an agent has found. */
-  function remember({ run: { runId }, goal, author }: Work, answer: string): void {
+  function remember({ run: { runId }, goal, projectId, author }: Work, answer: string): void {
     const at = now();
     const said = (role: string, content: string) => ({ role, content, timestamp: isoDate(at) });
     const title = cutBeforeSecret(goal.trim().replace(/\s+/g, " "), 80);
-    history.append({ id: memoryOf(runId), tool: "agent", title, timestamp: at, source: "local" }, [
+    const head = { id: memoryOf(runId), tool: "agent", title, timestamp: at, source: "local" } as const;
+    history.append({ ...head, ...(projectId && { projectId }) }, [
       said("user", goal),
       said("assistant", answer),
     ]);
@@ -245,7 +250,8 @@ export function createAgents(options: {
       tell({ name: "run.started", run });
 
       const seen = { web: false, personal: false };
-      const work: Work = { run, goal, tell, signal: stop.signal, seen };
+      const projectId = workRef?.projectId ?? projects.active()?.id;
+      const work: Work = { run, goal, projectId, tell, signal: stop.signal, seen };
       void carryOut(work)
         .then(async (answer) => {
           remember(work, answer);

@@ -233,12 +233,13 @@ export function createHistory(db: Database) {
     options?: Options,
   ) => R;
 
-  /** Adds to a conversation, and makes it when it is new. */
+  /** Adds to a conversation, which belongs to the project of its latest turn, and makes it when it is new. */
   const append: Store<void, { searchable?: boolean }> = db.transaction((head, messages, options = {}) => {
     forgetting.beginAnew(head.id);
     db.prepare(
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
-       VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp)`,
+       VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp),
+         project_id = iif(excluded.timestamp < timestamp, project_id, coalesce(excluded.project_id, project_id))`,
     ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
     if (head.source !== "cloud") owners.claim(head.id);
     db.prepare("UPDATE imports_of_copies SET is_repeated = 0 WHERE id = ?").run(head.id);

@@ -35,8 +35,8 @@ async function startComputer() {
   });
   const history = createConversationHistoryProvider(client, shared);
   const record = createTurnRecord(client, shared);
-  const say = (sessionId: string, prompt: string) =>
-    record({ turnId: prompt, sessionId, vendor: "openai", model: "m", prompt, content: `${prompt}!` });
+  const say = (sessionId: string, prompt: string, projectId?: string) =>
+    record({ ...secret(sessionId, prompt), turnId: prompt, projectId, content: `${prompt}!` });
   const titles = async () => {
     await shared.catchUp();
     expect(failures).toEqual([]);
@@ -131,6 +131,21 @@ test("what was said on another device stays that account's", async () => {
   await meet();
   await laptop.titles();
   expect([laptop.listHiddenFrom("ines"), laptop.listHiddenFrom("rui")]).toEqual([[], ["corvane-desktop:s1"]]);
+});
+
+test("a chat belongs on each device to the project in which it went on last, also one in private", async () => {
+  const { desk, laptop, meet } = await startPair();
+  const projectsOn = async ({ titles, history }: Computer) => {
+    await titles();
+    const ids = ["corvane-desktop:s1", "private:s2"];
+    return Promise.all(ids.map(async (id) => (await history.get({ id })).conversation.projectId));
+  };
+  for (const project of ["barn", "pond"]) {
+    await desk.say("s1", `Geese in the ${project}`, project);
+    await desk.shared.keep({ ...secret("s2", "My debts"), projectId: project }, "private");
+    await meet();
+    for (const device of [desk, laptop]) expect(await projectsOn(device)).toEqual([project, project]);
+  }
 });
 
 test("what two devices say at the same time stands in one order on both, whatever their clocks say", async () => {

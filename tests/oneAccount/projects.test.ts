@@ -107,7 +107,7 @@ test("with local only, projects are chosen and left on this computer, and the ac
 });
 
 test("what is said in a project that lies on this computer alone goes along with no question in another one", async () => {
-  const { daemon, signIn } = await startComputer(startService());
+  const { daemon, browser, signIn } = await startComputer(startService());
   await daemon.connect();
   const window = createProjectWorkspaceProvider(daemon.client);
   const switchTo = async (title: string) => window.activate({ id: (await window.create({ title })).id });
@@ -121,6 +121,10 @@ test("what is said in a project that lies on this computer alone goes along with
   await daemon.syncAccount();
   await ask("The safe in my winter house stands behind the piano.");
   await daemon.syncAccount();
+  const { conversations } = (await browser.get("/v1/sync/delta")).body;
+  expect(conversations, "the web app must not draw on it either").toMatchObject([
+    { project_id: expect.any(String) },
+  ]);
 
   const isTold = async () => {
     await ask("Where does the safe in my winter house stand?");

@@ -30,6 +30,13 @@ export const lastModelOf = (turns: readonly TeskConversation[]): { id?: unknown;
     .flatMap(({ messages }) => messages.map(({ model }) => asRecord(model)))
     .findLast(({ provider }) => Boolean(provider)) ?? {};
 
+export const PROJECT = "example.corvane.project";
+/** The project that was active. Empty for none, and for what was said before projects were noted. */
+export const projectOf = ({ metadata }: TeskConversation): string => String(metadata?.[PROJECT] ?? "");
+/** To which these turns of one conversation belong, in their order. */
+export const lastProjectOf = (turns: readonly TeskConversation[]): string | undefined =>
+  turns.map(projectOf).findLast(Boolean);
+
 /** Each turn is a bundle of its own; `idOf` names the conversation that it belongs to. */
 export function conversationsOf(
   turns: readonly TeskConversation[],
@@ -51,6 +58,7 @@ export function conversationsOf(
         ...(message.timestamp && { timestamp: message.timestamp }),
       }));
     const { id: model, provider } = lastModelOf(parts);
+    const projectId = lastProjectOf(parts);
     return {
       id,
       tool: RECORDING_TOOL,
@@ -63,6 +71,7 @@ export function conversationsOf(
         (messages.find(({ role }) => role === "assistant") ?? messages[0])?.content.slice(0, 280) ?? "",
       messageCount: messages.length,
       messages,
+      ...(projectId && { projectId }),
       ...(provider === "ollama" && typeof model === "string" && { localModel: model }),
     };
   });

@@ -20,7 +20,13 @@ import type { IdentityStore } from "../../identity/types.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 import type { VaultStore } from "../../vault/types.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
-import { compareBundles, conversationsOf, type PrivateConversation } from "./privateConversations.ts";
+import {
+  compareBundles,
+  conversationsOf,
+  PROJECT,
+  type PrivateConversation,
+  projectOf,
+} from "./privateConversations.ts";
 import {
   type AnsweredTurn,
   createTurnRecord,
@@ -30,7 +36,6 @@ import {
 } from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
-const PROJECT = "example.corvane.project";
 const OWNER = "example.corvane.owner";
 /** Before an id in the list of known turns: the turn was removed here, and is new if it ever comes back. */
 const FORGOTTEN = "-";
@@ -72,8 +77,6 @@ export interface SharedHistory extends TurnKeeper {
 
 /** Empty for what was not said in this window. */
 export const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
-/** The project that was active. Empty for none, and for what was said before projects were noted. */
-export const projectOf = ({ metadata }: TeskConversation): string => String(metadata?.[PROJECT] ?? "");
 /** Whose account was signed in. Empty for nobody's, and for what was said before owners were noted. */
 export const ownerOf = ({ metadata }: TeskConversation): string => String(metadata?.[OWNER] ?? "");
 /** Other tools may use the tag in a sense of their own. */
@@ -196,8 +199,7 @@ export function createSharedHistory({
       vendor: provider,
       model: id,
       recordedAt: turn.created_at,
-      // Another device's projects are not this one's.
-      projectId: undefined,
+      projectId: projectOf(turn),
       owner: ownerOf(turn) || undefined,
     };
     await createTurnRecord(client)(whole);

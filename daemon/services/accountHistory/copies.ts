@@ -36,7 +36,7 @@ export function createCopies(history: History, outbox: Outbox, isOwnProject: (id
     if (last) history.noteAnswer(localId, last.vendor, cutText(last.model, 256));
   }
 
-  /** The account knows no project that lies on this computer alone. */
+  /** Earlier versions of the service dropped a project that lies on this computer alone. */
   function findOwnProject(localId: string): string | undefined {
     const projectId = history.get(localId)?.summary.projectId;
     return projectId && isOwnProject(projectId) ? projectId : undefined;

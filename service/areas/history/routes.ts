@@ -19,7 +19,6 @@ import {
 } from "../../services/conversations/conversations.ts";
 import { createConversationSearch } from "../../services/conversations/search.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
-import { createProjects } from "../../services/projects.ts";
 import { createRecall } from "../../services/recall/recall.ts";
 import { createRecords } from "../../services/records.ts";
 import { createTeamSettings } from "../../services/teams/teamSettings.ts";
@@ -50,7 +49,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   const [conversations, search] = [use(createConversations), use(createConversationSearch)];
   const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
   const answerWithBlobs = use(createBlobReplies);
-  const [projects, records, recall] = [use(createProjects), use(createRecords), use(createRecall)];
+  const [records, recall] = [use(createRecords), use(createRecall)];
 
   const [accounts, accessLog] = [use(createAccounts), use(createAccessLog)];
   const teamSettings = use(createTeamSettings);
@@ -70,7 +69,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   const isEndToEnd = ({ encrypted, storageMode }: Pick<Uploaded, "encrypted" | "storageMode">) =>
     encrypted === true || storageMode === "e2e";
 
-  const toConversation = (accountId: string, body: Uploaded): NewConversation => ({
+  const toConversation = (body: Uploaded): NewConversation => ({
     id: body.conversationId,
     tool: body.tool,
     title: body.title ?? null,
@@ -78,8 +77,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
     sealedHead: body.sealedHead,
     encrypted: isEndToEnd(body),
     privacy: body.privacyLevel,
-    // A project that was deleted meanwhile must not cost the conversation.
-    projectId: body.teskProjectId ? projects.find(accountId, body.teskProjectId)?.id : null,
+    // Also one that was deleted or left, or lies on a computer alone: without it, all others would draw on the conversation.
+    projectId: body.teskProjectId,
   });
 
   const readDelta = (account: Account, since: number, limit: number, headsOnly: boolean) =>
@@ -120,7 +119,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       const stored = conversations.find(account.id, body.conversationId ?? "");
       // Who read it before its passphrase was given up would now store it readable.
       if (stored && (body.isNew || stored.earlier_salt)) throw savedAnew();
-      return { id: conversations.save(account.id, { ...toConversation(account.id, body), ahead }) };
+      return { id: conversations.save(account.id, { ...toConversation(body), ahead }) };
     },
     "POST /v1/sync/uploads": ({ account, body }) => {
       accounts.requireCurrentEncryption(account.id, {
@@ -129,7 +128,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       });
       const arrived = body.conversations
         .filter(({ conversationId }) => !conversations.find(account.id, conversationId))
-        .map((one) => ({ id: one.conversationId, conversation: toConversation(account.id, one) }));
+        .map((one) => ({ id: one.conversationId, conversation: toConversation(one) }));
       conversations.saveTogether(account.id, arrived);
       return { ids: arrived.map(({ id }) => id) };
     },

@@ -337,6 +337,11 @@ test("memories, sources and conversations of a project stay in it; the open conv
   // More room lets nothing in that has no bearing on the question.
   expect(await kinds({ strategy: "aggressive" })).toEqual(["imported"]);
   expect(await kinds({ strategy: "minimal" })).toEqual([]);
+
+  // Its answer is rated or checked later, and so saved again.
+  await ada.delete(`/v1/projects/${here.id}`);
+  await uploadConversation(ada, { id: "chat", projectId: here.id, answer: "Strengthen the timber floor!" });
+  expect(await kinds({ projectId: elsewhere.id })).toEqual(["imported"]);
 });
 
 test.each([

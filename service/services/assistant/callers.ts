@@ -16,13 +16,15 @@ export const readPrivacyMode = (c: Context): PrivacyMode =>
 export const readProgramMode = (c: Context, { default_privacy_mode }: AccountPreferences): PrivacyMode =>
   c.req.header(PRIVACY_HEADER) === undefined ? (default_privacy_mode ?? "smart") : readPrivacyMode(c);
 
-/** The conversation whose text the request carries. */
+/** The conversation whose text the request carries, and its project. */
 export const readConversation = ({
   session_id,
   answered_here,
-}: Pick<TurnBody, "session_id" | "answered_here">) => ({
+  project_id,
+}: Pick<TurnBody, "session_id" | "answered_here" | "project_id">) => ({
   conversationId: session_id,
   isAnsweredHere: answered_here,
+  projectId: project_id,
 });
 
 /** Undefined when the request brings none, so that the remembered ones count. */

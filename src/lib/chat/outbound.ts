@@ -3,6 +3,7 @@
 import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
 import { findLastAsked } from "#common/chat/lastAsked.ts";
 import type { PrivacyMode } from "../api/privacyMode.ts";
+import { projectsStore } from "../stores/projects.ts";
 import type { ChatMessage } from "./messages.ts";
 
 /** False for what was never sent and for error bubbles: they are neither context nor history. */
@@ -64,6 +65,7 @@ export function withoutRepeated(messages: readonly ChatMessage[]): ChatMessage[]
 export interface ConversationName {
   session_id: string;
   answered_here?: true;
+  project_id?: string | undefined;
 }
 
 /** For work on a draft: no vendor reads it but the one that is going to answer. */
@@ -77,7 +79,8 @@ export interface DraftName extends ConversationName {
  */
 export function nameConversation(id: string, messages: readonly ChatMessage[]): ConversationName {
   const isLocal = findLastAsked(messages.filter(({ _unsent }) => !_unsent))?.vendor === "ollama";
-  return { session_id: id, ...(isLocal && { answered_here: true }) };
+  const project_id = projectsStore.getState().activeProject?.id;
+  return { session_id: id, ...(isLocal && { answered_here: true }), project_id };
 }
 
 const taken = new WeakMap<ChatMessage, ChatMessage>();

@@ -120,7 +120,6 @@ export const checkAnswer = (
     context: OrchestrateRequest["context"];
     attachments: OrchestrateRequest["attachments"];
     answer: { text: string; model: ModelPin };
-    project_id?: string | undefined;
   },
   options: ApiRequestOptions,
 ) =>

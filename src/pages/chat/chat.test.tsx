@@ -165,6 +165,7 @@ describe("the advanced composer", () => {
       await chat.ask("Second [[say: Two.]]");
       await screen.findByText("Two.");
       expect(chat.sent(ORCHESTRATE).at(-1)).toMatchObject({ prompt_options: { project_id: house } });
+      expect(chat.sent("/v1/primary/prepare").at(-1)).toMatchObject({ project_id: house });
       expect(projectsStore.getState().activeProject?.title).toBe("House");
     },
   );

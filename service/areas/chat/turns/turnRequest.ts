@@ -18,7 +18,7 @@ export type Caller = Pick<TurnRequest, "accountId" | "signal" | "program"> & {
 
 type ContextFields = Pick<
   TurnBody,
-  "session_id" | "answered_here" | "prompt_options" | "quick_toggles" | "behavior_id"
+  "session_id" | "answered_here" | "project_id" | "prompt_options" | "quick_toggles" | "behavior_id"
 >;
 
 /** The part of a request that decides which instructions and memories the model gets. */
@@ -27,8 +27,8 @@ export function readContextOptions(body: ContextFields & { compact?: boolean | u
   return {
     layers: chooseLayers(options),
     profile: options.system_prompt,
-    projectId: options.project_id,
     ...readConversation(body),
+    projectId: options.project_id,
     personaId: body.behavior_id ?? undefined,
     retrieval: {
       strategy: options.context_strategy,

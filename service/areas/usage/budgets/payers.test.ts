@@ -105,6 +105,12 @@ test("whoever joins a second team keeps asking on the first one's key, but in th
   const body = { model: PINS[1], messages: [{ role: "user", content: "Hi" }] };
   await user.send("POST", "/v1/chat/completions", body, { [PROJECT_HEADER]: other.projectId });
   expect(listPayers().filter((id) => id === other.teamId)).toHaveLength(2);
+
+  // A draft has its question's words.
+  const place = { project_id: other.projectId, vendor: "google", endpoints: {} };
+  await user.post("/v1/prompt/enhance", { ...place, text: "count geese", operation: "improve" });
+  await user.post("/v1/primary/prepare", { ...place, prompt: "count geese", rephrase_mode: "full" });
+  expect(listPayers().filter((id) => id === other.teamId)).toHaveLength(4);
 });
 
 test("while several models answer, the team's budget holds long answers of the part on its key alone", async () => {

@@ -7,6 +7,7 @@ import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "#common/chat/resea
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
+import { followActiveProject, projectsStore } from "../../../lib/stores/projects.ts";
 import { withOwnKeys } from "../../../lib/vault/ownKeys.ts";
 
 type Api = typeof researchApi & typeof modelsApi & typeof chatApi;
@@ -15,11 +16,17 @@ export type DebateRequest = InputOf<Api["POST /v1/devezezaze/debate"], "body">;
 
 const call = withOwnKeys(clientFor<Api>());
 
+/** As in the chat. One that another device has deleted meanwhile would fail every question. */
+async function nameProject() {
+  await followActiveProject().catch(() => {});
+  return { project_id: projectsStore.getState().activeProject?.id };
+}
+
 export const listUsableModels = async (): Promise<ModelDescriptor[]> =>
   (await call("GET /v1/models")).models.filter((model) => model.available);
 
-export const runResearch = (body: ResearchRequest, signal: AbortSignal) =>
-  call("POST /v1/research", { body, signal });
+export const runResearch = async (body: ResearchRequest, signal: AbortSignal) =>
+  call("POST /v1/research", { body: { ...body, ...(await nameProject()) }, signal });
 
 export const listDebateRoles = () => call("GET /v1/devezezaze/debate-roles");
 
@@ -31,8 +38,8 @@ export const estimateReview = (input: string) =>
     body: { strategy_id: DUZADODUDUV_STRATEGY_ID, input },
   }) as Promise<ReviewEstimate>;
 
-export const runReview = (prompt: string, signal: AbortSignal) =>
+export const runReview = async (prompt: string, signal: AbortSignal) =>
   call("POST /v1/orchestrate", {
-    body: { prompt, mode: "strategy", strategy_id: DUZADODUDUV_STRATEGY_ID },
+    body: { prompt, mode: "strategy", strategy_id: DUZADODUDUV_STRATEGY_ID, ...(await nameProject()) },
     signal,
   }) as Promise<OrchestrateResult>;

@@ -47,6 +47,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
   };
   /** With the half of an earlier answer, the question is part of the conversation whatever becomes of this run. */
   const hasHalf = () => listHalves(conversation, plan.id).length > 0;
+  // Another project may be chosen before the answer is there.
+  const projectId = projectsStore.getState().activeProject?.id;
   const isOpen = () => page.host !== null && page.getState().conversation === conversation;
 
   return {
@@ -59,7 +61,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     answerId,
     signal,
     pickedModel,
-    projectId: projectsStore.getState().activeProject?.id,
+    projectId,
     startedAt: performance.now(),
     /** What was paid before the answer, for rewording the question. */
     spentBefore: [] as Usage[],
@@ -94,7 +96,10 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       });
     },
     /** For every request that carries the conversation's text. */
-    name: () => nameConversation(conversation.id, conversation.getState().messages),
+    name: () => ({
+      ...nameConversation(conversation.id, conversation.getState().messages),
+      project_id: projectId,
+    }),
     patchPrompt: (patch: Partial<ChatMessage>) => patchMessage(conversation, plan.id, patch),
     markUnsent: () => patchMessage(conversation, plan.id, { _unsent: !hasHalf() }),
 

@@ -41,7 +41,7 @@ const resultOfFailure = (failure: unknown): VerifyResult =>
 
 /** Has other models answer the question too, and holds the answer against theirs. False for an answer that no model gave. */
 export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
-  const { conversation, privacy, plan, answerId, projectId } = turn;
+  const { conversation, privacy, plan, answerId } = turn;
   const { messages } = conversation.getState();
   const question = messages.findLast(({ id }) => id === plan.id);
   const answer = messages.findLast(({ id }) => id === answerId);
@@ -59,7 +59,6 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
           text: await openRedactor(turn).messageText(answer, privacy),
           model: answer.model as string,
         },
-        project_id: projectId,
       },
       { privacyMode: privacy },
     );

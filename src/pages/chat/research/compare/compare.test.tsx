@@ -3,6 +3,7 @@ import { userEvent } from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { isSaveUnderway, isTabHeld } from "../../../../lib/drafts/holdTab.ts";
+import { projectsStore } from "../../../../lib/stores/projects.ts";
 import Compare from "../../Compare.tsx";
 
 test("what was compared stays: in another mode, over a visit to another page or a new version, and when the next run fails", async () => {
@@ -42,4 +43,19 @@ test("a run goes on behind another page, and whoever comes back finds it under w
   await screen.findByRole("button", { name: "Stop" });
   goOn();
   await screen.findByRole("heading", { name: "Per-model responses" });
+});
+
+test("a comparison counts for the project that is active, also where the page's was deleted on another device", async () => {
+  const service = await startTestService();
+  service.addVendorKeys("openai");
+  const add = async (title: string) =>
+    (await service.account.post("/v1/projects", { title })).body.project.id;
+  const [gone, farm] = [await add("Gone"), await add("Farm")];
+  await projectsStore.getState().load();
+  await service.account.delete(`/v1/projects/${gone}`);
+  renderPage(<Compare />);
+  await userEvent.type(screen.getByLabelText("Prompt"), "Which is taller?");
+  await userEvent.click(screen.getByRole("button", { name: "Run compare" }));
+  await screen.findByRole("heading", { name: "Per-model responses" });
+  expect(service.cloud.db.prepare("SELECT DISTINCT project_id FROM calls").pluck().all()).toEqual([farm]);
 });
