@@ -78,6 +78,20 @@ test("what a model makes of a room stands among its notes", async () => {
   expect(daemon.questions.at(-1)?.raw).not.toContain(signature);
 });
 
+test("an address in a room reaches no vendor, and stands in what a model makes of the room", async () => {
+  await daemon.connect();
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { redactionMode: "off", confirmRedactionOff: true });
+  const window = openWindow();
+  const { space } = await window.createSpace({ name: "Farm", ...spaceFields });
+  const roomId = (await window.listRooms({ spaceId: space.id })).rooms[0]?.id ?? "";
+  await window.postRoomEntry({ roomId, content: "We ask mara@example.org", kind: "message" });
+  daemon.answerWith(() => '{"decisions": ["[EMAIL_ADDRESS_1] is asked."]}');
+  await window.synthesizeRoom({ roomId, operation: "decisions" });
+  expect(daemon.questions.at(-1)?.raw).not.toContain("mara@");
+  const { entries } = await window.listRoomEntries({ roomId });
+  expect(entries.at(-1)?.content).toBe("mara@example.org is asked.");
+});
+
 test("who is answered on this computer in private has rooms read there too", async () => {
   daemon.localModels.push({ name: "qwen3:8b" });
   await daemon.connect();

@@ -124,6 +124,8 @@ export const turnBody = z
     redacted_instructions: z.record(name, z.string().max(MAX_PROMPT_LENGTH)).optional(),
     /** Of the words that the device has replaced in the prompt, those that a blocking rule of the account names. */
     hidden_words: z.array(z.string().max(1_000)).max(100).optional(),
+    /** The contact details that the device has replaced in a Smart chat, by their placeholders. No model is told them. */
+    stand_ins: z.record(name, z.string().max(1_000)).optional(),
     compact: z.boolean().optional(),
     attachment_memory: z.boolean().optional(),
     retain_attachments: z.boolean().optional(),

@@ -90,6 +90,7 @@ export interface OrchestrateRequest {
   stream: boolean;
   redacted_instructions?: Record<string, string>;
   hidden_words?: string[];
+  stand_ins?: Record<string, string> | undefined;
   compact?: false;
   attachment_memory?: true;
   retain_attachments?: true;

@@ -23,7 +23,11 @@ export const people = ((services) => {
     if (notes.length === 0) throw refuseCommand("ROOM_EMPTY", "This room has no notes yet.");
     const reader = (await router.liesHere({ roomId })) ? readerOf(args.answeredHere) : {};
     const synthesis = createRoomSynthesis(async (prompt) => {
-      const answer = await services.assistant.askModel({ prompt, mode: "single", ...reader, signal });
+      const answer = await services.assistant.askModel({
+        ...{ prompt, mode: "single", ...reader, signal },
+        // Others have written the notes. The service hides their details in rooms at every level, too.
+        hidesDetails: true,
+      });
       return answer.content;
     });
     if (operation === "decisions") {

@@ -32,9 +32,11 @@ const answeredHereIn = ({ answeredHere }: Args) =>
 
 export const routines = ((services) => {
   const { db, assistant, actions, outgoing, session, privacy, now, log } = services;
-  const createHost = (instructions = ""): RoutineHost<Answer> => ({
+  const createHost = (instructions = "", isOfAccount = false): RoutineHost<Answer> => ({
     askModel({ answeredHere, ...question }) {
-      const asked = { ...question, ...readerOf(answeredHere), instructions };
+      // As at the service: whoever wants privacy for every chat means it for what runs by itself, too.
+      const hidesDetails = isOfAccount && privacy.settings().cloudMode === "private";
+      const asked = { ...question, ...readerOf(answeredHere), instructions, hidesDetails };
       return assistant.askModel({ ...asked, tellsDay: true, mode: "single" });
     },
     findAction: actions.find,
@@ -44,7 +46,9 @@ export const routines = ((services) => {
   const own = createRoutineStore({ db, now });
   const ownRunner = createRoutineRunner({ store: own, now, host: createHost() });
   const account = createAccountRoutines(services);
-  const accountRunner = createAccountRunner(services, account, createHost);
+  const accountRunner = createAccountRunner(services, account, (instructions) =>
+    createHost(instructions, true),
+  );
 
   const reachesAccount = async () => !privacy.isLocalOnly() && (await session.status()).authenticated;
   const shown = (routine: Routine) => ({ ...describe(routine), running: ownRunner.isRunning(routine.id) });

@@ -53,6 +53,8 @@ export interface Question {
   /** Vendors to prefer while no model is named. */
   readonly preferredVendors?: readonly string[];
   readonly verifyLevel?: VerifyLevel;
+  /** Personal details are hidden whatever the privacy settings allow. */
+  readonly hidesDetails?: boolean;
   /** Only models on this computer may be asked, whatever the privacy settings allow. */
   readonly localOnly?: boolean;
   /** Without a vendor here, the account's service may answer, on a team's key or the operator's. */
@@ -146,7 +148,7 @@ export function createAssistant(options: {
   /** An answer gets its hidden details back, and returns with the next question. */
   function hideQuestion({ prompt, messages = [], instructions = "", ...question }: Question) {
     const { remembered, context, tellsDay, askedAt = [] } = question;
-    const pseudonyms = privacy.pseudonyms();
+    const pseudonyms = privacy.pseudonyms(question.hidesDetails);
     const known = [instructions, materialText(remembered, context)];
     const texts = [...known, ...messages.map(({ content }) => content), prompt];
     const [lasting, found, ...said] = hideTogether(texts, pseudonyms);

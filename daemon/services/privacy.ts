@@ -82,7 +82,11 @@ export function createPrivacy(options: {
     /** Whether a developer tool's hook may add to the history, which is not encrypted. */
     mayCapture: () => !documents.get(CAPTURE_PAUSED, false) && settings().cloudMode !== "private",
 
-    /** Fresh ones for every turn: a vendor cannot link two turns by them. */
-    pseudonyms: () => createPseudonyms(hidesOnlySecrets() ? "credentials" : settings().redactionMode),
+    /** Fresh ones for every turn: a vendor cannot link two turns by them. With `hidesDetails`, "Off" counts as "Balanced". */
+    pseudonyms(hidesDetails = false) {
+      const { redactionMode } = settings();
+      if (hidesDetails && redactionMode === "off") return createPseudonyms("balanced");
+      return createPseudonyms(hidesOnlySecrets() ? "credentials" : redactionMode);
+    },
   };
 }

@@ -141,7 +141,10 @@ function describe(
   const scores = items.map(({ score }) => score);
   return {
     text,
-    said: items.flatMap((item) => (item.origin.source === "source" ? [] : `${item.title}\n${item.text}`)),
+    said: [
+      ...items.flatMap((item) => (item.origin.source === "source" ? [] : `${item.title}\n${item.text}`)),
+      ...notes,
+    ],
     meta: {
       strategy,
       retrieved_count: items.length,

@@ -234,6 +234,17 @@ test("a run that could not be posted is posted after a restart, and counts once 
   expect([(await listNotices()).length, desk.countRuns()]).toEqual([1, 1]);
 });
 
+test("where the account's chats begin in Private, its routines hide an address on a computer too", async () => {
+  const { desk, browser } = await startScene();
+  const modes = { default_privacy_mode: "private", pseudonymizer_mode: "off" };
+  await browser.post("/v1/account/preferences", modes);
+  await desk.daemon.syncAccount();
+  const yaml = YAML.replace("@me/brief", "@me/letter").replace("Brief me", "Write to mara@example.org");
+  const { id } = (await desk.routines.import({ yaml })).routine;
+  expect((await desk.routines.runNow({ id })).output).toBe("Heard: Write to mara@example.org");
+  expect(desk.daemon.questions.at(-1)?.raw).toContain("Write to [EMAIL_ADDRESS_1]");
+});
+
 test("with Private memory the text of a run stays on the computer, also when the session ends by itself", async () => {
   const { cloud, desk, id, listRuns } = await startScene();
   await desk.daemon.client.request("SET_PRIVACY_SETTINGS", { cloudMode: "private" });

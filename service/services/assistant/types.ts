@@ -132,6 +132,11 @@ export interface TurnRequest
     redaction: "as-written" | "always";
     /** What the device has replaced in the prompt and a rule may block. No model is told it. */
     hiddenWords: readonly string[];
+    /**
+     * The contact details behind the device's own placeholders. What is added to the question is found by them, and names
+     * them alike: no model could tell that "[EMAIL_001]" is the customer of a table.
+     */
+    standIns: Readonly<Record<string, string>>;
     /** False skips the account's own policies. */
     appliesPolicies: boolean;
     /** The prompt is the service's own wording: nothing in it is hidden, and no rule looks at it. */

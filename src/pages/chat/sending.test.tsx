@@ -842,6 +842,40 @@ describe("sending", () => {
     expect(chat.vendors.questions.at(-1)?.turns[1]?.content).toMatch(/^Call me: \[PHONE_\d+\]$/);
   });
 
+  test("an address that the shield has replaced stands in the answer while it is written", async () => {
+    chat.open();
+    await chat.ask("Write to mara@example.org");
+    const [address] = /\[EMAIL_\d+\]/.exec(chat.vendors.questions[0]?.raw ?? "") ?? [];
+    const text = `To ${address}: dear Mara`;
+    const begun = new Uint8Array(await eventStream({ text }).arrayBuffer());
+    let end = () => {};
+    const body = new ReadableStream({
+      start(stream) {
+        stream.enqueue(begun);
+        end = () => stream.close();
+      },
+    });
+    chat.script("/v1/orchestrate", new Response(body, { headers: { "content-type": "text/event-stream" } }));
+    await chat.type("Shorter");
+    await chat.user.keyboard("{Enter}");
+    const written = await screen.findByText(/dear Mara/);
+    expect(written.textContent).toBe("To mara@example.org: dear Mara");
+    await screen.findByRole("button", { name: "Stop generating" });
+    end();
+  });
+
+  test("an address that the shield has replaced stands in the answer's check too", async () => {
+    localStorage.setItem("dw_verification_prefs", '{"verify_level":"full"}');
+    chat.open();
+    await chat.ask("Write to mara@example.org");
+    const [address] = /\[EMAIL_\d+\]/.exec(chat.vendors.questions[0]?.raw ?? "") ?? [];
+    const claims = [{ text: `The letter goes to ${address}`, status: "corroborated" }];
+    chat.vendors.answerNext("Dear Mara", JSON.stringify({ verdict: "high", score: 90, claims }));
+    await chat.ask("Shorter");
+    await chat.user.click((await screen.findAllByTitle("View verification details")).at(-1) as HTMLElement);
+    await screen.findByText("The letter goes to mara@example.org");
+  });
+
   test("a name that was hidden in private, and stands in a later Smart answer, doesn't reach the vendor with the next question", async () => {
     installEntityModel();
     chat.open();
@@ -937,6 +971,25 @@ describe("sending", () => {
     const asked = chat.vendors.questions.map(({ turns }) => turns.at(-1)?.content);
     expect(asked[0]).toMatch(/What did Mara@example\.org order\? Copy \[EMAIL_\d+\]$/);
     expect(asked[1]).toMatch(/Has mara@example\.org paid\?$/);
+  });
+
+  test("a hidden address has the name of the question in a memory too, and in a table after a reload", async () => {
+    await remember(chat.account, "The geese of mara@example.org are grey");
+    const page = chat.open();
+    await attach("orders.csv", "text/csv", "kim@example.org,3 geese");
+    await chat.ask("Which colour have the geese of mara@example.org?");
+    const [, mara = "none"] =
+      /have the geese of (\[EMAIL_\d+\])/.exec(chat.vendors.questions[0]?.raw ?? "") ?? [];
+    expect(chat.vendors.questions[0]?.raw).toContain(`The geese of ${mara} are grey`);
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText(/^Which colour/);
+    await chat.ask("Has kim@example.org paid?");
+    const [, kim = "none"] = /Has (\[EMAIL_\d+\]) paid/.exec(chat.vendors.questions[1]?.raw ?? "") ?? [];
+    expect(chat.vendors.questions[1]?.raw).toContain(`${kim},3 geese`);
   });
 
   test("an address stays hidden from another model that gets no table, as that came later", async () => {

@@ -1,5 +1,6 @@
 /** Which of the user's facts a vendor receives: those that bear on the question, as they hold now. */
 import { expect, test } from "vitest";
+import { BLANK_STRATEGY, buildStrategyYaml, createNode } from "#common/dwp/strategyYaml.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { assertMemory, remember } from "../../memory/testing/memories.ts";
@@ -54,12 +55,48 @@ test("what was said in private, or is encrypted end to end, goes along with no l
   expect(sent()).not.toContain("Ermintrude");
 });
 
-test("an address that the browser hid in a question is hidden where a later one quotes it, and stands in the answer", async () => {
+const ADDRESS = "For the geese, write to mara@example.org.";
+test.each<[string, (user: ChatUser) => Promise<object | undefined>]>([
+  [
+    "an earlier chat",
+    async (user) => {
+      await uploadConversation(user, { id: "geese", tool: "claude", title: "Geese", answer: ADDRESS });
+      return undefined;
+    },
+  ],
+  [
+    "a memory that was withdrawn",
+    async (user) => {
+      const id = await remember(user, ADDRESS);
+      await user.post(`${MEMORY}/${id}/withdraw`, { rationale: "Wrong" });
+      return {
+        context: [{ role: "assistant", content: "Mara has the geese." }],
+        prompt_options: { used_memory_ids: [id] },
+      };
+    },
+  ],
+  [
+    "a team's memory",
+    async (user) => {
+      const { team } = (await user.post("/v1/teams", { name: "Farm" })).body;
+      await user.post(`/v1/teams/${team.id}/memory`, { content: ADDRESS });
+      const { project } = (await user.post(`/v1/teams/${team.id}/projects`, { name: "Pond" })).body;
+      return { prompt_options: { project_id: project.id } };
+    },
+  ],
+  [
+    "a memory, for a strategy of one's own",
+    async (user) => {
+      await remember(user, ADDRESS);
+      const yaml = buildStrategyYaml({ ...BLANK_STRATEGY, nodes: [createNode("out", "generate", "openai")] });
+      return { strategy_id: (await user.post("/v1/dwp/import", { yaml })).body.id };
+    },
+  ],
+])("an address in %s is hidden where a question quotes it, and stands in the answer", async (_, tell) => {
   const user = await scene.newUser();
-  const answer = "For the geese, write to mara@example.org.";
-  await uploadConversation(user, { id: "geese", tool: "claude", title: "Geese", answer });
+  const turn = await tell(user);
   scene.vendors.answerNext("Write to [EMAIL_ADDRESS_1].");
-  const { body } = await user.ask({ prompt: "Whom do I write to for the geese?" });
+  const { body } = await user.ask({ prompt: "Whom do I write to for the geese?", ...turn });
   expect(sent()).toContain("write to [EMAIL_ADDRESS_1]");
   expect(sent()).not.toContain("mara@example.org");
   expect(body.answer).toBe("Write to mara@example.org.");

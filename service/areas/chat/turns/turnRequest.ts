@@ -93,6 +93,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     redaction: isPrivate ? "always" : asWritten,
     redactedInstructions: isPrivate ? body.redacted_instructions : undefined,
     hiddenWords: body.hidden_words,
+    standIns: body.stand_ins,
     appliesPolicies: options.apply_policy,
     remembersFiles: body.attachment_memory,
     keepsOriginals: body.retain_attachments,

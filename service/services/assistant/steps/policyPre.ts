@@ -92,6 +92,9 @@ const [MESSAGE_WEIGHT, STRING_WEIGHT] = [200, 60];
 /** Each rule searches all of them, so this is the most for the texts' weight times the rules. */
 const MOST_SEARCHED = 5_000_000;
 
+/** What is asked on the chat's page, whose browser hides contact details and account numbers at every level. */
+const CHAT_PURPOSES = ["chat", "strategy"];
+
 const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
 
 /** Credentials are hidden even with the pseudonymiser off, unless the user sends a message as written. */
@@ -186,13 +189,14 @@ export function createPolicyPre({ use }: ServiceContext) {
     const { accountId } = turn;
     const [{ mode, packs, takeTime }, guard] = [readGuard(turn), begun?.guard ?? dlp.openTurn()];
     const { learnNames, ...profile } = guard;
+    const isFromChat = CHAT_PURPOSES.includes(turn.purpose);
     const rules = accountPolicies.listRules(turn);
     const plan = {
       ...profile,
       mode,
       packs,
       rules: rules.filter(({ phases }) => phases.includes("pre")),
-      readsStandIns: turn.purpose === "chat",
+      readsStandIns: isFromChat,
       // A program writes what it gets back into files.
       leadsBack: turn.purpose === "gateway",
     };
@@ -239,7 +243,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       hide: async (text) => (await hideTexts([{ text, as: "further" }]))[0] ?? "",
       hideTogether: (texts) => hideTexts(texts.map((text) => ({ text, as: "further" }))),
       async hideQuoted(text, said) {
-        if (mode !== "credentials" || turn.purpose !== "chat") return text;
+        if (mode !== "credentials" || !isFromChat) return text;
         const search = await heavyWork.searchDetails(accountId, "balanced", said);
         for (const one of said)
           for (const { rule, start, end } of search("balanced", one))

@@ -2,6 +2,8 @@
 import type { CompactionStats, ContextMeta, ContextSource } from "#common/chat/wire.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { pickTimeZone } from "#common/preferences.ts";
+import { hideKnown } from "#common/redaction/knownValues.ts";
+import { PLACEHOLDER } from "#common/redaction/pseudonyms.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import { showFile } from "#node/models/readableFiles.ts";
 import { describeDays } from "#node/recall/passages.ts";
@@ -24,7 +26,7 @@ import type { Screened } from "./policyPre.ts";
 interface Knowledge {
   readonly text: string;
   readonly sources: readonly ContextSource[];
-  /** What in `text` was said in chats, and is no file's. */
+  /** What in `text` was said in chats or noted as a memory, and is no file's. */
   readonly said?: readonly string[];
 }
 
@@ -81,6 +83,17 @@ const joinKnowledge = (pieces: readonly Knowledge[]): Knowledge => ({
   sources: pieces.flatMap(({ sources }) => sources),
   said: pieces.flatMap(({ said = [] }) => said),
 });
+
+/** The question with the contact details that its device has replaced: by them, what is saved is found. */
+const readAsked = ({ prompt, standIns = {} }: Turn) =>
+  prompt.replace(PLACEHOLDER, (token) => standIns[token] ?? token);
+
+/** What is added to a question names those details as the question does. */
+function nameAlike(knowledge: Knowledge, { standIns = {} }: Turn): Knowledge {
+  const known = Object.entries(standIns).map(([token, value]) => ({ label: "", token, value }));
+  const [text = "", ...said] = hideKnown([knowledge.text, ...(knowledge.said ?? [])], known);
+  return { ...knowledge, text, said };
+}
 
 /** The oldest messages stay out until the rest fits. */
 const dropOldest = (retrieved: Retrieved, all: readonly Message[], maxMessageTokens: number): Retrieved =>
@@ -157,6 +170,7 @@ export function createRetrieve({ use }: ServiceContext) {
       ? { text: "", sources: [] }
       : {
           text: `Facts that the user's team has noted, the newest first${note}:\n${wrapInTag("team_memory", lines)}`,
+          said: [lines],
           sources: [{ ...source, tokens: estimateTokens(lines.length) }],
         };
   }
@@ -181,7 +195,7 @@ export function createRetrieve({ use }: ServiceContext) {
 
   /** What members of the team have promoted to it, for a turn in one of its projects or rooms. */
   async function findPromoted(turn: Turn): Promise<Knowledge> {
-    const { accountId, teamId, prompt, privacyMode, purpose, retrieval } = turn;
+    const { accountId, teamId, privacyMode, purpose, retrieval } = turn;
     const isRoom = purpose === "room";
     if (
       !teamId ||
@@ -190,7 +204,7 @@ export function createRetrieve({ use }: ServiceContext) {
     )
       return { text: "", sources: [] };
     const found = await promotedConversations.find({
-      ...{ accountId, teamId, question: prompt, withOwn: isRoom },
+      ...{ accountId, teamId, question: readAsked(turn), withOwn: isRoom },
       excludedIds: retrieval?.excludedSourceIds,
     });
     const blocks = found.map(({ title, text, saidAt, begunAt }) => {
@@ -220,7 +234,7 @@ export function createRetrieve({ use }: ServiceContext) {
     const files = joinKnowledge(findEarlierFiles(turn, repeats));
     const { text, meta, said } = await retrieval.retrieve({
       accountId: turn.accountId,
-      question: turn.prompt,
+      question: readAsked(turn),
       projectId: turn.projectId,
       conversationId: turn.conversationId,
       messagesLeftOut,
@@ -268,7 +282,8 @@ export function createRetrieve({ use }: ServiceContext) {
     const messages = fitting.filter(({ content }, at) => content || !turn.messages?.[first + at]?.content);
     const messagesLeftOut = screened.messages.length - messages.length;
     const reading = { countUse: !again, heldBack, repeats, messagesLeftOut };
-    const [found, earlierFiles] = await gather(turn, reading);
+    const gathered = await gather(turn, reading);
+    const [found, earlierFiles] = [nameAlike(gathered[0], turn), nameAlike(gathered[1], turn)];
     const knowledge = joinKnowledge([found, earlierFiles]);
     const standing = instructions.list(turn);
     // The next question brings other knowledge, and a cache holds only what comes again word for word.

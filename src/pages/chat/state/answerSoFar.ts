@@ -3,10 +3,8 @@
  * it, has paid for them and finds them again. A lock tells other tabs that the answer is not broken off but still coming.
  */
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import type { AnswerSoFar, UnsavedTurns } from "../../../lib/history/outbox.ts";
 import { getTurnUsage } from "../api.ts";
-import type { Conversation } from "./conversation.ts";
 
 const lockOf = ({ id }: AnswerSoFar) => `corvane-answer-${id}`;
 
@@ -28,10 +26,9 @@ export async function isStillComing({ answering }: UnsavedTurns): Promise<boolea
 }
 
 /** As it stands in history if its tab never comes to its end. */
-export const asBrokenOff = ({ reversalMap }: Conversation, answer: ChatMessage): ChatMessage => ({
+export const asBrokenOff = (answer: ChatMessage): ChatMessage => ({
   ...answer,
   _streaming: false,
-  content: restorePseudonyms(answer.content, reversalMap),
   interrupted: "Its page was closed while it was written.",
 });
 

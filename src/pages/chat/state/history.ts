@@ -215,7 +215,7 @@ function turnsToKeep(conversation: Conversation): ChatMessage[] {
   if (asked === null) return finishedTurns(conversation);
   const messages = conversation.getState().messages.map((message) => {
     if (message.id === asked) return { ...message, _unsent: false };
-    return message._streaming && message.id === answering?.id ? asBrokenOff(conversation, message) : message;
+    return message._streaming && message.id === answering?.id ? asBrokenOff(message) : message;
   });
   return storableMessages(messages, isHistoryEncrypted());
 }

@@ -4,7 +4,6 @@ import { nextChance } from "../../../lib/api/connection.ts";
 import { isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
-import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
@@ -17,7 +16,7 @@ import { markChatPerf, markServerTiming } from "./perfMarks.ts";
 import { fallbackReason, replyLogLines } from "./replyTexts.ts";
 import { reportedStages, routedModel } from "./stages.ts";
 import type { Turn } from "./turn.ts";
-import { verifyAcrossModels } from "./verify.ts";
+import { restoreAll, verifyAcrossModels } from "./verify.ts";
 
 export const replyText = (reply: OrchestrateResult): string => reply.answer ?? reply.content ?? "";
 
@@ -49,25 +48,16 @@ export function listLocalRedactions({ conversation, plan }: Turn): Redaction[] {
   }));
 }
 
-function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "role"> {
+function toMessage(turn: Turn, received: OrchestrateResult): Omit<ChatMessage, "role"> {
   const { conversation } = turn;
-  const restore = (text: string | undefined) => text && restorePseudonyms(text, conversation.reversalMap);
-  const { answer: _, key_owner, trace, stages, ...details } = reply;
+  const reply = restoreAll(received, conversation);
+  const { answer: _, key_owner, trace, ...details } = reply;
   return {
     ...details,
-    content: restore(replyText(reply)) ?? "",
+    content: replyText(reply),
     usage: turn.spentBefore.reduce<ChatMessage["usage"]>(addUsage, reply.usage),
     // An answer that broke off ends without its details.
     model: reply.model ?? routedModel(conversation.getState().liveStages),
-    council_responses: reply.council_responses?.map((response) => ({
-      ...response,
-      content: restore(response.content),
-    })),
-    stages: stages && {
-      draft: restore(stages.draft),
-      critique: restore(stages.critique),
-      refined: restore(stages.refined),
-    },
     trace,
     trace_stages:
       (reply.trace_stages?.map(normalizeTraceStage) as TraceStage[] | undefined) ??
@@ -85,7 +75,7 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
     plan: turn.plan,
     session_id: conversation.id,
     turn_idx: turn.countEarlier(),
-    _wireText: replyText(reply),
+    _wireText: replyText(received),
     _receivedAt: new Date().toISOString(),
   };
 }

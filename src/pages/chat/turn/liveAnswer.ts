@@ -5,6 +5,7 @@ import { formatFixedUsd } from "#common/figures.ts";
 import { isRecord } from "#common/normalise.ts";
 import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { findModeEntry } from "../../../lib/chat/modes.ts";
+import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { patchMessage } from "../state/conversation.ts";
 import { keepAnswer } from "../state/history.ts";
@@ -35,7 +36,8 @@ export type LiveAnswer = ReturnType<typeof createLiveAnswer>;
 export function createLiveAnswer(turn: Turn) {
   const { page, conversation } = turn;
   const dispatchedAt = performance.now();
-  let shown = "";
+  /** As it came: a placeholder may end in the next piece. */
+  let received = "";
   let isRetracted = false;
   let hasOwnStages = false;
   let costNotice = "";
@@ -49,15 +51,18 @@ export function createLiveAnswer(turn: Turn) {
     }, KEPT_EVERY_MS);
   }
 
-  function show(content: string): void {
-    shown = content;
+  const restore = (text: string) => restorePseudonyms(text, conversation.reversalMap);
+
+  function show(text: string): void {
+    received = text;
+    const content = restore(text);
     patchMessage(conversation, turn.answerId, { content });
     keepSoon();
     conversation.setState(({ liveUsage }) => ({
       liveUsage: liveUsage && { ...liveUsage, output_tokens: estimateTokens(content.length) },
     }));
   }
-  const buffer = createStreamTextBuffer({ flush: (text) => show(shown + text), schedule: onNextFrame });
+  const buffer = createStreamTextBuffer({ flush: (text) => show(received + text), schedule: onNextFrame });
 
   function begin(text: string): void {
     markChatPerf("first-token");
@@ -65,9 +70,14 @@ export function createLiveAnswer(turn: Turn) {
       Math.round,
     );
     turn.log("info", `◎ first token in ${waited}ms${preSend ? ` · pre-send ${preSend}ms` : ""}`);
-    shown = text;
+    received = text;
     const model = routedModel(conversation.getState().liveStages);
-    turn.putAnswer({ content: text, model, _streaming: true, _receivedAt: new Date().toISOString() });
+    turn.putAnswer({
+      content: restore(text),
+      model,
+      _streaming: true,
+      _receivedAt: new Date().toISOString(),
+    });
     conversation.setState({ phase: "streaming" });
     keepSoon();
     onNextFrame(() => markChatPerf("render"));
@@ -76,7 +86,7 @@ export function createLiveAnswer(turn: Turn) {
   function retract(fromToken = 0): void {
     buffer.flush();
     isRetracted = true;
-    show(`${shown.slice(0, fromToken * CHARACTERS_PER_TOKEN)}\n\n[Response stopped by policy]`);
+    show(`${received.slice(0, fromToken * CHARACTERS_PER_TOKEN)}\n\n[Response stopped by policy]`);
   }
 
   function reportStage(report: TraceStage, isLogged: boolean): void {
@@ -107,7 +117,7 @@ export function createLiveAnswer(turn: Turn) {
       const payload: StreamPayload = data;
       if (payload.text) {
         if (isRetracted) return;
-        if (shown) buffer.append(String(payload.text));
+        if (received) buffer.append(String(payload.text));
         else begin(String(payload.text));
       } else if (name === "retract" || payload.type === "retract") retract(payload.from_token);
       else if (name === "turn") turn.serviceId = payload.id;
@@ -130,7 +140,7 @@ export function createLiveAnswer(turn: Turn) {
       clearTimeout(keeping);
       // From here on the answer says what it has cost.
       conversation.setState(({ notice }) => ({ notice: notice === costNotice ? null : notice }));
-      return { text: shown, isRetracted };
+      return { text: received, isRetracted };
     },
   };
 }

@@ -8,6 +8,7 @@ import { type ChatPrefs, loadVerificationPrefs } from "../../../lib/chat/prefere
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { browserTimeZone } from "../../../lib/format.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { listLaterFiles } from "./earlierFiles.ts";
 import type { OutboundTexts } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
@@ -85,6 +86,23 @@ function prefsOverride(pin: string | null, { privacy }: Turn): PrefsOverride | u
   };
 }
 
+const MOST_STAND_INS = 500;
+
+/**
+ * The contact details that this device has replaced in what leaves. They are for the service alone, and only where it gets
+ * them with the chat that it saves: nothing that was said in private, and none where it can't read the chat.
+ */
+function listStandIns({ conversation, plan, privacy }: Turn, { prompt, context }: OutboundTexts) {
+  if (privacy !== "smart" || !plan.saveHistory || isHistoryEncrypted()) return undefined;
+  const sent = [prompt, ...context.map(({ content }) => content)].join("\n");
+  const open = conversation.getState().messages.filter(({ _privacy }) => _privacy !== "private");
+  const said = [plan.prompt, ...open.map(({ content }) => content)].join("\n");
+  const found = [...conversation.reversalMap].filter(
+    ([token, value]) => /^\[(?:EMAIL|PHONE)_/.test(token) && sent.includes(token) && said.includes(value),
+  );
+  return found.length > 0 ? Object.fromEntries(found.slice(-MOST_STAND_INS)) : undefined;
+}
+
 const FLAGS_BY_BUDGET = new Map<string, OrchestrateRequest["flags"]>([
   ["cheap", { cheap: true }],
   ["quality", { careful: true }],
@@ -105,6 +123,7 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
     endpoints: getVendorKeys(),
     task_class: plan.classified.task_class,
     attachments: texts.attachments,
+    stand_ins: listStandIns(turn, texts),
     prompt_options: options,
     quick_toggles: { ...defaultQuickToggles(), ...(asWritten && { "redact-secrets": "off" }) },
     behavior_id: page.getState().activeBehavior?.id,

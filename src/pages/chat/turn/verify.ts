@@ -16,7 +16,7 @@ import { createRedactor, listContext, listFiles, openRedactor } from "./localSte
 import type { Turn } from "./turn.ts";
 
 /** Puts the originals back into every text of a reply. */
-const restoreAll = <T>(value: T, { reversalMap }: Conversation): T =>
+export const restoreAll = <T>(value: T, { reversalMap }: Conversation): T =>
   JSON.parse(JSON.stringify(value), (_, field) =>
     typeof field === "string" ? restorePseudonyms(field, reversalMap) : field,
   );
