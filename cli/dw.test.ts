@@ -26,7 +26,8 @@ import {
   prepareBackupFolder,
   writeBackup,
 } from "#node/history/backupFolder.ts";
-import { createHistory, type History, type HistoryFilter } from "#node/history/history.ts";
+import { createHistory, type History } from "#node/history/history.ts";
+import type { HistoryFilter } from "#node/history/historyReader.ts";
 import { createHistoryRecall } from "#node/history/historyRecall.ts";
 import { readBackupFolder } from "#node/history/imports/backup.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";

@@ -10,7 +10,8 @@ import { asRecord, cutText } from "#common/normalise.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy } from "#daemon/services/privacy.ts";
-import { type ConversationMessage, createHistory } from "#node/history/history.ts";
+import type { ConversationMessage } from "#node/history/conversation.ts";
+import { createHistory } from "#node/history/history.ts";
 import { parseLine } from "#node/jsonLines.ts";
 import { type Command, withDatabase } from "../command.ts";
 

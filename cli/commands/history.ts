@@ -13,12 +13,8 @@ import { ACCOUNT_COPY_PREFIX, describeLack } from "#common/desktopChats.ts";
 import { readLargeJson } from "#common/imports/largeJson.ts";
 import { readPullState } from "#daemon/services/accountHistory/pullState.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
-import {
-  type Conversation,
-  type ConversationSummary,
-  createHistory,
-  type ExportedHead,
-} from "#node/history/history.ts";
+import type { Conversation, ConversationSummary, ExportedHead } from "#node/history/conversation.ts";
+import { createHistory } from "#node/history/history.ts";
 import { readLines, writeLines } from "#node/history/historyLines.ts";
 import { followLink } from "#node/ownerFiles.ts";
 import { type Command, type Invocation, readIds, withDatabase, withHistory } from "../command.ts";

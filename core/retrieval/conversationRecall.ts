@@ -10,7 +10,7 @@ import { cutText } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate, openOrReplaceDatabase } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
-import { UNTITLED } from "#node/history/history.ts";
+import { UNTITLED } from "#node/history/conversation.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
 import type { Passage } from "#node/recall/choosePassages.ts";

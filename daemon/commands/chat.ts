@@ -6,7 +6,7 @@ import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
 import { noteUse } from "#node/errors.ts";
-import { titleOf } from "#node/history/history.ts";
+import { titleOf } from "#node/history/conversation.ts";
 import { readMessage } from "#node/models/askModels.ts";
 import { type Verification, verificationReply } from "#node/models/verify.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";

@@ -3,7 +3,7 @@ import { CONVERSATION_DELETED, isAccountCopy } from "#common/desktopChats.ts";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { describeHistoryLock } from "#common/people/teams.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
-import type { HistoryFilter } from "#node/history/history.ts";
+import type { HistoryFilter } from "#node/history/historyReader.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 

@@ -2,7 +2,7 @@
 
 import { clampNumber, cutText, textList } from "#common/normalise.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
-import type { ConversationSummary } from "#node/history/history.ts";
+import type { ConversationSummary } from "#node/history/conversation.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { readPinnedMemories } from "../services/context.ts";

@@ -4,7 +4,7 @@ import { storedIdOf } from "#common/chat/mergeMessages.ts";
 import { withRewrite } from "#common/chat/messageText.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { withCutNote } from "../vendors/stopReasons.ts";
-import type { ConversationMessage } from "./history.ts";
+import type { ConversationMessage } from "./conversation.ts";
 
 const REASONS = Object.keys(CUT_NOTES) as CutReason[];
 

@@ -5,7 +5,8 @@
 import { isAccountCopy } from "#common/desktopChats.ts";
 import { asRecord, asText } from "#common/normalise.ts";
 import { createLineReader, parseLine } from "../jsonLines.ts";
-import type { ConversationMessage, ExportedHead, History } from "./history.ts";
+import type { ConversationMessage, ExportedHead } from "./conversation.ts";
+import type { History } from "./history.ts";
 
 export interface LinesReport {
   /** Conversations that were new, or had new messages. */

@@ -21,15 +21,10 @@ import { listTurns, quoteInForce, type SaidTurn } from "../recall/retiredFacts.t
 import { SENSITIVE } from "../recall/sensitiveMatters.ts";
 import type { SentenceModel } from "../recall/sentenceModel.ts";
 import { createYielder } from "../yielder.ts";
-import {
-  type Conversation,
-  type ConversationSummary,
-  type Finding,
-  type History,
-  IS_LISTED,
-  UNTITLED,
-} from "./history.ts";
+import { type Conversation, type ConversationSummary, UNTITLED } from "./conversation.ts";
+import type { History } from "./history.ts";
 import { SELECT_OTHERS } from "./owners.ts";
+import { IS_LISTED } from "./repeatedImports.ts";
 
 export interface HistoryQuestion {
   readonly question: string;
@@ -43,6 +38,11 @@ export interface HistoryQuestion {
   readonly characters?: number;
   /** A model on this computer gets it. To all others, nothing goes of what such a model has answered. */
   readonly staysHere?: boolean;
+}
+
+export interface Finding extends ConversationSummary {
+  /** What it says about the question. */
+  readonly passage: string;
 }
 
 const GROUP = "history";

@@ -13,7 +13,8 @@ import { createTestDevice, removeTestDevice } from "#core/vault/testing/testDevi
 import { startTestDaemon } from "#daemon/testing/testDaemon.ts";
 import { buildPrograms } from "#daemon/testing/testPrograms.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
-import { type ConversationHead, createHistory, type History } from "#node/history/history.ts";
+import type { ConversationHead } from "#node/history/conversation.ts";
+import { createHistory, type History } from "#node/history/history.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "local-history-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

@@ -1,7 +1,7 @@
 /** A conversation as the account stores it: the web app's JSON document, which an upload replaces as a whole. */
 import { pairMessages, readRemovedIds } from "#common/chat/mergeMessages.ts";
 import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
-import type { ConversationMessage } from "#node/history/history.ts";
+import type { ConversationMessage } from "#node/history/conversation.ts";
 
 /** Fields that only the web app knows pass through an upload untouched. */
 export interface StoredMessage extends ConversationMessage {

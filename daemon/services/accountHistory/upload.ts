@@ -2,7 +2,7 @@
 import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { cutText } from "#common/normalise.ts";
-import { titleOf } from "#node/history/history.ts";
+import { titleOf } from "#node/history/conversation.ts";
 import { refusalStatus } from "../accountService.ts";
 import type { SyncPass } from "../accountSync.ts";
 import type { Copies } from "./copies.ts";

@@ -17,13 +17,14 @@ import { createLedger, type TurnLedger } from "./ledger.ts";
 import { buildReply } from "./reply.ts";
 import { createReservation } from "./reservation.ts";
 import { createTurnResolver } from "./resolveTurn.ts";
+import { createPanelRoute, type PanelPlan, type Seat } from "./routing/panelRoute.ts";
 import { createBoundActions } from "./rules/boundActions.ts";
 import { classify } from "./steps/classify.ts";
 import { createGenerate, type RoutedTurn } from "./steps/generate.ts";
 import { createPolicyPost, type Show } from "./steps/policyPost.ts";
 import { createPolicyPre } from "./steps/policyPre.ts";
 import { createRetrieve, type Retrieved } from "./steps/retrieve.ts";
-import { createRoute, type PanelPlan, type Route, type Seat } from "./steps/route.ts";
+import { createRoute, type Route } from "./steps/route.ts";
 import { createSave } from "./steps/save.ts";
 import { createTrace } from "./trace.ts";
 import type { Turn, TurnListener, TurnRequest, TurnResult } from "./types.ts";
@@ -55,6 +56,7 @@ export function createAssistant({ now, use }: ServiceContext) {
   ];
   const applyBoundActions = use(createBoundActions);
   const [policyPre, retrieve, route] = [use(createPolicyPre), use(createRetrieve), use(createRoute)];
+  const routePanel = use(createPanelRoute);
   const [generate, policyPost, save] = [use(createGenerate), use(createPolicyPost), use(createSave)];
   const attachedTexts = use(createAttachedTexts);
 
@@ -163,7 +165,7 @@ export function createAssistant({ now, use }: ServiceContext) {
   }
 
   const planPanel = (request: TurnRequest, panel: PanelPlan) =>
-    plan(request, (...given) => route.runForPanel(...given, panel));
+    plan(request, (...given) => routePanel(...given, panel));
 
   return {
     /** One question and its answer. */

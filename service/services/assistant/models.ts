@@ -81,15 +81,16 @@ const isLent = (connection: VendorKey, modelId: string) =>
   listOffered(connection).some((lent) => standsFor(lent, modelId)) ||
   isFree({ vendor: connection.vendor, modelId });
 
+export const isBlocked = ({ routing }: Pick<Turn, "routing">, vendor: string): boolean =>
+  routing?.blockedVendors?.includes(vendor) === true;
+
 /** Whom neither the user nor a rule keeps from the turn. Blocked vendors don't get it through a router either. */
 export const leaveOutBlocked = (
-  { routing, preferences }: Pick<Turn, "routing" | "preferences">,
+  turn: Pick<Turn, "routing" | "preferences">,
   keys: readonly VendorKey[],
 ): VendorKey[] =>
   keys.flatMap((key) =>
-    routing?.blockedVendors?.includes(key.vendor)
-      ? []
-      : { ...key, blockedMakers: preferences.blocked_vendors },
+    isBlocked(turn, key.vendor) ? [] : { ...key, blockedMakers: turn.preferences.blocked_vendors },
   );
 
 /**

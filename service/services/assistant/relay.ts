@@ -9,9 +9,9 @@ import { createLedger } from "./ledger.ts";
 import type { KeyedCandidate } from "./models.ts";
 import { createReservation } from "./reservation.ts";
 import { createTurnResolver } from "./resolveTurn.ts";
+import { createRelayRoute } from "./routing/relayRoute.ts";
 import { classify } from "./steps/classify.ts";
 import { createPolicyPre, type Screen } from "./steps/policyPre.ts";
-import { createRoute } from "./steps/route.ts";
 import type { TurnRequest } from "./types.ts";
 
 export interface Relay {
@@ -30,10 +30,10 @@ export interface Relay {
 }
 
 export function createRelay({ use, onClose }: ServiceContext) {
-  const [resolveTurn, policyPre, { runForRelay }] = [
+  const [resolveTurn, policyPre, routeRelay] = [
     use(createTurnResolver),
     use(createPolicyPre),
-    use(createRoute),
+    use(createRelayRoute),
   ];
   const [ledgers, reserve] = [use(createLedger), use(createReservation)];
   const closing = new AbortController();
@@ -57,7 +57,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
       const { classification } = classify(turn);
       const screen = policyPre.open(turn);
       const characters = await screenTexts(screen);
-      const chosen = runForRelay(screen.policies.restrictVendors(), characters, classification, canServe);
+      const chosen = routeRelay(screen.policies.restrictVendors(), characters, classification, canServe);
       const { connection, modelId } = chosen.candidate;
       const ending = turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal;
       const route = { ...chosen, candidates: [chosen.candidate], rounds: [1] } as const;

@@ -13,8 +13,8 @@ import { createByteRoom, tooMuchAtOnce } from "../byteRoom.ts";
 import { createKeys, findPayingTeam } from "./keys.ts";
 import { findAffordable, leaveOutBlocked, listReachable } from "./models.ts";
 import { explainBreach } from "./refusals.ts";
+import { findUnreadable } from "./routing/fittingModels.ts";
 import type { TurnPolicies } from "./rules/policies.ts";
-import { findUnreadable } from "./steps/candidates.ts";
 import type { Route } from "./steps/route.ts";
 import type { Turn } from "./types.ts";
 

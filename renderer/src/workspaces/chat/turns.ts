@@ -11,7 +11,6 @@ import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "..
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {
   type ChatState,
-  type EntryDetails,
   earlierMessages,
   findLocalModel,
   findReader,
@@ -22,18 +21,16 @@ import {
   type ThreadEntry,
 } from "./chatState.ts";
 import type { Draft } from "./draft.ts";
+import type { OpenChat } from "./openChat.ts";
 import { isPrivatePlane } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution, settingsQuestion } from "./sharedSettings.ts";
 import { decideSendGate, gateFromSendError, type SpendGate } from "./spending/limits.ts";
 
-interface TurnOptions {
-  store: StoreApi<ChatState>;
-  draft: Draft;
+interface TurnOptions extends OpenChat {
   onTrace(trace: AnswerTrace): void;
   activeProject(): Project | undefined;
   /** `hasWaited` for an answer, whose user may write elsewhere by now. */
   focusComposer(hasWaited?: boolean): void;
-  append(role: ThreadEntry["role"], content: string, details?: EntryDetails): ThreadEntry;
 }
 
 /** Shows the answer, and its trace. */

@@ -1,17 +1,14 @@
 /** Which models a turn would ask by itself, the best first, each with the reason for its place. */
 
-import type { BudgetState } from "#common/api/budgets.ts";
-import type { RecommendedGraph } from "#common/classifier/classifyPrompt.ts";
 import { dedupeCandidates, modelOf } from "#node/models/askModels.ts";
-import { canRead } from "#node/models/readableFiles.ts";
 import { supports } from "#node/vendors/capabilities.ts";
-import type { MediaFile } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createLearning } from "../../ledger/learning.ts";
 import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
-import type { VendorKey } from "../keys.ts";
 import { isFree, type KeyedCandidate, listReachable, parsePin, priceLevelOf, reach } from "../models.ts";
 import type { Turn } from "../types.ts";
+import { canReadAll, findUnreadable, isPrivateEnough } from "./fittingModels.ts";
+import type { RoutingFacts } from "./routingFacts.ts";
 
 export interface RankedCandidate extends KeyedCandidate {
   readonly reason: string;
@@ -19,24 +16,8 @@ export interface RankedCandidate extends KeyedCandidate {
   readonly isWished?: true;
 }
 
-export interface RoutingFacts {
-  readonly keys: readonly VendorKey[];
-  readonly budgetMode: BudgetState["mode"];
-  readonly taskClass: string;
-  readonly recommendedMode: RecommendedGraph;
-  /** Whether a model on the service's computer would answer, if there were one. */
-  readonly offersLocalModels: boolean;
-}
-
 const because = (reason: string, candidates: readonly KeyedCandidate[]): RankedCandidate[] =>
   candidates.map((candidate) => ({ ...candidate, reason }));
-
-export const canReadAll = (files: readonly MediaFile[], candidate: KeyedCandidate) =>
-  files.every((file) => canRead(modelOf(candidate), file));
-
-/** The first of the turn's own files that the model cannot read. */
-export const findUnreadable = ({ mediaFiles = [] }: Turn, candidate: KeyedCandidate): MediaFile | undefined =>
-  mediaFiles.find((file) => !file.isEarlier && !canRead(modelOf(candidate), file));
 
 export function createCandidates({ use }: ServiceContext) {
   const learning = use(createLearning);
@@ -102,7 +83,7 @@ export function createCandidates({ use }: ServiceContext) {
       const able = dedupeCandidates(ranked).filter(
         (candidate) =>
           !blockedModels.includes(candidate.modelId) &&
-          !(turn.privacyMode !== "smart" && isFree(modelOf(candidate))) &&
+          isPrivateEnough(turn, modelOf(candidate)) &&
           !findUnreadable(turn, candidate),
       );
       // A question about an earlier picture goes to a model that can see it, where there is one.
