@@ -32,7 +32,7 @@ import { blockedError, type Choices } from "./choices.ts";
 import type { VendorConnections } from "./connections.ts";
 import { answerWithoutModel, RESPONDER } from "./noModelAnswer.ts";
 import type { Privacy } from "./privacy.ts";
-import { requireWithinLimits } from "./spendingLimits.ts";
+import { findStandInLimit, requireWithinLimits } from "./spendingLimits.ts";
 import type { Usage } from "./usage.ts";
 
 export interface Question {
@@ -255,7 +255,7 @@ export function createAssistant(options: {
     const turn = await usage.startTurn(question);
     const limits = usage.readLimits();
     requireWithinLimits(limits, expected, question.overLimitConfirmed === true);
-    const payable = { limitUsd: limits.per_message_usd, expectedUsd: expected };
+    const payable = { limitUsd: findStandInLimit(limits), expectedUsd: expected };
 
     const { system, material, earlier, asked, reveal } = hideQuestion(question);
     const unfinished = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };

@@ -27,6 +27,10 @@ const isUsedUp = ({ used, block_at }: BlockingCap) => block_at > 0 && used >= bl
 
 export const isBlocked = ({ caps }: Limits): boolean => caps.some(({ used, block_at }) => used >= block_at);
 
+/** What a model may cost at the most that stands in for a failed one: nothing once an amount is used up. */
+export const findStandInLimit = ({ caps, per_message_usd }: Limits): number | null =>
+  caps.some(({ metric, used, block_at }) => metric === "cost_usd" && used >= block_at) ? 0 : per_message_usd;
+
 const refuse = (sentences: readonly (string | undefined)[], details: object) =>
   new CodedError("SPEND_LIMIT_EXCEEDED", sentences.filter(Boolean).join(" "), { details });
 

@@ -128,6 +128,19 @@ test("a model of the fallback chain that costs more than a message may cost does
   expect(daemon.questions).toHaveLength(asked + 1);
 });
 
+test("where a free model fails after a limit was used up, nobody who costs something steps in", async () => {
+  const ada = await startConnected();
+  const { browser, daemon } = ada;
+  await daemon.connect("openrouter");
+  const free = { vendor: "openrouter", modelId: "google/gemma-4-31b-it:free" };
+  await daemon.client.request("SET_MODEL_FALLBACKS", { models: [{ vendor: "openai", modelId: GPT }] });
+  await browser.put("/v1/account/spend-limits", { per_day_usd: 1 });
+  await askPrivately(ada, 2);
+  expect(await ask(ada, { model: free })).toMatchObject({ vendor: "openrouter" });
+  daemon.answerNext({ status: 503 });
+  await expect(ask(ada, { model: free })).rejects.toThrow("OpenRouter cannot answer");
+});
+
 test("the account's limits and budgets hold, offline too; only the one for a message gives way", async () => {
   const ada = await startConnected();
   const { cloud, browser, daemon, line } = ada;

@@ -158,12 +158,13 @@ export async function followTexts(present: string | undefined): Promise<void> {
   putAside(atStart, present);
   if (last && last !== present) dropUnkept();
   last = present;
-  for (const [name, kept] of [...newest]) {
-    if (!kept) continue;
-    if (!kept.author && !STAYING.test(name)) keep(name, { ...kept, author: present });
+  for (const name of [...newest.keys()].filter(isTextKept)) {
     const isOwn = name.startsWith(leftBy(present));
     const place = name === `composer of ${present}` ? COMPOSER : isOwn && name.slice(leftBy(present).length);
     // The composer takes one in front of what stands there. Elsewhere it waits until its place is free.
     if (place && (place === COMPOSER || !isTextKept(place))) move(atStart, name, place);
   }
+  // Afterwards: earlier releases put texts aside without their author.
+  for (const [name, kept] of newest)
+    if (kept && !kept.author && !STAYING.test(name)) keep(name, { ...kept, author: present });
 }

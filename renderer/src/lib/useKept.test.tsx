@@ -16,13 +16,10 @@ const onDisk = async () => {
 /** Modules without a memory, as after a crash of the page. */
 async function startAnew() {
   vi.resetModules();
-  const [{ useKept }, { followTexts, restoreKeptTexts }] = [
-    await import("./useKept.ts"),
-    await import("./keptTexts.ts"),
-  ];
-  void restoreKeptTexts();
+  const [{ useKept }, keptTexts] = [await import("./useKept.ts"), await import("./keptTexts.ts")];
+  void keptTexts.restoreKeptTexts();
   const { result: letter } = renderHook(() => useKept<string>("letter", ""));
-  return { letter, followTexts };
+  return { letter, ...keptTexts };
 }
 
 test("a typed text is there again after a crash, lies encrypted, and goes once it is handed in", async () => {
@@ -51,4 +48,13 @@ test("after a new start, a text still belongs to the account in which it was typ
   expect(letter.current[0]).toBe("");
   await act(() => followTexts("ada@example.org"));
   expect(letter.current[0]).toBe("Dear harbour master");
+});
+
+test("what an earlier release has put aside, without its author, is for no other account once it is back", async () => {
+  const { letter, keepText, followTexts, leaveTexts } = await startAnew();
+  keepText("left by cleo@example.org: letter", "Dear ferryman");
+  await act(() => followTexts("cleo@example.org"));
+  expect(letter.current[0]).toBe("Dear ferryman");
+  await act(leaveTexts);
+  expect(letter.current[0]).toBe("");
 });
