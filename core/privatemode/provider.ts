@@ -60,7 +60,7 @@ async function findModelId(connection: Reached, model: string | undefined): Prom
   const { vendor, deployment } = connection;
   if (vendor === "azure") return model ?? deployment ?? "deployment";
   if (model && (vendor === "ollama" || isOffered(connection, model))) return model;
-  return (model && (await findNext(connection, model))) || smallModelOf(connection);
+  return model ? ((await findNext(connection, model)) ?? model) : smallModelOf(connection);
 }
 
 /** The tables of prices are large, and the window's start is not to wait for them. */

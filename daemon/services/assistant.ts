@@ -244,7 +244,8 @@ export function createAssistant(options: {
     const mode = wantedMode === "auto" ? "single" : wantedMode;
     const texts = [prompt, context, instructions, remembered, ...messages.map(({ content }) => content)];
     const inputTokens = sumBy(texts, countTokens);
-    const expected = estimateCost({ mode, candidates, inputTokens });
+    const isReviewed = verifyLevel === "full";
+    const expected = estimateCost({ mode, candidates, inputTokens, isReviewed });
     const purse = findPurse();
     const leftUsd = purse ? purse.limitUsd - purse.spentUsd : Number.POSITIVE_INFINITY;
     const [first] = candidates;

@@ -131,6 +131,15 @@ test.each<[VendorId, number, string, number[]]>([
   },
 );
 
+test.each([
+  "This model's maximum context length is 32768 tokens. However, you requested 32800 tokens (300 in the messages, 32500 in the completion).",
+  "Please reduce the length of the messages or completion. Current length is 32800 while limit is 8192",
+])("a short question is not too long because there is no room for so long an answer: %s", async (message) => {
+  vendors.answerNext({ status: 400, body: { error: { message } } }, "Twelve.");
+  expect(await ask("cerebras", "How many?", { maxTokens: 500 })).toMatchObject({ text: "Twelve." });
+  expect(vendors.questions.at(-1)?.raw).not.toContain("max_tokens");
+});
+
 test("Claude: the same where the key's limit for a minute is free and still too small", async () => {
   const messages = Array.from({ length: 11 }, (_, at) => ({
     role: at % 2 ? "assistant" : "user",
@@ -790,13 +799,8 @@ test.each<[VendorId, string, object, object, object]>([
     const answer = await ask(vendor, "How many?", options);
     expect(answer.text).toBe("Twelve.\n\nSources:\n\n1. Geese: https://a.test/geese\n2. https://b.test");
     expect(vendors.questions.at(-1)).toMatchObject({ protocol: form, body: { tools: [tool] } });
-    // Left out, OpenAI keeps the conversation for weeks. Left to itself, Perplexity may answer without a search.
+    // Left out, OpenAI keeps the conversation for weeks.
     if (vendor === "openai") expect(vendors.questions.at(-1)?.body.store).toBe(false);
-    if (vendor === "perplexity")
-      expect(vendors.questions.at(-1)?.body).toMatchObject({
-        tool_choice: tool,
-        input: [{ type: "message" }],
-      });
 
     let streamed = "";
     await ask(vendor, "How many?", { ...options, onText: (piece: string) => (streamed += piece) });

@@ -65,8 +65,12 @@ export interface VendorAnswer extends AnsweredCall {
 }
 
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
-/** Groq counts the longest answer towards what may be asked within a minute. */
-const NAMES_THE_LIMIT = /max[_ ]?(?:completion_|output_?)?tokens|request too large/i;
+/**
+ * Groq counts the longest answer towards what may be asked within a minute, and others towards what a model can read: "300 in
+ * the messages, 32500 in the completion".
+ */
+const NAMES_THE_LIMIT =
+  /max[_ ]?(?:completion_|output_?)?tokens|request too large|(?:in the|messages or) (?:completion|output)\b/i;
 /** Every model can write as much. */
 const LEAST_LIMIT = 1_000;
 

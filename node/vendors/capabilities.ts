@@ -114,6 +114,7 @@ const REFUSED: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Ref
   perplexity: [[/^/, ["json", "schema"]]],
   cohere: [[/^/, ["jsonWithTools"]]],
   cerebras: [[/^/, ["jsonWithTools"]]],
+  groq: [[/^/, ["jsonWithTools"]]],
   xai: [[/^/, ["gif", "webp", "stop"]]],
 };
 

@@ -2,6 +2,7 @@
 
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { isLastResort, listFurther, listOffered } from "./chatModels.ts";
+import { countStrangeWords } from "./modelNames.ts";
 import { findNearestPriced } from "./nearestPrice.ts";
 import { isFree, type ModelRef, ONE_OF_EACH, priceOf, type ReachedModel } from "./prices.ts";
 import type { ListedModel, VendorConnection } from "./vendors.ts";
@@ -161,19 +162,23 @@ const KIND_COUNTS = Math.log(2);
 
 /**
  * Who answers in place of a model that its vendor has retired: the one whose price is nearest, since that is what the
- * model was chosen for, and rather one of its own kind. Undefined where nobody is left.
+ * model was chosen for, and rather one of its own kind. Undefined where nobody is left, or nobody who costs nothing either.
  */
 export function findSuccessor(
   connection: Reached,
   modelId: string,
   refused: readonly string[] = [],
 ): string | undefined {
-  const offered = listOffered(connection).filter((id) => id !== modelId && !refused.includes(id));
-  if (isLastResort(connection.vendor, offered)) return offered[0];
-  // Whoever has chosen a free model is not to pay for what takes its place while there is another one.
+  const isOther = (id: string) => id !== modelId && !refused.includes(id);
+  const offered = listOffered(connection).filter(isOther);
+  // Whoever has chosen a free model is not to pay for what takes its place. A router's free ones change every few weeks.
   const isFreeHere = (id: string) => isFree(refer(connection, id));
-  const free = isFreeHere(modelId) ? offered.find(isFreeHere) : undefined;
-  if (free) return free;
+  if (isFreeHere(modelId)) {
+    const further = listFurther(connection).filter((id) => isOther(id) && isFreeHere(id));
+    const strangeness = (id: string) => countStrangeWords(id, modelId);
+    return offered.find(isFreeHere) ?? further.sort((a, b) => strangeness(a) - strangeness(b))[0];
+  }
+  if (isLastResort(connection.vendor, offered)) return offered[0];
   const kind = readKind(modelId, (word) => offered.every((id) => id.toLowerCase().includes(word)));
   const levelOf = (id: string) => {
     const { pricing } = describeModel({ vendor: connection.vendor, modelId: id });

@@ -61,6 +61,12 @@ test("a retired name leads to the vendor's next one by price and kind, also wher
   expect(findSuccessor({ vendor: "openrouter" }, "nvidia/nemotron-3-ultra-550b-a55b:free")).toBe(
     "google/gemma-4-31b-it:free",
   );
+  const fresh = ["acme/chat-2", "acme/coder-2:free", "google/gemma-5:free"].map((modelId) => ({ modelId }));
+  expect(findSuccessor({ vendor: "openrouter", models: fresh }, "google/gemma-4-31b-it:free")).toBe(
+    "google/gemma-5:free",
+  );
+  const paid = { vendor: "openrouter", models: fresh.slice(0, 1) } as const;
+  expect(findSuccessor(paid, "google/gemma-4-31b-it:free")).toBeUndefined();
   expect(smallModelOf(connection)).toBe("gpt-6-luna");
   // Of a list that names mostly dead ones, the likest to the default is tried first, whatever it costs.
   const retiredModels = listOffered({ vendor: "together" });

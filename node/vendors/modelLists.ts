@@ -129,6 +129,9 @@ interface Options {
 /** Azure lists no models, but what its user has deployed. */
 const hasList = ({ vendor }: VendorConnection) => vendor !== "azure" && !isLocalVendor(vendor);
 
+/** Perplexity also passes questions on to other vendors, whose models it names "anthropic/…". Nobody has picked it for these. */
+const isOthers = (modelId: string) => modelId.includes("/");
+
 async function readList(
   { vendor, credential }: VendorConnection,
   { origins, fetch: send = fetchKnown }: Options,
@@ -156,7 +159,8 @@ async function readList(
     .sort(
       (one, other) => readAge(other) - readAge(one) || readVersion(nameOf(other)) - readVersion(nameOf(one)),
     )
-    .flatMap((item) => readItem(item) ?? []);
+    .flatMap((item) => readItem(item) ?? [])
+    .filter(({ modelId }) => vendor !== "perplexity" || !isOthers(modelId));
 }
 
 interface Known {

@@ -101,6 +101,25 @@ test.each([
   expect(usageOf({ vendor, modelId }, FORMATS[form].readCounts(reply)).costUsd).toBeCloseTo(costUsd, 4);
 });
 
+test("the counts of Groq's streams are read in their own place", () => {
+  const usage = { prompt_tokens: 1_000, completion_tokens: 100 };
+  const told = FORMATS.openai.readCounts({ model: "openai/gpt-oss-120b", choices: [], x_groq: { usage } });
+  expect(usageOf({ vendor: "groq", modelId: "openai/gpt-oss-120b" }, told)).toMatchObject({
+    inputTokens: 1_000,
+    outputTokens: 100,
+  });
+});
+
+test("an answer costs something also where xAI leaves what it had cached out of the question's tokens", () => {
+  const ask = (prompt_tokens: number) =>
+    usageOf(
+      { vendor: "xai", modelId: "grok-4.7" },
+      { usage: { prompt_tokens, completion_tokens: 100, prompt_tokens_details: { cached_tokens: 4_000 } } },
+    );
+  expect(ask(1_000)).toEqual(ask(5_000));
+  expect(ask(1_000).costUsd).toBeGreaterThan(0);
+});
+
 test("whoever stops a model that thinks pays for what it has thought by then", () => {
   const stopped = { counts: {}, sentLength: 400, receivedLength: 0, isWhole: false, isStopped: true };
   const spend = (vendor: "openai" | "xai", modelId: string) =>

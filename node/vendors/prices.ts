@@ -189,6 +189,9 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   } catch {
     // Nothing counted.
   }
+  // xAI counts what it had cached apart for some models. Such counts would have no price, and cost nothing.
+  const { input_tokens: read = 0, cache_read_tokens: cached = 0 } = usage;
+  if (cached > read) usage = { ...usage, input_tokens: read + cached };
   // Whoever counts in halves, or what no model can take, has counted nothing either.
   if (!Object.values(usage).every((count = 0) => Number.isInteger(count) && count <= MOST_READ)) usage = {};
   if ((usage.output_tokens ?? 0) > MOST_WRITTEN) usage = {};

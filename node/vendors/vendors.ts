@@ -140,7 +140,7 @@ export function nameInRequest({ vendor, deployment }: Place, modelId: string): s
   return vendor === "perplexity" ? `perplexity/${modelId}` : modelId;
 }
 
-const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
+const COUNT_UNASKED: readonly VendorId[] = ["groq", "mistral", "perplexity"];
 
 /** Whether a stream ends with its token counts only when it is asked to. The others refuse a question that asks. */
 export const mustAskForCounts = ({ vendor, apiVersion }: Place): boolean =>

@@ -128,6 +128,19 @@ test("a model of the fallback chain that costs more than a message may cost does
   expect(daemon.questions).toHaveLength(asked + 1);
 });
 
+test("the limit for a message counts the model that checks the answer, too", async () => {
+  const ada = await startConnected();
+  const { browser, daemon } = ada;
+  await daemon.connect("google");
+  await browser.put("/v1/account/spend-limits", { per_message_usd: 0.01 });
+  await daemon.syncAccount();
+  const model = { vendor: "google", modelId: GEMINI };
+  expect(await ask(ada, { model })).toMatchObject({ vendor: "google" });
+  const asked = daemon.questions.length;
+  await expect(ask(ada, { model, verifyLevel: "full" })).rejects.toThrow("over your per message limit");
+  expect(daemon.questions).toHaveLength(asked);
+});
+
 test("where a free model fails after a limit was used up, nobody who costs something steps in", async () => {
   const ada = await startConnected();
   const { browser, daemon } = ada;

@@ -66,7 +66,10 @@ const OF_ANSWERS = ["refusal", "annotations", "audio", "parsed"];
 const isStrange = ([name, value]: readonly [string, unknown]) =>
   OF_ANSWERS.includes(name) || (value === null && name !== "content");
 
-/** What a model that thinks wants back with its calls. These stand for the thoughts of another one. */
+/**
+ * What a model that thinks wants back: DeepSeek's with each answer, others with their calls. These stand for the thoughts of
+ * another one, and for those that were not kept.
+ */
 function writeThoughts({ vendor, modelId }: ModelRef, { reasoning_content, reasoning_details }: Json): Json {
   if (vendor === "deepseek" && typeof reasoning_content !== "string") return { reasoning_content: "" };
   if (vendor !== "openrouter" || !modelId.startsWith("google/gemini") || reasoning_details) return {};
@@ -74,12 +77,12 @@ function writeThoughts({ vendor, modelId }: ModelRef, { reasoning_content, reaso
   return { reasoning_details: [detail] };
 }
 
-function fitMessage(model: ModelRef, message: Json, hasCalls: boolean): Json {
+function fitMessage(model: ModelRef, message: Json): Json {
   const { vendor } = model;
   const { role, tool_call_id } = message;
   const calls = records(message.tool_calls);
   const isTaken = ({ id }: Json) => takesCallId(vendor, asText(id));
-  const isAnswer = role === "assistant" && (vendor === "deepseek" ? hasCalls : calls.length > 0);
+  const isAnswer = role === "assistant" && (vendor === "deepseek" || calls.length > 0);
   const changes: Json = {
     ...(role === "developer" && !KNOW_ALL.includes(vendor) && { role: "system" }),
     ...(role === "tool" &&
@@ -96,9 +99,8 @@ function fitMessage(model: ModelRef, message: Json, hasCalls: boolean): Json {
 
 /** A conversation as the model takes it: another vendor's may have answered so far. What fits stays the same object. */
 export function fitMessages(model: ModelRef, messages: readonly Json[]): Json[] {
-  const hasCalls = messages.some(({ tool_calls }) => records(tool_calls).length > 0);
   return messages.flatMap((message, index) => {
-    const fitted = fitMessage(model, message, hasCalls);
+    const fitted = fitMessage(model, message);
     // Mistral refuses a user who speaks right after a tool.
     const isRefused =
       model.vendor === "mistral" && message.role === "user" && messages[index - 1]?.role === "tool";
@@ -215,5 +217,6 @@ export const openai: Format = {
     ];
   },
 
-  readCounts: ({ model, usage }) => ({ model, usage }),
+  /** Groq has a place of its own for the counts of a stream. */
+  readCounts: ({ model, usage, x_groq }) => ({ model, usage: usage ?? at(x_groq, "usage") }),
 };

@@ -65,8 +65,8 @@ function writeTools({ question, model }: Asked): Json {
     })),
   ];
   const named = typeof toolChoice === "object" ? { type: "function", ...toolChoice } : toolChoice;
-  // Left to itself, it may answer without a search.
-  const choice = model.vendor === "perplexity" ? { type: "web_search" } : named;
+  // It can't be told what to call, and refuses a request with a field that it doesn't know.
+  const choice = model.vendor !== "perplexity" && named;
   return {
     ...(written.length > 0 && { tools: written }),
     ...(choice && { tool_choice: choice }),

@@ -49,13 +49,17 @@ export const createLiveModels = (): LiveModels => ({
   cohere: ["command-a-03-2025", "command-r-plus-08-2024", "command-r7b-12-2024"],
 });
 
-/** Stand in the vendor's list as well, but answer no chat: they do something else, or no usual key may ask them. */
+/**
+ * Stand in the vendor's list as well, but answer no chat: they do something else, or no usual key may ask them. Perplexity's
+ * are other vendors' models.
+ */
 const LISTED_ONLY: Partial<Record<ListingVendorId, readonly string[]>> = {
   openai: ["text-embedding-3-small", "gpt-image-2", "whisper-1"],
   google: ["gemini-embedding-001"],
   mistral: ["mistral-embed"],
   xai: ["grok-imagine-image"],
   groq: ["whisper-large-v3"],
+  perplexity: ["anthropic/claude-sonnet-5-5", "openai/gpt-6.1-sol"],
   together: ["meta-llama/Llama-3.3-70B-Instruct-Turbo", "meta-llama/Llama-4-Maverick-17B-128E-Instruct-FP8"],
   fireworks: ["accounts/fireworks/models/gpt-oss-120b"],
   cohere: ["embed-v4.0"],

@@ -365,6 +365,15 @@ const AZURE: Rules = function* (asked) {
   yield* OPENAI({ ...asked, model: asked.model === NEWEST_AT_AZURE ? "gpt-6.1-sol" : asked.model });
 };
 
+const PERPLEXITY_FIELDS =
+  /^(?:background|input|instructions|language_preference|max_output_tokens|max_steps|max_tool_calls|models?|preset|previous_response_id|profile|reasoning|response_format|skills|store|stream|temperature|tools|top_p)$/;
+
+const PERPLEXITY: Rules = function* ({ body }) {
+  const unknown = Object.keys(body).find((field) => !PERPLEXITY_FIELDS.test(field));
+  if (unknown) yield [`unknown field "${unknown}"`, "invalid_request"];
+  if (list(body.input).some(({ type }) => !type)) yield ["input: type: Field required", "invalid_request"];
+};
+
 const ROLES = ["system", "user", "assistant", "tool"];
 
 const DEEPSEEK: Rules = function* ({ body }) {
@@ -378,10 +387,9 @@ const DEEPSEEK: Rules = function* ({ body }) {
     yield ["This response_format type is unavailable now", "invalid_request_error"];
   const messages = list(body.messages);
   const isThinking = asRecord(body.thinking).type !== "disabled";
-  const hasCalls = messages.some(({ tool_calls }) => list(tool_calls).length > 0);
   const isWhole = ({ role, reasoning_content: thoughts }: Json) =>
     role !== "assistant" || typeof thoughts === "string";
-  if (isThinking && hasCalls && !messages.every(isWhole))
+  if (isThinking && !messages.every(isWhole))
     yield [
       "The `reasoning_content` in the thinking mode must be passed back to the API.",
       "invalid_request_error",
@@ -389,6 +397,10 @@ const DEEPSEEK: Rules = function* ({ body }) {
 };
 
 const GROQ: Rules = function* ({ body }) {
+  if (/^json/.test(String(asRecord(body.response_format).type)) && list(body.tools).length > 0)
+    yield ["json mode cannot be combined with tool/function calling", "invalid_request_error"];
+  if (has(body, "stream_options"))
+    yield ["property 'stream_options' is unsupported", "invalid_request_error"];
   for (const [at, message] of list(body.messages).entries())
     for (const field of ["refusal", "annotations", "audio"])
       if (field in message)
@@ -409,6 +421,7 @@ const RULES: Partial<Record<VendorId, Rules>> = {
   google: GOOGLE,
   xai: XAI,
   mistral: MISTRAL,
+  perplexity: PERPLEXITY,
   cohere: COHERE,
   azure: AZURE,
 };

@@ -691,6 +691,7 @@ test.each(KEYED)("%s answers in the form of a schema", async (vendor) => {
     vendors.answerNext('{"count":12}');
     await askInChatForm(`${vendor}:${modelOf(vendor)}`, { response_format, tools });
   }
+  expect(vendors.questions).toHaveLength(vendor === "perplexity" ? 1 : 2);
   for (const { raw } of vendors.questions)
     expect(raw.replaceAll("\\", "")).toContain('"birds":{"type":"array"');
 });

@@ -115,9 +115,10 @@ export function reach(
   // The vendor has it, but not for everybody.
   if (isThere && connection.models) return undefined;
   // Whoever picks a model on this computer may do so to keep the question here. And no text takes a picture's place.
-  const isIrreplaceable = vendor === "ollama" || (isForProgram && !isForChats(wanted));
-  const modelId = isIrreplaceable ? undefined : findSuccessor(connection, wanted);
-  return modelId === undefined ? undefined : { connection, modelId };
+  if (vendor === "ollama" || (isForProgram && !isForChats(wanted))) return undefined;
+  // Nobody is to pay for what takes a free model's place. Where no other is free, its vendor says what has become of it.
+  const modelId = findSuccessor(connection, wanted) ?? (isFree({ vendor, modelId: wanted }) && wanted);
+  return modelId ? { connection, modelId } : undefined;
 }
 
 /** The best of the models whose answer costs no more than this. */

@@ -251,6 +251,9 @@ export function createBudgets({ now, use }: ServiceContext) {
     };
   }
 
+  const findMessageLimit = (accountId: string) => findLimits(accountId).per_message_usd;
+  const listStandings = (accountId: string) => listUsed(listCaps({ accountId }), accountId);
+
   return {
     /** The limits, beside what was spent this day and this month. */
     readLimits: (accountId: string) => ({
@@ -258,14 +261,21 @@ export function createBudgets({ now, use }: ServiceContext) {
       spent_today_usd: spentSince(accountId, startOfDay(now())),
       spent_month_usd: spentSince(accountId, startOfMonth(now())),
     }),
-    findMessageLimit: (accountId: string) => findLimits(accountId).per_message_usd,
+    findMessageLimit,
+    /** What a model may cost at the most that stands in for a free one: nothing once an amount is used up. */
+    findStandInLimit: (accountId: string): number | null =>
+      listStandings(accountId).some(
+        ({ cap, used }) => cap.metric === "cost_usd" && cap.blockAt !== null && used >= cap.blockAt,
+      )
+        ? 0
+        : findMessageLimit(accountId),
     setLimits: (accountId: string, limits: SpendLimits) => records.put(accountId, "spend-limits", limits),
     readState,
     sumEnvelope: (envelope: Envelope) =>
       sumUsed(capOfEnvelope(envelope), envelope.scope === "user" ? envelope.scope_id : ""),
 
     /** The account's own caps, each with what it has used in its present period. */
-    listStandings: (accountId: string) => listUsed(listCaps({ accountId }), accountId),
+    listStandings,
 
     /** The administrators' caps on the account's projects and teams, and on what it may ask at the operator's cost. */
     listSharedStandings: (accountId: string) =>

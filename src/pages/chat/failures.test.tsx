@@ -587,6 +587,20 @@ describe("when a turn does not go well", () => {
     expect(screen.getAllByRole("alert")).toHaveLength(1);
   });
 
+  test("when a free model that answers by default is used up, nobody who costs something is asked unasked", async () => {
+    chat.addVendorKeys("openrouter");
+    const default_model = { vendor: "openrouter", model_id: "google/gemma-4-31b-it:free" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    const message = "Rate limit exceeded: free-models-per-day";
+    chat.vendors.answerNext({ status: 429, body: { error: { message } } });
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText(/^The balance at OpenRouter is used up\./);
+    expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["openrouter"]);
+    await press(/^Ask GPT/);
+    await screen.findByText("Details");
+  });
+
   test("a model that needs billing is not taken for a used-up balance", async () => {
     const refused = { status: 429, body: { error: { message: "Quota exceeded, limit: 0" } } };
     chat.vendors.answerNext(refused, refused, refused, refused, refused, refused);

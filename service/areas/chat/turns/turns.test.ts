@@ -194,6 +194,31 @@ test("another vendor steps in where nobody has picked the model, and never where
   expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
 });
 
+test("nobody pays for what takes the place of a free model, unless their own chain names it", async () => {
+  const user = await scene.newUser();
+  const free = "openrouter:google/gemma-4-31b-it:free";
+  const ask = (endpoints = keysFor("openrouter", "openai")) =>
+    user.ask({ endpoints, prompt_options: { model_pin: free, default_pin: true } });
+  const listAsked = () => scene.vendors.questions.splice(0).map(({ model }) => model);
+  const usedUp = { status: 429, body: { error: { message: "Rate limit exceeded: free-models-per-day" } } };
+  scene.vendors.answerNext(usedUp);
+  expect([(await ask()).body.error, listAsked()]).toEqual(["provider_quota", [free.slice(11)]]);
+
+  await user.patch("/v1/account/choices", { fallback_models: [{ vendor: "openai", model_id: GPT }] });
+  scene.vendors.answerNext(usedUp);
+  expect([(await ask()).body.model, listAsked().length]).toEqual([`openai:${GPT}`, 2]);
+  // By now something was spent.
+  await user.put("/v1/account/spend-limits", { per_day_usd: 0.000001, on_limit: "block" });
+  scene.vendors.answerNext(usedUp);
+  expect([(await ask()).body.error, listAsked().length]).toEqual(["provider_quota", 1]);
+
+  const gone = { status: 404, body: { error: { message: "No endpoints found for this model." } } };
+  scene.vendors.answerNext(gone, gone);
+  expect((await ask(keysFor("openrouter"))).status).toBe(422);
+  expect((await ask(keysFor("openrouter"))).status).toBe(200);
+  expect(listAsked().filter((model) => !model.endsWith(":free"))).toEqual([]);
+});
+
 test("where a free key can't ask a model, the vendor's next one answers, unless somebody has picked it", async () => {
   const user = await scene.newUser();
   const endpoints = keysFor("google", "openai");

@@ -3,7 +3,7 @@ import { USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
 import { dedupeCandidates, modelOf, PANEL_SIZE } from "#node/models/askModels.ts";
 import type { RunMode } from "#node/models/chatModes.ts";
 import { findAccountMode } from "../aiMode.ts";
-import { pinOf } from "../models.ts";
+import { isFree, pinOf } from "../models.ts";
 import type { Turn } from "../types.ts";
 import type { RankedCandidate } from "./candidates.ts";
 import type { RoutingFacts } from "./routingFacts.ts";
@@ -46,11 +46,11 @@ export function chooseCandidates(
 
 /**
  * The account's own fallback chain, then one model of each other vendor: what failed at one model of a vendor mostly fails
- * at the next.
+ * at the next. Whoever has chosen a free model pays for none but those of the chain.
  */
 export function chooseFallbacks(
-  { preferences }: Turn,
-  ranked: readonly RankedCandidate[],
+  { pin, preferences }: Turn,
+  ranked: readonly [RankedCandidate, ...RankedCandidate[]],
 ): RankedCandidate[] {
   const chain = (preferences.fallback_models ?? []).flatMap(
     ({ vendor, model_id }) =>
@@ -59,5 +59,7 @@ export function chooseFallbacks(
   const firstOfEach = ranked.filter(
     ({ connection }, at) => ranked.findIndex((other) => other.connection.vendor === connection.vendor) === at,
   );
-  return dedupeCandidates([...chain, ...firstOfEach]).filter((candidate) => candidate !== ranked[0]);
+  const isChosenFree = Boolean(pin ?? preferences.default_model) && isFree(modelOf(ranked[0]));
+  const others = isChosenFree ? [] : firstOfEach;
+  return dedupeCandidates([...chain, ...others]).filter((candidate) => candidate !== ranked[0]);
 }

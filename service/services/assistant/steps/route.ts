@@ -137,7 +137,9 @@ export function createRoute({ use }: ServiceContext) {
     const isReviewed = turn.verifyLevel === "full";
     const planned = { mode, candidates, inputTokens, maxTokens: budgeted.settings.maxTokens, isReviewed };
     const expectedUsd = estimateCost(planned);
-    const limitUsd = budgets.findMessageLimit(turn.accountId);
+    // A free model answers whatever was spent.
+    const limitUsd =
+      expectedUsd === 0 ? budgets.findStandInLimit(turn.accountId) : budgets.findMessageLimit(turn.accountId);
     const isAutomatic = !pinned || turn.isDefaultPin === true;
     const fallbacks = isAutomatic
       ? chooseFallbacks(turn, [first, ...others, ...listStandby(turn, facts, { first, inputTokens, fixed })])

@@ -4,10 +4,11 @@
  */
 import type { ModelPin, OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
 import { isVendorId, vendorLabel } from "#common/vendors.ts";
-import { choosePanel, FREE_ROUTER_MODEL, vendorOfPin } from "../../../lib/chat/models.ts";
+import { choosePanel, FREE_ROUTER_MODEL, isFreeModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { needsConfirmation, postTurn } from "../api.ts";
+import { priceOf } from "../state/modelPin.ts";
 import { finishTurn, replyText } from "./finish.ts";
 import { ANSWERED_TEXTS } from "./replyTexts.ts";
 import type { Turn } from "./turn.ts";
@@ -63,11 +64,15 @@ async function askOthers(turn: Turn, request: OrchestrateRequest, failedVendor: 
   return null;
 }
 
-const findPicked = ({ plan }: Turn): ModelPin | null => (plan.freeRouter ? null : plan.turnModelOverride);
+/** Whoever has a free model answer by default has chosen it, too: nobody who costs something takes its place unasked. */
+function findPicked({ plan, page }: Turn): ModelPin | null {
+  const isFree = isFreeModel(plan.modelPin) || priceOf(page.getState(), plan.modelPin)?.output === 0;
+  return plan.turnModelOverride ?? (isFree ? plan.modelPin : null);
+}
 
 /** Another vendor's model that could answer in place of the picked one. */
 export function findOther(turn: Turn): ModelPin | undefined {
-  const vendor = vendorOfPin(findPicked(turn));
+  const vendor = turn.plan.freeRouter ? null : vendorOfPin(findPicked(turn));
   // Whoever has picked a model on this computer may do so to keep the conversation here.
   if (!vendor || vendor === "ollama") return undefined;
   const { catalog, account } = turn.page.getState();
