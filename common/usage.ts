@@ -23,6 +23,8 @@ export const PICTURE_TOKENS = 1_500;
  * afterwards, and some searches cost several times as much.
  */
 export const WEB_SEARCH_TOKENS = 10_000;
+/** The fee for a search by a model whose tokens cost nothing. */
+export const FREE_MODELS_SEARCH_USD = 0.02;
 
 /** A fixed rate: the service asks nobody for the day's. */
 export const USD_TO_EUR_RATE = 0.92;

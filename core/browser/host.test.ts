@@ -449,14 +449,24 @@ test("without a page there is nothing to act on, and the user sees what was trie
 });
 
 test("another account's agents find no page of the last one's, and go on in their own partition", async () => {
-  await open("https://mail.example/inbox");
+  const mail = call("navigate", { url: "https://mail.example/inbox" });
+  await choose("always");
+  await mail;
   void call("navigate", { url: "https://bank.example" });
   await step();
   expect(shown()).toBeDefined();
   session = createFakeShell().session("persist:another");
-  browser.host.moveTo(session);
+  browser.host.moveTo(session, join(folder, "others.json"));
   await step();
   expect(prompt()).toMatchObject({ paneVisible: false, tabs: [], activity: [], runIds: [] });
   expect(shown()).toBeUndefined();
   expect(await open("https://news.example", "r2")).toMatchObject({ ok: true, tabs: [{ active: true }] });
+
+  // Nobody has allowed these agents to open that mail.
+  expect(browser.provider.listAllowedSites()).toEqual({ sites: [] });
+  void call("navigate", { url: "https://mail.example" }, { runId: "r3" });
+  await step();
+  expect(shown()).toMatchObject({ kind: "site", runId: "r3" });
+  browser.host.moveTo(session, join(folder, "sites.json"));
+  expect(browser.provider.listAllowedSites()).toMatchObject({ sites: [{ host: "mail.example" }] });
 });

@@ -244,13 +244,17 @@ export function createBrowserHost(options: BrowserHostOptions) {
       onChange();
     },
 
-    /** Another account is signed in: it sees no page of the last one's, and its own lie in another partition. */
-    moveTo(next: Session): void {
+    /**
+     * Another account is signed in: it sees no page of the last one's, and its own lie in another partition. What the last
+     * one's agents may always open, this one's have to ask for.
+     */
+    moveTo(next: Session, approvalsPath: string): void {
       for (const runId of seen) stopRun(runId);
       seen.clear();
       userControl = false;
       tabs.closeAll();
       consent.forget();
+      siteApprovals.moveTo(approvalsPath);
       activity = createActivity();
       // Pages that are still closing get nothing more.
       session.onBeforeRequest(() => false);

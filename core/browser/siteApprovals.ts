@@ -1,4 +1,4 @@
-/** The sites that each agent may always open, in one small file. */
+/** The sites that each agent may always open, in one small file for each account. */
 import { asRecord } from "#common/normalise.ts";
 import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 
@@ -16,6 +16,8 @@ export interface SiteApprovals {
   list(): AllowedSite[];
   remove(agentId: string, host: string): boolean;
   clear(): void;
+  /** Goes on with what another account has allowed. */
+  moveTo(filePath: string): void;
 }
 
 const textUpTo =
@@ -37,8 +39,9 @@ function read(filePath: string): Map<string, Set<string>> {
   return agents;
 }
 
-export function createSiteApprovals({ filePath }: { filePath: string }): SiteApprovals {
-  const agents = read(filePath);
+export function createSiteApprovals(options: { filePath: string }): SiteApprovals {
+  let { filePath } = options;
+  let agents = read(filePath);
   const save = () => {
     const lists = [...agents].map(([agentId, hosts]) => [agentId, [...hosts]] as const);
     writeOwnerFileSync(filePath, JSON.stringify({ version: 1, agents: Object.fromEntries(lists) }));
@@ -67,6 +70,10 @@ export function createSiteApprovals({ filePath }: { filePath: string }): SiteApp
     clear() {
       agents.clear();
       save();
+    },
+    moveTo(next) {
+      filePath = next;
+      agents = read(next);
     },
   };
 }

@@ -23,10 +23,13 @@ export function createBrowserGroup(
 ): ProviderGroup {
   const client = createDriftwellIpcClient();
 
-  let partition: `persist:${string}` = AGENT_BROWSER_PARTITION;
-  const openSession = () => getOutgoing().guardBrowser(shell.session(partition));
+  /** Ends the names of what another account than the first has here. */
+  let suffix = "";
+  const findPartition = () => `${AGENT_BROWSER_PARTITION}${suffix}` as const;
+  const findApprovals = () => dataPath(shell, "agentBrowserSites").replace(/\.json$/, `${suffix}$&`);
+  const openSession = () => getOutgoing().guardBrowser(shell.session(findPartition()));
   const views = createPageViewFactory({
-    createView: () => shell.createView(partition),
+    createView: () => shell.createView(findPartition()),
     getWindow: () => shell.windows().at(-1),
   });
   const getAgentBrowser = once(() =>
@@ -34,7 +37,7 @@ export function createBrowserGroup(
       session: openSession(),
       createView: views.create,
       resolveHost: (host) => openSession().resolveHost(host),
-      approvalsPath: dataPath(shell, "agentBrowserSites"),
+      approvalsPath: findApprovals(),
       emit: events.emit,
       // Without a daemon there is no agent either.
       stopAgent: (runId) => void client.request(RUNNER_COMMANDS.stopRun, { runId }).catch(() => {}),
@@ -57,10 +60,8 @@ export function createBrowserGroup(
   onOwnerChange(() => {
     const owner = findOwner();
     const isShared = !owner || isFirst(owner);
-    partition = isShared
-      ? AGENT_BROWSER_PARTITION
-      : `${AGENT_BROWSER_PARTITION}-${sha256Hex(owner).slice(0, 16)}`;
-    getAgentBrowser().host.moveTo(openSession());
+    suffix = isShared ? "" : `-${sha256Hex(owner).slice(0, 16)}`;
+    getAgentBrowser().host.moveTo(openSession(), findApprovals());
   });
   let stop = () => {};
 

@@ -152,6 +152,8 @@ test("where a free model fails after a limit was used up, nobody who costs somet
   expect(await ask(ada, { model: free })).toMatchObject({ vendor: "openrouter" });
   daemon.answerNext({ status: 503 });
   await expect(ask(ada, { model: free })).rejects.toThrow("OpenRouter cannot answer");
+  // Another model reads the answer again, and costs something.
+  await expect(ask(ada, { model: free, verifyLevel: "full" })).rejects.toThrow("which is used up");
 });
 
 test("the account's limits and budgets hold, offline too; only the one for a message gives way", async () => {

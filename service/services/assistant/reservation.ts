@@ -13,7 +13,7 @@ import { createByteRoom, tooMuchAtOnce } from "../byteRoom.ts";
 import { createKeys, findPayingTeam } from "./keys.ts";
 import { findAffordable, leaveOutBlocked, listReachable } from "./models.ts";
 import { explainBreach } from "./refusals.ts";
-import { findUnreadable } from "./routing/fittingModels.ts";
+import { findUnreadable, isPrivateEnough } from "./routing/fittingModels.ts";
 import type { TurnPolicies } from "./rules/policies.ts";
 import type { Route } from "./steps/route.ts";
 import type { Turn } from "./types.ts";
@@ -36,15 +36,17 @@ function splitExpense({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Exp
     const { source: keySource } = candidate.connection;
     return { payer: { teamId: findPayingTeam(turn, candidate.connection), keySource }, count, usd };
   });
-  const totalUsd = sumBy(calls, ({ usd }) => usd) || 1;
+  const totalUsd = sumBy(calls, ({ usd }) => usd);
   const asked = calls.filter(({ count }) => count > 0);
   const nameOf = ({ payer }: (typeof calls)[number]) => `${payer.keySource} ${payer.teamId}`;
   return [...new Map(asked.map((call) => [nameOf(call), call.payer]))].map(([name, payer]) => {
     const ofPayer = calls.filter((call) => nameOf(call) === name);
+    const share = sumBy(ofPayer, ({ count }) => count) / callCount;
     return {
       ...{ accountId, projectId, ...payer },
-      expectedUsd: (expectedUsd * sumBy(ofPayer, ({ usd }) => usd)) / totalUsd,
-      expectedTokens: (expectedTokens * sumBy(ofPayer, ({ count }) => count)) / callCount,
+      // Free models can cost a search.
+      expectedUsd: expectedUsd * (totalUsd > 0 ? sumBy(ofPayer, ({ usd }) => usd) / totalUsd : share),
+      expectedTokens: expectedTokens * share,
     };
   });
 }
@@ -81,13 +83,15 @@ export function createReservation({ use }: ServiceContext) {
   const [budgets, audit, keys] = [use(createBudgets), use(createAudit), use(createKeys)];
   const [turns, byteRoom] = [use(createLoopTurns), use(createByteRoom)];
 
-  /** Only in the chat can the user pick another model for the question at once. */
+  /** Only in the chat can the user pick another model for the question at once. With nothing left, one that costs nothing. */
   function findCheaper(turn: Turn, expectedTokens: number, leftUsd: number | null): string | undefined {
-    if (turn.purpose !== "chat" || !leftUsd || leftUsd <= 0) return undefined;
+    if (turn.purpose !== "chat" || leftUsd === null) return undefined;
     const inputTokens = Math.max(expectedTokens - OUTPUT_TOKENS, 0);
     const open = leaveOutBlocked(turn, keys.resolve(turn));
     const able = listReachable(open).filter((candidate) => !findUnreadable(turn, candidate));
-    const found = findAffordable(able, inputTokens, leftUsd);
+    const found =
+      findAffordable(able, inputTokens, leftUsd) ??
+      able.find((one) => costOf(modelOf(one), 1, 1) === 0 && isPrivateEnough(turn, modelOf(one)));
     return found && describeCandidate(found);
   }
 

@@ -251,9 +251,6 @@ export function createBudgets({ now, use }: ServiceContext) {
     };
   }
 
-  const findMessageLimit = (accountId: string) => findLimits(accountId).per_message_usd;
-  const listStandings = (accountId: string) => listUsed(listCaps({ accountId }), accountId);
-
   return {
     /** The limits, beside what was spent this day and this month. */
     readLimits: (accountId: string) => ({
@@ -261,21 +258,27 @@ export function createBudgets({ now, use }: ServiceContext) {
       spent_today_usd: spentSince(accountId, startOfDay(now())),
       spent_month_usd: spentSince(accountId, startOfMonth(now())),
     }),
-    findMessageLimit,
-    /** What a model may cost at the most that stands in for a free one: nothing once an amount is used up. */
-    findStandInLimit: (accountId: string): number | null =>
-      listStandings(accountId).some(
-        ({ cap, used }) => cap.metric === "cost_usd" && cap.blockAt !== null && used >= cap.blockAt,
-      )
-        ? 0
-        : findMessageLimit(accountId),
+    /**
+     * What one answer may cost whose user is not asked again: the limit for a message, or less where a budget has less left.
+     * Null without any. The budgets of somebody else's keys are `hasOthersRoom`'s.
+     */
+    findAnswerLimit({ accountId, projectId }: Payer): number | null {
+      const sum = createSums(accountId);
+      const left = listCaps({ accountId, projectId }).map((cap) => {
+        const { metric, blockAt, letsLastCallPass } = cap;
+        if (metric !== "cost_usd" || blockAt === null) return null;
+        const leftUsd = Math.max(blockAt - sum(cap), 0);
+        return letsLastCallPass && leftUsd > 0 ? null : leftUsd;
+      });
+      return lowestOf([findLimits(accountId).per_message_usd, ...left]);
+    },
     setLimits: (accountId: string, limits: SpendLimits) => records.put(accountId, "spend-limits", limits),
     readState,
     sumEnvelope: (envelope: Envelope) =>
       sumUsed(capOfEnvelope(envelope), envelope.scope === "user" ? envelope.scope_id : ""),
 
     /** The account's own caps, each with what it has used in its present period. */
-    listStandings,
+    listStandings: (accountId: string) => listUsed(listCaps({ accountId }), accountId),
 
     /** The administrators' caps on the account's projects and teams, and on what it may ask at the operator's cost. */
     listSharedStandings: (accountId: string) =>

@@ -992,6 +992,17 @@ describe("sending", () => {
     expect(chat.vendors.questions[1]?.raw).toContain(`${kim},3 geese`);
   });
 
+  test("a hidden address has one name in question and memory also after a long list of customers", async () => {
+    await remember(chat.account, "The geese of mara@example.org are grey");
+    chat.open();
+    const customers = Array.from({ length: 600 }, (_, at) => `kim${at}@example.org`);
+    await chat.ask(["Keep this list:", ...customers, "mara@example.org"].join("\n"));
+    await chat.ask("Which colour have the geese of mara@example.org?");
+    const asked = chat.vendors.questions.at(-1)?.raw ?? "";
+    const [, mara = "none"] = /have the geese of (\[EMAIL_\d+\])/.exec(asked) ?? [];
+    expect(asked).toContain(`The geese of ${mara} are grey`);
+  });
+
   test("an address stays hidden from another model that gets no table, as that came later", async () => {
     chat.open();
     await chat.ask("Write to mara@example.org");

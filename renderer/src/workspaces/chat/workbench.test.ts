@@ -685,6 +685,18 @@ test("only a limit for one message can be passed", async () => {
   expect(over.draft.get()).toBe("Again");
 });
 
+test("a used-up limit stops no chat with which a model on this computer goes on", async () => {
+  const { draft, sendChatTurn } = await open(
+    {},
+    { spending: spendingWith({ ok: false, exceeded: "per_month" }) },
+  );
+  draft.store.setState({ keptModel: "qwen3:8b" });
+  draft.set("Which joists?");
+  await new Promise((resolve) => setTimeout(resolve, 450));
+  await sendChatTurn();
+  expect(fake.sent("chat.send")).toMatchObject([{ model: { vendor: "ollama", modelId: "qwen3:8b" } }]);
+});
+
 test("a question that was refused as too dear can be sent anyway only as it was", async () => {
   const details = { overridable: true, exceeded: "per_message" };
   const { draft, sendChatTurn, state } = await open({

@@ -5,6 +5,7 @@ import { sumBy } from "#common/figures.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { bookCall } from "../../usage/testing/calls.ts";
 import { attachment, eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
 const scene = setUpChatScene();
@@ -214,8 +215,10 @@ test("nobody pays for what takes the place of a free model, unless their own cha
 
   const gone = { status: 404, body: { error: { message: "No endpoints found for this model." } } };
   scene.vendors.answerNext(gone, gone);
-  expect((await ask(keysFor("openrouter"))).status).toBe(422);
-  expect((await ask(keysFor("openrouter"))).status).toBe(200);
+  // What a key can't reach is remembered.
+  const ownKey = { openrouter: { api_key: `${TEST_KEY}-retired` } };
+  expect((await ask(ownKey)).status).toBe(422);
+  expect((await ask(ownKey)).status).toBe(200);
   expect(listAsked().filter((model) => !model.endsWith(":free"))).toEqual([]);
 });
 
@@ -279,6 +282,29 @@ test("who steps in costs no more than a message may cost", async () => {
   scene.vendors.reset();
   expect((await ask()).body.error).toBe("provider_unavailable");
   expect(scene.vendors.questions.map(({ model }) => model)).toEqual([GEMINI]);
+});
+
+test("once a limit is used up, nothing is paid for beside a free model: no other model, and no search", async () => {
+  const user = await scene.newUser();
+  const model_pin = "openrouter:google/gemma-4-31b-it:free";
+  const ask = (prompt_options: object) =>
+    user.ask({
+      endpoints: keysFor("openrouter", "openai"),
+      prompt_options: { model_pin, ...prompt_options },
+    });
+  await user.put("/v1/account/spend-limits", { per_month_usd: 1 });
+  bookCall(scene.cloud, user.id, { costUsd: 1 });
+  const { body } = await ask({ default_pin: true });
+  expect([body.model, body.degraded_reason], "nor is it kept short to save money").toEqual([
+    model_pin,
+    undefined,
+  ]);
+  scene.vendors.answerNext({ status: 503 });
+  expect((await ask({ default_pin: true })).body.error).toBe("provider_unavailable");
+  expect((await ask({ web_search: true })).body.error).toBe("budget_exceeded");
+  const refused = await ask({ model_pin: `openai:${GPT}` });
+  expect(refused.body.budget.advice, "what still answers").toMatch(/^OpenRouter · .* would still fit\.$/);
+  expect(new Set(scene.vendors.questions.map(({ vendor }) => vendor))).toEqual(new Set(["openrouter"]));
 });
 
 test.each([

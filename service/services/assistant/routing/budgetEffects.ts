@@ -12,10 +12,15 @@ import type { RoutingFacts } from "./routingFacts.ts";
 
 const CRITICAL_MAX_TOKENS = 512;
 
-/** What a tight budget does to any turn. */
-export function applyBudget({ settings: asked = {}, routing }: Turn, { budgetMode }: RoutingFacts) {
-  const settings = { ...asked, webSearch: routing?.webSearch };
-  if (budgetMode !== "critical") return { settings, instruction: undefined };
+/** What a tight budget does to any turn, but for one that costs nothing. */
+export function applyBudget(
+  { settings: wanted = {}, routing }: Turn,
+  { budgetMode }: RoutingFacts,
+  asked: readonly KeyedCandidate[],
+) {
+  const settings = { ...wanted, webSearch: routing?.webSearch };
+  const isPaid = asked.some((candidate) => costOf(modelOf(candidate), 1, 1) > 0);
+  if (budgetMode !== "critical" || !isPaid) return { settings, instruction: undefined };
   const maxTokens = Math.min(settings.maxTokens ?? CRITICAL_MAX_TOKENS, CRITICAL_MAX_TOKENS);
   return { settings: { ...settings, maxTokens }, instruction: BE_BRIEF, isLimited: true };
 }

@@ -68,12 +68,12 @@ export function createPanelRoute({ use }: ServiceContext) {
       throw vendor ? explainNoVendor(turn, vendor) : explainNoCandidate(turn, facts);
     }
     const candidates = [first, ...others] as const;
-    const budgeted = applyBudget(turn, facts);
-    const { messageTokens, inputTokens } = size.fitTo(candidates, budgeted.settings);
+    const budgeted = applyBudget(turn, facts, candidates);
+    const { messageTokens, inputTokens, searchUsd } = size.fitTo(candidates, budgeted.settings);
     for (const candidate of candidates) requireFit(turn, candidate, size.fixedCharacters);
     const onceUsd = candidates.reduce(
       (sum, candidate) => sum + costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS),
-      0,
+      searchUsd,
     );
     const decision = candidates.map(describeCandidate).join(", ");
     return {

@@ -1,12 +1,12 @@
 /** How much a turn is: what its models have to read, and what is paid for beside their answers. */
 import { sumBy } from "#common/figures.ts";
-import { PICTURE_TOKENS, WEB_SEARCH_TOKENS } from "#common/usage.ts";
+import { FREE_MODELS_SEARCH_USD, PICTURE_TOKENS, WEB_SEARCH_TOKENS } from "#common/usage.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import { contextWindowOf, estimateTokens, type ModelRef } from "#node/vendors/catalogue.ts";
 import { countTokens, readableTokens } from "#node/vendors/readableMessages.ts";
-import type { KeyedCandidate } from "../models.ts";
+import { isFree, type KeyedCandidate } from "../models.ts";
 import type { Retrieved } from "../steps/retrieve.ts";
 import type { Turn } from "../types.ts";
 
@@ -42,6 +42,13 @@ const countSearchTokens = (asked: readonly KeyedCandidate[], { webSearch }: Answ
     ? WEB_SEARCH_TOKENS
     : 0;
 
+/** A router lets its free models search too, and charges for that alone. */
+const priceFreeSearches = (asked: readonly KeyedCandidate[], { webSearch }: AnswerSettings): number =>
+  webSearch
+    ? FREE_MODELS_SEARCH_USD *
+      asked.map(modelOf).filter((model) => isFree(model) && supports(model, "webSearch")).length
+    : 0;
+
 export function measureTurn(turn: Turn, { system, prompt, messages }: Retrieved) {
   const fixedTokens = countTokens(system) + countTokens(prompt) + countFileTokens(turn);
   const earlierTokens = sumBy(messages, ({ content }) => countTokens(content));
@@ -55,7 +62,11 @@ export function measureTurn(turn: Turn, { system, prompt, messages }: Retrieved)
     fitTo(asked: readonly KeyedCandidate[], settings: AnswerSettings) {
       const messageTokens = countMessageTokens(turn, asked, fixedCharacters);
       const readTokens = fixedTokens + Math.min(earlierTokens, Math.floor(messageTokens));
-      return { messageTokens, inputTokens: readTokens + countSearchTokens(asked, settings) };
+      return {
+        messageTokens,
+        inputTokens: readTokens + countSearchTokens(asked, settings),
+        searchUsd: priceFreeSearches(asked, settings),
+      };
     },
   };
 }

@@ -132,18 +132,16 @@ export function createRoute({ use }: ServiceContext) {
     const mode = chooseMode(turn, facts, pinned !== undefined);
     const candidates = chooseCandidates(turn, mode, [first, ...others]);
     const asked = mode === "single" ? [first] : candidates;
-    const budgeted = applyBudget(turn, facts);
-    const { messageTokens, inputTokens } = size.fitTo(asked, budgeted.settings);
+    const budgeted = applyBudget(turn, facts, asked);
+    const { messageTokens, inputTokens, searchUsd } = size.fitTo(asked, budgeted.settings);
     const isReviewed = turn.verifyLevel === "full";
     const planned = { mode, candidates, inputTokens, maxTokens: budgeted.settings.maxTokens, isReviewed };
-    const expectedUsd = estimateCost(planned);
-    // A free model answers whatever was spent.
-    const limitUsd =
-      expectedUsd === 0 ? budgets.findStandInLimit(turn.accountId) : budgets.findMessageLimit(turn.accountId);
+    const expectedUsd = estimateCost(planned) + searchUsd;
     const isAutomatic = !pinned || turn.isDefaultPin === true;
     const fallbacks = isAutomatic
       ? chooseFallbacks(turn, [first, ...others, ...listStandby(turn, facts, { first, inputTokens, fixed })])
       : [];
+    const limitUsd = fallbacks.length > 0 ? budgets.findAnswerLimit(turn) : null;
     const model = modelOf(first);
     const replaced =
       unknown ?? (pinned && !isSameCandidate(pinned, first) ? pinOf(modelOf(pinned)) : undefined);

@@ -5,6 +5,7 @@ import type { ConversationSettings } from "../../../lib/chat/conversationSetting
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { chosenModel, isModelPinExplicit, vendorOfPin } from "../../../lib/chat/models.ts";
 import { type ChatPrefs, loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
+import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { browserTimeZone } from "../../../lib/format.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
@@ -94,13 +95,17 @@ const MOST_STAND_INS = 500;
  */
 function listStandIns({ conversation, plan, privacy }: Turn, { prompt, context }: OutboundTexts) {
   if (privacy !== "smart" || !plan.saveHistory || isHistoryEncrypted()) return undefined;
-  const sent = [prompt, ...context.map(({ content }) => content)].join("\n");
+  const sent = [prompt, ...context.map(({ content }) => content)].join("\n").match(PLACEHOLDER);
   const open = conversation.getState().messages.filter(({ _privacy }) => _privacy !== "private");
   const said = [plan.prompt, ...open.map(({ content }) => content)].join("\n");
-  const found = [...conversation.reversalMap].filter(
-    ([token, value]) => /^\[(?:EMAIL|PHONE)_/.test(token) && sent.includes(token) && said.includes(value),
-  );
-  return found.length > 0 ? Object.fromEntries(found.slice(-MOST_STAND_INS)) : undefined;
+  const found: [string, string][] = [];
+  // A pasted list of customers has tens of thousands: those of the question come first, and the search ends with the last.
+  for (const token of new Set(sent)) {
+    if (found.length === MOST_STAND_INS) break;
+    const value = /^\[(?:EMAIL|PHONE)_/.test(token) && conversation.reversalMap.get(token);
+    if (value && said.includes(value)) found.push([token, value]);
+  }
+  return found.length > 0 ? Object.fromEntries(found) : undefined;
 }
 
 const FLAGS_BY_BUDGET = new Map<string, OrchestrateRequest["flags"]>([

@@ -1,7 +1,7 @@
 /** Keeps in view what the next message may cost: the estimate of the text in the composer, and the account's limits. */
 import { answersHere } from "#common/residency.ts";
 import type { DataPlane } from "../../../planes/planes.ts";
-import { earlierMessages, isAnonymous, strategyInForce } from "../chatState.ts";
+import { earlierMessages, findReader, isAnonymous, strategyInForce } from "../chatState.ts";
 import type { OpenChat } from "../openChat.ts";
 import { isPrivatePlane, planeToChatMode } from "../preferences.ts";
 import type { SpendingApi } from "./api.ts";
@@ -35,7 +35,10 @@ export function createExpectedCost({ store, draft, planeOfDraft, spending }: Cos
     const { activeModel, contextPlane } = get();
     const strategy = strategyInForce(get());
     const prompt = draft.get();
-    const tokensOnly = activeModel !== null && answersHere(activeModel.vendor);
+    const isPickedHere = activeModel !== null && answersHere(activeModel.vendor);
+    /** A chat can go on with a model on this computer while a vendor's is picked for all others. */
+    const staysHere = !isPickedHere && findReader(get(), draft.store.getState()) !== undefined;
+    const tokensOnly = isPickedHere || staysHere;
     // The service is told nothing of a private draft, not even to estimate it.
     if (!isAnonymous(get()) && !tokensOnly && !isPrivatePlane(planeOfDraft())) {
       const model = activeModel ? { vendor: activeModel.vendor, modelId: activeModel.modelId } : undefined;
@@ -44,7 +47,7 @@ export function createExpectedCost({ store, draft, planeOfDraft, spending }: Cos
     }
     estimates.cancel();
     const earlier = earlierMessages(get());
-    const estimate = localCostEstimate({ prompt, earlier, model: activeModel });
+    const estimate = localCostEstimate({ prompt, earlier, model: staysHere ? null : activeModel });
     showEstimate(prompt.trim() ? { status: "ready", estimate, tokensOnly } : NO_ESTIMATE);
   }
 
