@@ -12,6 +12,7 @@ import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { createStoredTests } from "#daemon/services/retiredFacts.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
+import { describeDays } from "#node/recall/passages.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { createToolServer, type ServedTool } from "#node/toolServer.ts";
 import { withDatabase } from "./command.ts";
@@ -39,12 +40,12 @@ type Hide = (text: string) => string;
 async function search(recall: HistoryRecall, input: unknown, hide: Hide): Promise<string> {
   const { query, limit } = TOOLS.search_history.input.parse(input);
   const found = await recall.search(query, limit, { staysHere: false });
-  const shown = found.map(({ id, title, tool, timestamp, passage }) =>
+  const shown = found.map(({ id, title, tool, timestamp, begunAt, passage }) =>
     // An id looks as random as a key, and opens the conversation.
     [
       `id: ${id}`,
       hide(
-        `${title} (${tool}, ${new Date(timestamp).toISOString()})\n${cutBeforeSecret(passage, PASSAGE_MAX)}`,
+        `${title} (${tool}, ${describeDays(timestamp, begunAt)})\n${cutBeforeSecret(passage, PASSAGE_MAX)}`,
       ),
     ].join("\n"),
   );

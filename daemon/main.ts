@@ -2,6 +2,7 @@
 
 import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "#node/daemonAddress.ts";
 import { isCodedError, messageOf, NEWER_DATA, NEWER_DATA_EXIT } from "#node/errors.ts";
+import { followTimeZone } from "#node/followTimeZone.ts";
 import { createInMemoryKeystore } from "#node/keystore.ts";
 import { outlastFailures } from "#node/outlastFailures.ts";
 import { isSmokeTest } from "#node/selfCheckMode.ts";
@@ -14,6 +15,7 @@ import { createSystemKeystore } from "./services/secrets.ts";
 process.umask(0o077);
 process.title = "dw-daemon";
 outlastFailures(console.error);
+followTimeZone();
 
 const webOrigin = process.env.CORVANE_AUTH_ORIGIN || new URL(settings.webAppUrl).origin;
 

@@ -6,6 +6,7 @@ import { pathToFileURL } from "node:url";
 import { startCore } from "#core/main.ts";
 import { rendererFile } from "#core/paths.ts";
 import { messageOf } from "#node/errors.ts";
+import { followTimeZone } from "#node/followTimeZone.ts";
 import { log } from "#node/log.ts";
 import { findLocalPageFile } from "#node/serviceDataFolder.ts";
 import { settings } from "#node/settings.ts";
@@ -38,6 +39,7 @@ export interface ApplicationOptions extends Pick<ChromiumShellOptions, "flags" |
 }
 
 export async function startApplication({ withService = false, ...options }: ApplicationOptions = {}) {
+  followTimeZone();
   const application = applicationFolder();
   // A packaged application lies in `resources/app`, with the runtime beside it.
   const packaged = basename(dirname(application)) === "resources";

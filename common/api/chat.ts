@@ -31,11 +31,9 @@ export const vendorKeys = z.record(
   }),
 );
 
+const earlierMessage = z.object({ role: z.enum(["user", "assistant"]), content: z.string() });
 /** What was said before, the oldest first. */
-export const earlierMessages = z
-  .array(z.object({ role: z.enum(["user", "assistant"]), content: z.string() }))
-  .max(10_000)
-  .default([]);
+export const earlierMessages = z.array(earlierMessage).max(10_000).default([]);
 
 const promptOptions = z
   .object({
@@ -114,7 +112,15 @@ export const turnBody = z
     answer: promptText.optional(),
     /** How many messages stand before this turn; ratings name it so. The length of `context` when left out. */
     turn_idx: z.int().min(0).optional(),
-    context: earlierMessages,
+    context: z
+      .array(
+        earlierMessage.extend({
+          /** Of an imported chat that goes on here: when it was said. The service has noted the times of its own turns. */
+          at: z.string().max(64).optional(),
+        }),
+      )
+      .max(10_000)
+      .default([]),
     /** Where the user is: the model is told the day there. */
     time_zone: z.string().max(100).optional(),
     flags: z.object({ cheap: z.boolean(), careful: z.boolean() }).partial().default({}),

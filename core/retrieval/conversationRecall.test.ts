@@ -43,6 +43,8 @@ const SAID = [
   turn("car", "2026-05-02", "My car is a 2014 Ford Fiesta, and it squeals.", "Have the brakes looked at."),
   turn("mind", "2027-01-05", "My therapist says that my panic attacks get better.", "Good to hear."),
   turn("server", "2027-01-06", `The barn server's token is eyJ${SECRET}.eyJ${SECRET}.x`, "Keep it safe."),
+  turn("car", "2026-06-30", "It is quiet again.", "Good."),
+  turn("car", "2026-08-03", "And now it leaks.", "Oil or water?"),
 ];
 
 async function start() {
@@ -96,6 +98,7 @@ test("a private question draws on earlier chats by meaning, and on sensitive one
   );
   expect(await textsFor("Which vehicle do I drive?")).toContain("Ford Fiesta");
   expect(await textsFor("What is the capital of Peru?")).toBe("");
+  expect(await textsFor("Was habe ich im Juni 2026 gesagt?")).toContain("squeals");
   expect(await textsFor("What's a good gift for my boss?")).not.toContain("panic");
   expect(await textsFor("What did my therapist say about the panic attacks?")).toContain("get better");
   expect(

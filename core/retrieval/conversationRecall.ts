@@ -296,7 +296,10 @@ export function createConversationRecall({
         groups: [GROUP],
         text: question.slice(-QUESTION_LENGTH),
         now: Date.now(),
-        timeOf: (id) => timeOf(conversations.get(id)?.at(-1)),
+        listWrittenIn: ({ from, to }) => {
+          const isOfDays = (turn: TeskConversation) => timeOf(turn) >= from && timeOf(turn) < to;
+          return new Set([...conversations].flatMap(([id, turns]) => (turns.some(isOfDays) ? id : [])));
+        },
         originOf: () => "said",
         except: listLeftOut(projectId, staysHere),
       }),

@@ -292,7 +292,7 @@ interface ProjectCommands {
   DEACTIVATE_PROJECT: As<"projects.deactivate">;
   DELETE_PROJECT: As<"projects.remove">;
   PREVIEW_PROJECT_CONTEXT: As<"projects.preview">;
-  GET_PROJECT_CONTEXT: Command<{ id: string }, { brief: string; pinned: Passage[] }>;
+  GET_PROJECT_CONTEXT: Command<{ id: string }, { brief: string; pinned: (Passage & { saidOn: string })[] }>;
 }
 
 interface RoutineCommands {

@@ -89,9 +89,9 @@ export const history = (({ history, recall, projects, accountHistory, accountSer
           except: history.listIds("", "capture").filter((id) => !isAccountCopy(id)),
         });
         return {
-          excerpts: chosen.map(({ id, title, passage, timestamp }) => ({
+          excerpts: chosen.map(({ id, title, passage, timestamp, begunAt }) => ({
             ...{ id, title, text: passage },
-            saidOn: describeDays(timestamp),
+            saidOn: describeDays(timestamp, begunAt),
           })),
         };
       },

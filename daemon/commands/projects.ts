@@ -90,8 +90,8 @@ export const projects = (({ projects, history, recall }) => ({
       const project = projects.get(idIn(args));
       return {
         brief: project.systemPrompt,
-        pinned: readPinnedMemories({ history, recall }, project).flatMap(({ id, title, text }) =>
-          text ? [{ id, title, text }] : [],
+        pinned: readPinnedMemories({ history, recall }, project).flatMap(({ id, title, text, saidOn }) =>
+          text ? [{ id, title, text, saidOn }] : [],
         ),
       };
     },

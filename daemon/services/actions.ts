@@ -17,6 +17,7 @@ import { isoDate } from "#node/commands.ts";
 import type { History } from "#node/history/history.ts";
 import type { HistoryRecall } from "#node/history/historyRecall.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
+import { describeDays } from "#node/recall/passages.ts";
 import type { Assistant } from "./assistant.ts";
 import type { Projects } from "./projects.ts";
 
@@ -43,10 +44,10 @@ export function createActions(options: {
       staysHere: await assistant.staysHere({}),
     });
     // Whole, as a chat gets it: of a long conversation, the end holds.
-    return found.map(({ id, title, timestamp, passage }) => ({
+    return found.map(({ id, title, timestamp, begunAt, passage }) => ({
       id,
       title,
-      date: isoDate(timestamp),
+      date: describeDays(timestamp, begunAt),
       text: passage,
     }));
   }

@@ -33,10 +33,11 @@ export function readPinnedMemories(
 ) {
   const conversations = memoryScopeIds.flatMap((id) => history.getRecallable(id) ?? []);
   const room = Math.min(PINNED_EACH_MAX, Math.floor(PINNED_MAX / conversations.length));
-  return conversations.map((conversation) => ({
-    ...conversation.summary,
-    ...recall.readInForce(conversation, room),
-  }));
+  return conversations.map((conversation) => {
+    const { begunAt, ...told } = recall.readInForce(conversation, room);
+    const { summary } = conversation;
+    return { ...summary, ...told, saidOn: describeDays(summary.timestamp, begunAt) };
+  });
 }
 
 export async function contextFor(
@@ -65,12 +66,14 @@ export async function contextFor(
   const text = [
     ...[retiredFacts.noteFor(turn.messages, turn.staysHere)].filter(Boolean),
     ...(turn.given ? [turn.given] : []),
-    ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
+    ...pinned.map(
+      (memory) => `From the pinned conversation “${memory.title}” of ${memory.saidOn}:\n${memory.text}`,
+    ),
     ...recalled
       .toSorted((a, b) => b.timestamp - a.timestamp)
       .map(
-        ({ title, passage, timestamp }) =>
-          `From the earlier conversation “${title}” of ${describeDays(timestamp)}:\n${passage}`,
+        ({ title, passage, timestamp, begunAt }) =>
+          `From the earlier conversation “${title}” of ${describeDays(timestamp, begunAt)}:\n${passage}`,
       ),
   ].join("\n\n");
   const { memories } = turn.remembered;

@@ -53,6 +53,27 @@ test("what stays with a model on this computer reaches no vendor once its chat h
   }
 });
 
+test("a chat that went on later is also one of its earlier days", async () => {
+  const { history, recall } = await openRecall();
+  const head = { tool: "corvane-desktop", title: "", source: "capture" } as const;
+  for (const [id, day] of [
+    ["paint", "2026-03-30"],
+    ["paint", "2026-05-02"],
+    ["soup", "2026-06-01"],
+  ] as const)
+    history.append({ ...head, id, timestamp: Date.parse(day) }, [
+      { role: "user", content: `We spoke of ${id}.`, timestamp: `${day}T10:00:00.000Z` },
+    ]);
+  await recall.settle();
+  for (const [month, id] of [
+    ["April", "paint"],
+    ["June", "soup"],
+  ]) {
+    const [first] = await recall.choose({ question: `What did I tell you in ${month} 2026?` });
+    expect([month, first?.id]).toEqual([month, id]);
+  }
+});
+
 test("a title that was cut within an account number goes along without what is left of it", async () => {
   const { history, recall } = await openRecall();
   const content = "Write to the parents about the school fair. Donations go to DE89 3704 0044 0532 0130 00.";

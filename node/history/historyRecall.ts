@@ -4,6 +4,7 @@
  */
 import { cutBeforeSecret, recutTitle } from "#common/redaction/cutBeforeSecret.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
+import { isoDate } from "../commands.ts";
 import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
 import type { Passage } from "../recall/choosePassages.ts";
@@ -43,6 +44,8 @@ export interface HistoryQuestion {
 export interface Finding extends ConversationSummary {
   /** What it says about the question. */
   readonly passage: string;
+  /** When its first message was written, where that is known: what it calls "tomorrow" may count from there. */
+  readonly begunAt: number | undefined;
 }
 
 const GROUP = "history";
@@ -140,6 +143,13 @@ export function createHistoryRecall({
       "SELECT id FROM conversations WHERE (project_id NOT NULL AND project_id IS NOT ?) OR instr(id, ?) <> 1",
     )
     .pluck();
+  /** Chats that go on for days bear the time of their last message. */
+  const writtenIn = db
+    .prepare<[number, string], string>(
+      `SELECT id FROM conversations WHERE timestamp >= ?
+       AND (SELECT timestamp FROM messages WHERE conversation = conversations.id ORDER BY key LIMIT 1) < ?`,
+    )
+    .pluck();
   const selectLocal = db.prepare<[], string>("SELECT id FROM local_conversations").pluck();
   const selectRepeated = db
     .prepare<[], string>(`SELECT id FROM conversations WHERE NOT ${IS_LISTED}`)
@@ -166,10 +176,10 @@ export function createHistoryRecall({
     isRetired({ question: title, answer: "", conversationId: id });
 
   function quote(passages: readonly Passage[], characters: number, known: readonly string[] = []): Finding[] {
-    const summaries = new Map<string, ConversationSummary>();
+    const summaries = new Map<string, Omit<Finding, "passage">>();
     const read = (id: string) => {
       const found = history.getRecallable(id);
-      if (found) summaries.set(id, found.summary);
+      if (found) summaries.set(id, { ...found.summary, begunAt: originOf(found).begunAt ?? undefined });
       return quoteInForce(listTurns(found?.messages ?? []), createRetiredTest(found)).map((passage) =>
         known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) ? "" : passage,
       );
@@ -200,6 +210,7 @@ export function createHistoryRecall({
       groups: [GROUP],
       text: question.slice(-QUESTION_LENGTH),
       now: Date.now(),
+      listWrittenIn: ({ from, to }) => new Set(writtenIn.all(from, isoDate(to))),
       originOf: ({ id }) => (isSensitive(id) ? "sensitive" : "said"),
       except,
     });
@@ -243,7 +254,10 @@ export function createHistoryRecall({
       return staysHere ? findings : findings.map(hideNamed);
     },
     /** The beginning of a conversation that its user has picked, without what no longer holds. */
-    readInForce(found: Conversation, characters: number): { title: string; text: string } {
+    readInForce(
+      found: Conversation,
+      characters: number,
+    ): Pick<Finding, "title" | "begunAt"> & { text: string } {
       const isGone = createRetiredTest(found);
       let text = "";
       for (const turn of listTurns(found.messages)) {
@@ -257,6 +271,7 @@ export function createHistoryRecall({
       return {
         title: isTitleRetired(found.summary) || isNever(title) ? UNTITLED : tellTitle(title, found.messages),
         text: cutBeforeSecret(text.trimEnd(), characters),
+        begunAt: originOf(found).begunAt ?? undefined,
       };
     },
     /** After messages came in from elsewhere, or another program has entered them. */

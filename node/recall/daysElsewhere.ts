@@ -102,6 +102,7 @@ function readNames(locale: string): { names: Name[]; lastYear: RegExp } {
   return { names, lastYear: toPattern(relative.format(-1, "year")) };
 }
 
+const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/;
 const beginsAt = (locale: string) => (WITHOUT_BLANKS.has(locale) ? "(?<!\\d)" : "(?<!\\p{L})");
 const asking = Object.entries(ASKS_FOR_PAST).map(([locale, beginnings]) => ({
   locale,
@@ -122,10 +123,10 @@ function readQuestion(question: string): { days: NamedDays; rest: string } | und
     known.set(locale, { names, lastYear });
     const [name, days] = names.find(([pattern]) => pattern.test(text)) ?? [];
     if (!name) continue;
-    const [year] = /(?<!\d)(?:19|20)\d\d(?!\d)/.exec(text) ?? [];
+    const [year] = YEAR.exec(text) ?? [];
     return {
       days: { ...days, year: lastYear.test(text) ? "last" : year ? Number(year) : undefined },
-      rest: [name, lastYear, asks].reduce((left, found) => left.replace(found, " "), text),
+      rest: [name, lastYear, YEAR, asks].reduce((left, found) => left.replace(found, " "), text),
     };
   }
   return undefined;

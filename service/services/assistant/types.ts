@@ -86,6 +86,8 @@ export interface TurnRequest
     /** What the model should know. It is marked as material, so that it is not taken for instructions. */
     material: string;
     messages: readonly Message[];
+    /** When the questions among them were asked, as far as the caller knows; else not a number. */
+    askedAt: readonly number[];
     /** What the caller has already held back of texts from outside, for the trace and the books. */
     heldBack: readonly HeldPassage[];
     textFiles: readonly TextFile[];

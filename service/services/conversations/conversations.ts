@@ -10,6 +10,7 @@ import { hideSecretsInTitle } from "#common/redaction/titles.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
+import type { Period } from "#node/recall/askedDays.ts";
 import { rewriteOnce } from "#node/rewriteOnce.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -139,6 +140,11 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     `SELECT id FROM conversations WHERE account_id = ? AND encrypted AND earlier_salt IS ?
      ORDER BY updated_at DESC, key DESC`,
   );
+  const writtenIn = db
+    .prepare<[string, number, number], string>(
+      "SELECT id FROM conversations WHERE account_id = ? AND updated_at >= ? AND begun_at < ?",
+    )
+    .pluck();
   const countAll = db
     .prepare<[string], number>("SELECT count(*) FROM conversations WHERE account_id = ?")
     .pluck();
@@ -381,6 +387,8 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     },
     /** All of them, newest first. Pages use `search.ts`. */
     listAll: (accountId: string): ConversationRow[] => every.all(accountId),
+    /** Those that went on in that time: begun before its end, and not finished before its beginning. */
+    listWrittenIn: (accountId: string, { from, to }: Period): string[] => writtenIn.all(accountId, from, to),
     /** Those under the account's present passphrase, or under the earlier one with that salt. */
     listEncrypted: (accountId: string, earlierSalt?: string) =>
       encryptedIds.all(accountId, earlierSalt ?? null),

@@ -50,6 +50,22 @@ test("what goes along says when it was said, the newest first", async () => {
   ]);
 });
 
+test("a chat that goes on today is also one of yesterday", async () => {
+  const gil = await register(cloud, "gil@example.org");
+  const messages = [1, 0].map((ago) => ({
+    role: "user",
+    content: ago ? "Which paint suits a damp wall?" : "And for the ceiling?",
+    timestamp: new Date(cloud.clock.now - ago * DAY_MS).toISOString(),
+  }));
+  const chat = { id: "paint", tool: "dw-web", title: null, encrypted: false };
+  cloud.use(createConversations).save(gil.id, { ...chat, blob: JSON.stringify({ messages }) });
+  await cloud.use(createRecall).settle();
+  for (const question of ["What did we talk about yesterday?", "Was habe ich dich gestern gefragt?"]) {
+    const [found] = await cloud.use(createRecall).choose({ accountId: gil.id, question });
+    expect([question, found?.text]).toEqual([question, expect.stringContaining("damp wall")]);
+  }
+});
+
 test("a title that was cut within an account number goes along without what is left of it", async () => {
   const fay = await register(cloud, "fay@example.org");
   const content = "Write to the parents about the school fair. Donations go to DE89 3704 0044 0532 0130 00.";

@@ -91,6 +91,8 @@ export interface ChatMessage extends ReplyDetails {
   verify_result?: VerifyResult;
   fallback_from_vendor_auth?: boolean;
   _streaming?: boolean;
+  /** Of an imported message: when it was said. */
+  timestamp?: string | null;
   _sentAt?: string;
   _receivedAt?: string;
   _rewritten?: string;

@@ -74,6 +74,8 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> =
   usage: "truthy",
   model: "truthy",
   vendor: "truthy",
+  // What an imported chat calls "tomorrow" counts from its own day, also where it goes on as a chat of Corvane's.
+  timestamp: "truthy",
   // Another device goes on with the same model.
   picked_model: "truthy",
   continued_with: "truthy",

@@ -1303,6 +1303,32 @@ describe("sending", () => {
     expect((await chat.account.get("/v1/sync/search")).body.hits).toHaveLength(2);
   });
 
+  test("an imported chat that goes on says when its questions were asked, also on another device", async () => {
+    const messages = [
+      { role: "user", content: "My flight is tomorrow.", timestamp: "2026-03-04T12:00:00.000Z" },
+      { role: "assistant", content: "Have a good trip!", timestamp: "2026-03-04T12:00:05.000Z" },
+    ];
+    const blob = JSON.stringify({ messages });
+    await chat.account.post("/v1/sync/upload", {
+      conversationId: "f",
+      tool: "chatgpt",
+      title: "Flight",
+      blob,
+    });
+    const page = chat.open("?continue=f");
+    await screen.findByText("Have a good trip!");
+    const lastQuestion = () => chat.vendors.questions.at(-1)?.turns.at(-1)?.content;
+    await chat.ask("When do I fly?");
+    expect(lastQuestion()).toContain("counted back from the latest: 1 of 2026-03-04.");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    const { thread } = Object.fromEntries(chat.params());
+    page.unmount();
+    chat.open(`?thread=${thread}`);
+    await screen.findByText("Have a good trip!");
+    await chat.ask("And back?");
+    expect(lastQuestion()).toMatch(/from the latest: 1 of [\d-]{10}, 1 of 2026-03-04\./);
+  });
+
   test("an answer that a sign-out cuts off reaches no later account's history", async () => {
     chat.vendors.answerNext({ text: "Half of it", ending: "stall" });
     chat.open();

@@ -1,7 +1,8 @@
 /** What memory takes from chats by itself, and what it never takes: looked at in the vendor's requests and in memory. */
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { MemoryReview } from "#common/memory.ts";
-import { startOfMonth } from "#common/periods.ts";
+import { DAY_MS, startOfMonth } from "#common/periods.ts";
+import { createCloud } from "../../../app.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createEncryption } from "../../../services/encryption.ts";
@@ -11,6 +12,7 @@ import { createMemoryStore, type MemoryRow } from "../../../services/memories/st
 import { createAccountPeople } from "../../../services/people.ts";
 import { createSensitiveChats } from "../../../services/recall/sensitiveChats.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
+import { WEB } from "../../../testing/testCloud.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { createMemoryTools } from "../../mcp/tools.ts";
@@ -877,6 +879,21 @@ test("without a key the chat waits, and is read after its next turn", async () =
   await uploadConversation(user, { id: "late", record: { messages } });
   scene.vendors.reset();
   scene.vendors.learn(() => fact("I live in Lima"));
+  await rest();
+  expect(await listTexts(user)).toEqual(["I live in Lima"]);
+});
+
+test("what was said right before the service was off for two weeks is learned after the next chat", async () => {
+  const user = await scene.newUser();
+  await user.ask({ prompt: "I live in Lima.", session_id: "last", turn_idx: 0 });
+  await uploadConversation(user, { id: "last", question: "I live in Lima." });
+  const { clock, db, folder } = scene.cloud;
+  db.prepare("UPDATE readable_turns SET at = at - ?").run(14 * DAY_MS);
+  await createCloud({ db, webOrigin: WEB, webFolder: folder, now: () => clock.now }).close();
+  scene.cloud.use(createKeys).forget(user.id);
+  await rest();
+  expect(await listTexts(user)).toEqual([]);
+  await chat(user, "What is the time?", [fact("I live in Lima")]);
   await rest();
   expect(await listTexts(user)).toEqual(["I live in Lima"]);
 });

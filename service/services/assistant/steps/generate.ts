@@ -59,10 +59,18 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
     return Promise.allSettled(running);
   });
 
-  function listEarlierTimes({ accountId, conversationId, purpose, turnIndex = 0 }: Turn): number[] {
-    return conversationId && purpose === "chat"
-      ? conversationTurns.listTimesBefore(accountId, conversationId, turnIndex >> 1)
-      : [];
+  /** Those of this service's own turns, and before them those of a chat that was imported. */
+  function listEarlierTimes({
+    accountId,
+    conversationId,
+    purpose,
+    turnIndex = 0,
+    askedAt = [],
+  }: Turn): number[] {
+    if (!conversationId || purpose !== "chat") return [];
+    const noted = conversationTurns.listTimesBefore(accountId, conversationId, turnIndex >> 1);
+    const imported = askedAt.slice(0, Math.max(askedAt.length - noted.length, 0));
+    return [...imported.slice(imported.findLastIndex(Number.isNaN) + 1), ...noted];
   }
 
   async function questionOptionsOf({

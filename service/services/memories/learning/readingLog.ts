@@ -1,5 +1,5 @@
 /** What the engine may read of the chats, and what it has read: no message is read twice. Holds no words. */
-import { DAY_MS } from "#common/periods.ts";
+import { DAY_MS, HOUR_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createConversations } from "../../conversations/conversations.ts";
@@ -13,6 +13,8 @@ interface Said {
 
 /** A chat that was never saved is not read, and forgotten. */
 const KEPT_MS = 7 * DAY_MS;
+/** Each that is read asks for the next ones, and those whose key is gone are tried again and again. */
+const MOST_AT_ONCE = 20;
 
 export function createReadingLog({ db, now, use }: ServiceContext) {
   const [conversations, index] = [use(createConversations), use(createBlindIndex)];
@@ -46,7 +48,15 @@ export function createReadingLog({ db, now, use }: ServiceContext) {
   conversations.onRemoved((accountId, id) => {
     for (const statement of forget) statement.run(accountId, id);
   });
-  db.prepare("DELETE FROM readable_turns WHERE at < ?").run(now() - KEPT_MS);
+  const IS_SAVED = `EXISTS (SELECT 1 FROM conversations AS chat
+    WHERE chat.account_id = readable_turns.account_id AND id = conversation_id)`;
+  db.prepare(`DELETE FROM readable_turns WHERE at < ? AND NOT ${IS_SAVED}`).run(now() - KEPT_MS);
+  const waiting = db
+    .prepare<[string, number], string>(
+      `SELECT conversation_id FROM readable_turns WHERE account_id = ? AND ${IS_SAVED}
+       GROUP BY conversation_id HAVING max(at) < ? ORDER BY max(at) DESC LIMIT ${MOST_AT_ONCE}`,
+    )
+    .pluck();
 
   const digestOf = (accountId: string, text: string) => index.entry(accountId, [`said ${text}`]);
 
@@ -55,6 +65,8 @@ export function createReadingLog({ db, now, use }: ServiceContext) {
       void putTurn.run(accountId, conversationId, turnIndex, vendor, now()),
     listTurns: (accountId: string, conversationId: string): ReadableTurn[] =>
       turns.all(accountId, conversationId),
+    /** The newest saved chats of which something is still to be read, without those that may still save their last turn. */
+    listWaiting: (accountId: string): string[] => waiting.all(accountId, now() - HOUR_MS),
     dropTurns(accountId: string, conversationId: string, given: readonly ReadableTurn[]): void {
       for (const { turnIndex } of given) dropTurn.run(accountId, conversationId, turnIndex);
     },

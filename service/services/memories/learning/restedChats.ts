@@ -27,9 +27,19 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
 
   const isOn = (accountId: string) => preferences.getAppPrefs(accountId).remember_from_chats !== false;
 
+  const keyOf = (accountId: string, conversationId: string) => `${accountId} ${conversationId}`;
   function awaitRest(accountId: string, conversationId: string): void {
-    const key = `${accountId} ${conversationId}`;
+    const key = keyOf(accountId, conversationId);
     scheduler.schedule({ kind: KIND, key, accountId, dueAt: now() + REST_MS });
+  }
+
+  /**
+   * Where one could be read, there is a key again, and room in the budget: for those too that could not be read when they
+   * rested. Of a service that runs with its user's window, these are the last ones before each end.
+   */
+  function readWaiting(accountId: string): void {
+    for (const id of log.listWaiting(accountId))
+      if (scheduler.findDueTime(KIND, keyOf(accountId, id)) === undefined) awaitRest(accountId, id);
   }
 
   async function read(accountId: string, conversationId: string): Promise<void> {
@@ -61,13 +71,14 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
         const paidBy = payer?.paidBy;
         await engine.learn({ accountId, vendor, messages, paidBy, teamId, signal: closing.signal });
       } catch (failure) {
-        // Without a key or within a limit the questions wait for the chat's next rest.
+        // Without a key or within a limit the questions wait until another chat can be read.
         log.release(accountId, messages);
         if (failure instanceof Refusal) return;
         throw failure;
       }
     }
     log.dropTurns(accountId, conversationId, turns);
+    readWaiting(accountId);
   }
 
   scheduler.handle(KIND, async ({ key }: Job) => {

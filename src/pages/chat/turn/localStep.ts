@@ -127,6 +127,7 @@ export function listContext(turn: Turn): Promise<OutboundTexts["context"]> {
     earlier.map(async (message) => ({
       role: message.role === "user" ? ("user" as const) : ("assistant" as const),
       content: await redactor.messageText(asTakenAlong(message), privacy),
+      ...(message.timestamp && { at: message.timestamp }),
     })),
   );
 }
