@@ -32,7 +32,7 @@ import { blockedError, type Choices } from "./choices.ts";
 import type { VendorConnections } from "./connections.ts";
 import { answerWithoutModel, RESPONDER } from "./noModelAnswer.ts";
 import type { Privacy } from "./privacy.ts";
-import { findStandInLimit, requireWithinLimits } from "./spendingLimits.ts";
+import { findStandInLimit } from "./spendingLimits.ts";
 import type { Usage } from "./usage.ts";
 
 export interface Question {
@@ -254,11 +254,10 @@ export function createAssistant(options: {
     if (purse && (!fitting || expected > leftUsd))
       throw refuseCommand("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
     const turn = await usage.startTurn(question);
-    const limits = usage.readLimits();
-    requireWithinLimits(limits, expected, question.overLimitConfirmed === true);
+    const { system, material, earlier, asked, reveal } = hideQuestion(question);
+    const { limits, release } = await usage.admit(expected, question.overLimitConfirmed === true, signal);
     const payable = { limitUsd: findStandInLimit(limits), expectedUsd: expected };
 
-    const { system, material, earlier, asked, reveal } = hideQuestion(question);
     const unfinished = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };
     const book = (call: AnsweredCall) => {
       unfinished.calls.push(call);
@@ -295,6 +294,7 @@ export function createAssistant(options: {
       ...(signal && { signal }),
       ...(written && { onText: written.push }),
     }).finally(() => {
+      release();
       turn.end();
       written?.flush();
     });

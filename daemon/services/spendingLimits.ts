@@ -27,12 +27,24 @@ const isUsedUp = ({ used, block_at }: BlockingCap) => block_at > 0 && used >= bl
 
 export const isBlocked = ({ caps }: Limits): boolean => caps.some(({ used, block_at }) => used >= block_at);
 
-/** What a model may cost at the most that stands in for a failed one: nothing once an amount is used up. */
-export const findStandInLimit = ({ caps, per_message_usd }: Limits): number | null =>
-  caps.some(({ metric, used, block_at }) => metric === "cost_usd" && used >= block_at) ? 0 : per_message_usd;
+/** What a model may cost at the most that stands in for a failed one, since its user is not asked again. */
+export function findStandInLimit({ caps, per_message_usd }: Limits): number | null {
+  const left = caps.flatMap(({ metric, used, block_at, lets_last_call_pass }) => {
+    const leftUsd = Math.max(block_at - used, 0);
+    return metric !== "cost_usd" || (lets_last_call_pass && leftUsd > 0) ? [] : leftUsd;
+  });
+  const lowest = Math.min(per_message_usd ?? Number.POSITIVE_INFINITY, ...left);
+  return Number.isFinite(lowest) ? lowest : null;
+}
 
 const refuse = (sentences: readonly (string | undefined)[], details: object) =>
   new CodedError("SPEND_LIMIT_EXCEEDED", sentences.filter(Boolean).join(" "), { details });
+
+/** The limits as they stand once so much more is spent. */
+export const addSpending = (limits: Limits, usd: number): Limits => ({
+  ...limits,
+  caps: limits.caps.map((cap) => (cap.metric === "cost_usd" ? { ...cap, used: cap.used + usd } : cap)),
+});
 
 /** Refuses what would go over a limit. Only the one for a single message gives way to the user's word. */
 export function requireWithinLimits(limits: Limits, expectedUsd: number, confirmed: boolean): void {

@@ -18,7 +18,7 @@ import type { AccountSync } from "./accountSync.ts";
 import type { Documents } from "./documents.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
-import { type Limits, NO_LIMITS } from "./spendingLimits.ts";
+import { addSpending, type Limits, NO_LIMITS, requireWithinLimits } from "./spendingLimits.ts";
 import { createUnsentCalls, type ReportedTurn } from "./unsentCalls.ts";
 
 const COPY = "account-usage";
@@ -98,6 +98,25 @@ export function createUsage(options: {
     return { ...cap, since, used: here + (hasEnded ? 0 : cap.used) };
   }
 
+  /** As last read. Without an account nobody has set limits. */
+  function readLimits(): Limits {
+    const { readAt, ...limits }: Limits & Pick<Copy, "readAt"> = readCopy() ?? NO_LIMITS;
+    return { ...limits, caps: limits.caps.map((cap) => addUnsent(cap, readAt)) };
+  }
+
+  /** What the questions under way are expected to cost, and who waits for one of them to end. */
+  const underWay = new Set<{ readonly usd: number }>();
+  const waiting: (() => void)[] = [];
+  function fitsBeside(limits: Limits, expectedUsd: number): boolean {
+    const heldUsd = sumBy([...underWay], ({ usd }) => usd);
+    try {
+      requireWithinLimits(addSpending(limits, heldUsd), expectedUsd, true);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   const mayReport = async () => !privacy.settings().localPrivateMode && (await isSignedIn());
 
   return {
@@ -139,10 +158,31 @@ export function createUsage(options: {
       if (!unsent.has(call, at)) unsent.add(call, at);
     },
 
-    /** As last read. Without an account nobody has set limits. */
-    readLimits(): Limits {
-      const { readAt, ...limits }: Limits & Pick<Copy, "readAt"> = readCopy() ?? NO_LIMITS;
-      return { ...limits, caps: limits.caps.map((cap) => addUnsent(cap, readAt)) };
+    readLimits,
+
+    /**
+     * Refuses a question for which the limits have no room. Near one it waits for those under way, as many at once would else
+     * pass it together. Its own cost is held until `release`.
+     */
+    async admit(expectedUsd: number, isConfirmed: boolean, signal?: AbortSignal) {
+      for (;;) {
+        signal?.throwIfAborted();
+        const limits = readLimits();
+        requireWithinLimits(limits, expectedUsd, isConfirmed);
+        if (underWay.size === 0 || fitsBeside(limits, expectedUsd)) {
+          const held = { usd: expectedUsd };
+          underWay.add(held);
+          const release = () => {
+            underWay.delete(held);
+            for (const goOn of waiting.splice(0)) goOn();
+          };
+          return { limits, release };
+        }
+        await new Promise<void>((resolve) => {
+          waiting.push(resolve);
+          signal?.addEventListener("abort", () => resolve(), { once: true });
+        });
+      }
     },
 
     async readMonth() {

@@ -1,5 +1,6 @@
 /** The desktop's calls in the account's ledger, and the account's figures and limits on the desktop. */
 import { randomUUID } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { DAY_MS, HOUR_MS } from "#common/periods.ts";
 import { createAccountSessionProvider } from "#core/runtime/account/accountSession.ts";
@@ -154,6 +155,21 @@ test("where a free model fails after a limit was used up, nobody who costs somet
   await expect(ask(ada, { model: free })).rejects.toThrow("OpenRouter cannot answer");
   // Another model reads the answer again, and costs something.
   await expect(ask(ada, { model: free, verifyLevel: "full" })).rejects.toThrow("which is used up");
+});
+
+test("questions that come at once near a limit wait for each other, and can't pass it together", async () => {
+  const ada = await startConnected();
+  const { costUsd } = (await ask(ada)).usage;
+  // Each is expected to cost some three times as much as it does.
+  const limit = 7 * costUsd;
+  await ada.browser.put("/v1/account/spend-limits", { per_day_usd: limit });
+  ada.daemon.answerWith(() => delay(200, "Twelve."));
+  const asked = await Promise.allSettled(
+    Array.from({ length: 12 }, (_, at) => ask(ada, { sessionId: `s${at}` })),
+  );
+  const answered = asked.filter(({ status }) => status === "fulfilled");
+  expect(answered.length).toBeGreaterThan(1);
+  expect((answered.length + 1) * costUsd).toBeLessThanOrEqual(limit);
 });
 
 test("the account's limits and budgets hold, offline too; only the one for a message gives way", async () => {

@@ -236,8 +236,11 @@ export function createCalls({ db, now, use }: ServiceContext) {
     WHERE account_id = $accountId AND conversation_id = $conversationId AND turn_index = $turnIndex
       AND status = 'ok' AND role IS NOT 'verifier'
     ORDER BY instr($model, model) > 0 DESC, key DESC LIMIT 1`;
-  const selectPayer = db.prepare<[AnswerRef], { paidBy: NewCall["keySource"]; teamId: string | null }>(
-    `SELECT key_source AS paidBy, team_id AS teamId FROM calls WHERE key = (${ANSWERING_CALL})`,
+  const selectPayer = db.prepare<
+    [AnswerRef],
+    { paidBy: NewCall["keySource"]; teamId: string | null; modelId: string }
+  >(
+    `SELECT key_source AS paidBy, team_id AS teamId, model AS modelId FROM calls WHERE key = (${ANSWERING_CALL})`,
   );
   const updateRating = db.prepare(`UPDATE calls SET rating = $rating WHERE key = (${ANSWERING_CALL})`);
   const updateCopied = db.prepare(`UPDATE calls SET copied = 1 WHERE key = (${ANSWERING_CALL})`);
@@ -321,7 +324,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
     },
 
     onBooked: (listener: (call: NewCall) => void) => void bookedListeners.push(listener),
-    /** Whose key paid for the answer, and in which team's costs it counts. */
+    /** Whose key paid for the answer, in which team's costs it counts, and the model. */
     findPayer: (answer: AnswerRef) => selectPayer.get(answer),
     /** From 1 to 5; a second rating replaces the first. */
     rate: (answer: AnswerRef, rating: number): void => void updateRating.run({ ...answer, rating }),

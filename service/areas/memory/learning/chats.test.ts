@@ -74,6 +74,21 @@ test("a chat on the user's own key is read on no other's", async () => {
   expect(readings).toHaveLength(0);
 });
 
+test("a chat that free models alone have answered is read by one of them", async () => {
+  const user = await scene.newUser();
+  const [free, said] = ["google/gemma-4-31b-it:free", "We moved to Porto last spring. What grows there?"];
+  const prompt_options = { model_pin: `openrouter:${free}` };
+  const endpoints = keysFor("openrouter");
+  await user.ask({ prompt: said, session_id: "free", turn_idx: 0, endpoints, prompt_options });
+  const messages = [
+    { role: "user", content: said },
+    { role: "assistant", content: "Figs.", vendor: "openrouter" },
+  ];
+  await uploadConversation(user, { id: "free", record: { messages } });
+  await rest();
+  expect(scene.vendors.learning.map(({ model }) => model)).toEqual([free]);
+});
+
 test("a large chat is read in a thread, so that nobody waits for it", async () => {
   const user = await scene.newUser();
   const question = "We moved to Porto last spring. What grows there?";

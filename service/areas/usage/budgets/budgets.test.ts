@@ -12,7 +12,7 @@ import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
-import { setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { startWorkScene, toolCall } from "../../work/testing/workScene.ts";
 import { bookCall, MONTHLY_RULE } from "../testing/calls.ts";
 
@@ -141,6 +141,16 @@ test("a used-up limit of money leaves the models that cost nothing, one of token
   expect([check(0.001), check(0)]).toEqual([expect.stringContaining("$0.02"), undefined]);
   bookCall(scene.cloud, user.id, { costUsd: 0, inputTokens: 5_000 });
   expect(check(0)).toContain("tokens");
+});
+
+test("whose default model is free gets its answers after the month's budget is used up, wherever they ask", async () => {
+  const user = await newUserWithRule();
+  const model_id = "google/gemma-4-31b-it:free";
+  await user.patch("/v1/account/choices", { default_model: { vendor: "openrouter", model_id } });
+  user.spend(10);
+  await user.post("/v1/byok/lend", { endpoints: keysFor("openrouter", "openai") });
+  const request = { accountId: user.id, purpose: "telegram", prompt: "Go", conversationId: undefined };
+  expect(await scene.cloud.use(createAssistant).ask(request)).toMatchObject({ modelId: model_id });
 });
 
 test("an edit keeps a rule switched off and clears a quota that it leaves out", async () => {

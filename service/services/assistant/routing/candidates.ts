@@ -64,6 +64,7 @@ export function createCandidates({ use }: ServiceContext) {
       );
       const ranked = [
         ...because("it can search the web", webSearch ? searching : []),
+        ...(budgetMode === "normal" ? [] : wished.filter((candidate) => isFree(modelOf(candidate)))),
         ...because(
           `the cheapest model, as the budget is ${budgetMode}`,
           budgetMode === "normal" ? [] : byPrice,

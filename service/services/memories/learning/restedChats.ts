@@ -4,6 +4,7 @@ import { isVendorId } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal } from "../../../errors.ts";
 import { createAccounts } from "../../accounts.ts";
+import { isFree, pinOf } from "../../assistant/models.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { createConversations } from "../../conversations/conversations.ts";
 import { createCalls } from "../../ledger/calls.ts";
@@ -67,9 +68,12 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
       const payer = payers.find((one) => one?.paidBy === "own") ?? payers[0];
       // The user's other teams neither pay for it nor see it at their vendor.
       const teamId = (payer?.paidBy === "team" && payer.teamId) || undefined;
+      // Whoever has kept to free models pays for no other one here either.
+      const isFreeChat = payers.every((one) => one && isFree({ vendor, modelId: one.modelId }));
+      const pin = payer && isFreeChat ? pinOf({ vendor, modelId: payer.modelId }) : undefined;
       try {
         const paidBy = payer?.paidBy;
-        await engine.learn({ accountId, vendor, messages, paidBy, teamId, signal: closing.signal });
+        await engine.learn({ accountId, vendor, messages, paidBy, teamId, pin, signal: closing.signal });
       } catch (failure) {
         // Without a key or within a limit the questions wait until another chat can be read.
         log.release(accountId, messages);
