@@ -1,6 +1,6 @@
 /** The daemon keeps to the privacy settings and to the user's choices, whoever asks. */
 import { randomUUID } from "node:crypto";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -111,6 +111,26 @@ prompt: What is new?`,
   await request("EXPORT_ACCOUNT_DATA", { outputPath: `${daemon.folder}/export.json` });
   await request("LOGOUT");
   expect(heard).toEqual(["GET /api/v1/auth/me", "GET /api/v1/auth/export", "POST /api/v1/auth/logout"]);
+});
+
+test("an account's export is saved as it comes, since it can be longer than any text; cut off, it leaves the earlier one", async () => {
+  const [beginning, end] = ['{"conversations":[{"blob":"Geese', '"}]}'];
+  let isCut = false;
+  const service = createServer(({ url }, response) => {
+    response.setHeader("content-type", "application/json");
+    if (url !== "/api/v1/auth/export") return response.end("{}");
+    return response.write(beginning, () => (isCut ? response.destroy() : response.end(end)));
+  });
+  await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => service.close().closeAllConnections());
+  await daemon.signIn(`http://127.0.0.1:${(service.address() as AddressInfo).port}`);
+  const outputPath = join(daemon.folder, "account.json");
+  const save = () => daemon.client.request("EXPORT_ACCOUNT_DATA", { outputPath });
+  const whole = beginning + end;
+  expect(await save()).toEqual({ exported: true, bytes: whole.length });
+  isCut = true;
+  await expect(save()).rejects.toThrow("can't be reached");
+  expect(readFileSync(outputPath, "utf8")).toBe(whole);
 });
 
 test("pinned memories are always listed, are alone in the figure, and go with every turn", async () => {

@@ -9,8 +9,8 @@ import { readFreeBytes } from "#node/diskRoom.ts";
 import { diskFullError, isCodedError } from "#node/errors.ts";
 import { isMissing } from "#node/ownerFiles.ts";
 import { createKeyedQueue } from "#node/queue.ts";
-import { listTree, MAX_TREE_DEPTH, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
-import { COPY_LIMITS, type Download, type Wsp3ShareEngine } from "./shareEngine.ts";
+import { COPY_LIMITS, listTree, MAX_TREE_DEPTH, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
+import type { Download, Wsp3ShareEngine } from "./shareEngine.ts";
 import type { Agreement, SyncAgreements } from "./syncAgreements.ts";
 import {
   CHANGED_MEANWHILE,
@@ -61,6 +61,8 @@ const MAX_PAGES = 100;
 const OLDER_PASSES = 6;
 /** So many that are deleted there in one pass are followed by others: a slow disk takes a while to delete a folder. */
 const MANY_DELETED = 10;
+/** Of the files that were changed here, in one pass. */
+const MOST_REPEATED = 100;
 /** Smaller files do not wait for larger ones. */
 const LARGE_BYTES = 4 * 1024 * 1024;
 /** Files that come by themselves leave so much of the disk free: on a full one nobody could save anything. */
@@ -313,6 +315,13 @@ export function createFolderSync({
     }
   }
 
+  /** Tells the other device from which of its versions this one goes on. */
+  async function tellTaken(shareId: string, { node, session }: Source, filePath: string, state: FileState) {
+    const replica = await agreements.replicaOf(shareId);
+    // A device of an earlier version does not know the operation.
+    await node.request(session, "share.taken", { shareId, filePath, state, replica }).catch(() => undefined);
+  }
+
   /** Whether the other device's version is here now; not yet for a large one, which arrives beside the next passes. */
   async function take(share: SyncedShare, source: Source, pass: Pass, path: string, step: Step) {
     const { root, here, there, agreement } = pass;
@@ -342,11 +351,7 @@ export function createFolderSync({
         },
       });
       agreement.files.set(path, [state, taken]);
-      const replica = await agreements.replicaOf(share.id);
-      // A device of an earlier version does not know the operation.
-      source.node
-        .request(source.session, "share.taken", { shareId: share.id, filePath: path, state: taken, replica })
-        .catch(() => undefined);
+      void tellTaken(share.id, source, path, taken);
     };
     if (offered.size <= LARGE_BYTES) {
       await run();
@@ -366,7 +371,7 @@ export function createFolderSync({
     /** How the two stand afterwards: `incomplete` when something can't be taken over or is not shared. */
     async sync(share: SyncedShare, source: Source): Promise<ShareState> {
       const root = share.kind === "file" ? dirname(share.path) : share.path;
-      const taken = agreements.takenBy(share.id, source.session.peerId);
+      const taken = await agreements.takenBy(share.id, source.session.peerId);
       const takenBefore = [...taken];
       const listing = await listShare(source, share.id);
       const here = await listHere(share);
@@ -379,13 +384,16 @@ export function createFolderSync({
 
       const agreedBefore = JSON.stringify([[...agreement.files], [...agreement.folders]]);
       for (const [path, file] of takenBefore) {
-        if (file.replica === listing.replica) agreement.files.set(path, [file.state, file.state]);
+        // None where the folder here was made anew just now.
+        if (file.replica === listing.replica && taken.has(path))
+          agreement.files.set(path, [file.state, file.state]);
         if (taken.get(path) === file) taken.delete(path);
       }
       let isWhole = isComplete && here.isWhole;
       let isSettled = true;
       const missing: string[] = [];
       const wanted: [string, Step][] = [];
+      const changed: [string, FileState][] = [];
       const key = keyOf(share.id, source);
       const wasGone = goneBefore.get(key);
       const gone = new Set<string>();
@@ -411,10 +419,14 @@ export function createFolderSync({
         else if (step === "wait") {
           isSettled = false;
           if (own === undefined) gone.add(path);
+          else if (other !== undefined) changed.push([path, other]);
         } else if (own === undefined && other === undefined) agreement.files.delete(path);
         else agreement.files.set(path, [own, other]);
       }
 
+      // It may not have heard of it, as the line was cut: then each side would wait for the other.
+      for (const [path, state] of changed.slice(0, MOST_REPEATED))
+        await tellTaken(share.id, source, path, state);
       // Of a disk that is not there, nothing was deleted.
       goneBefore.set(key, here.files.size > 0 ? gone : new Set());
       const before = missingBefore.get(key);

@@ -6,6 +6,8 @@ import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
 
 export const MAX_TREE_ENTRIES = 200;
 export const MAX_TREE_DEPTH = 4;
+/** How much of a folder is listed, page by page, for a device that copies it. */
+export const COPY_LIMITS = { maxEntries: 10_000, maxDepth: 32 };
 const TOOL_FOLDERS = [".git", "node_modules"];
 /** What systems put at the top of a disk: its own trash, which holds what was deleted, and what only they may read. */
 const DISK_FOLDER = /^(?:\.trash(?:-\d+|es)?|lost\+found|\$recycle\.bin|system volume information)$/i;

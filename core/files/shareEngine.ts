@@ -6,7 +6,7 @@ import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { PeerCall, PeerHandlers, PeerSession, Wsp3Node } from "../wsp/node.ts";
-import { listTree, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
+import { COPY_LIMITS, listTree, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
 import { openShared } from "./sharedPath.ts";
 import type { TakenFile } from "./syncAgreements.ts";
 import { stateOfEntry } from "./syncPlan.ts";
@@ -21,8 +21,6 @@ import {
 
 const CHUNK_BYTES = 24 * 1024;
 const MAX_TRANSFERS = 100;
-/** How much of a folder is listed, page by page, for a device that copies it. */
-export const COPY_LIMITS = { maxEntries: 10_000, maxDepth: 32 };
 const DEVICE_NAME = "corvane-desktop";
 
 export interface Download {
@@ -55,7 +53,7 @@ export interface ShareEngineOptions {
   /** Names the folder that this device has of a share: one that is filled anew has another name. */
   readonly replicaOf?: (shareId: string) => Promise<string>;
   /** Keeps what a peer says it has taken over. */
-  readonly takenBy?: (shareId: string, peerId: string) => Map<string, TakenFile>;
+  readonly noteTaken?: (shareId: string, peerId: string, path: string, file: TakenFile) => Promise<void>;
   /** Hears of the transfers under way, now and then. */
   readonly onProgress?: (transfer: FileShareTransfer) => void;
   readonly now?: () => number;
@@ -71,7 +69,7 @@ export function createWsp3ShareEngine({
   isOwnDevice = async () => false,
   nameOf = async () => undefined,
   replicaOf,
-  takenBy,
+  noteTaken,
   onProgress = () => undefined,
   now = Date.now,
 }: ShareEngineOptions = {}): Wsp3ShareEngine {
@@ -200,9 +198,8 @@ export function createWsp3ShareEngine({
   async function recordTaken(call: PeerCall) {
     const { id } = await shareFor(call);
     const { filePath, state, replica } = asRecord(call.body);
-    const taken = takenBy?.(id, call.peerId);
-    if (taken && taken.size < COPY_LIMITS.maxEntries)
-      taken.set(cutText(filePath, 4_096), { state: cutText(state, 64), replica: cutText(replica, 64) });
+    const file = { state: cutText(state, 64), replica: cutText(replica, 64) };
+    await noteTaken?.(id, call.peerId, cutText(filePath, 4_096), file);
     return {};
   }
 

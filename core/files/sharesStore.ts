@@ -4,9 +4,8 @@ import { basename } from "node:path";
 import { capList, cutText, isRecord, oneOf } from "#common/normalise.ts";
 import { pluralize } from "#common/text.ts";
 import { ShareError } from "./errors.ts";
-import { listTree, type ShareFiles, shareFiles, type Tree } from "./listTree.ts";
+import { COPY_LIMITS, listTree, type ShareFiles, shareFiles, type Tree } from "./listTree.ts";
 import { createOfflineEngine } from "./offlineEngine.ts";
-import { COPY_LIMITS } from "./shareEngine.ts";
 import { createSharesFile } from "./sharesFile.ts";
 import {
   type FileShareDetail,

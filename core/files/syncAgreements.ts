@@ -3,10 +3,13 @@
  * side is a deleted one; where it is lost, the file comes back.
  */
 import { randomUUID } from "node:crypto";
+import { appendFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { asRecord } from "#common/normalise.ts";
-import { readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
+import { asRecord, parseJson } from "#common/normalise.ts";
+import { isMissing, readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
+import { createKeyedQueue } from "#node/queue.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
+import { COPY_LIMITS } from "./listTree.ts";
 import type { Agreed, FileState } from "./syncPlan.ts";
 
 export interface Agreement {
@@ -27,9 +30,27 @@ interface ShareAgreements {
   /** Names this device's folder. One that has vanished and is filled anew gets another name. */
   readonly replica: string;
   readonly peers: Map<string, Agreement>;
+  /** What the peers have taken over since the last pass. */
+  readonly taken: Taken;
 }
 
 const isText = (value: unknown): value is string => typeof value === "string";
+
+/** By peer and path. */
+type Taken = Map<string, Map<string, TakenFile>>;
+
+const lineOf = (peerId: string, path: string, { replica, state }: TakenFile) =>
+  `${JSON.stringify([peerId, path, replica, state])}\n`;
+
+function readTaken(text: string): Taken {
+  const taken: Taken = new Map();
+  for (const line of text.split("\n").map(parseJson)) {
+    if (!Array.isArray(line) || line.length !== 4 || !line.every(isText)) continue;
+    const [peerId, path, replica, state] = line as [string, string, string, string];
+    taken.set(peerId, (taken.get(peerId) ?? new Map()).set(path, { replica, state }));
+  }
+  return taken;
+}
 
 function readAgreement(value: unknown): [string, Agreement] | undefined {
   const { peerId, replica, files, folders } = asRecord(value);
@@ -44,26 +65,40 @@ function readAgreement(value: unknown): [string, Agreement] | undefined {
 
 export function createSyncAgreements(folder: string) {
   const loaded = new Map<string, Promise<ShareAgreements>>();
-  /** By share and peer: what the peer has taken over since the last pass, by path. */
-  const taken = new Map<string, Map<string, TakenFile>>();
+  const writing = createKeyedQueue();
   /** A share's id comes from another device. */
   const fileOf = (shareId: string) => join(folder, `${sha256Hex(shareId).slice(0, 32)}.json`);
+  const takenFileOf = (shareId: string) => `${fileOf(shareId)}l`;
 
-  async function save(shareId: string): Promise<void> {
-    const { replica, peers } = await load(shareId);
-    const known = [...peers].map(([peerId, agreement]) => ({
-      peerId,
-      replica: agreement.replica,
-      files: [...agreement.files].map(([path, states]) => [path, ...states.map((state = "") => state)]),
-      folders: [...agreement.folders],
-    }));
-    await writeOwnerFile(fileOf(shareId), JSON.stringify({ replica, peers: known }));
-  }
+  const save = (shareId: string): Promise<void> =>
+    writing.run(shareId, async () => {
+      const { replica, peers, taken } = await load(shareId);
+      const known = [...peers].map(([peerId, agreement]) => ({
+        peerId,
+        replica: agreement.replica,
+        files: [...agreement.files].map(([path, states]) => [path, ...states.map((state = "") => state)]),
+        folders: [...agreement.folders],
+      }));
+      const lines = [...taken].flatMap(([peerId, files]) =>
+        Array.from(files, ([path, file]) => lineOf(peerId, path, file)),
+      );
+      await writeOwnerFile(fileOf(shareId), JSON.stringify({ replica, peers: known }));
+      await writeOwnerFile(takenFileOf(shareId), lines.join(""));
+    });
 
   async function read(shareId: string): Promise<ShareAgreements> {
     const { replica, peers } = asRecord(await readJsonFile(fileOf(shareId)));
-    if (!isText(replica) || !Array.isArray(peers)) return { replica: randomUUID(), peers: new Map() };
-    return { replica, peers: new Map(peers.map(readAgreement).filter((one) => one !== undefined)) };
+    if (!isText(replica) || !Array.isArray(peers))
+      return { replica: randomUUID(), peers: new Map(), taken: new Map() };
+    const lines = await readFile(takenFileOf(shareId), "utf8").catch((failure) => {
+      if (isMissing(failure)) return "";
+      throw failure;
+    });
+    return {
+      replica,
+      peers: new Map(peers.map(readAgreement).filter((one) => one !== undefined)),
+      taken: readTaken(lines),
+    };
   }
 
   function load(shareId: string): Promise<ShareAgreements> {
@@ -76,13 +111,28 @@ export function createSyncAgreements(folder: string) {
     return reading;
   }
 
+  /** By path. */
+  async function takenBy(shareId: string, peerId: string): Promise<Map<string, TakenFile>> {
+    const { taken } = await load(shareId);
+    const known = taken.get(peerId) ?? new Map<string, TakenFile>();
+    taken.set(peerId, known);
+    return known;
+  }
+
   return {
     save,
-    takenBy(shareId: string, peerId: string): Map<string, TakenFile> {
-      const key = `${shareId}:${peerId}`;
-      const known = taken.get(key) ?? new Map<string, TakenFile>();
-      taken.set(key, known);
-      return known;
+    takenBy,
+    /**
+     * On the disk at once. Either device may be switched off before the next pass, and without this a later change or
+     * deletion on the other one would never be told from a file that only differs.
+     */
+    async noteTaken(shareId: string, peerId: string, path: string, file: TakenFile): Promise<void> {
+      const taken = await takenBy(shareId, peerId);
+      if (taken.size >= COPY_LIMITS.maxEntries) return;
+      taken.set(path, file);
+      await writing.run(shareId, () =>
+        appendFile(takenFileOf(shareId), lineOf(peerId, path, file), { mode: 0o600 }),
+      );
     },
     replicaOf: async (shareId: string) => (await load(shareId)).replica,
     async with(shareId: string, peerId: string, replica: string): Promise<Agreement> {
@@ -95,7 +145,9 @@ export function createSyncAgreements(folder: string) {
     },
     /** The folder here gets another name, and nobody takes what differs or is missing in it for a change or a deletion. */
     async forget(shareId: string): Promise<void> {
-      loaded.set(shareId, Promise.resolve({ replica: randomUUID(), peers: new Map() }));
+      const earlier = await load(shareId).catch(() => undefined);
+      for (const files of earlier?.taken.values() ?? []) files.clear();
+      loaded.set(shareId, Promise.resolve({ replica: randomUUID(), peers: new Map(), taken: new Map() }));
       await save(shareId);
     },
   };

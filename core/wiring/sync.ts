@@ -114,7 +114,7 @@ export function createSync({
     isOwnDevice: async (peerId) => ownDevices?.isOwnDevice(peerId) ?? false,
     nameOf: async (peerId) => ownDevices?.nameOf(peerId),
     replicaOf: (shareId) => getAgreements().replicaOf(shareId),
-    takenBy: (shareId, peerId) => getAgreements().takenBy(shareId, peerId),
+    noteTaken: (...taken) => getAgreements().noteTaken(...taken),
     onProgress: (transfer) => emit("files.transferProgress", transfer),
   });
   /** The share engine starts empty, so the stored shares are handed to it as soon as peers can reach it. */

@@ -1,5 +1,5 @@
 /** Privacy settings, a look at what redaction hides, and the account's data at the cloud service. */
-
+import { stat } from "node:fs/promises";
 import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { isRecord, oneOf } from "#common/normalise.ts";
 import { REDACTION_MODES } from "#common/vocabulary.ts";
@@ -10,7 +10,7 @@ import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 type Modes = { [Mode in "cloudMode" | "redactionMode"]: PrivacySettings[Mode] | undefined };
 
-const WHOLE_ACCOUNT_TIMEOUT_MS = 110_000;
+const DELETION_TIMEOUT_MS = 110_000;
 
 export const privacy = (({ privacy, lostData, choicesSync, history, session, accountService }) => {
   const inForce = () => ({ ...privacy.settings(), ...lostData.unconfirmed() });
@@ -50,8 +50,6 @@ export const privacy = (({ privacy, lostData, choicesSync, history, session, acc
       ...(redactionMode && { pseudonymizer_mode: redactionMode }),
     });
   }
-
-  const inItsTime = () => AbortSignal.timeout(WHOLE_ACCOUNT_TIMEOUT_MS);
 
   return {
     subscriptions: {
@@ -103,13 +101,8 @@ export const privacy = (({ privacy, lostData, choicesSync, history, session, acc
 
       async EXPORT_ACCOUNT_DATA(args) {
         const path = requiredText(args, "outputPath", 4_096);
-        const data = await accountService.ask("GET /v1/auth/export", {
-          signal: inItsTime(),
-          aboutAccount: true,
-        });
-        const text = JSON.stringify(data, null, 2);
-        await writeOwnerFile(path, text);
-        return { exported: true, bytes: Buffer.byteLength(text) };
+        await writeOwnerFile(path, accountService.download("/v1/auth/export"));
+        return { exported: true, bytes: (await stat(path)).size };
       },
 
       async DELETE_ACCOUNT(args) {
@@ -119,7 +112,7 @@ export const privacy = (({ privacy, lostData, choicesSync, history, session, acc
         const response = await accountService.send("/v1/auth/me", {
           method: "DELETE",
           body: { confirm: "DELETE" },
-          signal: inItsTime(),
+          signal: AbortSignal.timeout(DELETION_TIMEOUT_MS),
           aboutAccount: true,
         });
         const deleted: unknown = await response.json().catch(() => undefined);

@@ -102,9 +102,33 @@ export function createAccountService(
     return askPath(path, { method, ...options, ...(body !== undefined && { body: body as object }) });
   }
 
+  /**
+   * A JSON reply of any length, which may take its time as long as it goes on: years of conversations are longer than a text
+   * can be.
+   */
+  async function* download(path: string): AsyncGenerator<Uint8Array, void> {
+    const over = new AbortController();
+    const silence = setTimeout(() => over.abort(), SILENCE_MS).unref();
+    try {
+      const response = await send(path, { signal: over.signal, aboutAccount: true });
+      // A network that wants a sign-in of its own answers with a page.
+      if (!response.headers.get("content-type")?.startsWith("application/json")) throw unreachable();
+      for await (const piece of response.body as AsyncIterable<Uint8Array>) {
+        silence.refresh();
+        yield piece;
+      }
+    } catch (failure) {
+      throw isCodedError(failure) ? failure : unreachable();
+    } finally {
+      clearTimeout(silence);
+      over.abort();
+    }
+  }
+
   return {
     send,
     ask: ask as Ask,
+    download,
 
     /** For what adds something: it is there once, also when the answer was lost and the user tries again. */
     askToAdd: ((key: string, input: UntypedCall & AskOptions = {}) =>

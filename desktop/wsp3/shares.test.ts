@@ -45,7 +45,7 @@ async function start(deviceLabel = "A device") {
     getNode: () => transport?.node,
     isOwnDevice: (peerId) => ownDevices.isOwnDevice(peerId),
     replicaOf: (shareId) => agreements.replicaOf(shareId),
-    takenBy: (...peer) => agreements.takenBy(...peer),
+    noteTaken: (...taken) => agreements.noteTaken(...taken),
   });
   transport = await createWsp3Transport({
     vaultStore,
@@ -427,6 +427,37 @@ test("a file that is taken over and deleted or changed at once is deleted or cha
   }
   write(copy, { "list.txt": "12345" });
   await expectBoth({ "a.txt": "a", "list.txt": "12345" });
+});
+
+test("what one side took over just before the other was switched off is changed and deleted there, too", async () => {
+  const { desk, laptop, docs, copy, write, expectBoth } = await shareDocs({ "a.txt": "a" });
+  for (const [owner, folder, other, replica] of [
+    [desk, docs, laptop, copy],
+    [laptop, copy, desk, docs],
+  ] as const) {
+    write(folder, { "plan.txt": "green", "list.txt": "1" });
+    await other.follow()();
+    const noted = join(owner.dir, "folder-sync");
+    const readNoted = () =>
+      readdirSync(noted).map((name) => name.endsWith("l") && readFileSync(join(noted, name), "utf8"));
+    await expect.poll(() => readNoted().join()).toMatch(/list.*\n.*plan|plan.*\n.*list/);
+    owner.restart();
+    write(replica, { "plan.txt": "brown, nearly" });
+    rmSync(join(replica, "list.txt"));
+    await expectBoth({ "a.txt": "a", "plan.txt": "brown, nearly" });
+    rmSync(join(docs, "plan.txt"));
+    await expectBoth({ "a.txt": "a" });
+  }
+});
+
+test("what is changed in a copy reaches its original, though the line was cut before that heard of the copy", async () => {
+  const { laptop, docs, copy, write, expectBoth } = await shareDocs({ "a.txt": "a" });
+  write(docs, { "plan.txt": "green" });
+  const request: typeof laptop.node.request = async (session, operation, body) =>
+    operation === "share.taken" ? {} : laptop.node.request(session, operation, body);
+  await laptop.follow(() => ({ ...laptop.node, request }))();
+  write(copy, { "plan.txt": "brown, nearly" });
+  await expectBoth({ "a.txt": "a", "plan.txt": "brown, nearly" });
 });
 
 test("where both sides have changed a file, both versions stay, and a change outlives a deletion", async () => {

@@ -14,7 +14,9 @@ import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.
 import { readReply } from "../readReply.ts";
 import { clearGuiUsageLedger } from "../usage/clickCounts.ts";
 
-const ACCOUNT_TIMEOUT_MS = 120_000;
+const DELETION_TIMEOUT_MS = 120_000;
+/** Years of conversations can come over a slow line. The daemon gives up sooner once nothing more comes. */
+const EXPORT_TIMEOUT_MS = 3_600_000;
 type State = Result<"privacy.getState">;
 
 const CLOUD_MODES = ["smart", "private"] as const;
@@ -121,7 +123,7 @@ export function createPrivacyDataControlsProvider({
     async exportAccount() {
       const outputPath = await chooseExport();
       if (!outputPath) return { canceled: true, exported: false, bytes: 0 };
-      const reply = await client.request("EXPORT_ACCOUNT_DATA", { outputPath }, ACCOUNT_TIMEOUT_MS);
+      const reply = await client.request("EXPORT_ACCOUNT_DATA", { outputPath }, EXPORT_TIMEOUT_MS);
       return readReply(
         "privacy.exportAccount",
         { ...reply, canceled: false, filename: basename(outputPath) },
@@ -132,7 +134,7 @@ export function createPrivacyDataControlsProvider({
     async deleteAccount() {
       if (!(await confirmDanger("delete-account")))
         throw new CodedError("USER_CANCELED", "Account deletion was canceled.");
-      const reply = await client.request("DELETE_ACCOUNT", { confirm: "DELETE" }, ACCOUNT_TIMEOUT_MS);
+      const reply = await client.request("DELETE_ACCOUNT", { confirm: "DELETE" }, DELETION_TIMEOUT_MS);
       const result = readReply("privacy.deleteAccount", reply, {
         conversationsDeleted: countOf,
         blobDeleteErrors: countOf,

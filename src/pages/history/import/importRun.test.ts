@@ -57,6 +57,30 @@ it("doubles no chat of the account whose export comes in behind another assistan
   expect((await account.get("/v1/sync/search")).body.hits).toHaveLength(2);
 });
 
+it("brings back what was said since the backup from which the service was restored, and changes nothing else", async () => {
+  const { account } = await startTestService();
+  const say = (day: number, ...questions: string[]) => {
+    const messages = questions.map((content) => ({ id: content, role: "user", content }));
+    const updated_at = `2026-05-0${day}T10:00:00.000Z`;
+    return uploadConversation(account, { id: "shed", record: { messages, updated_at } });
+  };
+  const readShed = async () =>
+    JSON.parse((await account.get("/v1/sync/conversation/shed")).body.blob).messages.map(
+      ({ content }: { content: string }) => content,
+    );
+  await say(2, "Oak?", "Larch?");
+  const own = EXPORT_READERS.corvane((await account.get("/v1/auth/export")).body).map(toRecord);
+  for (const [day, questions, expected] of [
+    [1, ["Oak?"], { imported: 1, present: 0 }],
+    [3, ["Oak?", "Larch?", "Elm?"], { imported: 0, present: 1 }],
+  ] as const) {
+    await say(day, ...questions);
+    await runImport(own, { label: "Corvane", notes: [] });
+    expect(importStore.getState().result).toMatchObject(expected);
+    expect(await readShed()).toEqual(["Oak?", "Larch?", "Elm?"].slice(0, day === 1 ? 2 : 3));
+  }
+});
+
 it("waits with the other assistant's notes, too, while there is no connection", async () => {
   const { account } = await startTestService();
   const send = vi.mocked(fetch).getMockImplementation() as typeof fetch;

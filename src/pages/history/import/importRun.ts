@@ -107,7 +107,9 @@ export async function runImport(
   const search = (query: HistoryQuery) => persist(() => searchHistory(query), patience);
   /** An account's own export brings back only what the account no longer has, also beside another assistant's. */
   const own = records.some(({ exportedId }) => exportedId)
-    ? loadServiceList({}, isSignedIn, search).then(({ hits }) => new Set(hits.map(({ id }) => id)))
+    ? loadServiceList({}, isSignedIn, search).then(
+        ({ hits }) => new Map(hits.map(({ id, updated_at }) => [id, Date.parse(updated_at)])),
+      )
     : undefined;
 
   const attempt = <Reply>(send: () => Promise<Reply>) => persist(send, patience);
@@ -142,7 +144,10 @@ export async function runImport(
     const names = await Promise.all(
       records.map((record) => {
         const { exportedId, sourceId } = record;
-        if (exportedId && present?.has(exportedId)) return [];
+        const savedAt = present?.get(exportedId ?? "");
+        // A service that was put back from a backup has an earlier state of it.
+        if (exportedId && savedAt !== undefined)
+          return Date.parse(record.updated_at ?? "") > savedAt ? [exportedId] : [];
         // It was brought from here to another account, where it may have gone on.
         return sourceId && present?.has(sourceId) ? [sourceId] : deriveIds(record, userId);
       }),
