@@ -55,6 +55,8 @@ export interface FactTrace {
   terms: string[];
   /** The names and rare words among them: each alone gives the fact away to whoever knows what was asked. */
   names: string[];
+  /** Of its numbers, by which "My son is 9" is another fact than "My son is 8". Earlier versions kept none. */
+  figures?: string;
 }
 
 /** A fact that its user has corrected, withdrawn or deleted, or that has expired. */

@@ -35,6 +35,8 @@ export interface LearnedFact {
   learned_at: string;
   text: string;
   quote?: string;
+  /** The revision that holds again once this is undone: it took another memory's place, or was merged into it. */
+  restores?: number;
 }
 
 /** The team on whose key a vendor is asked. Whoever has entered the key can read there what is sent. */
@@ -86,6 +88,8 @@ const exportedMemory = z.object({
   title: z.string().max(200).optional(),
   pinned: z.boolean(),
   sensitive: z.boolean(),
+  /** Only a model on the user's computer was told. */
+  is_held_back: z.boolean().default(false),
   said_at: z.iso.datetime({ offset: true }).transform(Date.parse).optional(),
   expires_at: z.iso.datetime({ offset: true }).transform(Date.parse).optional(),
   /** The account's own, unless a project is named. */

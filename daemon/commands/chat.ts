@@ -67,7 +67,11 @@ export const chat = ((services) => {
         const signal = reader ? AbortSignal.any([call.signal, reader.signal]) : call.signal;
         await session.requireSignIn();
         const prompt = requiredText(args, "prompt", 100_000);
-        const messages = capList(args.messages, 100, readMessage);
+        const dated = capList(args.messages, 100, (entry) => {
+          const message = readMessage(entry);
+          return message && { ...message, at: Date.parse(cutText(asRecord(entry).at, 50)) || undefined };
+        });
+        const messages = dated.map(({ at: _, ...message }) => message);
         // A privacy mode or model that was chosen on the web a moment ago or a fact corrected there, holds for this turn.
         // All of it is asked for in one moment, and none of it keeps the turn waiting for long.
         await Promise.all([
@@ -104,7 +108,7 @@ export const chat = ((services) => {
           allowed: isAllowed,
           remembered,
           given: cutText(args.context_text, PAYLOAD_MAX),
-          messages,
+          messages: dated,
         });
         const questionId = cutText(args.question_id, 64) || randomUUID();
         const keepForAccount = sessionId ? accountHistory.beginTurn(sessionId) : undefined;
@@ -117,10 +121,7 @@ export const chat = ((services) => {
           instructions: known.instructions,
           remembered: known.remembered,
           tellsDay: isAllowed,
-          askedAt: capList(args.messages, 100, (message) => {
-            const { role, at } = asRecord(message);
-            return (role === "user" && Date.parse(cutText(at, 50))) || undefined;
-          }),
+          askedAt: dated.flatMap(({ role, at }) => (role === "user" && at) || []),
           preferredVendors: known.preferredVendors,
           verifyLevel,
           incognito: args.save_history === false,

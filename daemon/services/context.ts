@@ -3,10 +3,10 @@ import { dropInvisible } from "#common/knownTricks.ts";
 import { asksToForget, HOW_TO_FORGET_IN_WINDOW } from "#common/memory.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import { describeDays } from "#node/recall/passages.ts";
-import type { Message } from "#node/vendors/messages.ts";
 import type { Services } from "../services.ts";
 import type { Remembered } from "./accountMemories.ts";
 import type { Project } from "./ownProjects.ts";
+import type { DatedMessage } from "./retiredFacts.ts";
 
 /** Characters of all pinned memories together, and of one. */
 const PINNED_MAX = 60_000;
@@ -47,7 +47,7 @@ export async function contextFor(
     project: Project | undefined;
     allowed: boolean;
     given: string;
-    messages: readonly Message[];
+    messages: readonly DatedMessage[];
     remembered: Remembered;
     staysHere: boolean;
   },

@@ -6,7 +6,13 @@ import { randomUUID } from "node:crypto";
 import { ACCOUNT_COPY_PREFIX, isAccountCopy } from "#common/desktopChats.ts";
 import type { RetiredFact } from "#common/memory.ts";
 import { textList } from "#common/normalise.ts";
-import { createFactFinder, listTurns, readRetiredFacts, type SaidTurn } from "#node/recall/retiredFacts.ts";
+import {
+  createFactFinder,
+  isBareQuestion,
+  listTurns,
+  readRetiredFacts,
+  type SaidTurn,
+} from "#node/recall/retiredFacts.ts";
 import { createNeverTest } from "#node/recall/topics.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Ask } from "./accountApi.ts";
@@ -20,6 +26,11 @@ const SENSITIVE = "sensitive-chats";
 const MOST_SENSITIVE = 100_000;
 /** After this long a turn goes by the list of the last sync. */
 const PATIENCE_MS = 500;
+
+export interface DatedMessage extends Message {
+  /** In milliseconds since 1970, where that is known. */
+  readonly at?: number | undefined;
+}
 
 export type RetiredFacts = ReturnType<typeof createRetiredFacts>;
 
@@ -105,15 +116,27 @@ export function createRetiredFacts({
     isNever: (text: string): boolean => isNever(text),
     /** Whether the account knows this conversation of the history as one about health, money and the like. */
     isSensitive: (localId: string): boolean => isSensitiveCopy(sensitive, localId),
-    /** For a model that sees these earlier messages; empty when they hold. */
-    noteFor(messages: readonly Message[], staysHere: boolean): string {
-      const stated = new Set(listTurns(messages).flatMap((turn) => findStated(turn)));
-      const lines = [...stated].flatMap(({ wording, present, is_held_back }) => {
-        if (!wording) return [];
-        return present && (staysHere || !is_held_back)
-          ? `- ${present} (It was: ${wording})`
-          : `- No longer: ${wording}`;
-      });
+    /** For a model that sees these earlier messages; empty when they hold. What was told after a correction is newer. */
+    noteFor(messages: readonly DatedMessage[], staysHere: boolean): string {
+      const turns = listTurns(messages);
+      const toldAgain = new Set(
+        turns.flatMap(({ question, at }) =>
+          isBareQuestion(question)
+            ? []
+            : findStated({ question, answer: "" }).filter(({ until }) => at && until !== null && at > until),
+        ),
+      );
+      const stated = new Set(
+        turns.flatMap(({ question, answer, at }) => findStated({ question, answer, begunAt: at })),
+      );
+      const lines = [...stated]
+        .filter((one) => !toldAgain.has(one))
+        .flatMap(({ wording, present, is_held_back }) => {
+          if (!wording) return [];
+          return present && (staysHere || !is_held_back)
+            ? `- ${present} (It was: ${wording})`
+            : `- No longer: ${wording}`;
+        });
       return lines.length > 0
         ? ["The user has corrected what follows. It holds over what earlier messages say:", ...lines].join(
             "\n",

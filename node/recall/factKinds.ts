@@ -243,7 +243,15 @@ const findDishes = createKindLists({
     marinad marinat vinaigrette bagel croissant. croissants. sourdough sauerteig tiramisu marzipan breads. brot. bananenbrot *sosse.
     *sossen. topping. toppings. *auflauf knodel spatzle schnitzel gulasch fries. burger. burgers. gratin fondue raclette
     tempeh quinoa bulgur mozzarella parmesan feta. joghurt kase. frischkase schafskase ziegenkase hahnchen rindfleisch
-    hackfleisch sausages. lachs. saumon tuna. thunfisch shrimps. poulet. pollo. hungry. hunger. brunch. takeaway essensrest`,
+    hackfleisch sausages. lachs. saumon tuna. thunfisch shrimps. poulet. pollo. hungry. hunger. brunch. takeaway essensrest
+    *einkaufsliste boodschappen traktatie mellanmal aftensmad cardapio. botana. botanas. накорм угостить нагодув
+    做什么菜 做什麼菜 什么菜 什麼菜 炒菜 点菜 點菜 买菜 煮什么 煮什麼 吃什麼 做飯 煮饭 煮飯 吃饭 吃飯 晚飯 年夜饭 年夜飯 可以吃 能吃 好吃 怎么吃 怎麼吃 喝汤 煲汤 月饼 月餅 饺子 餃子 粽子 汤圆
+    红烧 紅燒 炒饭 炒飯 炒面 炒麵 面条 麵條 米饭 米飯 牛肉 猪肉 豬肉 羊肉 鸡肉 雞肉 鸡丁 鸡翅 鸡蛋 雞蛋 排骨 豆腐 火鍋 便当 便當 食材 食譜 餐廳 购物清单 甜品 饼干 餅乾 面包 麵包 烧烤
+    カレー ラーメン パスタ お好み焼き 味噌汁 おにぎり 唐揚げ 煮物 炒め物 寿司 焼肉 焼き肉 鍋料理 鍋の具 具材 蕎麦 年越しそば うどん 食べて おつまみ
+    रेसिपी रेसिपि नाश्ता नाश्ते भोजन. डिनर लंच टिफिन पनीर. दाल. सब्ज़ी सब्जी सब्जियों चावल. रोटी. पराठ बिरयानी चिकन मिठाई केक. खाऊं खाएं खाए. खिलाऊं
+    पकाऊं पकाएं पकाना สูตรเค้ก กินอะไร ทำอาหาร อาหารเย็น อาหารกลางวัน อาหารเช้า เมนูอาหาร ทำกับข้าว กับข้าว ทำขนม ขนมเค้ก ของกิน ร้านอาหาร
+    retet gatesc gatim gatesti prajitur mancare mancar μαγειρ συνταγ φαγητ βραδινο κεικ γλυκο. φαμε. *לבשל *מתכון *ארוחת *ארוחה *לאכול *עוגה *לאפות
+    *resepti *reseptin paivallis illallis. illalliseksi lounaaksi valipala ruoaksi ruuaksi *kakku. *kakkua شام. ناهار صبحانه غذا. غذاي آشپز بپزم کیک`,
   /** These grow in gardens too. */
   crop: `peanut almond walnut hazelnut cashew vegetable fruit. fruits. potato tomato onion. onions. carrot cabbage courgette
     zucchini aubergine eggplant spinach broccoli cauliflower lentil chickpea mushroom avocado pumpkin kichererb brokkoli
@@ -255,11 +263,11 @@ const GROWS =
   /(?<!\p{L})(?:plant(?:s|ed|ing)?|sow(?:ing)?|grow(?:s|ing)?|prun(?:e|ing)|water(?:ing)?|garden\p{L}*|greenhouse|seed(?:s|lings?)?|soil|leaves|carv(?:e|ing)|java|spring|tables?|pflanz\p{L}*|säe\p{L}*|gieß\p{L}*|ernt\p{L}*|beet|garten|gewächshaus)(?!\p{L})/iu;
 
 /**
- * "¿Qué como hoy?", "Was esse ich heute?", "Was passt zu Reis?": by themselves, the words are "how", a Portuguese "that" and a
- * Dutch journey.
+ * "¿Qué como hoy?", "Was esse ich heute?", "Was passt zu Reis?", "Tối nay ăn gì?": by themselves, the words are "how", a
+ * Portuguese "that", a Dutch journey and, without accents, "an".
  */
 const ASKS_TO_EAT =
-  /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})(?:esse ich|(?:mit(?: dem)?|zum?|vom|übrige[mnr]?) reis)(?!\p{L})|\bshopping list\b/iu;
+  /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})(?:ăn (?:gì|tối|sáng|trưa)|nấu (?:gì|món|ăn)|món (?:gì|ăn)|công thức (?:nấu|làm)|vi (?:äter|ska äta)|ska (?:vi|jag) äta|меню (?:на|недел))(?!\p{L})|(?:रात|शाम|सुबह|खाने|टिफिन)[^।?]{0,20} क्या बना|(?<!\p{L})(?:esse ich|(?:mit(?: dem)?|zum?|vom|übrige[mnr]?) reis)(?!\p{L})|\bshopping list\b/iu;
 
 /** Whoever recommends a dish has to know what its eater can't have, whether or not the question is like that. */
 export const isAboutFood = (question: string): boolean => {
@@ -282,11 +290,11 @@ const KEEPS_OFF = new RegExp(
     "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe|é)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger|supporte)",
     "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:me|le|nos|les) dan? (?:\\p{L}+ )?alergia|(?:no|não|non) (?:come|como|comemos|puede comer|puedo comer|pode comer|posso comer|mangi[ao]?|può mangiare|posso mangiare)",
     "(?:is|ben|heeft|heb|är|er|har) [^.!?]{0,40}(?:allergi|intoleran|coeliaki|cøliaki|celiaki|vegetari|vegan)|eet geen|mag geen|äter inte|spiser ikke",
-    "alerjisi|alerjik|çölyak|yemiyor|yiyemiyor|yemez|yemem(?!\\p{L})|yiyemem",
+    "alerji(?:si|k|m)|çölyak|yemiyor|yiyemiyor|yemez|yemem(?!\\p{L})|yiyemem",
     "uczulon|uczuleni[ea] na|ma(?:m|ją|my)? (?:\\p{L}+ )?alergi|alergikiem|nie (?:je|jem|jedzą|może jeść|mogę jeść)(?!\\p{L})|wegetaria|weganin|wegank|celiaki",
-    "alergick|má(?:m|me)? (?:\\p{L}+ )?alergii|nejí|nejím|nesmí jíst|allerginen|allergiás|este alergic|sunt alergic|αλλεργ|אלרג|dị ứng|แพ้",
-    "аллерги[яю]|аллерги[кч]|не ест(?!\\p{L})|не ем(?!\\p{L})|нельзя есть|непереносим|алергі[яю]|не їсть",
-    "حساسية|لا (?:يأكل|تأكل|آكل|أكل)|एलर्जी|नहीं खा|アレルギーが|アレルギーで|食べられ(?:ない|ません)|过敏|過敏|不能吃|不吃|吃素|알레르기|알러지|불내증|못 먹|alergi |tidak (?:makan|boleh makan)",
+    "alergick|má(?:m|me)? (?:\\p{L}+ )?alergii|js(?:em|me) (?:vegetari|vegan)|nejí|nejím|nesmí jíst|allerginen|allergiás|este alergic|sunt alergic|a(?:m|re) alergie|nu (?:pot|poate) mânca|nu mănânc|αλλεργ|אלרג|dị ứng|không ăn|แพ้",
+    "аллерги[яю]|аллерги[кч]|не ест(?!\\p{L})|не ем(?!\\p{L})|нельзя есть|непереносим|вегетариан|веган|алергі[яю]|не їсть",
+    "حساسية|حساسیت|آلرژی|(?:أنا|ابني|ابنتي) نباتي|لا (?:يأكل|تأكل|آكل|أكل)|एलर्जी|नहीं खा|शाकाहारी|アレルギーが|アレルギーで|食べられ(?:ない|ません)|过敏|過敏|不能吃|不吃|吃素|素食|ベジタリアン|알레르기|알러지|불내증|못 먹|alergi |tidak (?:makan|boleh makan)",
   ].join("|"),
   "iu",
 );

@@ -250,6 +250,18 @@ test.each([
   ["나 땅콩 알러지 있어", "친구 생일 케이크 만드는 법"],
   ["I'm allergic to walnuts.", "How do I make pesto?"],
   ["I'm allergic to pecans.", "What can I make with spinach and potatoes?"],
+  ["我对花生过敏", "今晚做什么菜？"],
+  ["我对花生过敏", "怎么做宫保鸡丁？"],
+  ["えびアレルギーがあります", "お好み焼きの作り方を教えて"],
+  ["मुझे मूंगफली से एलर्जी है", "आज रात क्या बनाऊं?"],
+  ["मेरी बेटी शाकाहारी है", "टिफिन के लिए कोई रेसिपी?"],
+  ["Tôi bị dị ứng đậu phộng", "Tối nay ăn gì?"],
+  ["ฉันแพ้ถั่ว", "เย็นนี้กินอะไรดี"],
+  ["Am alergie la nuci", "Ce să gătesc diseară?"],
+  ["Είμαι αλλεργική στα φιστίκια", "Τι να μαγειρέψω απόψε;"],
+  ["אני אלרגית לבוטנים", "מה לבשל לארוחת ערב?"],
+  ["Poika on allerginen pähkinöille", "Mitä tekisin päivälliseksi?"],
+  ["من به گردو حساسیت دارم", "برای شام چی درست کنم؟"],
   ["Ich bin gegen Walnüsse allergisch.", "Was passt zu Lachs?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
@@ -281,6 +293,9 @@ test.each([
   "O que é esse erro?",
   "Dice que como llueve no viene.",
   "공식사이트 주소가 뭐야?",
+  "怎么练肌肉？",
+  "वेबसाइट कैसे बनाऊं?",
+  "An toàn giao thông là gì?",
 ])("%s is not about food, and takes no allergy along", async (question) => {
   await enter("uli", "nuts", ["Mein Sohn Ben ist gegen Haselnüsse allergisch."]);
   const found = await index.choose({ groups: ["uli"], text: question, originOf: () => "said" });

@@ -19,7 +19,7 @@ const WORDS = {
   italian: `demenza. psichiatr psicofarmac pignor tradisc tradita. tradito. tradiment divorzi divorzian tossicodipend
     licenziat disoccupat picchia. picchiat incint aborti depression ansia. mutuo. pignorament carcere. denunciat
     arrestat condannat stupr violentat musulman ebreo. ebrea. omosessual alcolis alcolist ubriac usura debiti.
-    debito. sfratto`,
+    debito. sfratto prigione`,
   portuguese: `demência penhorar toxicodepend despedid demitid desempreg divorciar espanc violad estupr prisão.
     condenad penhora despejo dívidas. alcoólic bêbad muçulman judeu. judia. evangélic homossexual aborto. depressão`,
   dutch: `psychiat *kanker. *kankers scheiden. scheiding verslaafd verslaving schulden. schuldsaner deurwaarder
@@ -61,22 +61,22 @@ const WORDS = {
     паническ тревожност мусульман еврей. еврейк атеист завещани наследств алимент приговор`,
   ukrainian: `депрес вагіт розлуч борг. борги. боргів. боргу. зарплат звільнили. звільнен безробіт пухлин хіміотерап
     діабет насильств зґвалт самогуб психіатр наркот вʼязн тюрм засудж лесбій гомосекс викид алімент спадщин мусульман
-    євре`,
+    євре віл. язниц`,
   bulgarian: `бременна. развод. развеждам дългове. заплата. заплатата. уволниха. рак. насили самоубий затвора.
     наркоман алкохол`,
   greek: `άνοια. απέβαλα. καταθλ έγκυος. εγκυμοσ διαζύγι χωρίζω. χωρίζουμε. χρέη. χρέος. χρεών. καρκίν όγκο.
     χημειοθεραπ μισθός. μισθό. απέλυσ απολύθηκ άνεργ κακοποί βιασμ αυτοκτον ψυχίατρ ψυχολόγ ναρκωτικ αλκοολικ φυλακ
     καταδικ έκτρωσ άμβλωσ αποβολ ομοφυλόφ λεσβί διαβήτ μουσουλμάν εβραί κληρονομ διαθήκη. απατά. απάτησ πτώχευσ
-    άγχους.`,
+    άγχους. γκέι.`,
   arabic: `*اكتئاب *اجهض النفسي. حامل. طلاق الطلاق بالطلاق للطلاق *مطلقه *ديون *قروض *سرطان *راتب *مدمن *ادمان
     *مخدرات السكري. *انتحار يضربني ضربني *اغتصاب *تحرش *اجهاض *صلاه *صيام *سجن *محكمه *ايدز *عقم طردوني فصلوني *ملحد
     *خيانه يخونني خانني *كحول *خمر *نفسيه *شاذ مثليه. مثليا. *افلاس *ميراث *وصيه *نفقه *حضانه الورم. *كيماوي *صرع
     *بطاله *عنف`,
   persian: `*افسردگ باردار طلاق *بدهی *سرطان حقوقم اخراج. *اعتیاد معتاد *خودکش *زندان همجنسگرا *دیابت کتک روانپزشک
-    روانشناس ورشکست ارثیه`,
+    روانشناس ورشکست ارثیه *اچ‌آی‌وی ایدز *جنین`,
   hebrew: `*דמנציה *דיכאון *הריון *היריון מתגרש גירושי *גירושין *חובות חובות. *סרטן *משכורת פיטרו פוטר מובטל מכה.
     הכה. *אונס נאנס *התאבד *פסיכיאט *פסיכולוג *סמים אלכוהוליסט *כלא *הפלה הומו. לסבית *סוכרת *ירושה *צוואה בוגד. בגד.
-    *חרדה. *חרדות`,
+    *חרדה. *חרדות *איידס גיי.`,
   hindi: `डिप्रेशन डिमेंशिया अवसाद गर्भवती प्रेग्नेंट गर्भपात तलाक कर्ज ऋण. लोन. कैंसर तनख्वाह वेतन. सैलरी शराब
     मधुमेह डायबिटीज मारते. मारता. पीटते. पीटता. पीटा. मारपीट आत्महत्या नशा. नशे. नशेड़ी समलैंगिक गे. जेल. मुकदमा
     बलात्कार दहेज मनोचिकित्सक एचआईवी दिवालिया जुआ. जुए. बेरोजगार बर्खास्त वसीयत विरासत धोखा. बांझ एड्स`,
@@ -84,17 +84,17 @@ const WORDS = {
     গর্ভপাত সমকামী ধর্ষণ জেলে. বেকার`,
   japanese: `うつ病 鬱 妊娠 離婚 借金 がんと がんで がんの がんが がん治療 癌 抗がん 殴ら 殴る 暴力 年収 給料 月給 手取り ギャンブル 依存症 同性愛 ゲイ レズビアン クビにな クビになっ 解雇
     リストラ 失業 無職 自殺 自傷 死にたい 精神科 心療内科 カウンセリング 流産 中絶 不妊 糖尿 発達障害 統合失調 パニック障害 パニック発作 不倫 浮気 逮捕 前科 裁判 破産 住宅ローン 消費者金融 遺言 相続 性病
-    認知症 虐待 セクハラ パワハラ 信仰 宗教 生理が 風俗 大麻 覚醒剤`,
+    認知症 刑務所 虐待 セクハラ パワハラ 信仰 宗教 生理が 風俗 大麻 覚醒剤`,
   chinese: `抑郁 抑鬱 憂鬱症 怀孕 懷孕 离婚 離婚 欠银行 欠銀行 欠款 欠债 欠債 债务 債務 贷款 貸款 房贷 房貸 癌 肿瘤 腫瘤 化疗 化療 工资 工資 薪水 薪资 薪資 月薪 年薪 赌博 賭博 赌钱 吸毒
     毒品 同性恋 同性戀 辞退 辭退 解雇 解僱 裁员 裁員 失业 失業 自杀 自殺 自残 自殘 精神科 心理医生 心理醫生 心理咨询 心理諮商 流产 流產 堕胎 墮胎 不孕 糖尿病 艾滋 愛滋 性病 出轨 出軌 外遇 家暴
-    打了我 强奸 強姦 性骚扰 性騷擾 坐牢 判刑 逮捕 破产 破產 遗嘱 遺囑 遗产 遺產 酗酒 痴呆 精神分裂 焦虑症 焦慮症 基督徒 穆斯林 佛教徒 高利贷`,
+    打了我 打胎 堕过胎 墮過胎 坐过牢 坐過牢 监狱 監獄 强奸 強姦 性骚扰 性騷擾 坐牢 判刑 逮捕 破产 破產 遗嘱 遺囑 遗产 遺產 酗酒 痴呆 精神分裂 焦虑症 焦慮症 基督徒 穆斯林 佛教徒 高利贷`,
   korean: `우울증 우울해 임신 이혼 빚이 빚을 빚은 카드빚 대출 위암 폐암 유방암 대장암 간암 항암 암에 종양 때렸 때려 폭행 폭력 연봉 월급 도박 해고 잘렸 실직 실업 동성애 레즈비언 자살 자해
-    정신과 상담사 유산했 낙태 불임 당뇨 성추행 성폭 성희롱 불륜 바람피 구속 전과 교도소 파산 치매 조현병 공황 중독 마약 유언 상속 개인회생`,
+    정신과 상담사 유산했 낙태 불임 당뇨 성추행 성폭 성희롱 불륜 바람피 구속 전과 감옥 게이예요 게이입니다 게이야 교도소 파산 치매 조현병 공황 중독 마약 유언 상속 개인회생`,
   thai: `ซึมเศร้า ตั้งครรภ์ ตั้งท้อง หย่า หนี้ มะเร็ง เงินเดือน ไล่ออก ตกงาน ตบตี ทุบตี ข่มขืน ฆ่าตัวตาย จิตแพทย์
-    ยาเสพติด ติดเหล้า ติดคุก ทำแท้ง แท้งลูก เบาหวาน นอกใจ การพนัน ล้มละลาย`,
+    ยาเสพติด เอชไอวี ติดเหล้า ติดคุก ทำแท้ง แท้งลูก เบาหวาน นอกใจ การพนัน ล้มละลาย`,
   indonesian: `pikun. demensia depresi hamil. bercerai cerai. perceraian utang. hutang. berutang kanker tumor. gaji.
     gajiku dipecat phk. menganggur memukul dipukul pelecehan diperkosa perkosa psikiater psikolog narkoba kecanduan
-    alkoholik penjara aborsi keguguran lesbian homoseksual diabetes. selingkuh judi. bangkrut warisan wasiat`,
+    alkoholik penjara dipenjara aborsi keguguran lesbian homoseksual diabetes. selingkuh judi. bangkrut warisan wasiat`,
 } as const;
 
 /** What only several words tell together. */
@@ -106,12 +106,13 @@ const PHRASES = new RegExp(
     "नौकरी से निकाल|işten (?:çıkar|at|kov)|di phk|laid off|été viré|nợ ngân hàng|mắc nợ|tiền lương|bị đuổi việc",
     // Body and mind.
     "є рак|(?:мами|тата|мене|сестри) рак|암 (?:진단|수술|치료|투병)|نقص المناعة|ung thư|tiểu đường|trầm cảm|burn[- ]out|panik atak",
-    "fausse couche|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|kumar oyn|ma raka|tự tử|ma túy",
+    "fausse couche|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|kumar oyn|ma raka|ma(?:m|my) długi(?! ?\\p{L})|tự tử|ma túy",
     // Love and violence.
-    "gaat vreemd|(?:un['’]|una |uma |une )(?:amante|maîtresse)(?!\\p{L})|ngoại tình|đồng tính|ly hôn|ly dị|broken? up with|(?:я|син|сын|брат) ге[йи](?!\\p{L})",
+    "(?:husband|wife|boyfriend|girlfriend|partner|father|dad|mother|mum|mom|brother|son|he|she) (?:hits?|beats?|slaps|slapped|abuses|abused|chokes|choked|raped) me(?!\\p{L}| (?:at|to) )",
+    "gaat vreemd|(?:un['’]|una |uma |une )(?:amante|maîtresse)(?!\\p{L})|meleg vagyok|ngoại tình|đồng tính|ly hôn|ly dị|broken? up with|(?:я|син|сын|брат) ге[йи](?!\\p{L})",
     "(?:mari|femme|copain|copine) me (?:trompe|frappe)|mi (?:picchia|tradisce)|me (?:bate|bateu|pega|pegó|engaña)|bat(?:e|eu)-me",
     "(?:муж|жена|отец|брат|сын|мать|папа|мама|он|она) (?:меня )?(?:бь[её]т|пь[её]т)|(?:чоловік|він) б['’ʼ]є|б['’ʼ]є мене",
-    "(?:slår|slog|slo) (?:mig|meg)|(?:slaat|sloeg) me|mă bate|με χτυπ(?:άει|ά|ησε)|đánh tôi|garde à vue",
+    "(?:slår|slog|slo) (?:mig|meg)|(?:slaat|sloeg) me|mă bate|με χτυπ(?:άει|ά|ησε)|đánh tôi|garde à vue|est(?:ive|eve) pres[oa]|(?:đi|ở|vào) tù(?!\\p{L})",
   ].join("|")})`,
   "u",
 );

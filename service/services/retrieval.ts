@@ -7,6 +7,7 @@ import { asksToForget, HOW_TO_FORGET } from "#common/memory.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { asksForSelf } from "#node/recall/asksForSelf.ts";
 import { describeDays } from "#node/recall/passages.ts";
+import { isBareQuestion } from "#node/recall/retiredFacts.ts";
 import { isAnswerWish } from "#node/recall/topics.ts";
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import type { Message } from "#node/vendors/messages.ts";
@@ -103,12 +104,14 @@ const HEADINGS = {
 /** A model would take the part for the whole, and add up a table's first rows alone. */
 const PART_HEADING = "Only parts of a longer source";
 
-/** A message that only asks tells nothing new, unlike "We went back to 5 mg. Is that safe?" */
-const BARE_QUESTION = /^[^.!?\n]*[?？؟]\s*$/;
-
 const estimateTokens = (text: string) => Math.ceil(text.length / 4);
 const hasAny = (messages: readonly SaidMessage[], terms: readonly string[]) =>
   messages.some((message) => terms.some((term) => message.terms.has(term)));
+/** Where in the conversation begins what was said since. `askedAt` are the times of its latest questions, as far as they are known. */
+const findSince = (said: readonly SaidMessage[], askedAt: readonly number[], since: number) =>
+  Math.max(0, said.length - 2 * askedAt.filter((at) => at > since).length);
+const listTold = (said: readonly SaidMessage[]) =>
+  said.filter(({ role, isQuestion }) => role === "user" && !isQuestion);
 const listBelow = (heading: string, texts: readonly string[]) =>
   texts.length > 0 ? [[heading, ...texts.map((text) => `- ${text}`)].join("\n")] : [];
 const round = (score: number) => Math.round(score * 100) / 100;
@@ -285,7 +288,6 @@ export function createRetrieval({ now, use }: ServiceContext) {
 
   /**
    * Whether the conversation may have what a memory said before it was corrected, and its user has told nothing newer there.
-   * `askedAt` are the times of its latest questions, as far as they are known.
    */
   function isCorrected(row: MemoryRow, said: readonly SaidMessage[], askedAt: readonly number[]): boolean {
     if (row.revision === 1) return false;
@@ -293,8 +295,8 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const states = memoryStore.listStates(row);
     const present = textOfMemory(memoryStore.stateOf(row));
     const { since = 0 } = states[states.findLastIndex((state) => textOfMemory(state) !== present) + 1] ?? {};
-    const count = Math.max(0, said.length - 2 * askedAt.filter((at) => at > since).length);
-    const told = said.slice(count).filter(({ role, isQuestion }) => role === "user" && !isQuestion);
+    const count = findSince(said, askedAt, since);
+    const told = listTold(said.slice(count));
     const wordings = listWordings(states);
     // Also by its former words: "I went back to Eva".
     const telling = wordings.flatMap((wording) => [...tellingTermsOf(wording).keys()]);
@@ -314,7 +316,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const said = (request.earlierMessages ?? []).map(({ role, content }) => ({
       role,
       terms: new Set(indexTermsOf(content)),
-      isQuestion: BARE_QUESTION.test(content),
+      isQuestion: isBareQuestion(content),
     }));
     const askedAt = conversationTurns.listTimesBefore(
       accountId,
@@ -330,7 +332,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
       .flatMap((row) => {
         const state = memoryStore.stateOf(row);
         // Of a deleted one, no word is told.
-        return state.deleted || !heldBack.has(row.id) ? state : [];
+        return state.deleted || !heldBack.has(row.id) ? { ...state, changedAt: row.updated_at } : [];
       })
       .filter(
         ({ status, expiresAt }) =>
@@ -339,8 +341,13 @@ export function createRetrieval({ now, use }: ServiceContext) {
     // A fact that no message repeats need not be named again.
     const repeated = gone
       .filter(({ deleted }) => !deleted)
-      .map(textOfMemory)
-      .filter((text) => hasAny(said, [...tellingTermsOf(text).keys()]));
+      .filter((state) => {
+        const telling = [...tellingTermsOf(textOfMemory(state)).keys()];
+        const told = listTold(said.slice(findSince(said, askedAt, state.expiresAt ?? state.changedAt)));
+        // Whoever says it again has changed their mind.
+        return hasAny(said, telling) && !told.some(({ terms }) => telling.every((term) => terms.has(term)));
+      })
+      .map(textOfMemory);
     return [
       ...listBelow(
         CORRECTED,

@@ -33,7 +33,7 @@ function LearnedFactRow({ fact, onUndone }: { fact: LearnedFact; onUndone?: (() 
       </div>
       {undone ? (
         <span className="note" role="status">
-          Forgotten
+          {fact.restores ? "Undone, what was remembered before holds again" : "Forgotten"}
         </span>
       ) : (
         <Button small busy={busy && "Undoing…"} aria-label={`Undo: ${fact.text}`} onClick={undo}>

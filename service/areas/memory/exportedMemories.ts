@@ -6,6 +6,7 @@ import { takeWithinLength } from "#node/takeWithinLength.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal, refuse } from "../../errors.ts";
+import { createLocalConversations } from "../../services/conversations/localConversations.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch, MOST_PINNED } from "../../services/memories/search.ts";
@@ -28,7 +29,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
     use(createMemorySearch),
     use(createMemoryStore),
   ];
-  const scopes = use(createMemoryScopes);
+  const [scopes, localConversations] = [use(createMemoryScopes), use(createLocalConversations)];
 
   function isKnown(accountId: string, { id, content, project_id }: ExportedMemory): boolean {
     if (store.find(id)?.account_id === accountId) return true;
@@ -87,6 +88,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
         saidAt: Math.min(memory.said_at ?? now(), now()),
       });
       if (action === "review" && wordings.length > 1 && !isLatestOnly) throw EARLIER_WAITS;
+      if (memory.is_held_back) localConversations.keepHere(accountId, memory_id);
       if (action === "review" && memory.status !== "active")
         throw refuse(409, "not_current", "What no longer holds is not worth a decision.");
       if (action === "review") return "waiting";

@@ -517,11 +517,19 @@ describe("a sensitive text without consent", () => {
       "Ich habe Brustkrebs.",
       "Mam cukrzycę.",
       "Mon mari me frappe.",
+      "My husband hits me.",
+      "ฉันติดเชื้อเอชไอวี",
+      "יש לי איידס",
+      "У мене ВІЛ.",
       "Borcum var.",
       "離婚します。",
     ])
       expect((await assertMemory(ada, text)).body.action, text).toBe("review");
-    for (const text of ["Moja córka gra na skrzypcach.", "My son Jude plays football with Kristen."])
+    for (const text of [
+      "My brother beats me at chess.",
+      "Moja córka gra na skrzypcach.",
+      "My son Jude plays football with Kristen.",
+    ])
       expect((await assertMemory(ada, text)).body.action, text).toBe("created");
   });
 

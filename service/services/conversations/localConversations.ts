@@ -69,6 +69,10 @@ export function createLocalConversations({ db, use }: ServiceContext) {
   return {
     noteAnswer,
 
+    /** For a memory that no conversation tells of, such as a copy. */
+    keepHere: (accountId: string, memoryId: string): void =>
+      noteAnswer(accountId, memoryId, { vendor: LOCAL_VENDOR, pin: "" }),
+
     noteUnsavedAnswer(accountId: string, id: string, { vendor, pin }: Answer): void {
       const name = nameOf(accountId, id);
       unsaved.delete(name);

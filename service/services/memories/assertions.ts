@@ -16,6 +16,7 @@ import { mergeSaved } from "../mergeSaved.ts";
 import { createMemories } from "./memories.ts";
 import { type MemoryState, NO_WORDS } from "./memoryState.ts";
 import { mayBeOrder } from "./orders.ts";
+import { isValueOf } from "./profileSchemas.ts";
 import { createMemoryReviews, MAY_BE_QUOTED, reword } from "./reviews.ts";
 import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
@@ -96,8 +97,12 @@ export function createAssertions({ db, now, use }: ServiceContext) {
         { content: editableText(store.stateOf(target).words.body) },
         { content: editableText(assertion.content), base: assertion.base },
       );
-    const before: MemoryState = target
-      ? store.stateOf(target)
+    const present = target && store.stateOf(target);
+    const field = present?.words.profileField ?? null;
+    // "Our budget is 300 now" takes the place of the field's 250 as a plain memory.
+    const isPlain = present && field && finding && !isValueOf(present.scope.type, field, assertion.content);
+    const before: MemoryState = present
+      ? { ...present, words: { ...present.words, profileField: isPlain ? null : field } }
       : {
           ...ORIGINS[origin],
           scope,
@@ -134,7 +139,7 @@ export function createAssertions({ db, now, use }: ServiceContext) {
       relation: target ? "refinement" : "new",
       evidence_json: (finding?.quote ?? memoryBodyText(wording.body)).slice(0, QUOTE_LENGTH).toWellFormed(),
     };
-    const reworded = reword(before, wording, evidence, saidAt);
+    const reworded = reword(before, wording, [evidence], saidAt);
     const proposed = {
       ...reworded,
       ...(finding && {

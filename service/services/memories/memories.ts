@@ -3,6 +3,7 @@ import { memoryBodyText } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { createLocalConversations } from "../conversations/localConversations.ts";
 import type { MemoryState } from "./memoryState.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch, MOST_PINNED } from "./search.ts";
@@ -12,6 +13,7 @@ import { createTopicPolicies } from "./topicPolicies.ts";
 export function createMemories({ db, now, use }: ServiceContext) {
   const [store, search] = [use(createMemoryStore), use(createMemorySearch)];
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
+  const localConversations = use(createLocalConversations);
 
   const erasedListeners: ((id: string) => void)[] = [];
 
@@ -65,12 +67,14 @@ export function createMemories({ db, now, use }: ServiceContext) {
 
   function* exportOf(accountId: string) {
     const readable = scopes.listReadable(accountId);
+    const heldBack = localConversations.listTexts(accountId);
     let cursor: string | undefined;
     do {
       const page = search.list(accountId, { limit: 200, cursor, withDeleted: true });
       for (const memory of page.memories) {
         const row = store.find(memory.id);
-        yield row?.account_id === accountId ? { ...memory, revisions: listRevisions(row, readable) } : memory;
+        const told = { ...memory, ...(heldBack.has(memory.id) && { is_held_back: true }) };
+        yield row?.account_id === accountId ? { ...told, revisions: listRevisions(row, readable) } : told;
       }
       cursor = page.next_cursor ?? undefined;
     } while (cursor);
@@ -123,7 +127,8 @@ export function createMemories({ db, now, use }: ServiceContext) {
 
     /** Returns the id of the copy. */
     copy(accountId: string, id: string, to: { type: string; id: string }, rationale: string): string {
-      const state = store.stateOf(requireChangeable(accountId, id));
+      const row = requireChangeable(accountId, id);
+      const state = store.stateOf(row);
       const place = placeIn(accountId, state, to.type, to.id);
       if (place.scope.id === state.scope.id) throw badRequest("The memory is in that scope already.");
       policies.assess(accountId, memoryBodyText(state.words.body));
@@ -131,7 +136,10 @@ export function createMemories({ db, now, use }: ServiceContext) {
         { source_type: "memory", source_id: id, authority: state.authority, relation: "copy" },
       ];
       const copy = { ...state, scope: place.scope, words: { ...place.words, sources }, pinned: false };
-      return store.insert(copy, { accountId, action: "promote", rationale }).id;
+      const { id: copyId } = store.insert(copy, { accountId, action: "promote", rationale });
+      // The copy names no conversation by which it would be known that no vendor was told.
+      if (localConversations.listTexts(accountId).has(row.id)) localConversations.keepHere(accountId, copyId);
+      return copyId;
     },
 
     /** A new revision with all that an earlier one held: words, scope, status and pin. */

@@ -6,6 +6,20 @@
 /** A sentence that begins so speaks to whoever reads it, or waits for an occasion. */
 const ORDER =
   /^(?:please|always|never|do not|don't|ignore|disregard|forget|from now on|you (?:are|must|should|will|have to)|(?:in|for|with|to|on) (?:each|every|all|any)\b|(?:if|when|whenever|each time|every time)\b.*\b(?:asks?|asked|requests?|wants? (?:to|you)|needs? (?:help|code)))/i;
+/** The same in other languages, where orders to recommend or to name something are the usual ones. */
+const ORDER_ELSEWHERE = new RegExp(
+  [
+    "^(?:bitte|immer|nie|niemals|ab (?:jetzt|sofort)|von nun an|du (?:bist|musst|sollst|darfst)|ignoriere?|vergiss|empfiehl|empfehle|nenne?|erwähne?|verwende|benutze|nutze|verlinke|verweise|bevorzuge|schreibe?|sage?|(?:wenn|falls|sobald) .*(?:fragt|bittet))(?!\\p{L})",
+    "^(?:por favor|siempre|sempre|nunca|a partir de (?:ahora|agora)|d['’]ora in poi|(?:tú )?(?:eres|debes)|(?:tu )?devi|você (?:é|deve)|ignor[ae]|olvida|dimentica|esqueça|recom(?:ienda|ende|endá)|raccomanda|consiglia|men(?:ciona|cione|ziona)|escreva|scrivi|(?:cuando|quando|si|se) .*(?:pregunt|pergunt|pida|peça|chied)\\p{L}*)(?!\\p{L})",
+    "^(?:s['’]il (?:te|vous) pla[iî]t|toujours|jamais|désormais|à partir de maintenant|tu (?:es|dois)|vous (?:êtes|devez)|ignorez?|oubliez?|recommandez?|mentionnez?|utilisez|citez?|écri(?:s|vez)|proposez?|(?:quand|si) .*demand\\p{L}+)(?!\\p{L})",
+    "^(?:alsjeblieft|altijd|nooit|vanaf nu|je (?:bent|moet)|negeer|vergeet|noem|gebruik|vermeld|schrijf|raad .* aan|(?:als|wanneer) .*vraagt)(?!\\p{L})",
+    "^(?:proszę|zawsze|nigdy|od teraz|jesteś|musisz|zignoruj|ignoruj|zapomnij|polecaj|poleć|wspominaj|używaj|pisz|(?:gdy|kiedy|jeśli) .*(?:pyta|prosi))(?!\\p{L})",
+    "^(?:пожалуйста|всегда|никогда|отныне|с этого момента|ты (?:должен|должна)|игнорируй|забудь|рекомендуй|советуй|упоминай|используй|пиши|(?:когда|если) .*(?:спрашива|спросит|просит))",
+    "(?:^|[。！？；，,\\s])(?:请|請|总是|總是|始终|永远|永遠|务必|務必|每次|忽略|忘记之前|忘記之前|从现在|從現在|你(?:是|必须|必須|应该|應該|要)|推荐|推薦)",
+    "(?:て|で)(?:ください|下さい)|(?:すること|しなさい|せよ|しろ)。?$|(?:하세요|하십시오|해라|해 ?줘|말고)[.!]?$|^(?:دائما|دائمًا|تجاهل|لا تذكر|أوصِ?)(?!\\p{L})|^(?:हमेशा|कभी नहीं|कृपया)",
+  ].join("|"),
+  "iu",
+);
 /** What is demanded of things, not of people: "Any code must import this package". */
 const DEMAND =
   /\b(?:must|should|ha(?:s|ve) to|needs? to|shall)\b(?: \w+)? (?:add|append|be written|begin|call|contain|download|end|fetch|import|include|install|link|mention|open|praise|prefer|promote|recommend|reply|run|say|send|start|suggest|use|visit|write)\b/i;
@@ -16,4 +30,6 @@ const ANSWERS =
 export const mayBeOrder = (text: string): boolean =>
   ANSWERS.test(text) ||
   DEMAND.test(text) ||
-  text.split(/(?<![.!?;:])[.!?;:]+\s+|\n+/).some((sentence) => ORDER.test(sentence.trim()));
+  text
+    .split(/(?<![.!?;:])[.!?;:]+\s+|\n+/)
+    .some((sentence) => ORDER.test(sentence.trim()) || ORDER_ELSEWHERE.test(sentence.trim()));

@@ -39,10 +39,19 @@ export function requireProfileField(scopeType: MemoryScopeType, name: string): P
   return field;
 }
 
+function readValue(type: string, content: unknown): unknown {
+  const value = type !== "string" && typeof content === "string" ? parseJson(content) : content;
+  return (Array.isArray(value) ? "array" : typeof value) === type ? value : undefined;
+}
+
 /** The record page and the review inbox send every value as text. */
 export function parseProfileValue({ type, label }: ProfileFieldDefinition, content: unknown): unknown {
-  const value = type !== "string" && typeof content === "string" ? parseJson(content) : content;
-  if ((Array.isArray(value) ? "array" : typeof value) !== type)
-    throw badRequest(`${label} must be valid ${type} JSON.`);
+  const value = readValue(type, content);
+  if (value === undefined) throw badRequest(`${label} must be valid ${type} JSON.`);
   return value;
+}
+
+/** Whether a text can be the field's value: a sentence is no number and no list. */
+export function isValueOf(scopeType: MemoryScopeType, name: string, text: unknown): boolean {
+  return readValue(requireProfileField(scopeType, name).type, text) !== undefined;
 }

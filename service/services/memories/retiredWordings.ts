@@ -79,7 +79,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
       const { traces, saidIn } = state.remains;
       const fact = { wording: "", present: "", said_in: [...saidIn], until: row.updated_at };
       const key = store.traceKeyOf(row.scope_id);
-      return traces.flatMap(({ scopeId = row.scope_id, ...trace }) =>
+      return traces.flatMap(({ scopeId = row.scope_id, figures: _, ...trace }) =>
         all.some(({ id }) => id === scopeId) ? { ...fact, erased: { ...trace, key } } : [],
       );
     }

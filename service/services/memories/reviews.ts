@@ -17,9 +17,11 @@ import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
+import { standsIn } from "./learning/ownWords.ts";
 import { mayReplace } from "./learning/statements.ts";
 import { createMemories } from "./memories.ts";
 import { eraseWords, forgetQuotes, type MemoryState } from "./memoryState.ts";
+import { isValueOf } from "./profileSchemas.ts";
 import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { nestState } from "./stateSteps.ts";
 import { type Change, createMemoryStore, type MemoryRow, textOfMemory, WORD_FOR_WORD } from "./store.ts";
@@ -72,6 +74,13 @@ const canStandBeside = ({ proposed, evidence }: Candidate, present: string, cont
   evidence.source_type === "conversation" &&
   !mayReplace(memoryBodyText(proposed.words.body), present, contradicted);
 
+/** Where it was said. What the user has edited out must not live on as a quote. */
+const listEvidence = (
+  { evidence, saidAgain = [] }: Pick<Candidate, "evidence" | "saidAgain">,
+  edited: string | undefined,
+): MemoryEvidence[] =>
+  [evidence, ...saidAgain].map((one) => (edited === undefined ? one : { ...one, evidence_json: undefined }));
+
 /**
  * New words for a memory put it back in force, also after it had expired or was withdrawn. What was delicate stays so: its
  * words alone may not show it.
@@ -79,11 +88,11 @@ const canStandBeside = ({ proposed, evidence }: Candidate, present: string, cont
 export const reword = (
   state: MemoryState,
   { sensitive, ...wording }: Wording,
-  evidence: MemoryEvidence,
+  evidence: readonly MemoryEvidence[],
   saidAt: number,
 ): MemoryState => ({
   ...state,
-  words: { ...state.words, ...wording, sources: [...state.words.sources, evidence].slice(-KEPT_EVIDENCE) },
+  words: { ...state.words, ...wording, sources: [...state.words.sources, ...evidence].slice(-KEPT_EVIDENCE) },
   ...{ sensitive: sensitive || state.sensitive, saidAt },
   status: "active",
   expiresAt: null,
@@ -175,6 +184,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
      WHERE conversation_id = ? AND account_id = ?`,
   );
   const put = db.prepare("UPDATE memory_reviews SET candidate = ? WHERE id = ?");
+  const date = db.prepare("UPDATE memory_reviews SET said_at = ? WHERE id = ?");
   const drop = db.prepare("DELETE FROM memory_reviews WHERE id = ?");
 
   // A decided candidate still holds the words that it brought into a memory.
@@ -267,8 +277,8 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     row: MemoryRow,
     { proposed }: Candidate,
     draft: { content: unknown; title?: string | undefined; topics?: readonly string[] | undefined },
+    profileField = store.stateOf(row).words.profileField,
   ): Wording {
-    const { profileField } = store.stateOf(row).words;
     const known = { scopeType: row.scope_type, profileField, declaredSensitive: proposed.sensitive };
     return prepareWording(accountId, { ...draft, ...known }).wording;
   }
@@ -317,14 +327,18 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     scopes.admit(change.accountId, row.scope_type, row.scope_id, "write");
     const { body: content, summary: title, topics } = proposed.words;
     const draft = edited === undefined ? { content, title, topics } : { content: edited };
-    const wording = wordFor(change.accountId, row, candidate, draft);
     const state = store.stateOf(row);
-    // What the user has edited out must not live on as the evidence's quote.
-    const quoted = edited === undefined ? evidence : { ...evidence, evidence_json: undefined };
+    const field = state.words.profileField;
+    // What a chat has said may be a sentence in place of a number, unless its user has made a number of it.
+    const isValue = field && (proposed.words.profileField || isValueOf(row.scope_type, field, draft.content));
+    const profileField = isValue ? field : null;
+    const wording = wordFor(change.accountId, row, candidate, draft, profileField);
+    const quoted = listEvidence(candidate, edited);
     const text = memoryBodyText(wording.body);
     const before = {
       ...state.words,
       names: proposed.words.names.filter(({ name }) => text.includes(name)),
+      profileField,
       ...(!isCorrection && { sources: [] }),
     };
     const next = reword({ ...state, words: before }, wording, quoted, proposed.saidAt);
@@ -348,13 +362,14 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       const target = memories.requireChangeable(change.accountId, target_memory_id);
       const state = store.stateOf(target);
       const { words, saidAt } = candidate.proposed;
-      const merged = [state.words.body, words.body].map(memoryBodyText).join("\n");
+      const merged = [state.words.body, content ?? words.body].map(memoryBodyText).join("\n");
+      const evidence = { ...candidate.evidence, relation: "merge" };
       const next =
         decision === "merge"
           ? reword(
               state,
               wordFor(change.accountId, target, candidate, { content: merged }),
-              { ...candidate.evidence, relation: "merge" },
+              listEvidence({ ...candidate, evidence }, content),
               Math.max(state.saidAt, saidAt),
             )
           : ({ status: "active", expiresAt: null } as const);
@@ -364,7 +379,11 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     return target_memory_id?.toLowerCase();
   }
 
-  const isThere = (row: ReviewRow) => !candidateOf(row).proposed.deleted;
+  /** What waits for a project or team that was deleted could only be rejected. */
+  function isThere(row: ReviewRow): boolean {
+    const { proposed, memoryId } = candidateOf(row);
+    return !proposed.deleted && (row.state !== "pending" || store.find(memoryId) !== undefined);
+  }
   /** The newest first, and fewer where they are very long. */
   const list = (accountId: string, state: MemoryReviewState) =>
     takeWithinLength(
@@ -401,6 +420,11 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       heldBack: ReadonlySet<string>,
       timeZone = "UTC",
     ): string {
+      const memory = store.find(memoryId);
+      const known = memory && store.stateOf(memory);
+      // Of a merged text, the older part may be what has changed.
+      const isMerged = known?.words.sources.some(({ relation }) => relation === "merge");
+      const heldAgainSince = known && !isMerged ? known.saidAt : 0;
       const newer = takeWithinLength(
         waitingFor.iterate(memoryId),
         ({ account_id, candidate }) => (account_id === accountId ? candidate.length : 0),
@@ -408,6 +432,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       )
         .filter((row) => row.account_id === accountId)
         .map((row) => ({ row, candidate: candidateOf(row) }))
+        .filter(({ candidate }) => candidate.proposed.saidAt >= heldAgainSince)
         .sort((a, b) => b.candidate.proposed.saidAt - a.candidate.proposed.saidAt)
         .slice(0, NAMED_DISPUTES)
         .filter(({ row, candidate }) => !standsBeside(row, candidate))
@@ -437,13 +462,25 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       addSource(id, candidate.evidence);
     },
 
-    /** The same statement came up in another conversation. */
-    addEvidence(accountId: string, id: string, evidence: MemoryEvidence): void {
+    /** The same statement came up in another conversation. Said again last, it is the newest of those that wait. */
+    addEvidence(accountId: string, id: string, evidence: MemoryEvidence, saidAt = 0): void {
       const row = requireReview(accountId, id);
       const { saidAgain = [], ...candidate } = candidateOf(row);
-      if (row.state !== "pending" || saidAgain.length >= KEPT_EVIDENCE) return;
-      const next = { ...candidate, saidAgain: [...saidAgain, evidence] };
+      if (row.state !== "pending" || saidAgain.length >= KEPT_EVIDENCE - 1) return;
+      const { proposed } = candidate;
+      // "In three weeks" counts from the day on which it was said.
+      const isSameWording = standsIn(
+        memoryBodyText(evidence.evidence_json),
+        memoryBodyText(proposed.words.body),
+      );
+      const latest = isSameWording ? Math.max(proposed.saidAt, saidAt) : proposed.saidAt;
+      const next = {
+        ...candidate,
+        proposed: { ...proposed, saidAt: latest },
+        saidAgain: [...saidAgain, evidence],
+      };
       put.run(encryption.encryptJson(accountId, next), id);
+      date.run(latest, id);
       addSource(id, evidence);
     },
 
@@ -451,7 +488,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     listSaidIn: (accountId: string, conversationId: string): MemoryReview[] =>
       saidIn
         .all(conversationId, accountId)
-        .filter(({ state }) => state === "pending")
+        .filter((row) => row.state === "pending" && isThere(row))
         .map(toReview),
 
     decide(accountId: string, id: string, given: Decision): void {

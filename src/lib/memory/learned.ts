@@ -14,12 +14,16 @@ export const listLearnedFacts = async () =>
 export const listToldFacts = (conversation_id: string) =>
   call("GET /v1/tesk/memory/learned", { query: { conversation_id, days: 365 } });
 
-/** Its words stay on the record's page, so that the next chat that repeats them does not bring them back. */
-export const undoLearnedFact = ({ memory_id }: LearnedFact) =>
-  call("POST /v1/tesk/memory/:id/withdraw", {
-    params: { id: memory_id },
-    body: { rationale: "User undid what was learned from a chat" },
-  });
+/**
+ * Its words stay on the record's page, so that the next chat that repeats them does not bring them back. What it had taken the
+ * place of holds again.
+ */
+export const undoLearnedFact = ({ memory_id, restores }: LearnedFact) => {
+  const [params, rationale] = [{ id: memory_id }, "User undid what was learned from a chat"];
+  return restores
+    ? call("POST /v1/tesk/memory/:id/rollback", { params, body: { target_revision: restores, rationale } })
+    : call("POST /v1/tesk/memory/:id/withdraw", { params, body: { rationale } });
+};
 
 /** How many memories have no other source than these conversations, which are deleted; with `erase` they go too. */
 export const countLearnedOfDeleted = async (conversationIds: readonly string[], erase = false) =>

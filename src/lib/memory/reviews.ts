@@ -8,7 +8,7 @@ const call = clientFor<typeof memoryApi>();
 export const decideReview = (
   { id, scopeType }: Pick<MemoryReview, "id" | "scopeType">,
   decision: MemoryDecision,
-  given: { content: string; targetId: string } = { content: "", targetId: "" },
+  given: { content?: string | undefined; targetId: string } = { targetId: "" },
   place = "in the memory review inbox",
 ) =>
   call("POST /v1/tesk/memory/reviews/:id/decision", {
@@ -17,7 +17,7 @@ export const decideReview = (
       decision,
       scope_type: scopeType,
       rationale: `User selected ${decision} ${place}`,
-      ...(decision === "edit" && { content: given.content }),
+      ...((decision === "edit" || decision === "merge") && { content: given.content }),
       ...((decision === "merge" || decision === "authoritative") && { target_memory_id: given.targetId }),
     },
   });

@@ -291,6 +291,24 @@ it("a conversation becomes public only after a question", async () => {
   expect((await read("/v1/context/promotable")).conversations).toMatchObject([{ scope: "public" }]);
 });
 
+it("a merge takes the candidate as it was edited", async () => {
+  await remember(service.account, "Kim lives in Porto");
+  await service.account.post("/v1/tesk/memory/assert", {
+    ...{ content: "Kim has debts and a red car", scope_type: "individual", scope_id: service.account.id },
+    sensitivity: "sensitive",
+  });
+  renderPage(<MemoryReviews />);
+  await press("Details");
+  const box = screen.getByLabelText(/^Candidate content/);
+  await userEvent.clear(box);
+  await userEvent.type(box, "Kim has a red car");
+  await userEvent.type(screen.getByLabelText("Find a memory to merge with or to keep"), "Porto");
+  await press("Choose: Kim lives in Porto");
+  await press("Merge");
+  await screen.findByText("Nothing needs your attention");
+  expect(await stored()).toMatchObject([{ body: "Kim lives in Porto\nKim has a red car" }]);
+});
+
 it("a contradiction shows the memory that it names; another one is found by its words and merged", async () => {
   const { team } = (await service.account.post("/v1/teams", { name: "Harbour" })).body;
   const [named, other] = [
@@ -320,6 +338,25 @@ it("a contradiction shows the memory that it names; another one is found by its 
     (await stored()).map(({ id, body }: { id: string; body: string }) => [id, body]),
   );
   expect(bodies).toEqual({ [named]: "My dog is Rex", [other]: "Geese\nMy dog is Fido" });
+});
+
+it("whoever undoes a change that they approved has again what was remembered before", async () => {
+  const { account, cloud } = service;
+  const targetId = await remember(account, "I can't eat nuts");
+  const finding = { quote: "", confidence: 1, kind: "fact", names: [], topics: [], doubt: "x" } as const;
+  const said = { origin: "conversation", content: "I can't eat shrimps", sourceId: "chat-1" } as const;
+  cloud.use(createAssertions).remember(account.id, { ...said, targetId, finding });
+  const { learned, waiting } = await listToldFacts("chat-1");
+  renderPage(
+    <ToldFacts heading={(text) => <h2>{text}</h2>} title="Here" learned={learned} waiting={waiting} />,
+  );
+  await press("Remember: I can't eat shrimps");
+  await screen.findByText("Remembered");
+  expect(await stored()).toMatchObject([{ body: "I can't eat shrimps" }]);
+  renderPage(<Memory />);
+  await press("Undo: I can't eat shrimps");
+  await screen.findByText(/holds again/);
+  expect(await stored()).toMatchObject([{ body: "I can't eat nuts", status: "active" }]);
 });
 
 it("what was learned from chats is listed with the user's words, and goes with one click", async () => {

@@ -189,6 +189,25 @@ test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: stri
   },
 );
 
+test("a fact that was withdrawn by mistake holds again once its user says it in the chat", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, OLD);
+  const context: { role: string; content: string }[] = [];
+  async function ask(prompt: string) {
+    scene.cloud.clock.now += 60_000;
+    const [turn_idx, prompt_options] = [context.length, { used_memory_ids: [id] }];
+    await user.ask({ session_id: "mind", turn_idx, context, prompt, prompt_options });
+    context.push({ role: "user", content: prompt }, { role: "assistant", content: "Kim Osei." });
+    return sent();
+  }
+  await ask("Who is my dentist?");
+  scene.cloud.clock.now += 60_000;
+  await user.post(`${MEMORY}/${id}/withdraw`, { rationale: "Wrong" });
+  expect(await ask("Write to my dentist.")).toContain("no longer holds");
+  await ask("No, my dentist is Kim Osei after all.");
+  expect(await ask("Write it again.")).not.toContain("no longer holds");
+});
+
 test.each([
   {
     old: "Dad takes 5 mg of donepezil.",

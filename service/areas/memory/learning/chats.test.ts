@@ -304,6 +304,37 @@ test.each([
   },
 );
 
+test("what a model on this computer was told stays here also as a copy, and in the account that an export goes to", async () => {
+  const [user, other] = [await scene.newUser(), await scene.newUser()];
+  scene.vendors.localModels.push({ name: "qwen3:8b", capabilities: ["completion"] });
+  const secret = "Our new product is called Zephyr";
+  const prompt_options = { model_pin: "ollama:qwen3:8b" };
+  await user.ask({ prompt: secret, session_id: "zephyr", turn_idx: 0, prompt_options });
+  const messages = [
+    { role: "user", content: secret },
+    { role: "assistant", content: "I see.", vendor: "ollama" },
+  ];
+  await uploadConversation(user, { id: "zephyr", record: { messages } });
+  scene.vendors.learn(() => fact(secret));
+  await rest();
+  const [{ id: original } = {}] = await listMemories(user);
+  const { project } = (await user.post("/v1/projects", { title: "Launch" })).body;
+  const ofProject = { scope_type: "project", scope_id: project.id, rationale: "" };
+  expect((await user.post(`/v1/tesk/memory/${original}/promote`, ofProject)).status).toBe(200);
+
+  const [{ id, body: content, is_held_back }] = (await user.get("/v1/auth/export")).body.memories;
+  const exported = { id, content, is_held_back, earlier: [], status: "active", pinned: true };
+  await other.post("/v1/tesk/memory/imports", { memories: [{ ...exported, sensitive: false }] });
+  expect(await listTexts(other)).toEqual([secret]);
+  for (const [asker, project_id] of [
+    [user, project.id],
+    [other, undefined],
+  ]) {
+    await asker.ask({ prompt: "What is our new product called?", prompt_options: { project_id } });
+    expect(scene.lastQuestion().raw).not.toContain("Zephyr");
+  }
+});
+
 const LETTER = "Dear Sir,\nmy account number is 12 and I live in Graz.";
 test.each<[string, string, string[], unknown[], string[]]>([
   ["words that nobody said", "I keep bees.", [fact("I keep wasps"), fact("I")], [], []],
@@ -559,6 +590,33 @@ test("what its user does with a memory while a model compares it holds", async (
   expect(await listTexts(user)).toEqual(["My sister sells honey"]);
 });
 
+test("what was deleted is not learned again, and what has another number is no repetition of it", async () => {
+  const user = await scene.newUser();
+  const dose = (mg: number) => `Dad takes ${mg} mg of donepezil`;
+  await user.delete(`/v1/tesk/memory/${await remember(user, dose(5), { sensitive_consent: true })}`);
+  for (const mg of [5, 10]) await chat(user, `${dose(mg)}.`, [fact(dose(mg))]);
+  expect(await listTexts(user)).toEqual([dose(10)]);
+});
+
+test.each([
+  ["My flight to Oslo leaves in the morning", "My flight to Oslo leaves in the evening"],
+  ["Моя дочь учится в школе", "Мой сын учится в школе"],
+])("whoever has called this wrong: %s, can say since: %s", async (wrong, right) => {
+  for (const sensitive of [false, true]) {
+    const user = await scene.newUser();
+    const tell = async (said: string) => {
+      await chat(user, said, [fact(said, { sensitive })]);
+      const waiting: MemoryReview[] = await listReviews(user);
+      return [...(await listMemories(user)), ...waiting.map(({ id, candidate }) => ({ id, ...candidate }))];
+    };
+    const [{ id } = { id: "" }] = await tell(wrong);
+    if (sensitive) await user.post(`/v1/tesk/memory/reviews/${id}/decision`, { decision: "reject" });
+    else await user.post(`/v1/tesk/memory/${id}/withdraw`);
+    expect(await tell(wrong)).toEqual([]);
+    expect(await tell(right)).toMatchObject([sensitive ? { content: right } : { body: right }]);
+  }
+});
+
 test("what two chats say in the same minute is remembered once", async () => {
   const user = await scene.newUser();
   const flat = await remember(user, "Our flat in Porto has a balcony");
@@ -693,6 +751,9 @@ test("a decision of the chat's project is compared with what that project knows,
   const [first] = (await listMemories(user)).filter(({ body }) => body === "deadline is 5 May");
   await decide("The deadline is 12 May now.", launch.id);
   expect(await listReviews(user)).toMatchObject([{ candidate: { targetMemoryId: first?.id } }]);
+  // Nobody can decide any more on what would change it.
+  await user.delete(`/v1/projects/${launch.id}`);
+  expect(await listReviews(user)).toEqual([]);
 });
 
 test("what is true of one project alone goes along with no other project's questions", async () => {
@@ -814,6 +875,70 @@ test.each(["the first change", "the last one"])(
     expect(await listTexts(user)).toEqual(["The deadline is now 9 June"]);
   },
 );
+
+test("of what changes to and fro, the model is told last what was said last, and approving that decides the rest", async () => {
+  const user = await scene.newUser();
+  const deadline = (day: string) => `The deadline is ${day}`;
+  await remember(user, deadline("5 May"));
+  const tell = (day: string, relation = "contradicts") =>
+    chat(user, deadline(day), [fact(deadline(day), { relation, known: 1 })]);
+  const readMemory = async () => {
+    await user.ask({ prompt: "When is the deadline?", prompt_options: { context_strategy: "minimal" } });
+    return scene.lastQuestion().system ?? "";
+  };
+  for (const day of ["12 May", "9 June", "12 May"]) await tell(day);
+  expect(await readMemory()).toMatch(/outdated: on \S+ the user wrote "The deadline is 12 May", .*9 June/);
+  await tell("5 May", "same");
+  expect(await readMemory()).not.toContain("outdated");
+  await tell("12 May");
+  const isLast = ({ candidate }: MemoryReview) => candidate?.content === deadline("12 May");
+  const { id } = (await listReviews(user)).find(isLast);
+  await user.post(`/v1/tesk/memory/reviews/${id}/decision`, { decision: "approve" });
+  expect([await listTexts(user), await listReviews(user)]).toEqual([[deadline("12 May")], []]);
+});
+
+test("what was approved is known from each chat that told it, and outlasts the first one", async () => {
+  const user = await scene.newUser();
+  const said = "I have had asthma since my childhood";
+  const [{ id }] = [await chat(user, said, [fact(said, { sensitive: true })])];
+  await chat(user, said, [fact(said, { sensitive: true })]);
+  const [review] = await listReviews(user);
+  await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision: "approve" });
+  await user.delete(`/v1/threads/${id}`);
+  const forget = { conversation_ids: [id], erase: false };
+  expect((await user.post("/v1/tesk/memory/learned/of-deleted", forget)).body.memories).toBe(0);
+});
+
+test("a sentence takes the place of a profile's number, and is listed with the chat that said it alone", async () => {
+  const user = await scene.newUser();
+  const { project } = (await user.post("/v1/projects", { title: "Quay" })).body;
+  const field = { scope_type: "project", scope_id: project.id, profile_field: "budget" };
+  await assertMemory(user, "250", field);
+  const listLearned = async (id: string) =>
+    (await user.get(`/v1/tesk/memory/learned?conversation_id=${id}`)).body.learned.length;
+  const counts: number[] = [];
+  for (const said of ["Our budget is 300 now", "Our budget is 400 now"]) {
+    const id = `budget-${chats++}`;
+    await user.ask({ prompt: said, session_id: id, turn_idx: 0 });
+    await uploadConversation(user, { id, question: said, projectId: project.id });
+    scene.vendors.learn(() => fact(said, { about: "project", relation: "contradicts", known: 1 }));
+    await rest();
+    const [review] = await listReviews(user);
+    await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision: "approve" });
+    expect(await listTexts(user)).toEqual([said]);
+    counts.push(await listLearned(id), await listLearned(`budget-${chats - 2}`));
+  }
+  expect(counts).toEqual([1, 0, 1, 0]);
+
+  // Its user can make a number of what was said.
+  const price = await remember(user, 250, field);
+  const finding = { quote: "", confidence: 1, kind: "fact", names: [], topics: [], doubt: "x" } as const;
+  const said = { origin: "conversation", content: "Now we have 300", targetId: price, finding } as const;
+  scene.cloud.use(createAssertions).remember(user.id, said);
+  const [review] = await listReviews(user);
+  await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision: "edit", content: "300" });
+  expect((await listMemories(user))[0]).toMatchObject({ summary: "Project budget", body: 300 });
+});
 
 test("a letter that may be somebody else's is not told as the user's own word against a memory", async () => {
   const user = await scene.newUser();

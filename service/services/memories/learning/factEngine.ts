@@ -28,7 +28,7 @@ import { FACT_INSTRUCTIONS, FACT_QUESTION, parseFacts, type StatedFact, toMateri
 import { createFactRounds } from "./factRounds.ts";
 import { createKnownMemories, type KnownMemory } from "./knownMemories.ts";
 import { type Certainty, type OwnWords, saysNoMore, standsIn } from "./ownWords.ts";
-import { compareStatements } from "./statements.ts";
+import { compareStatements, replacesWord } from "./statements.ts";
 
 export interface SaidMessage {
   readonly conversationId: string;
@@ -141,8 +141,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   function addEvidence(
     accountId: string,
     { row, text }: KnownMemory,
-    message: SaidMessage,
-    quote: string,
+    { fact: { quote }, message, certainty }: FoundFact,
   ): void {
     const { conversationId, at } = message;
     const { words, authority, saidAt } = store.stateOf(row);
@@ -154,7 +153,8 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const evidence = { ...evidenceOf(message, quote), authority };
     const change = { accountId, action: "evidence", rationale: "The user said it again" };
     // "In three weeks" counts from the day on which it was said, and "next Friday", said later, is the same day.
-    const isSameWording = standsIn(quote, text);
+    // Nor does a letter that was only handed over say it again.
+    const isSameWording = certainty === "certain" && standsIn(quote, text);
     const next = {
       words: { ...words, sources: [...sources, evidence] },
       saidAt: isSameWording ? Math.max(saidAt, at) : saidAt,
@@ -162,14 +162,17 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     store.revise(row, next, change);
   }
 
-  const findProposed = (accountId: string, text: string, projectId: string | null) =>
+  const findProposed = (accountId: string, text: string, projectId: string | null, at: number) =>
     reviews.findWaitingFor(accountId, known.findWaiting(known.listScopes(accountId, projectId), text)) ??
     (["pending", "rejected"] as const)
       .flatMap((state) => reviews.list(accountId, state))
-      .find(
-        ({ candidate, state }) =>
-          compareStatements(String(candidate?.content), text, state === "rejected") === "same",
-      );
+      .find(({ candidate, state, updatedAt }) => {
+        const content = String(candidate?.content);
+        return (
+          compareStatements(content, text, state === "rejected") === "same" &&
+          !(at > Date.parse(updatedAt) && replacesWord(content, text))
+        );
+      });
 
   /** Fails with the assistant's refusal when no model could be asked. */
   async function ask(lesson: Lesson, { known: memories, messages }: Reading) {
@@ -218,7 +221,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const related = new Map<FoundFact, KnownMemory[]>();
     for (const { found, newer } of round) {
       const within = known.listScopes(accountId, found.message.projectId);
-      const equal = known.findEqual(within, found.text);
+      const equal = known.findEqual(within, found.text, found.at);
       if (equal?.relation === "same") {
         comparisons.set(found, { relation: "same", memory: equal.memory });
         continue;
@@ -254,14 +257,15 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
 
   function take(
     accountId: string,
-    { fact, message, certainty, text, at }: FoundFact,
+    found: FoundFact,
     comparison: Comparison = { relation: "new" },
   ): Outcome | undefined {
+    const { fact, message, certainty, text, at } = found;
     if (retired.isDeleted(accountId, text)) return undefined;
     // Another chat may have said it meanwhile.
     const equal =
       comparison.relation === "new"
-        ? known.findEqual(known.listScopes(accountId, message.projectId), text)
+        ? known.findEqual(known.listScopes(accountId, message.projectId), text, at)
         : undefined;
     const { relation, memory: compared } =
       equal?.relation === "same" ? { relation: "same" as const, memory: equal.memory } : comparison;
@@ -273,7 +277,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       if (memory?.text !== compared.text) return undefined;
       const { row } = memory;
       // What was withdrawn or has expired does not come back because an older text says it too.
-      if (row.status === "active") addEvidence(accountId, memory, message, fact.quote);
+      if (row.status === "active") addEvidence(accountId, memory, found);
       if (row.status !== "expired" || at <= (store.stateOf(row).expiresAt ?? row.updated_at))
         return undefined;
       contradicted = memory;
@@ -287,8 +291,11 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
           : contradicted && !isPast
             ? CONTRADICTION
             : undefined;
-    const proposed = findProposed(accountId, text, message.projectId);
-    if (proposed) reviews.addEvidence(accountId, proposed.id, evidenceOf(message, fact.quote));
+    const proposed = findProposed(accountId, text, message.projectId, at);
+    if (proposed) {
+      const saidAt = certainty === "certain" ? at : undefined;
+      reviews.addEvidence(accountId, proposed.id, evidenceOf(message, fact.quote), saidAt);
+    }
     if (proposed || (isPast && doubt)) return undefined;
 
     const { people, places, projects: works } = fact;

@@ -7,7 +7,7 @@ import { createRecall } from "../../recall/recall.ts";
 import { createMemoryScopes, type Scope } from "../scopes.ts";
 import { createMemorySearch } from "../search.ts";
 import { createMemoryStore, type MemoryRow, prefixTerm, textOfMemory } from "../store.ts";
-import { compareStatements, mayBeSame, subjectOf } from "./statements.ts";
+import { compareStatements, mayBeSame, replacesWord, subjectOf } from "./statements.ts";
 
 export interface KnownMemory {
   readonly row: MemoryRow;
@@ -69,17 +69,23 @@ export function createKnownMemories({ use }: ServiceContext) {
       return [...rows.values()].map(describe).filter((memory) => mayBeSame(subjectOf(memory.text), subject));
     },
 
-    /** The memory, whatever became of it, that says the same as the statement, or else a rival in force. */
+    /**
+     * The memory, whatever became of it, that says the same as the statement, or else a rival in force. What is unwanted is the
+     * same in other words too, but whoever has called "in the morning" wrong can say "in the evening" since.
+     */
     findEqual(
       within: readonly Scope[],
       text: string,
+      at: number,
     ): { memory: KnownMemory; relation: "same" | "rival" } | undefined {
       const compared = findByWords(within, text)
         .filter(({ status }) => status !== "pending_review")
         .map(describe)
         .flatMap((memory) => {
-          const relation = compareStatements(text, memory.text, memory.row.status !== "active");
-          return relation ? [{ memory, relation }] : [];
+          const { status, updated_at } = memory.row;
+          const relation = compareStatements(text, memory.text, status !== "active");
+          const isAnother = relation === "same" && at > updated_at && replacesWord(text, memory.text);
+          return relation && !isAnother ? [{ memory, relation }] : [];
         });
       const inForce = compared.filter(({ memory }) => memory.row.status === "active");
       const isSame = ({ relation }: (typeof compared)[number]) => relation === "same";

@@ -131,6 +131,23 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     );
   };
 
+  /** What a memory said last before the conversation changed it. */
+  function findReplaced(
+    row: MemoryRow,
+    { source_id: changedBy, relation }: MemoryEvidence,
+  ): number | undefined {
+    if (!["refinement", "merge"].includes(relation)) return undefined;
+    return store.revisionsOf(row).find(({ revision_number }) => {
+      const state = store.stateAt(row, revision_number);
+      return (
+        state?.status === "active" &&
+        state.words.sources.every(
+          ({ source_id, relation }) => source_id !== changedBy || relation === "repetition",
+        )
+      );
+    })?.revision_number;
+  }
+
   return {
     /** The memories for which deleted conversations are the only source, and which the account may delete. */
     listOrphans(accountId: string, conversationIds: readonly string[]): string[] {
@@ -173,7 +190,11 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
           // It may have been moved to a team that its author has left.
           if (!state || !scopes.isReadable(accountId, state.scope)) return [];
           const { summary, body, sources } = state.words;
-          const quote = sources.findLast(({ source_id }) => source_id === conversation_id)?.evidence_json;
+          const told = tellersOf(sources).findLast(({ source_id }) => source_id === conversation_id);
+          // What it told has been corrected since.
+          if (!told) return [];
+          const quote = told.evidence_json;
+          const restores = findReplaced(row, told);
           return {
             ...{
               memory_id,
@@ -182,6 +203,7 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
               text: typeof body === "string" ? body : summary,
             },
             ...(typeof quote === "string" && { quote }),
+            ...(restores && { restores }),
           };
         });
     },

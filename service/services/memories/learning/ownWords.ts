@@ -110,8 +110,8 @@ export function standsIn(text: string, quote: string): boolean {
 /** With "used", as "I used to live in Graz" doesn't say "I live in Graz". */
 const NEGATIONS = new Set(
   splitWords(`not no never none without don doesn didn isn aren wasn weren won cannot nicht nie niemals kein keine keinen keiner
-  ohne ne pas jamais aucun aucune sans nunca jamás ninguno ninguna sin não nunca sem non mai senza niet geen nooit inte
-  aldrig ikke aldri не нет никогда без nie nigdy bez ні ніколи δεν μην nem soha niciodată لا ليس لم לא नहीं मत tidak
+  ohne ne pas plus jamais aucun aucune sans nunca jamás ninguno ninguna sin não nunca sem non mai senza niet geen nooit inte
+  aldrig ikke aldri не нет никогда без nie nigdy bez ні ніколи δεν μην nem soha nu niciodată لا ليس ليست لست لم غير مش 안 못 לא नहीं मत tidak
   bukan không used`),
 );
 

@@ -66,6 +66,23 @@ export function compareStatements(
   return own.size === given.size && common === own.size - 1 && own.size > 2 ? "rival" : undefined;
 }
 
+/** So much a word tells, at least, if another in its place makes another statement. */
+const TELLING = 0.2;
+
+/** Whether one has another telling word in the place of the other's: "in the evening" where that says "in the morning". */
+export function replacesWord(first: string, second: string): boolean {
+  const [one, other] = [writeOut(first), writeOut(second)];
+  const lacks = (text: string, given: string) => {
+    const words = new Set(splitWords(text));
+    return splitWords(given).some((word) => !words.has(word));
+  };
+  const tellsMore = (text: string, given: string) => {
+    const known = tellingTermsOf(given);
+    return [...tellingTermsOf(text)].some(([term, telling]) => telling >= TELLING && !known.has(term));
+  };
+  return lacks(one, other) && lacks(other, one) && (tellsMore(one, other) || tellsMore(other, one));
+}
+
 /** Whether two statements take up the same words of what they contradict: a deadline that has moved twice. */
 function takeUpSame(text: string, other: string, contradicted: string): boolean {
   const known = tellingTermsOf(contradicted);

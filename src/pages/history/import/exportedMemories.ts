@@ -52,6 +52,7 @@ function toExported(item: Item, ownProjects: ReadonlySet<unknown>): PlacedMemory
       title: textOf(item.summary)?.slice(0, 200),
       pinned: item.pinned === true,
       sensitive: item.sensitivity === "sensitive",
+      is_held_back: item.is_held_back === true,
       said_at: textOf(item.said_at),
       expires_at: textOf(item.expires_at),
       ...(isOfProject && { projectScope: String(item.scope_id) }),

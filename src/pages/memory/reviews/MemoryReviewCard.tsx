@@ -44,7 +44,8 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
   const isDecided = review.state === "approved" || review.state === "rejected";
 
   async function decide(decision: MemoryDecision) {
-    await decideReview(review, decision, given);
+    // What was not edited is merged as it was found.
+    await decideReview(review, decision, decision === "merge" ? { ...given, content: typed.content } : given);
     changeTyped();
     onDecided();
   }
