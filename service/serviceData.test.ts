@@ -21,7 +21,7 @@ import { createCloud } from "./app.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
 import { createAttachedTexts } from "./services/assistant/attachedTexts.ts";
 import { createKeptOriginals } from "./services/assistant/keptOriginals.ts";
-import { createDiskReserve } from "./services/diskReserve.ts";
+import { createDiskReserve, KEPT_FOR_SIGNING_IN } from "./services/diskReserve.ts";
 import { register, startTestCloud, WEB } from "./testing/testCloud.ts";
 
 let stored: string;
@@ -258,6 +258,8 @@ test("the room for signing in gives way piece by piece, and comes back", async (
   await vi.waitFor(() => expect(size()).toBe(16 * 1_024 * 1_024));
   expect(reserve.release()).toBe(true);
   expect(size()).toBe(16 * 1_024 * 1_024 - 256 * 1_024);
+  while (reserve.release(KEPT_FOR_SIGNING_IN));
+  expect(size()).toBe(KEPT_FOR_SIGNING_IN);
 });
 
 test("it starts with its own files, and anew once the key is moved away too", async () => {

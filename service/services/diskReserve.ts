@@ -14,6 +14,8 @@ import type { ServiceContext } from "../context.ts";
 const SIZE = 16 * 1_024 * 1_024;
 /** For a session with its entries in the database's indexes and its log. */
 const PIECE = 256 * 1_024;
+/** What else must be written may take the other half. */
+export const KEPT_FOR_SIGNING_IN = SIZE / 2;
 
 /** Opening the database takes some room, and a computer whose disk is full may be started anew. */
 const ROOM_TO_START = 1_024 * 1_024;
@@ -46,20 +48,20 @@ export function createDiskReserve({ db, log, onClose }: ServiceContext) {
       onClose(() => clearInterval(timer));
     },
 
-    /** Gives back a piece. False when none is left. */
-    release(): boolean {
+    /** Gives back a piece. False when no more than `kept` bytes are left. */
+    release(kept = 0): boolean {
       const size = sizeOf(file);
-      if (size === 0) return false;
+      if (size <= kept) return false;
       truncateSync(file, Math.max(size - PIECE, 0));
       return true;
     },
 
     /** Runs what must not fail on a full disk, if need be with a piece of the reserve. */
-    spend<Result>(write: () => Result): Result {
+    spend<Result>(write: () => Result, kept = 0): Result {
       try {
         return write();
       } catch (failure) {
-        if (!isDiskFull(failure) || !reserve.release()) throw failure;
+        if (!isDiskFull(failure) || !reserve.release(kept)) throw failure;
         return write();
       }
     },

@@ -54,3 +54,21 @@ test.each([
     expect(await save(eve)).toBe(200);
   },
 );
+
+test("on a disk that others have filled, nobody is told to delete what they have written", async () => {
+  const log = vi.fn();
+  const cloud = startTestCloud({ webOrigin: "https://corvane.example.org", log, readFreeBytes: () => 0 });
+  onTestFinished(() => cloud.close());
+  cloud.use(createAccounts).create({ email: "olga@example.org" });
+  const ada = await register(cloud, "ada@example.org");
+  cloud.db.pragma(`max_page_count = ${cloud.db.pragma("page_count", { simple: true })}`);
+  /** What is stored is counted anew meanwhile. */
+  function save() {
+    cloud.clock.now += 10_000;
+    return ada.post("/v1/whiteboards", { title: "x".repeat(200) });
+  }
+  let reply = await save();
+  while (reply.status === 200) reply = await save();
+  expect(reply.body).toMatchObject({ error: "disk_full" });
+  expect(log.mock.calls.join("\n")).toMatch(/cloud\.sqlite is full/);
+});

@@ -13,6 +13,11 @@ import { createRareLog } from "./rareLog.ts";
 
 const MB = 1_024 * 1_024;
 const LITTLE = 2_048 * MB;
+/**
+ * With less, nobody can go on, whoever is stopped: the disk is full, often of something else, and whoever has written a line
+ * since the start would be told to delete it.
+ */
+const NEXT_TO_NOTHING = 8 * MB;
 /** A thread counts anew so long after it has counted. Meanwhile one account adds no more than some 100 MB. */
 const COUNTED_MS = 10_000;
 /** Each frame on a whiteboard asks. */
@@ -59,7 +64,7 @@ export function createDiskShares({ db, config, steadyNow: now, use }: ServiceCon
     isSpent(accountId: string): boolean {
       if (!isShared) return false;
       const free = readLeft();
-      if (free >= LITTLE) return false;
+      if (free >= LITTLE || free < NEXT_TO_NOTHING) return false;
       if (now() - countedAt >= COUNTED_MS) void count();
       if ((stored.get(accountId) ?? 0) - (atStart?.get(accountId) ?? 0) <= free) return false;
       logRarely(

@@ -7,6 +7,7 @@
 import type { TraceStage } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { describeHeld } from "#common/knownTricks.ts";
+import { noteUse } from "#node/errors.ts";
 import type { Questions } from "#node/models/askModels.ts";
 import { isTooLong } from "#node/vendors/refusals.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -25,7 +26,7 @@ import { createPolicyPost, type Show } from "./steps/policyPost.ts";
 import { createPolicyPre } from "./steps/policyPre.ts";
 import { createRetrieve, type Retrieved } from "./steps/retrieve.ts";
 import { createRoute, type Route } from "./steps/route.ts";
-import { createSave } from "./steps/save.ts";
+import { createSave, type Saved } from "./steps/save.ts";
 import { createTrace } from "./trace.ts";
 import type { Turn, TurnListener, TurnRequest, TurnResult } from "./types.ts";
 
@@ -46,6 +47,9 @@ export interface Panel {
   readonly sum: TurnLedger["sum"];
   elapsedMs(): number;
 }
+
+/** The answer comes all the same. The client hears of the full disk as it saves the conversation. */
+const NOT_SAVED: Saved = { trace: { status: "failed", detail: "the disk is full" } };
 
 export function createAssistant({ now, use }: ServiceContext) {
   const [resolveTurn, keys, ledgers, reserve] = [
@@ -127,7 +131,10 @@ export function createAssistant({ now, use }: ServiceContext) {
     const generated = await trace.step("generate", () => generate.run(routed, listener));
     const presented = await trace.step("policy_post", () => policyPost.run(routed, generated.answer));
     const reply = { ...buildReply(routed, presented.answer), ...presented.blocker };
-    const { messageId, keptFiles } = await trace.step("save", () => save.run(routed, reply));
+    const { messageId, keptFiles } = await trace.step(
+      "save",
+      () => noteUse(() => save.run(routed, reply)) ?? NOT_SAVED,
+    );
     const { content, cut, vendor, modelId, latencyMs } = presented.answer;
     return {
       text: content,

@@ -1,11 +1,14 @@
 /** Books each call of a turn in the ledger and the audit log, failed and stopped ones too: vendors bill them. */
+import { randomUUID } from "node:crypto";
 import type { Usage } from "#common/chat/wire.ts";
+import { noteUse } from "#node/errors.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
 import { cacheSavingOf, costOf } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAudit } from "../audit.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
+import { createDiskReserve, KEPT_FOR_SIGNING_IN } from "../diskReserve.ts";
 import { createCalls } from "../ledger/calls.ts";
 import { createRareLog } from "../rareLog.ts";
 import { findPayingTeam, nameSharedKey, type VendorKey } from "./keys.ts";
@@ -44,6 +47,9 @@ export function sumUp(calls: readonly BookedCall[]): Usage {
 
 export function createLedger({ use }: ServiceContext) {
   const [calls, audit, logRarely] = [use(createCalls), use(createAudit), use(createRareLog)];
+  const reserve = use(createDiskReserve);
+  /** The vendor has been paid: a full disk must neither hold up the answer nor keep its cost out of the budgets. */
+  const keepAccount = (write: () => void) => noteUse(() => reserve.spend(write, KEPT_FOR_SIGNING_IN));
 
   return {
     open(
@@ -103,8 +109,9 @@ export function createLedger({ use }: ServiceContext) {
             call;
           const status = call.errorCode ? "error" : "ok";
           const shared = { accountId, vendor, modelId, status, privacyMode } as const;
-          calls.book({
+          const entry = {
             ...shared,
+            id: randomUUID(),
             purpose,
             teamId: findPayingTeam(turn, { source: keySource, teamId: keyTeamId }),
             projectId,
@@ -116,14 +123,17 @@ export function createLedger({ use }: ServiceContext) {
             latencyMs,
             // An incognito turn leaves only the figures that limits need.
             ...(privacyMode !== "incognito" && describe(call)),
-          });
-          audit.append({
-            ...shared,
-            kind: "model_call",
-            callType: keySource === "shared" ? "managed" : "byok",
-            tokensIn: inputTokens,
-            tokensOut: outputTokens,
-          });
+          };
+          keepAccount(() => void calls.book(entry));
+          keepAccount(() =>
+            audit.append({
+              ...shared,
+              kind: "model_call",
+              callType: keySource === "shared" ? "managed" : "byok",
+              tokensIn: inputTokens,
+              tokensOut: outputTokens,
+            }),
+          );
           booked.push(call);
           if (keySource === "shared" && ["PROVIDER_AUTH", "PROVIDER_QUOTA"].includes(call.errorCode ?? ""))
             logRarely(

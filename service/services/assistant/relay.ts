@@ -104,7 +104,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
                 latencyMs: Math.round(performance.now() - startedAt),
               });
           } finally {
-            // A full disk fails the booking, and the call has ended all the same.
+            // Should the booking fail, the call has ended all the same.
             release();
             running.delete(finished);
             settle();

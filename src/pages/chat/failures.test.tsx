@@ -313,6 +313,16 @@ describe("when a turn does not go well", () => {
     expect([screen.queryByText("First"), await chat.stored()]).toEqual([null, []]);
   });
 
+  test("the page says what a full disk keeps from being saved, until there is room", async () => {
+    chat.script("/v1/sync/upload", refusal(507, { error: "disk_full" }));
+    chat.open();
+    await chat.ask("First");
+    await screen.findByText(/^What you add here is not saved yet: the service's disk is full/);
+    act(() => void window.dispatchEvent(new Event("online")));
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await waitFor(() => expect(screen.queryByText(/not saved yet/)).toBeNull());
+  });
+
   test("the half of an answer that was asked for again does not come back with an upload that waited", async () => {
     const messages = [
       { id: "question", role: "user", content: "Question" },

@@ -1,10 +1,11 @@
 /** A turn from its request to its last event: modes, keys, failures, Stop and limits. */
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { sumBy } from "#common/figures.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createDiskReserve } from "../../../services/diskReserve.ts";
 import { bookCall } from "../../usage/testing/calls.ts";
 import { attachment, eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
@@ -36,6 +37,30 @@ test("an answer is streamed with its steps, its details restored, and its cost",
   ]);
   const { body: stored } = await user.get("/v1/sync/conversation/s1/trace");
   expect(stored).toMatchObject({ model: `openai:${GPT_MINI}`, tokens_in: 1_000 });
+});
+
+test("on a full disk an answer comes whole, and its cost counts", async () => {
+  const user = await scene.newUser();
+  const statement = Object.getPrototypeOf(scene.cloud.db.prepare("SELECT 1"));
+  const { run } = statement;
+  let room = 0;
+  const writes = vi.spyOn(statement, "run").mockImplementation(function (
+    this: { source: string },
+    ...values
+  ) {
+    if (!/^\s*INSERT/.test(this.source) || room-- > 0) return run.apply(this, values);
+    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  });
+  const reserve = vi.spyOn(scene.cloud.use(createDiskReserve), "release").mockImplementation(() => {
+    room = 1;
+    return true;
+  });
+  onTestFinished(() => [writes, reserve].forEach((spy) => void spy.mockRestore()));
+  scene.vendors.answerNext("The gate sticks.");
+  const events = eventsOf(await user.ask({ stream: true }));
+  expect(textOf(events)).toBe("The gate sticks.");
+  expect(events.at(-1)).toMatchObject({ done: true, usage: { input_tokens: 1_000 } });
+  expect(user.listCalls()).toMatchObject([{ input_tokens: 1_000, status: "ok" }]);
 });
 
 test.each([

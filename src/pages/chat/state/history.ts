@@ -8,7 +8,13 @@ import {
 } from "#common/chat/mergeMessages.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
-import { failureCode, isConnectionFailure, isRetryable, saysDeleted } from "../../../lib/api/errors.ts";
+import {
+  failureCode,
+  failureStatus,
+  isConnectionFailure,
+  isRetryable,
+  saysDeleted,
+} from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
 import {
@@ -52,6 +58,8 @@ const RETRY_MS = 15_000;
 
 const UNDER_EARLIER_PASSPHRASE =
   "What you add here is not saved yet: this conversation is still encrypted under an earlier passphrase. Open it in your history to enter that one.";
+const WITHOUT_ROOM =
+  "What you add here is not saved yet: the service's disk is full. This browser keeps it until there is room.";
 
 function toChatMessage(stored: HistoryMessage): ChatMessage {
   const role = stored.role === "user" || stored.role === "system" ? stored.role : "assistant";
@@ -341,21 +349,28 @@ async function hasNewPassphrase(failure: unknown): Promise<boolean> {
   return currentEncryptionSalt() !== salt;
 }
 
+/** What the page says while a save goes on trying. */
+function noticeOf(failure: unknown): string | undefined {
+  if (failureStatus(failure) === 507) return WITHOUT_ROOM;
+  const isEarlier = failure instanceof UnreadableConversation && failure.problem === "earlier-passphrase";
+  return isEarlier ? UNDER_EARLIER_PASSPHRASE : undefined;
+}
+
 async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<void> {
   for (let attempt = 1; !signedOut.aborted; attempt++) {
     try {
       await withLock(save.conversation.id, () => upload(save, attempt > 1));
       await updateOutbox(save.conversation);
       save.conversation.setState(({ notice }) => ({
-        notice: notice === UNDER_EARLIER_PASSPHRASE ? null : notice,
+        notice: notice === UNDER_EARLIER_PASSPHRASE || notice === WITHOUT_ROOM ? null : notice,
       }));
       return save.log("info", "Saved to history");
     } catch (failure) {
       if (isOvertaken(failure) || (await hasNewPassphrase(failure))) continue;
       if (attempt === 1) save.log("warn", `Not saved to history: ${errorText(failure)}`);
       if (!canPass(failure)) return;
-      if (failure instanceof UnreadableConversation && failure.problem === "earlier-passphrase")
-        save.conversation.setState({ notice: UNDER_EARLIER_PASSPHRASE });
+      const notice = noticeOf(failure);
+      if (notice) save.conversation.setState({ notice });
       await nextChance(RETRY_MS, { events: [ENCRYPTION_KEY_CHANGED], signal: signedOut });
     }
   }
