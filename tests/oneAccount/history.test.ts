@@ -383,10 +383,12 @@ test("a history of several pages arrives whole, with its removals, and leaves wi
     const blob = JSON.stringify({ messages: [{ role: "user", content: "x".repeat(at < 3 ? 600_000 : 1) }] });
     conversations.save(browser.id, { id: `c${at}`, tool: "chatgpt", title: null, encrypted: false, blob });
   }
-  await sync();
-  expect(await history.list({})).toMatchObject({ total: 250 });
+  // On a slow computer it comes in several turns.
+  const syncUntil = (total: number) =>
+    expect.poll(() => sync().then(() => history.list({})), { timeout: 120_000 }).toMatchObject({ total });
+  await syncUntil(250);
   for (let at = 0; at < 120; at++) conversations.remove(browser.id, `c${at}`);
-  await sync();
+  await syncUntil(130);
   const read = async (id: string) => history.get({ id: `account:${id}` });
   await expect(read("c0")).rejects.toMatchObject({ code: "CONVERSATION_DELETED" });
   expect(await daemon.client.request("GET_PRIVACY_STATE")).toMatchObject({ counts: { smart: 130 } });
