@@ -612,11 +612,14 @@ const ROWS: Record<string, Row> = {
   "a source that is too long to go along whole": {
     async set(user) {
       const days = Array.from({ length: 400 }, (_, day) => `Day ${day + 1}: ${day % 7} eggs from the geese`);
-      await user.post("/v1/sources", { type: "text", title: "Eggs", content: days.join("\n") });
+      // Whether the words decide alone or also the meaning, whose model may still be starting: no rain is about geese.
+      const rain = days.map((_, day) => `Day ${day + 1}: ${day % 9} mm of rain`);
+      const content = [...days, ...rain].join("\n");
+      await user.post("/v1/sources", { type: "text", title: "Eggs", content });
     },
     turn: ABOUT_GEESE,
     sent: ["Only parts of a longer source", "eggs from the geese"],
-    kept: ["Day 400:"],
+    kept: ["mm of rain"],
   },
   "only the sources that were picked": {
     async set(user) {
