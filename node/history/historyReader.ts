@@ -49,6 +49,9 @@ const SUMMARY = `
   coalesce(${selectBeginning("AND role = 'assistant'")}, ${selectBeginning()}) AS excerpt,
   (SELECT count(*) FROM messages WHERE conversation = conversations.id) AS message_count`;
 
+const TITLE_HOLDS_EVERY_WORD =
+  "NOT EXISTS (SELECT 1 FROM json_each($typed) WHERE instr(fold_text(title), value) = 0)";
+
 const summaryOf = (row: Row): ConversationSummary => ({
   id: row.id,
   tool: row.tool,
@@ -161,12 +164,17 @@ export function createHistoryReader(db: Database, findLocalModel: (id: string) =
       const rows = db
         .prepare<unknown[], Row & { total: number }>(
           `WITH found AS MATERIALIZED (
-             SELECT id FROM conversations WHERE ${isWanted} AND (instr(fold_text(title), fold_text($query)) > 0
+             SELECT id FROM conversations WHERE ${isWanted} AND (${TITLE_HOLDS_EVERY_WORD}
                OR id IN (SELECT conversation FROM messages WHERE ${holdsEveryWord})))
            SELECT ${SUMMARY}, (SELECT count(*) FROM found) AS total FROM conversations
            WHERE id IN found AND ${isOnPage} ORDER BY timestamp DESC, id LIMIT $limit`,
         )
-        .all({ ...valuesOf(filter), query, terms, words: JSON.stringify(wordsOf(query)) });
+        .all({
+          ...valuesOf(filter),
+          terms,
+          words: JSON.stringify(wordsOf(query)),
+          typed: JSON.stringify(foldText(query).split(/\s+/)),
+        });
       return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
     },
 

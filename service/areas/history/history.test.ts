@@ -59,16 +59,17 @@ test("pages run newest first and miss nothing, also among equal times and with a
   expect((await ada.get("/v1/sync/search?cursor=x")).status).toBe(400);
 });
 
-test("a title is found by the whole text, also where others have all its pieces", async () => {
+test("a title is found by its words in any order, also where others have all their pieces", async () => {
   const text = "Weekly report of the northern garden";
   for (const id of [`${text}s, May`, `${text}, May`, "banana"])
     await uploadConversation(ada, { id, title: id });
   const find = (q: string) => idsOf(`/v1/sync/search?q=${encodeURIComponent(q)}`);
-  expect([await find(`${text}s`), await find("anan"), await find("nanana")]).toEqual([
-    [`${text}s, May`],
-    ["banana"],
-    [],
-  ]);
+  expect([
+    await find(`${text}s`),
+    await find("may gardens"),
+    await find("anan"),
+    await find("nanana"),
+  ]).toEqual([[`${text}s, May`], [`${text}s, May`], ["banana"], []]);
 });
 
 test("a title is found without its accents, in other forms of its letters, and where a letter is stored as two signs", async () => {

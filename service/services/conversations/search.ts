@@ -6,7 +6,7 @@ import { isIndexedByTrigrams, matchPieces } from "../search/trigrams.ts";
 import { type ConversationRow, createConversations } from "./conversations.ts";
 
 export interface ConversationFilter {
-  /** Part of the title or the tool's name. */
+  /** Parts of the title and the tool's name, in any order. */
   readonly q?: string | undefined;
   readonly tool?: string | undefined;
   readonly vendor?: string | undefined;
@@ -20,7 +20,7 @@ export interface ConversationFilter {
 }
 
 const CONDITIONS = {
-  q: "instr(search_text, $q) > 0",
+  words: "NOT EXISTS (SELECT 1 FROM json_each($words) WHERE instr(search_text, value) = 0)",
   tool: "tool = $tool",
   vendor: "vendor = $vendor",
   model: "model = $model",
@@ -31,6 +31,8 @@ const CONDITIONS = {
   cursorTime: "(updated_at, key) < ($cursorTime, $cursorKey)",
 };
 
+/** With more of them, the first ones decide. */
+const MOST_WORDS = 20;
 /** Up to this many matches are fetched by the title index; with more, walking back in time fills a page sooner. */
 const FEW_MATCHES = 300;
 
@@ -59,20 +61,22 @@ export function createConversationSearch({ db, use }: ServiceContext) {
       .pluck();
   const [tools, vendors, models] = [choices("tool"), choices("vendor"), choices("model")];
 
-  /** The keys of all titles that can hold the text, or undefined when the index is of no help. */
-  function findFewMatches(q: string): number[] | undefined {
-    if (!isIndexedByTrigrams(q)) return undefined;
-    const keys = titleMatches.all(matchPieces(q));
+  /** The keys of all titles that can hold the words, or undefined when the index is of no help. */
+  function findFewMatches(words: readonly string[]): number[] | undefined {
+    const pieces = words.filter(isIndexedByTrigrams).map(matchPieces);
+    if (pieces.length === 0) return undefined;
+    const keys = titleMatches.all(pieces.join(" "));
     return keys.length > FEW_MATCHES ? undefined : keys;
   }
 
   return {
     /** One page, newest first. The cursor is null on the last one. */
-    list(accountId: string, { limit, cursor, ...filter }: ConversationFilter) {
-      const q = (filter.q && foldForSearch(filter.q)) || undefined;
-      const values: Record<string, unknown> = { ...filter, q, ...parseCursor(cursor) };
+    list(accountId: string, { limit, cursor, q = "", ...filter }: ConversationFilter) {
+      const typed = foldForSearch(q).split(/\s+/).filter(Boolean).slice(0, MOST_WORDS);
+      const words = typed.length > 0 ? JSON.stringify(typed) : undefined;
+      const values: Record<string, unknown> = { ...filter, words, ...parseCursor(cursor) };
       const conditions = Object.entries(CONDITIONS).filter(([name]) => values[name] !== undefined);
-      const keys = q && findFewMatches(q);
+      const keys = findFewMatches(typed);
       const source = keys
         ? "(SELECT value AS key FROM json_each($keys)) CROSS JOIN conversations USING (key)"
         : "conversations";
