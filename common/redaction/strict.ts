@@ -1,6 +1,7 @@
 /** What only the mode "Strict" hides: details that say little by themselves, and much together. */
 import { listMatches } from "../listMatches.ts";
 import type { Detector } from "./detectors.ts";
+import { findTitledNames } from "./titledNames.ts";
 
 const finds = (
   id: string,
@@ -66,7 +67,8 @@ function createDatePattern(): RegExp {
   const year = String.raw`(?:\d{4}|['’]?\d\d)`;
   return new RegExp(
     [
-      String.raw`(?<![\d.])${day}(?:st|nd|rd|th|er|\.|º)?(?: de| of)? ${month}(?!\p{L})\.?(?:,? (?:de |del )?${year}(?!\d))?`,
+      // Which day it is, is no secret, and a model needs it.
+      String.raw`(?<![\d.]|Today is \p{L}{6,9},? )${day}(?:st|nd|rd|th|er|\.|º)?(?: de| of)? ${month}(?!\p{L})\.?(?:,? (?:de |del )?${year}(?!\d))?`,
       String.raw`(?<!\p{L})${month}\.? ${day}(?:st|nd|rd|th)?(?:,? \d{4})?(?![\d:.]\d|\d)`,
     ].join("|"),
     "gu",
@@ -91,10 +93,6 @@ const DATE: Detector = {
 export const STRICT: readonly Detector[] = [
   IP_ADDRESS,
   DATE,
-  finds(
-    "name",
-    "Name",
-    /(?<=\b(?:[Mm]y name is|I am|I'm|Mr\.?|Mrs\.?|Ms\.?|Dr\.?|Dear|Hi|Hello)\s)\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}/gu,
-  ),
+  { id: "name", label: "Name", find: findTitledNames },
   finds("number", "Number", /\b\d{7,}\b/g),
 ];

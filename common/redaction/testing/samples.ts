@@ -535,6 +535,14 @@ export const STRICT_DETAILS: readonly Sample[] = [
   ["Nació el 5 de enero de 1990", "5 de enero"],
   ["Urodzony 7 października 1990", "7 października"],
   ["Born 12.03.85, moved 3/4/99", "12.03.85", "3/4/99"],
+  ["Mrs. Lovelace met Dr Ada Byron", "Lovelace", "Ada Byron"],
+  ["Frau Müller fragt Herrn Thomas Kranz", "Müller", "Thomas Kranz"],
+  ["La señora Molina y el Dr. Javier Ruiz vienen", "Molina", "Javier Ruiz"],
+  ["Bonjour Claire, Mme Dupont attend M. Blanc", "Claire", "Dupont", "Blanc"],
+  ["La sig.ra Bianchi scrive al signor Neri", "Bianchi", "Neri"],
+  ["Dona Amélia, pani Zawadzka, mevrouw Jansen", "Amélia", "Zawadzka", "Jansen"],
+  ["Меня зовут Анна", "Анна"],
+  ["اتصل بالطبيب: الدكتور سامر الحداد والسيدة ليلى", "سامر الحداد", "ليلى"],
 ];
 
 /** These reach the vendor letter by letter, in every mode. */
@@ -550,6 +558,7 @@ export const HARMLESS: readonly string[] = [
   "self.password = password\ndef verify(hash: bytes, password: bytes) -> bool:\ndef open(path, pwd=None):",
   "function derive(password: Uint8Array, secret: Secret<Bytes>): Key; PASSWORD: 0x0002000,",
   "Plan a 3-day trip to London in 2026, version 10.2.33 of the plan",
+  "Today is Thursday, 31 December 2026.",
   '{ "password": "Passwort", "forgotPassword": "Passwort vergessen?" } WHERE users.password = :password;',
   "| Name | Pin | Function |\n|---|---|---|\n| LED | GPIO13 | output |\n\nname,token,count\nnoun,hello,3",
   "The OBD code is 48213, the NAICS code is 541511, the course code is 6006. The vendor code: 4821, its return code is 48213",

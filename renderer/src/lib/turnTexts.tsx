@@ -1,5 +1,6 @@
 /** What a machine answered, as running text. */
 import { type ComponentType, useEffect, useState } from "react";
+import { languageOf } from "#common/languageOf.ts";
 import { cx } from "#ui/index.ts";
 
 type Typeset = ComponentType<{ text: string }>;
@@ -23,7 +24,11 @@ export function AnswerText({ text }: { text: string }) {
       );
   }, [Markdown]);
   return (
-    <div className={cx("prose", text.length > LONG_ANSWER && "prose--long")} dir="auto">
+    <div
+      className={cx("prose", text.length > LONG_ANSWER && "prose--long")}
+      dir="auto"
+      lang={languageOf(text)}
+    >
       {Markdown ? (
         <Markdown text={text} />
       ) : (

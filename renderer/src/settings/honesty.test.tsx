@@ -119,7 +119,7 @@ test("the window hears of a privacy change also after its section was left", asy
   });
   const onChanged = vi.fn();
   const { unmount } = render(<PrivacyWorkspace state={state} onChanged={onChanged} />);
-  await user.click(await screen.findByRole("switch", { name: "Connected" }));
+  await user.click(await screen.findByRole("switch", { name: "Stay on this device: Connected" }));
   unmount();
   answer();
   await waitFor(() => expect(onChanged).toHaveBeenCalledWith(changed));

@@ -298,6 +298,8 @@ test.each([
   ["Prefiero que me respondas corto.", "Prefiero que mi hija responda."],
   ["Отвечай кратко.", "Ответ врача лежит в столе."],
   ["Her zaman Türkçe cevap ver.", "Cevabı yarın gelir."],
+  ["أجبني دائماً بالعربية.", "أجبت على رسالة البنك."],
+  ["أفضّل الإجابات القصيرة.", "أريد إجابات من البنك."],
   ["いつも日本語で答えてください。", "回答は明日届きます。"],
   ["返事は日本語で、短くお願いします。", "上司への返事は短くお願いします。"],
   ["短い回答が好きです。", "医者の短い返事が気になります。"],
@@ -551,6 +553,9 @@ describe("a sensitive text without consent", () => {
     expect((await assertMemory(ada, job)).body.action).toBe("created");
     expect((await assertMemory(ada, "I'm seeing a therapist.")).body.action).toBe("review");
     expect(await used("What do I do for a living?")).toEqual([job]);
+    // In Arabic the word for nurses holds the one for illness.
+    expect((await assertMemory(ada, "أعمل ممرضة في ميونخ.")).body.action).toBe("created");
+    expect((await assertMemory(ada, "تعاني أمي من المرض.")).body.action).toBe("review");
   });
 
   test("is stored at once when its topic has consent, and asked about when the topic says so", async () => {

@@ -2,6 +2,7 @@
 import { ThumbsDown, ThumbsUp } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { Link } from "react-router";
+import { languageOf } from "#common/languageOf.ts";
 import { Button, focusAfterWait, IconButton, Notice } from "#ui/index.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { sendRoutingFeedback } from "./api.ts";
@@ -75,7 +76,13 @@ export function AskConversation({
 }
 
 function MessageRow({ message, mode, onLeave }: Props & { message: AskMessage }) {
-  if (message.role === "user") return <p className="ask__asked">{message.content}</p>;
+  const language = languageOf(message.content);
+  if (message.role === "user")
+    return (
+      <p className="ask__asked" lang={language}>
+        {message.content}
+      </p>
+    );
   const rate = (helpful: boolean) => void sendRoutingFeedback(mode, helpful).catch(() => {});
   const links = [
     ...(message.citations ?? []),
@@ -83,7 +90,7 @@ function MessageRow({ message, mode, onLeave }: Props & { message: AskMessage })
   ];
   return (
     <div className="ask__answer">
-      <p>{message.content}</p>
+      <p lang={language}>{message.content}</p>
       {links.map(({ url, title }) => (
         <Link key={url} to={url} onClick={onLeave}>
           {title} →

@@ -28,10 +28,11 @@ async function openWidget() {
 
 it("lets a model answer from the articles where there is a key, and quotes them in private mode or when it fails", async () => {
   service = await startTestService({ env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY } });
-  service.vendors.answerNext("Nobody can reset it.");
+  service.vendors.answerNext("Nadie la puede cambiar por ti, pero sí con un código.");
   await openWidget();
   await ask("I forgot my passphrase, says bo@example.org");
-  await screen.findByText("Nobody can reset it.");
+  // A screen reader chooses its voice by it.
+  expect((await screen.findByText(/^Nadie la puede/)).lang).toBe("es");
   screen.getByRole("link", { name: "Common issues →" });
   const sent = JSON.stringify(service.vendors.questions[0]?.body);
   expect([sent.includes("Use a recovery code"), sent.includes("bo@example.org")]).toEqual([true, false]);

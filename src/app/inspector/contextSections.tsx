@@ -54,7 +54,10 @@ export function CompactionSection({ stats }: { stats: TracedReply["compaction_st
                 <span>
                   {layer} <span className="note">{strategy}</span>
                 </span>
-                <small>{`${grouped(before)} → ${grouped(after)} (−${percentSaved(before, after)}%)`}</small>
+                <small>
+                  <bdi>{grouped(before)}</bdi> → <bdi>{grouped(after)}</bdi>{" "}
+                  {`(−${percentSaved(before, after)}%)`}
+                </small>
               </div>
             )}
           </TraceList>

@@ -63,6 +63,8 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
             : "Corvane can save memory to your account and use it on your other devices. It also asks model vendors, and syncs with your paired devices."}
         </p>
         <Switch
+          // "Connected, off" would say the opposite.
+          aria-label={`Stay on this device: ${localPrivateMode ? "Local only" : "Connected"}`}
           checked={localPrivateMode}
           disabled={busy}
           onChange={(on) => onUpdate({ localPrivateMode: on }, "This device")}

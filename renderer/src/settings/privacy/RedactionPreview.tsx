@@ -47,7 +47,7 @@ export function RedactionPreview({ result, onResult }: PreviewInput) {
         <div className="privacy-preview__seen" role="status">
           <div>
             <p className="note">What the model would see</p>
-            <pre>{result.redactedText}</pre>
+            <pre dir="auto">{result.redactedText}</pre>
           </div>
           <div className="note">
             <p>

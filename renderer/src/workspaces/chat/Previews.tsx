@@ -41,11 +41,11 @@ export function WireXray() {
     <section className="wire-xray" aria-label="Wire X-Ray Privacy Split View">
       <div>
         <h3 className="field__label">What You See Locally</h3>
-        <pre>{draft || "(Empty draft)"}</pre>
+        <pre dir="auto">{draft || "(Empty draft)"}</pre>
       </div>
       <div>
         <h3 className="field__label">What Leaves Your Device</h3>
-        <pre>{outgoing.error?.message ?? (draft.trim() ? outgoing.data : "(Empty draft)")}</pre>
+        <pre dir="auto">{outgoing.error?.message ?? (draft.trim() ? outgoing.data : "(Empty draft)")}</pre>
         {contextEnabled && <p className="note">Context goes along, redacted the same way.</p>}
         {isSaved && (
           <p className="note">
@@ -82,7 +82,7 @@ export function OutgoingPreview({ projectId }: { projectId: string | undefined }
   return (
     // biome-ignore lint/a11y/useSemanticElements: it shows, and asks for nothing
     <div className="outgoing-preview" role="group" aria-label="Prompt after local redaction">
-      <pre>{preview.prompt}</pre>
+      <pre dir="auto">{preview.prompt}</pre>
       <p className="row note">
         {preview.sourceCount} local sources used · {preview.redactions} sensitive items hidden
         {earlier > 0 && " · This conversation's earlier messages go along, redacted the same way"}

@@ -33,7 +33,9 @@ function Pane({ title, className, children }: { title: string; className: string
     <div className={className}>
       <h3 className="field__label">{title}</h3>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it */}
-      <pre tabIndex={0}>{children}</pre>
+      <pre dir="auto" tabIndex={0}>
+        {children}
+      </pre>
     </div>
   );
 }

@@ -88,7 +88,9 @@ function Pane({ title, text }: { title: string; text: string }) {
     <figure className="xray__pane">
       <figcaption className="note">{title}</figcaption>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a box that scrolls must be reachable by keyboard */}
-      <pre tabIndex={0}>{text || "(Empty draft)"}</pre>
+      <pre dir="auto" tabIndex={0}>
+        {text || "(Empty draft)"}
+      </pre>
     </figure>
   );
 }

@@ -109,7 +109,7 @@ export function UploadStage({ wizard, vendor }: Props) {
           >
             {preview.summary.from && (
               <p>
-                {preview.summary.from} → {preview.summary.to}
+                <bdi>{preview.summary.from}</bdi> → <bdi>{preview.summary.to}</bdi>
               </p>
             )}
             <AccountLines of={preview} />
