@@ -54,6 +54,15 @@ test("a promoted conversation informs the team's projects until it is private ag
   expect(await told()).toEqual(["9 metres"]);
   await scene.cloud.use(createProjects).remove(lure);
   expect(await told()).toEqual(["9 metres"]);
+  // An external could put words into the team's answers otherwise.
+  for (const [role, heard] of [
+    ["guest", []],
+    ["viewer", []],
+    ["member", ["9 metres"]],
+  ] as const) {
+    members.changeRole(ada.id, team.id, ben.id, role);
+    expect(await told(), role).toEqual(heard);
+  }
   members.remove(ada.id, team.id, ben.id);
   expect(await told()).toEqual([]);
 });

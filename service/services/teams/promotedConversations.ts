@@ -1,4 +1,5 @@
 /** The conversations that a team's members have promoted to it: turns in the team's projects and rooms draw on them. */
+import { RIGHT_OF_ROLE, ROLES } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createAccountPeople } from "../people.ts";
@@ -18,6 +19,10 @@ interface TeamQuestion {
 const MAX_MEMBERS = 20;
 const CHARACTERS = 2_400;
 const MAX_PASSAGES = 3;
+/** Nobody sees whose words an answer draws on, so those of an external, who may only read, must not be among them. */
+const WRITERS = ROLES.filter((role) => RIGHT_OF_ROLE[role] !== "read")
+  .map((role) => `'${role}'`)
+  .join(", ");
 
 export function createPromotedConversations({ db, use }: ServiceContext) {
   const [recall, hideNamed] = [use(createRecall), use(createNamedElsewhere)];
@@ -28,7 +33,8 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
    * Out of a project of one's own too, where every chat of the web app begins. Not out of another team's, nor out of one
    * that is gone: it may have been a team's.
    */
-  const PROMOTED = `encrypted = 0 AND scope <> 'private' AND promoted_at >= joined_at AND (conversations.project_id IS NULL OR EXISTS (
+  const PROMOTED = `encrypted = 0 AND scope <> 'private' AND promoted_at >= joined_at
+    AND member.role IN (${WRITERS}) AND (conversations.project_id IS NULL OR EXISTS (
     SELECT 1 FROM projects WHERE projects.id = conversations.project_id
       AND (projects.team_id IS NULL OR projects.team_id = member.space_id)))`;
   const selectAuthors = db

@@ -71,7 +71,8 @@ export default function PromotionQueue() {
     <div className="page flow">
       <PageIntro title="Context scope">
         Conversations start private. What a promoted one says, now or later, can stand in the answers that
-        members and guests of your present teams get in the team's projects and rooms. Nobody sees it listed.
+        members and guests of your present teams get in the team's projects and rooms, if you may write there.
+        Nobody sees it listed.
       </PageIntro>
       <QueryError error={list.error} onRetry={list.reload} />
       {!list.data && !list.error && <Skeleton />}

@@ -18,6 +18,7 @@ const FEED_ACTION_TEXT = new Map([
   ["shared_conversation", "shared a conversation"],
   ["joined_group", "joined a group"],
   ["group_join", "joined a group"],
+  ["added_member", "added somebody to a group"],
   ["created_thread", "posted a thread"],
   ["replied_thread", "replied to a thread"],
 ]);

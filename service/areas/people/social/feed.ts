@@ -10,7 +10,7 @@ import { HANDLE } from "../../../services/directory.ts";
 import { createSocialConnections } from "./connections.ts";
 import { createGroups } from "./groups.ts";
 
-type Action = "connected" | "joined_group" | "created_thread";
+type Action = "connected" | "added_member" | "created_thread";
 type Row = { id: string; action: Action; handle: string; title: string | null; at: number };
 
 /** Of one person. */

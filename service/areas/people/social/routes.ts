@@ -68,7 +68,8 @@ export default defineRoutes(socialApi, ({ use }) => {
       const group = groups.admit(account.id, params.groupId, "owner");
       groups.addMember(group, directory.require(body.userId).id);
       announceMembers(group.id);
-      feed.record(body.userId, "joined_group", { groupId: group.id, title: group.name });
+      // Whoever is added was not asked, so it is no deed of theirs.
+      feed.record(account.id, "added_member", { groupId: group.id, title: group.name });
       return {};
     },
     "DELETE /v1/social/groups/:groupId/members/:userId": ({ account, params: { groupId, userId } }) => {

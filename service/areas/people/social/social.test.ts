@@ -116,4 +116,10 @@ test("only the receiver accepts, a group's events stay among its members, and pa
     { metadata: { title: "One" } },
     { action: "connected" },
   ]);
+
+  // A group can have any name, and nobody is asked before they stand in it.
+  await ada.post(`/v1/social/groups/${group.id}/members`, { userId: ben.id });
+  const [added] = (await ben.get("/v1/social/feed")).body.items;
+  const { handle } = (await ben.get("/v1/social/connections")).body.connections[0];
+  expect(added).toMatchObject({ action: "added_member", actor: { handle }, metadata: { title: "Readers" } });
 });

@@ -50,6 +50,7 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
   const { busy, error, run } = useAction();
   const isPasted = type === "text" || type === "doc";
   const pdf = type === "pdf" ? file : undefined;
+  const isInTeam = projectsStore((state) => Boolean(state.activeProject?.team_id));
 
   async function readContent(): Promise<Partial<NewSource>> {
     if (isPasted) return { content };
@@ -112,7 +113,14 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
           value={title}
           onChange={({ target }) => change({ title: target.value })}
         />
-        <Field label="Scope">
+        <Field
+          label="Scope"
+          hint={
+            scope === "project" &&
+            isInTeam &&
+            "Only your own answers draw on it. What the whole team should know belongs on its page, under Memory."
+          }
+        >
           <Select value={scope} options={SCOPES} onPick={(picked) => change({ scope: picked })} />
         </Field>
         {error && <AlertLine>{error}</AlertLine>}
