@@ -15,3 +15,7 @@ export const csvToList = (text = ""): string[] =>
     .split(/[,，、،]/)
     .map((entry) => entry.trim())
     .filter(Boolean);
+
+/** Whoever puts a phrase in quotation marks means the words between them. */
+export const withoutQuotes = (phrase: string): string =>
+  /^["“”„«]([^"“”„«»]+)["“”»]$/.exec(phrase.trim())?.[1]?.trim() ?? phrase;

@@ -1,6 +1,5 @@
 /** The visual rule builder's blocks as a policy document, and back. The reader knows the writer's layout only. */
 import { amountOf } from "../amounts.ts";
-import { csvToList } from "../text.ts";
 import { slugify } from "./artifactForm.ts";
 import { metaLines } from "./document.ts";
 import { createBlock, type RuleBlock } from "./ruleBlocks.ts";
@@ -12,6 +11,11 @@ const LIST_RULES = [
   { trigger: "prompt_topic", rule: "banned_topics", key: "topics" },
   { trigger: "prompt_phrase", rule: "blocked_phrases", key: "phrases" },
 ];
+
+/** What stands between commas. Between quotation marks a phrase may hold some itself. */
+const PHRASE = /\s*["“”„«][^"“”„«»]+["“”»]\s*(?=$|[,，、،])|[^,，、،]+/g;
+const listPhrases = (typed = ""): string[] =>
+  Array.from(typed.matchAll(PHRASE), ([phrase]) => phrase.trim()).filter(Boolean);
 
 const paramLines = (spaces: number, { params }: RuleBlock) =>
   Object.entries(params).flatMap(([key, value]) =>
@@ -36,7 +40,7 @@ function triggerLines({ type, params }: RuleBlock): string[] {
     ]);
   }
   const list = LIST_RULES.find(({ trigger }) => trigger === type);
-  const items = csvToList(list && params[list.key]);
+  const items = listPhrases(list && params[list.key]);
   if (!list || items.length === 0) return [];
   return entryLines(list.rule, [
     indent(6, `${list.key}:`),

@@ -97,6 +97,27 @@ test("spans say where each token belongs, and a stream is revealed across its pi
   expect(pieces).toEqual(["Write to ", "ada@example.com or ", "[PERSON_001] ", "[A"]);
 });
 
+test("a model that searches for a placeholder escapes its brackets, and a path only ends before one", () => {
+  const { hide, reveal } = createPseudonyms("balanced");
+  hide("ada@example.com");
+  for (const [written, read] of [
+    [
+      String.raw`grep "\[EMAIL_ADDRESS_1\]" C:\[EMAIL_ADDRESS_1]`,
+      String.raw`grep "ada@example.com" C:\ada@example.com`,
+    ],
+    [String.raw`"\\[EMAIL_ADDRESS_1\\]" or \[OTHER_1\]`, String.raw`"ada@example.com" or \[OTHER_1\]`],
+  ] as const) {
+    expect(reveal(written)).toBe(read);
+    let streamed = "";
+    const revealer = createStreamRevealer(reveal, (piece) => {
+      streamed += piece;
+    });
+    for (const sign of written) revealer.push(sign);
+    revealer.flush();
+    expect(streamed).toBe(read);
+  }
+});
+
 test.each([
   ["It is barn-Door7.", "It is [PASSWORD_1]."],
   ["次にbarn-Door7を入力してください", "次に[PASSWORD_1]を入力してください"],

@@ -78,8 +78,16 @@ export interface Pseudonyms {
 /** In the form of every placeholder, whoever has made it. */
 export const PLACEHOLDER = /\[[A-Z0-9_]{3,50}\]/g;
 
-/** As some models write one in an answer: with its underscores escaped for Markdown. */
-const WRITTEN_PLACEHOLDER = /\[(?:[A-Z0-9]|\\?_){3,50}\]/g;
+/**
+ * As models write one in an answer: with its underscores escaped for Markdown, and its brackets for a search. JSON doubles
+ * each backslash.
+ */
+const WRITTEN_PLACEHOLDER =
+  /(?<!\\)(\\{1,4})\[(?:[A-Z0-9]|\\{0,4}_){3,50}\1\]|\[(?:[A-Z0-9]|\\{0,4}_){3,50}\]/g;
+
+/** `find` gives what a placeholder stands for, and nothing for one that it does not know. */
+export const replacePlaceholders = (text: string, find: (token: string) => string | undefined): string =>
+  text.replace(WRITTEN_PLACEHOLDER, (written) => find(written.replaceAll("\\", "")) ?? written);
 
 /** The text with each span replaced by its token. */
 export function replaceSpans(
@@ -166,8 +174,7 @@ export function createPseudonyms(
     hide: (text) => replaceSpans(text, findSpans(text)),
     hideBehind: (before, text) => replaceSpans(text, findSpans(text, before)),
     nameFor,
-    reveal: (text) =>
-      text.replace(WRITTEN_PLACEHOLDER, (written) => byToken.get(written.replaceAll("\\", "")) ?? written),
+    reveal: (text) => replacePlaceholders(text, (token) => byToken.get(token)),
     reserve: (text) => {
       for (const [token] of listMatches(text, PLACEHOLDER)) reserved.add(token);
     },
@@ -190,6 +197,9 @@ export function createPseudonyms(
   };
 }
 
+/** What may be the start of a placeholder, with the backslashes before it. */
+const UNFINISHED = /(?<!\\)(?:\\+|\\*\[(?:[A-Z0-9_\\]{0,60}|REDACTED:[\w\\]{0,60}))$/;
+
 /** Reveals a text that arrives in pieces. What may be the start of a token waits for the next piece. */
 export function createStreamRevealer(reveal: Pseudonyms["reveal"], onText: (piece: string) => void) {
   let held = "";
@@ -200,7 +210,7 @@ export function createStreamRevealer(reveal: Pseudonyms["reveal"], onText: (piec
   return {
     push(piece: string): void {
       held += piece;
-      release(/\[(?:[A-Z0-9_\\]{0,60}|REDACTED:[\w\\]{0,60})$/.exec(held)?.index ?? held.length);
+      release(UNFINISHED.exec(held)?.index ?? held.length);
     },
     flush: () => release(held.length),
   };

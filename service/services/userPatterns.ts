@@ -209,14 +209,15 @@ export function attemptSearches<Result>(finds: Finds, work: () => Result, patien
 export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 
 /**
- * "izmir" is "İzmir", "STRASSE" is "Straße", and phones write "D’Ávila" for "D'Ávila": ignoring case alone tells these
- * apart.
+ * "izmir" is "İzmir", "STRASSE" is "Straße", phones write "D’Ávila" for "D'Ávila", and models and word processors hyphens
+ * at which no line breaks: ignoring case alone tells these apart.
  */
 export const writeLetters = (text: string): string =>
   escapeRegExp(text)
     .replace(/[iıİ]/gi, "[iıİ]\\u0307?")
     .replace(/ss|[ßẞ]/gi, "(?:ss|[ßẞ])")
-    .replace(/['‘’ʻʼ]/g, "['‘’ʻʼ]");
+    .replace(/['‘’ʻʼ]/g, "['‘’ʻʼ]")
+    .replace(/[-\u2010\u2011]/g, "[\\-\\u2010\\u2011]");
 
 const watchdog = { script: new Script("work()"), context: createContext({}) };
 

@@ -287,6 +287,15 @@ describe.each(PAIRS)("a program for %s, answered by %s", (program, vendor) => {
     }
   });
 
+  test("a tool searches for what was hidden, though the model escapes the placeholder's brackets", async () => {
+    const input = JSON.stringify({ text: String.raw`grep '\[PASSWORD_1\]'` }).match(/.{1,4}/g) ?? [];
+    for (const way of ["ask", "stream"] as const) {
+      vendors.answerNext({ text: "", call: { ...CALL, input } });
+      const { call } = await client[way]({ model, prompt: 'Where does "password: hunter23" stand?' });
+      expect(call?.text).toBe("grep 'hunter23'");
+    }
+  });
+
   test("an error has the program's own form", async () => {
     vendors.answerNext({ status: 400, body: { error: { message: "The test vendor says no." } } });
     await expect(client.ask({ model, prompt: "Hello" })).rejects.toThrow(/The test vendor says no/);
@@ -1086,7 +1095,21 @@ test("a rule that blocks refuses the user's own words once, and never what a too
   expect(await ask(...read)).toBe(200);
   expect(await ask(say(`Write to ${address}`))).toBe(403);
   expect(await ask(say(`Write to ${address}`), say("Then write to nobody"))).toBe(200);
-  expect(vendors.questions).toHaveLength(2);
+  // A coding tool puts the project's notes before its user's words, and a changed file behind a tool's answer.
+  const note = { type: "text", text: `<system-reminder>\nBy ${address}\n</system-reminder>` };
+  const typed = (text: string) => ({ role: "user", content: [note, { type: "text", text }] });
+  const [question, called, answered] = read as [object, object, { content: object[] }];
+  expect(await ask(typed("Read the file"))).toBe(200);
+  expect(await ask(question, called, { ...answered, content: [...answered.content, note] })).toBe(200);
+  expect(await ask(typed(`Write to ${address}`))).toBe(403);
+  // A sum of what was said before, or all files, as some tools show them: the rest of them stays.
+  const summary = "This session is being continued from a previous conversation.";
+  expect(await ask(say(`${summary} Ada has the address ${address}.`))).toBe(200);
+  const files = say(`I have *added these files to the chat* so you can go ahead.\nBy ${address}\nPORT=8080`);
+  expect(await ask(files, { role: "assistant", content: "Ok." }, say("Use 9090"))).toBe(200);
+  for (const rest of ["PORT=8080", "Ada has the address"])
+    expect(vendors.questions.some(({ raw }) => raw.includes(rest))).toBe(true);
+  expect(vendors.questions).toHaveLength(6);
   for (const { raw } of vendors.questions) expect(raw).not.toContain(address);
 });
 

@@ -111,7 +111,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const refusedSettings = createRefusedSettings();
   const newerForm = createNewerForm();
   const continuations = createContinuations();
-  const writeLastingPlaceholders = use(createLastingPlaceholders);
+  const lastingPlaceholders = use(createLastingPlaceholders);
 
   /** A program may ask before any page has had the vendors and this computer say what they have. */
   async function findKeys(accountId: string, model?: string): Promise<VendorKey[]> {
@@ -170,6 +170,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         answerCount: readAnswerCount(body),
       },
       async (screen) => {
+        // A program may write into a file what it has read in the user's memory.
+        screen.resume(lastingPlaceholders.findIn(accountId, sent));
         continuation.resume(screen, sent);
         hidden = await screen.hideRequest(sent, passed.conversation);
         return hidden.length;
@@ -359,7 +361,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     let response: Response;
     try {
       const origin = config.vendorOrigins[candidate.connection.vendor];
-      const json = writeLastingPlaceholders(asked.accountId, hidden.json, relay.screen);
+      const json = lastingPlaceholders.write(asked.accountId, hidden.json, relay.screen);
       const request = writeEmbeddingRequest(candidate, { json, action, origin });
       response = await sendRequest(request, { fetch: chooseWay(candidate), signal });
       await refuseWebPage(candidate, response);

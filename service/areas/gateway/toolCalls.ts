@@ -1,6 +1,6 @@
 /** What a program's tools are called with, with what was hidden put back: where a tool wants a number, as a number. */
 import { asRecord, asText, isRecord, parseJson } from "#common/normalise.ts";
-import { createStreamRevealer, PLACEHOLDER } from "#common/redaction/pseudonyms.ts";
+import { createStreamRevealer, replacePlaceholders } from "#common/redaction/pseudonyms.ts";
 import { type JsonPath, rewriteStrings } from "../../services/assistant/screening/jsonText.ts";
 import { type Json, records } from "./dialects/dialect.ts";
 
@@ -66,9 +66,9 @@ export function revealValue(text: string, reveal: Reveal, schema: Json | undefin
 
 /** Inside a JSON text a value needs its escapes. */
 const revealInJson = (text: string, reveal: Reveal): string =>
-  text.replace(PLACEHOLDER, (token) => {
+  replacePlaceholders(text, (token) => {
     const value = reveal(token);
-    return value === token ? token : JSON.stringify(value).slice(1, -1);
+    return value === token ? undefined : JSON.stringify(value).slice(1, -1);
   });
 
 /** The arguments of a call as the JSON text that some dialects write. */

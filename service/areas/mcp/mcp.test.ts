@@ -3,13 +3,16 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import { beforeAll, expect, test } from "vitest";
+import { createBlock } from "#common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { DAY_MS, MINUTE_MS } from "#common/periods.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { CONTRADICTION } from "../../services/memories/reviews.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../chat/testing/chatScene.ts";
 
-const scene = setUpChatScene();
+const scene = setUpChatScene({ CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY });
 const CALLBACK = "http://localhost:33418/callback";
 
 let origin: string;
@@ -182,6 +185,55 @@ test("a placeholder means the same person in every call", async () => {
   expect(plumber).toBeDefined();
   expect(await find("florist")).not.toBe(plumber);
   expect(await find("plumber")).toBe(plumber);
+});
+
+const OWN_RULE = generateRuleYaml(
+  "Ours",
+  [createBlock("prompt_phrase", { phrases: "ada@example.org" })],
+  [],
+  [createBlock("redact", { replacement: "somebody" })],
+);
+test.each([
+  ["the usual redaction", "/v1/account/preferences", { pseudonymizer_mode: "balanced" }],
+  ["a rule", "/v1/dwp/import", { yaml: OWN_RULE }],
+])("what %s hides from a program stands as it was in what it saves and writes", async (_, path, hiding) => {
+  const user = await scene.newUser();
+  await user.post(path, hiding);
+  const headers = { authorization: `Bearer ${(await user.post("/v1/api-keys")).body.key}` };
+  const client = new Client({ name: "editor", version: "1" });
+  await client.connect(
+    new StreamableHTTPClientTransport(new URL("/mcp", origin), { requestInit: { headers } }),
+  );
+  const call = async (name: string, args: object) =>
+    textOf(await client.callTool({ name, arguments: { ...args } }));
+  await call("remember_fact", { fact: "The user's plumber is Ada, ada@example.org." });
+  const read = await call("search_history", { query: "plumber" });
+  const [hidden = ""] = /\[[A-Z_]+_\d{5,}\]/.exec(read) ?? [];
+  expect(hidden).not.toBe("");
+
+  await call("save_conversation", {
+    title: "Burst pipe",
+    messages: [{ role: "assistant", content: `Write to "${hidden}".` }],
+  });
+  await call("remember_fact", { fact: `The plumber's address for bills is ${hidden}, too.` });
+  const { memories } = (await user.get("/v1/tesk/memory?limit=10")).body;
+  expect(JSON.stringify(memories)).toContain("for bills is ada@example.org, too.");
+  const [{ id }] = (await user.get("/v1/sync/search?q=burst")).body.hits;
+  expect((await user.get(`/v1/sync/conversation/${id}`)).text).toContain("ada@example.org");
+
+  const input = [`{"text":"${hidden}"}`];
+  scene.vendors.answerNext({ text: "", call: { id: "c1", name: "write", input } });
+  const reply = await fetch(`${origin}/v1/messages`, {
+    method: "POST",
+    headers,
+    body: JSON.stringify({
+      ...{ model: "claude-sonnet-5-5", max_tokens: 1_000, tools: [{ name: "write", input_schema: {} }] },
+      messages: [{ role: "user", content: `Note the plumber's address. ${read}` }],
+    }),
+  });
+  expect(JSON.parse(await reply.text()).content.at(-1).input).toEqual({ text: "ada@example.org" });
+  expect(scene.lastQuestion().raw).toContain(hidden);
+  expect(scene.lastQuestion().raw).not.toContain("ada@example.org");
 });
 
 test("a token ends with its time, with its right and with the user's word", async () => {

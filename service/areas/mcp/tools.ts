@@ -12,6 +12,7 @@ import { parseInput } from "../../requests.ts";
 import { createAccounts } from "../../services/accounts.ts";
 import { createLastingPlaceholders } from "../../services/assistant/lastingPlaceholders.ts";
 import { createTurnResolver } from "../../services/assistant/resolveTurn.ts";
+import { rewriteStrings } from "../../services/assistant/screening/jsonText.ts";
 import { classify } from "../../services/assistant/steps/classify.ts";
 import { createPolicyPre } from "../../services/assistant/steps/policyPre.ts";
 import { createStandingInstructions } from "../../services/assistant/steps/standingInstructions.ts";
@@ -71,7 +72,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const [localConversations, reviews] = [use(createLocalConversations), use(createMemoryReviews)];
   const policies = use(createTopicPolicies);
   const writeStandingInstructions = use(createStandingInstructions);
-  const writeLastingPlaceholders = use(createLastingPlaceholders);
+  const lastingPlaceholders = use(createLastingPlaceholders);
 
   /** Whether the account's conversations are end-to-end encrypted. */
   const isSealed = ({ accountId }: Pick<Caller, "accountId">) =>
@@ -86,7 +87,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
     const asked = { accountId, purpose: ASKED_ELSEWHERE, prompt, privacyMode };
     const turn = resolveTurn({ ...asked, conversationId: undefined });
     const screen = await policyPre.run(turn, classify(turn).classification);
-    return async (text) => writeLastingPlaceholders(accountId, await screen.hide(text), screen);
+    return async (text) => lastingPlaceholders.writeForProgram(accountId, await screen.hide(text), screen);
   }
 
   function define<Input extends z.ZodObject>(
@@ -97,7 +98,12 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   ): MemoryTool {
     return {
       ...tool,
-      run: async (caller, input) => tool.run(caller, parseInput(tool.input, input)),
+      async run(caller, input) {
+        const given = JSON.stringify(parseInput(tool.input, input));
+        // What was hidden from the program belongs into the user's memory as it was.
+        const revealed = rewriteStrings(given, (text) => lastingPlaceholders.reveal(caller.accountId, text));
+        return tool.run(caller, JSON.parse(revealed));
+      },
     };
   }
 

@@ -1,5 +1,6 @@
 /** What a policy document says, from either layout: rules under a `meta` block, or the artifact editor's patterns. */
 import { oneOf } from "#common/normalise.ts";
+import { withoutQuotes } from "#common/text.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import { createPatternCheck } from "../userPatterns.ts";
 import type { Report } from "./report.ts";
@@ -107,9 +108,9 @@ function readTrigger(type: string, params: unknown, report: Report): Trigger | u
   }
   switch (type) {
     case "banned_topics":
-      return { type, topics: listed("topics") };
+      return { type, topics: listed("topics").map(withoutQuotes) };
     case "blocked_phrases":
-      return { type, phrases: listed("phrases") };
+      return { type, phrases: listed("phrases").map(withoutQuotes) };
     case "pattern": {
       const regex = report.text(param("regex"), "regex");
       return regex === "" ? void report.error('The rule "pattern" needs a "regex".') : { type, regex };

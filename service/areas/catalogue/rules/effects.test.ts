@@ -426,6 +426,13 @@ it("finds a phrase whatever characters its accents and blanks are made of", asyn
   expect(scene.lastQuestion().raw).toContain("Meet at X, bring the X.");
 });
 
+it("finds a phrase that its user has put in quotation marks", async () => {
+  const phrases = '"Project Falcon", „Nordwind GmbH“, "Miller, Smith & Co"';
+  const user = await userWith(built({ prompt_phrase: { phrases } }, { redact: { replacement: "X" } }));
+  await user.ask({ prompt: "Project Falcon for Nordwind GmbH and Miller, Smith & Co; not for Smith" });
+  expect(scene.lastQuestion().raw).toContain("X for X and X; not for Smith");
+});
+
 it("redirects a private turn without the rule's own words, which may hold a name", async () => {
   const user = await userWith(built(FALCON, { redirect: { alternative: "Refer to Mara Lindqvist." } }));
   await user.ask({ prompt: "Project Falcon" }, { "X-DW-Privacy-Mode": "private" });

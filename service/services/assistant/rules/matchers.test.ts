@@ -9,6 +9,7 @@ it.each([
   ["Ann Marie, Ann", "Ann Mariella and Ann  Marie", ["Ann", "Ann  Marie"]],
   ["sk-ant-, ghp_", "sk-ant-a1-b2, xghp_Q1 ghp_Q1.", ["sk-ant-a1-b2", "ghp_Q1"]],
   ["Zé d'Ávila", "O Zé d’Ávila e o zé d'ávila", ["Zé d’Ávila", "zé d'ávila"]],
+  ["Q3-Plan", "The Q3\u2011Plan, q3-plan and Q3 Plan", ["Q3\u2011Plan", "q3-plan"]],
   ["C++", "In C++17 or c++", ["C++17", "c++"]],
   ["İzmir, Straße", "izmir, IZMIR, İZMİR; STRASSE, Straße", ["izmir", "IZMIR", "İZMİR", "STRASSE", "Straße"]],
   ["Иван", "Иван и Иванов", ["Иван"]],

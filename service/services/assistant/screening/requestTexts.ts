@@ -2,7 +2,7 @@
  * Makes the texts of a program's request fit to leave. Every string counts as a text unless its field's name says otherwise,
  * so that a field which a vendor adds tomorrow leaks nothing.
  */
-import { asRecord, parseJson } from "#common/normalise.ts";
+import { asRecord, asText, parseJson } from "#common/normalise.ts";
 import { type Json, records } from "#node/vendors/fields.ts";
 import { type JsonPath, rewriteStrings } from "./jsonText.ts";
 import type { TextScreen } from "./screen.ts";
@@ -128,6 +128,26 @@ export const heldAt = (value: unknown, path: JsonPath) =>
 /** Messages and parts of messages that hold what a tool was called with or has answered. */
 const OF_TOOL = /tool|function|call|output/i;
 
+/**
+ * Coding tools put what they have read into their user's messages: project notes, changed files, the sum of a conversation
+ * that has become too long. It fills a part or a message of its own, between these marks or behind these words.
+ */
+const NOTES = ["system-reminder", "environment_details", "environment_context", "user_instructions"];
+const OPENINGS = [
+  "This session is being continued from a previous conversation",
+  "Another language model started to solve this problem",
+  "I have *added these files to the chat*",
+  "Here are some READ ONLY files",
+  "Here are summaries of some files present in my git repository",
+];
+function isNote({ text, content }: Json): boolean {
+  const note = asText(text ?? content).trim();
+  return (
+    NOTES.some((name) => note.startsWith(`<${name}>`) && note.endsWith(`</${name}>`)) ||
+    OPENINGS.some((words) => note.startsWith(words))
+  );
+}
+
 /** The placeholders in a model's own thoughts are the turn's own. Given new numbers each time, nothing would stay in the vendor's cache. */
 function reserveWritten(json: string, screen: RequestScreen): void {
   if (!json.includes('"thinking"')) screen.reserve(json);
@@ -156,7 +176,7 @@ export function hideRequest(
     ({ role, type }) => role === answerRole || type === "function_call" || type === "reasoning",
   );
   const isOfTool = (part: Json) =>
-    OF_TOOL.test(`${part.type} ${part.role}`) || part.functionResponse !== undefined;
+    OF_TOOL.test(`${part.type} ${part.role}`) || part.functionResponse !== undefined || isNote(part);
   const partsOf = ({ content, parts }: Json) => records(content ?? parts);
   /** A program sends a message that was refused again, in front of the next one. */
   const lastInput = messages.findLastIndex(

@@ -27,7 +27,7 @@ import {
   type ScreenResult,
   type ScreenTask,
 } from "../screening/screenTask.ts";
-import type { StepResult, TextFile, Turn } from "../types.ts";
+import { ASKED_ELSEWHERE, type StepResult, type TextFile, type Turn } from "../types.ts";
 
 /** What makes the texts of one turn fit to leave, and its answer fit to be read. */
 export interface Screen {
@@ -197,8 +197,8 @@ export function createPolicyPre({ use }: ServiceContext) {
       packs,
       rules: rules.filter(({ phases }) => phases.includes("pre")),
       readsStandIns: isFromChat,
-      // A program writes what it gets back into files.
-      leadsBack: turn.purpose === "gateway",
+      // A program writes what it gets back into files, or into the user's memory.
+      leadsBack: turn.purpose === "gateway" || turn.purpose === ASKED_ELSEWHERE,
     };
     const screen = createTextScreen(plan, { takeTime, act: (rule) => policies.actBeforeAnswer(rule) });
     if (begun) screen.load(begun.state);

@@ -1,8 +1,8 @@
 /** Numbered placeholders such as [PERSON_001], and putting them into a text. */
 import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 
-/** Some models escape the underscores in their answers, for Markdown. */
-export const PLACEHOLDER = /\[(?:[A-Z]|\\?_){1,17}\d{3,}\]/g;
+/** Some models escape the underscores in their answers, or the brackets too, for Markdown. */
+export const PLACEHOLDER = /\\\[(?:[A-Z]|\\?_){1,17}\d{3,}\\\]|\[(?:[A-Z]|\\?_){1,17}\d{3,}\]/g;
 
 export const formatPlaceholder = (label: string, number: number): string =>
   `[${label}_${String(number).padStart(3, "0")}]`;
