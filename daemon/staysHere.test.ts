@@ -36,14 +36,17 @@ const ask = async (turn: Partial<Payload<"chat.send">> = {}) =>
   });
 
 /** The model takes these steps, and the user allows what it asks for. */
-async function runAgent(steps: readonly object[], beforeApproval = async () => {}) {
+async function runAgent(steps: readonly object[], beforeApproval = async () => {}, model?: typeof LOCAL) {
   daemon.answerNext(...steps.map((step) => JSON.stringify(step)));
   const names: string[] = [];
   const agents = createDeviceAgentsProvider({
     client: daemon.client,
     onEvent: ({ name }) => void names.push(name),
   });
-  const { runId } = await agents.deviceRun({ goal: SUBJECT, egressCeiling: "cloud-ok" });
+  const { runId } = await agents.deviceRun({
+    ...{ goal: SUBJECT, egressCeiling: "cloud-ok" },
+    ...(model && { model }),
+  });
   await vi.waitFor(() => expect(names.at(-1)).toMatch(/required|finished/));
   if (names.at(-1) === "agent.approval.required") {
     await beforeApproval();
@@ -170,4 +173,54 @@ test("a question for a selected model on this computer has no vendor beside it o
   await expect(resolve({ prompt: SECRET, model: LOCAL.modelId })).rejects.toThrow("Start it");
   const readers = daemon.questions.filter(({ raw }) => raw.includes(CANARY));
   expect([...new Set(readers.map(({ vendor }) => vendor))]).toEqual(["ollama"]);
+});
+
+test("an agent keeps its model and its project while its user goes on with other work", async () => {
+  daemon.localModels.push({ name: LOCAL.modelId });
+  await daemon.connect("openai");
+  await models().list();
+  await selectLocal();
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  const [mill, farm] = [await projects.create({ title: "Mill" }), await projects.create({ title: "Farm" })];
+  await daemon.signIn();
+  await projects.activate(mill);
+  await ask({ prompt: "Ermintrude's merger is called off in Otterford.", contextEnabled: false });
+  await projects.activate(farm);
+  await ask({ prompt: SECRET, contextEnabled: false });
+  const before = daemon.questions.length;
+
+  const note = { tool: "write_workspace_note", input: { title: "Merger", content: `${CANARY} again.` } };
+  await runAgent([note, readMemory(SUBJECT), { answer: "Done." }], async () => {
+    await models().select({ vendor: "openai", modelId: GPT });
+    await projects.activate(mill);
+  });
+  const asked = daemon.questions.slice(before);
+  expect(asked.map(({ vendor }) => vendor)).toEqual(["ollama", "ollama", "ollama"]);
+  expect(asked.at(-1)?.raw).toContain(SECRET);
+  expect(asked.at(-1)?.raw).not.toContain("Otterford");
+  // One that its user has named does all of the work, whichever is selected, and searches the web only after a yes.
+  const allow = vi.fn(async () => {});
+  await runAgent([{ tool: "search_web", input: { query: SUBJECT } }], allow, LOCAL);
+  expect(allow).toHaveBeenCalledOnce();
+  expect(daemon.questions.at(-1)?.vendor).toBe("ollama");
+  // The note belongs to the farm as well.
+  await selectLocal();
+  await ask({ prompt: `What of ${CANARY}?` });
+  expect(daemon.questions.at(-1)?.raw).not.toContain(`${CANARY} again`);
+});
+
+test("an agent's vendor gets nothing that a stand-in on this computer has looked up", async () => {
+  daemon.localModels.push({ name: LOCAL.modelId });
+  await daemon.connect("openai");
+  await models().list();
+  await models().select({ vendor: "openai", modelId: GPT });
+  await models().setFallbacks({ models: [LOCAL] });
+  await daemon.signIn();
+  await ask({ prompt: SECRET, model: LOCAL, contextEnabled: false });
+  const before = daemon.questions.length;
+  daemon.answerNext({ status: 500 });
+  await runAgent([readMemory(SUBJECT), { answer: "Done." }]);
+  const asked = daemon.questions.slice(before);
+  expect(asked.map(({ vendor }) => vendor)).toEqual(["openai", "ollama", "openai"]);
+  expect(asked.at(-1)?.raw).not.toContain(CANARY);
 });

@@ -41,6 +41,23 @@ const isGrant = (value: unknown): value is WorkGrant =>
 
 const viewOf = ({ id, label, createdAt }: WorkGrant): WorkGrantView => ({ id, label, createdAt });
 
+/**
+ * By its path, the name of each folder. Many keep a "Papers" for each client: what would be taken for another one bears the
+ * folder above it in which it differs.
+ */
+export function nameFolders(paths: readonly string[]): ReadonlyMap<string, string> {
+  const partsOf = (path: string) => path.split(/[/\\]/).filter(Boolean).reverse();
+  return new Map(
+    paths.map((path) => {
+      const [name = "Repository", ...above] = partsOf(path);
+      const alike = paths.filter((other) => other !== path && partsOf(other)[0] === name);
+      const telling = above.find((folder, at) => alike.every((other) => partsOf(other)[at + 1] !== folder));
+      const isTold = alike.length > 0 && telling;
+      return [path, isTold ? `${name.slice(0, 40)} (${telling.slice(0, 37)})` : name.slice(0, 80)];
+    }),
+  );
+}
+
 export function createGrantStore({
   load = () => [],
   save = () => undefined,
@@ -95,7 +112,11 @@ export function createGrantStore({
   }
 
   return {
-    list: (): WorkGrantView[] => grants.filter(isOpen).map(viewOf),
+    list(): WorkGrantView[] {
+      const open = grants.filter(isOpen);
+      const names = nameFolders(open.map(({ path }) => path));
+      return open.map((grant) => ({ ...viewOf(grant), label: names.get(grant.path) ?? grant.label }));
+    },
 
     /** Only for a path that the user has chosen in this process's own dialog. */
     add: (selected: string): Promise<WorkGrantView> =>

@@ -91,14 +91,17 @@ function createPlaceFinder(entries: readonly Entry[]) {
     if (paths) paths.push(path);
     else byName.set(name, [path]);
   }
+  /** Of what bears one name, such as each client's "Papers" or "Balances.csv", only the folders tell whose it is. */
+  function findAbove(path: string): string {
+    let folder = dirname(path);
+    for (const other of byName.get(basename(path)) ?? []) folder = findSharedFolder(folder, other) ?? folder;
+    return folder;
+  }
   return ({ path, sourceType }: Entry): Place => {
     const holds = (folder: Entry) => relativePathWithin(folder.path, path) !== undefined;
     const added = sourceType === "folder" ? path : folders.find(holds)?.path;
-    if (added !== undefined) return { above: dirname(added), folder: added };
-    // Of files with one name, such as each client's "Balances.csv", only the folders tell whose they are.
-    let folder = dirname(path);
-    for (const other of byName.get(basename(path)) ?? []) folder = findSharedFolder(folder, other) ?? folder;
-    return { above: folder, folder };
+    const above = findAbove(added ?? path);
+    return { above, folder: added !== undefined && above === dirname(added) ? added : above };
   };
 }
 

@@ -374,6 +374,16 @@ test("of files with one name that were added by themselves, the folders tell who
   expect(await ask()).toContain("--- project/Kogler/2026/Sales.csv ---");
 });
 
+test("of added folders with one name, the folders above tell whose they are", async () => {
+  const { provider, project, write, add } = start();
+  write({ "Huber/Papers/list.md": "Ovens: 4", "Kogler/Papers/list.md": "Ovens: 7" });
+  const ask = async () => (await provider.getContext("How many ovens does Kogler have?")).text;
+  await add(join(project, "Kogler/Papers"));
+  expect(await ask()).toBe("--- Papers/list.md ---\nOvens: 7");
+  await add(join(project, "Huber/Papers"));
+  expect(await ask()).toMatch(/^--- Kogler\/Papers\/list.md ---\nOvens: 7/);
+});
+
 test("of two files with one name on two disks, neither is named by its way from the root, which names the user", async () => {
   const { project, write } = start();
   write({ "Huber/hosts": "geese" });

@@ -73,13 +73,14 @@ export function createDeviceAgentsProvider({
       );
     },
 
-    async deviceRun({ agentRef, goal, egressCeiling }) {
+    async deviceRun({ agentRef, goal, egressCeiling, model }) {
       const schema = EVENTS["agents.deviceEvent"].payload;
       // The end can come in the same read as the beginning, before there is anything to close.
       let finished = false;
       let close = () => {};
+      const wanted = { ...(agentRef && { agentRef }), goal, egressCeiling, ...(model && { model }) };
       const subscription = await client
-        .subscribe("AGENT_DEVICE_RUN", { ...(agentRef && { agentRef }), goal, egressCeiling }, (line) => {
+        .subscribe("AGENT_DEVICE_RUN", wanted, (line) => {
           const event = readExactly(schema, line);
           if (!event) return;
           try {

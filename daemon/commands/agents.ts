@@ -1,9 +1,9 @@
 /** Agents on this computer: started, watched, approved and stopped by the user, with the browser as their tool. */
-import { clampNumber, oneOf } from "#common/normalise.ts";
+import { asRecord, clampNumber, oneOf } from "#common/normalise.ts";
 import { requiredText, takeWithinBytes } from "#node/commands.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
-export const agents = (({ agents, assistant, toolHost }) => ({
+export const agents = (({ agents, assistant, choices, toolHost }) => ({
   close: agents.close,
   commands: defineCommands({
     async AGENT_DEVICE_STATUS() {
@@ -45,10 +45,12 @@ export const agents = (({ agents, assistant, toolHost }) => ({
   subscriptions: {
     /** The run belongs to the connection that started it: when its program ends, nobody could stop the run. */
     async AGENT_DEVICE_RUN(args, subscriber) {
+      const { vendor, modelId } = asRecord(args.model);
       const { runId, agentId } = await agents.start(
         requiredText(args, "goal", 20_000),
         oneOf(args.egressCeiling, ["peer-ok", "cloud-ok"], "local-only"),
         typeof args.agentRef === "string" ? args.agentRef : "",
+        args.model && choices.picked(vendor, modelId),
         (event) => {
           const { runId, agentId, ceiling, status, error } = event.run;
           subscriber.send({

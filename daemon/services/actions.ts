@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "#common/vocabulary.ts";
 import {
   type Action,
-  type Author,
+  type Asker,
   readMemoryAction,
   SEARCH_MODEL,
   searchWebAction,
@@ -37,11 +37,11 @@ export function createActions(options: {
 }) {
   const { assistant, history, recall, projects, notesFolder, now } = options;
 
-  async function findMemories(query: string) {
+  async function findMemories(query: string, asker?: Asker) {
     const found = await recall.choose({
       question: query,
-      projectId: projects.active()?.id,
-      staysHere: await assistant.staysHere({}),
+      projectId: asker ? asker.projectId : projects.active()?.id,
+      staysHere: asker?.staysHere ?? (await assistant.staysHere({})),
     });
     // Whole, as a chat gets it: of a long conversation, the end holds.
     return found.map(({ id, title, timestamp, begunAt, passage }) => ({
@@ -52,7 +52,10 @@ export function createActions(options: {
     }));
   }
 
-  async function saveNote({ title, content }: { title: string; content: string }, author?: Author) {
+  async function saveNote(
+    { title, content }: { title: string; content: string },
+    { author, projectId }: Partial<Asker> = {},
+  ) {
     const at = now();
     const slug = title
       .toLowerCase()
@@ -61,7 +64,8 @@ export function createActions(options: {
     const file = `${isoDate(at).replace(/[:.]/g, "-")}-${slug || "note"}.md`;
     await writeOwnerFile(join(notesFolder, file), `# ${title}\n\n${content}\n`);
     const id = `note:${file}`;
-    history.append({ id, tool: "notes", title, timestamp: at, source: "local" }, [
+    const head = { id, tool: "notes", title, timestamp: at, source: "local" } as const;
+    history.append({ ...head, ...(projectId && { projectId }) }, [
       { role: "assistant", content, timestamp: isoDate(at) },
     ]);
     if (author) history.noteAnswer(id, author.vendor, author.modelId);

@@ -1,6 +1,6 @@
 /** Everything an agent on this computer can do, under one roof: actions, granted folders and the browser. */
 
-import type { Action, Author } from "#node/agents/actions.ts";
+import type { Action, Asker } from "#node/agents/actions.ts";
 import type { Tool } from "#node/agents/loop.ts";
 import { type Actions, needsConfirmation } from "./actions.ts";
 import type { FileChange } from "./fileChange.ts";
@@ -8,13 +8,11 @@ import type { Privacy } from "./privacy.ts";
 import type { KnownFiles, Repositories } from "./repositories.ts";
 import type { SeenByRun, ToolHost } from "./toolHost.ts";
 
-interface RunOfTool {
+interface RunOfTool extends Asker {
   readonly runId: string;
   readonly agentId: string;
   readonly signal: AbortSignal;
   readonly seen: SeenByRun;
-  /** The model that has asked for it. */
-  readonly author?: Author | undefined;
 }
 
 export interface AgentTool extends Tool {
@@ -77,7 +75,7 @@ export function createAgentTools(options: {
     // What it sends to the web could carry what the run has read.
     needsApproval:
       needsConfirmation(action) || (seen?.personal === true && action.sideEffects.includes("network")),
-    run: (input, { signal, author }) => action.run(input, signal, author),
+    run: (input, { signal, ...asker }) => action.run(input, signal, asker),
   });
 
   function ofFolders(): AgentTool[] {

@@ -1,6 +1,7 @@
 /** The runs of agents on this computer: their record, their approvals, and the host that the shared loop asks. */
 
 import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { parseWorkDeepLink, type WorkRef } from "#common/workLinks.ts";
 import type { Author } from "#node/agents/actions.ts";
@@ -11,9 +12,10 @@ import { createDocumentTable } from "#node/documentTable.ts";
 import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
 import type { History } from "#node/history/history.ts";
 import { askPatiently } from "#node/patientAsking.ts";
+import type { ModelRef } from "#node/vendors/catalogue.ts";
 import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
-import type { Assistant } from "./assistant.ts";
+import type { Assistant, Question } from "./assistant.ts";
 import type { Choices } from "./choices.ts";
 import type { Projects } from "./projects.ts";
 import type { SeenByRun } from "./toolHost.ts";
@@ -59,6 +61,10 @@ interface Work {
   readonly goal: string;
   /** In which it was started. */
   readonly projectId: string | undefined;
+  /** Does all of it, where its user has named one. */
+  readonly model: ModelRef | undefined;
+  /** The model that was selected then. */
+  readonly selected: ModelRef | undefined;
   readonly tell: Tell;
   readonly signal: AbortSignal;
   readonly seen: SeenByRun;
@@ -71,7 +77,7 @@ export type Agents = ReturnType<typeof createAgents>;
 export function createAgents(options: {
   db: Database;
   assistant: Assistant;
-  choices: Pick<Choices, "goOnHere">;
+  choices: Pick<Choices, "goOnHere" | "picked" | "selected">;
   history: History;
   projects: Pick<Projects, "active">;
   tools: AgentTools;
@@ -96,13 +102,28 @@ export function createAgents(options: {
         error: RUNTIME_ENDED,
       });
 
-  async function approved(
-    { run, tell, signal, seen }: Work,
-    tool: AgentTool,
-    input: Record<string, unknown>,
-  ) {
+  /**
+   * What is selected during a run is meant for the chat that is open, and its vendor is not to read what the run has read.
+   */
+  function findNextModel({ model: wanted, author, selected }: Work): Pick<Question, "model" | "localOnly"> {
+    const kept = wanted ?? (isDeepStrictEqual(choices.selected(), selected) ? undefined : author);
+    if (!kept) return choices.goOnHere(author);
+    const model = choices.picked(kept.vendor, kept.modelId);
+    return { model, ...(model.vendor === "ollama" && { localOnly: true }) };
+  }
+
+  const staysHere = (work: Work) => (findNextModel(work).model ?? choices.selected())?.vendor === "ollama";
+
+  function describeRun(work: Work) {
+    const { run, signal, seen, author, projectId } = work;
     const { runId, agentId } = run;
-    const change = await tool.check?.(input, { runId, agentId, signal, seen }).catch(() => undefined);
+    return { runId, agentId, signal, seen, author, projectId, staysHere: staysHere(work) };
+  }
+
+  async function approved(work: Work, tool: AgentTool, input: Record<string, unknown>) {
+    const { run, tell, signal } = work;
+    const { runId, agentId } = run;
+    const change = await tool.check?.(input, describeRun(work)).catch(() => undefined);
     const action = {
       ...{ runId, agentId, actionName: tool.name, arguments: input },
       ...(change && { change }),
@@ -128,9 +149,10 @@ export function createAgents(options: {
       place: "on the user's computer",
       maxSteps: MAX_STEPS,
       signal,
-      listTools: () => tools(mayLeave, seen),
+      // A model on this computer is often chosen so that nobody else reads the goal. A search would tell it.
+      listTools: () => tools(mayLeave, { ...seen, personal: seen.personal || staysHere(work) }),
       async askModel(question) {
-        const whom = choices.goOnHere(work.author);
+        const whom = findNextModel(work);
         const where = { mode: "single", tellsDay: true, localOnly: !mayLeave, ...whom, signal } as const;
         const asked = { ...question, ...where };
         const ask = (messages: typeof question.messages) =>
@@ -149,14 +171,11 @@ export function createAgents(options: {
         }
         return answer;
       },
-      checkTool: async (tool, input) =>
-        tool.check?.(input, { runId: run.runId, agentId: run.agentId, signal, seen }),
+      checkTool: async (tool, input) => tool.check?.(input, describeRun(work)),
       runTool(tool, input) {
         const hasBrowsed = run.toolsCalled.some(isOfBrowser);
         run.toolsCalled.push(tool.name);
-        const result = tool
-          .run(input, { runId: run.runId, agentId: run.agentId, signal, seen, author: work.author })
-          .finally(() => noteSeen(seen, tool));
+        const result = tool.run(input, describeRun(work)).finally(() => noteSeen(seen, tool));
         // From now on it has the browser, or waits for it.
         if (!hasBrowsed && isOfBrowser(tool.name)) work.tell({ name: "run.browses", run });
         return result;
@@ -220,8 +239,14 @@ export function createAgents(options: {
     listen: (listener: Tell) => void listeners.add(listener),
 
     /** `agentRef` names the agent, or is the link of the task that it is to do. */
-    async start(goal: string, ceiling: string, agentRef: string, onEvent: Tell): Promise<AgentRun> {
-      const usable = await assistant.reachable(ceiling !== "cloud-ok");
+    async start(
+      goal: string,
+      ceiling: string,
+      agentRef: string,
+      model: ModelRef | undefined,
+      onEvent: Tell,
+    ): Promise<AgentRun> {
+      const usable = await assistant.reachable(ceiling !== "cloud-ok", model);
       if (usable.length === 0)
         throw refuseCommand(
           "DEVICE_AGENTS_DISABLED",
@@ -251,7 +276,8 @@ export function createAgents(options: {
 
       const seen = { web: false, personal: false };
       const projectId = workRef?.projectId ?? projects.active()?.id;
-      const work: Work = { run, goal, projectId, tell, signal: stop.signal, seen };
+      const selected = choices.selected();
+      const work: Work = { run, goal, projectId, model, selected, tell, signal: stop.signal, seen };
       void carryOut(work)
         .then(async (answer) => {
           remember(work, answer);

@@ -14,6 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { writeToolResult } from "#node/agents/toolResult.ts";
+import { createGrantStore } from "#node/workGrants.ts";
 import { createRepositories, type KnownFiles, type Repositories } from "./repositories.ts";
 
 let parent: string;
@@ -39,14 +40,22 @@ test.each([".env/.", ".env/x/..", "notes.txt", "docs/hooks/b", ".GIT/config", ".
   },
 );
 
-test("a folder keeps its name when another one of that name is withdrawn, which a run may still write to", async () => {
+test("of two folders with one name, each bears the client's above it, and no name ever comes to mean the other", async () => {
   const [first, second] = [join(parent, "a/app"), join(parent, "b/app")];
   for (const folder of [first, second]) mkdirSync(folder, { recursive: true });
+  repositories.configure({ first }, true);
+  expect(repositories.names()).toEqual(["app"]);
   repositories.configure({ first, second }, true);
-  expect(repositories.names()).toEqual(["app", "app-2"]);
+  expect(repositories.names()).toEqual(["app (a)", "app (b)"]);
+  const shown = createGrantStore({ load: () => [first, second].map((path) => ({ id: path, path })) }).list();
+  expect(shown.map(({ label }) => label)).toEqual(repositories.names());
+  // A run that began before goes on with the name that it knows.
+  await repositories.write("app/plan.txt", "for the first", new Map());
+  expect(readFileSync(join(first, "plan.txt"), "utf8")).toBe("for the first");
   repositories.configure({ second }, true);
-  await expect(repositories.write("app/plan.txt", "for the first", new Map())).rejects.toThrow(/none of/);
-  await repositories.write("app-2/plan.txt", "for the second", new Map());
+  for (const withdrawn of ["app", "app (a)"])
+    await expect(repositories.write(`${withdrawn}/new.txt`, "x", new Map())).rejects.toThrow(/none of/);
+  await repositories.write("app (b)/plan.txt", "for the second", new Map());
   expect(readFileSync(join(second, "plan.txt"), "utf8")).toBe("for the second");
 });
 

@@ -6,7 +6,7 @@
 import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
-import { basename, dirname, relative, sep } from "node:path";
+import { dirname, relative, sep } from "node:path";
 import { decodeText } from "#common/decodeText.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { asRecord, cutText, looseNumber } from "#common/normalise.ts";
@@ -17,7 +17,7 @@ import { diskFullError, isDiskFull } from "#node/errors.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
-import { createGrantStore } from "#node/workGrants.ts";
+import { createGrantStore, nameFolders } from "#node/workGrants.ts";
 import { type FileChange, findChange } from "./fileChange.ts";
 
 /** One read gives at most this much, measured as JSON, so that it reaches the model whole. */
@@ -145,15 +145,13 @@ export function createRepositories() {
   let grants = createGrantStore();
   let enabled = false;
   const writes = createKeyedQueue();
-  /** By the folder's path. Runs know it by this name, which must never come to mean another one. */
-  const labels = new Map<string, string>();
-  function nameFolder(path: string): string {
-    const known = labels.get(path);
-    if (known) return known;
-    const [name, taken] = [basename(path) || "repository", [...labels.values()]];
+  let granted: readonly { readonly id: string; readonly path: string; readonly label: string }[] = [];
+  /** By name, the paths. Runs know a folder by a name that it once had, which must never come to mean another one. */
+  const named = new Map<string, string>();
+  function nameOnce(path: string, name: string): string {
     let label = name;
-    for (let count = 2; taken.includes(label); count++) label = `${name}-${count}`;
-    labels.set(path, label);
+    for (let count = 2; (named.get(label) ?? path) !== path; count++) label = `${name}-${count}`;
+    named.set(label, path);
     return label;
   }
 
@@ -162,7 +160,7 @@ export function createRepositories() {
     const [name = "", ...parts] = cutText(given, 4_096)
       .split(/[/\\]+/)
       .filter(Boolean);
-    const grant = grants.list().find(({ label }) => label === name);
+    const grant = granted.find(({ path }) => path === named.get(name));
     if (!grant) throw refuseCommand("PATH_FORBIDDEN", "That path lies in none of the granted folders.");
     const [root, real] = await Promise.all([
       grants.resolveWithinGrant(grant.id),
@@ -196,15 +194,20 @@ export function createRepositories() {
 
   return {
     enabled: () => enabled,
-    names: () => (enabled ? grants.list().map(({ label }) => label) : []),
+    names: () => (enabled ? granted.map(({ label }) => label) : []),
 
     /** Takes the place of everything that was granted before. */
     configure(repos: unknown, on: unknown): void {
-      const listed = Object.entries(asRecord(repos)).flatMap(([id, path]) =>
-        typeof path === "string" && path !== "" ? { id, path, label: nameFolder(path), createdAt: "" } : [],
+      const given = Object.entries(asRecord(repos)).flatMap(([id, path]) =>
+        typeof path === "string" && path !== "" ? { id, path, createdAt: "" } : [],
       );
-      grants = createGrantStore({ load: () => listed });
-      enabled = on === true && listed.length > 0;
+      const names = nameFolders(given.map(({ path }) => path));
+      granted = given.map((grant) => ({
+        ...grant,
+        label: nameOnce(grant.path, names.get(grant.path) ?? ""),
+      }));
+      grants = createGrantStore({ load: () => granted });
+      enabled = on === true && granted.length > 0;
     },
 
     list: (path: unknown): Promise<string[]> =>

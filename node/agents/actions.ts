@@ -9,6 +9,15 @@ export interface Author {
   readonly modelId: string;
 }
 
+/** The agent's run that has asked for an action. */
+export interface Asker {
+  readonly author: Author | undefined;
+  /** In which it was started, whatever is active by now. */
+  readonly projectId: string | undefined;
+  /** A model on this computer does all of its work. */
+  readonly staysHere: boolean;
+}
+
 export interface Action {
   readonly id: string;
   readonly name: string;
@@ -18,8 +27,8 @@ export interface Action {
   readonly sideEffects: readonly SideEffect[];
   /** The fields of its input, for models that are to use it. */
   readonly input: string;
-  /** Without an author it is the user who wants it. */
-  run(input: Record<string, unknown>, signal: AbortSignal, author?: Author): Promise<unknown>;
+  /** Without an asker it is the user who wants it. */
+  run(input: Record<string, unknown>, signal: AbortSignal, asker?: Asker): Promise<unknown>;
 }
 
 /** The one model here that searches before it answers. */
@@ -45,7 +54,10 @@ export const searchWebAction = (ask: (prompt: string, signal: AbortSignal) => Pr
   },
 });
 
-export const readMemoryAction = (description: string, find: (query: string) => unknown): Action => ({
+export const readMemoryAction = (
+  description: string,
+  find: (query: string, asker?: Asker) => unknown,
+): Action => ({
   id: "driftwell.read-context-memory",
   name: "read_context_memory",
   version: "1.0.0",
@@ -53,17 +65,17 @@ export const readMemoryAction = (description: string, find: (query: string) => u
   vendor: "driftwell",
   sideEffects: ["database_read"],
   input: '{"query": "the subject"}',
-  async run(input) {
+  async run(input, _, asker) {
     const query = trimText(input.query, QUERY_MAX);
     // Some models write "question". An empty answer would tell them that nothing is known.
     if (query === "") throw refuseCommand("INPUT_MISSING", 'Say in "query" what to look for.');
-    return { query, memories: await find(query) };
+    return { query, memories: await find(query, asker) };
   },
 });
 
 export const writeNoteAction = (
   about: Pick<Action, "description" | "sideEffects">,
-  save: (note: { title: string; content: string }, author?: Author) => unknown,
+  save: (note: { title: string; content: string }, asker?: Asker) => unknown,
 ): Action => ({
   id: "driftwell.write-workspace-note",
   name: "write_workspace_note",
@@ -71,9 +83,9 @@ export const writeNoteAction = (
   ...about,
   vendor: "driftwell",
   input: '{"title": "a short title", "content": "the text in Markdown"}',
-  async run(input, _, author) {
+  async run(input, _, asker) {
     const content = cutText(input.content, NOTE_MAX);
     if (content.trim() === "") throw refuseCommand("INPUT_MISSING", 'A note needs its text in "content".');
-    return save({ title: trimText(input.title, 80) || "Note", content }, author);
+    return save({ title: trimText(input.title, 80) || "Note", content }, asker);
   },
 });

@@ -32,6 +32,8 @@ export const agents = {
         agentRef: optional(text(1, 256)),
         goal: text(1, 20_000),
         egressCeiling: literal("local-only", "peer-ok", "cloud-ok"),
+        /** Does all of its work. Without it, the selected one does. */
+        model: optional(object({ vendor: text(1, 64), modelId: text(1, 128) })),
       }),
       result: object({ runId: text(1, 64), agentId: text(1, 200) }),
     },

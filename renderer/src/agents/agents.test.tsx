@@ -7,12 +7,30 @@ import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../dev/answers.ts";
 import { createFakeBridge } from "../../dev/fakeBridge.ts";
 import { AgentBrowserPane } from "../browserPane/AgentBrowserPane.tsx";
+import { saveChatPrefs } from "../workspaces/chat/preferences.ts";
 import { AgentRuns } from "./AgentRuns.tsx";
 import { noteRun, runTask } from "./useAgentRuns.ts";
 
 afterEach(() => void Reflect.deleteProperty(globalThis, "corvaneDesktop"));
 
 const task = { projectId: "p1", workItemId: "t1", title: "Measure the joists", goal: "Do it" };
+
+test("the model of the chat's mode does a task, and the question names it", async () => {
+  const { bridge, sent, answer } = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  const local = { contextId: "default", choice: { vendor: "ollama" }, model: "qwen3:8b" };
+  answer({ "primaryStage.getProviderChoice": () => local });
+  const questions: string[] = [];
+  answerQuestions((text) => questions.push(text) > 0);
+  for (const mode of ["private", "smart"] as const) {
+    saveChatPrefs({ mode, strategy: "single" });
+    await runTask(task);
+  }
+  expect(questions[0]).toContain("qwen3:8b on this computer gets what it reads.");
+  expect(questions[1]).toMatch(/ at \w+ gets what it reads\.$/);
+  const models = sent("agents.deviceRun").map((run) => Object(run).model);
+  expect(models).toEqual([{ vendor: "ollama", modelId: "qwen3:8b" }, undefined]);
+});
 
 test("a task runs here only after a yes; its agent's question and its end show", async () => {
   const { bridge, sent } = createFakeBridge(sampleAnswers());
@@ -24,7 +42,7 @@ test("a task runs here only after a yes; its agent's question and its end show",
   answerQuestions(() => true);
   await runTask(task);
   expect(sent("agents.deviceRun")).toEqual([
-    { agentRef: "corvane://work/p1/t1", goal: "Do it", egressCeiling: "cloud-ok" },
+    expect.objectContaining({ agentRef: "corvane://work/p1/t1", goal: "Do it", egressCeiling: "cloud-ok" }),
   ]);
 
   render(<AgentRuns />);

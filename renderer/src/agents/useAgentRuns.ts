@@ -2,11 +2,20 @@
 import { useEffect } from "react";
 import type { TaskToRun } from "#common/desktopFrame.ts";
 import { dropInvisible } from "#common/knownTricks.ts";
+import { answersHere } from "#common/residency.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { workDeepLink } from "#common/workLinks.ts";
 import { useLoad } from "#ui/index.ts";
-import { agentsBridge, type Result, workBridge } from "../lib/bridge/index.ts";
+import {
+  agentsBridge,
+  modelsBridge,
+  primaryStageBridge,
+  type Result,
+  workBridge,
+} from "../lib/bridge/index.ts";
 import { confirmed } from "../lib/questions.ts";
 import { changeKept, useKept } from "../lib/useKept.ts";
+import { loadChatPrefs } from "../workspaces/chat/preferences.ts";
 
 export type Approval = Result<"agents.deviceApprovals">["approvals"][number];
 export type AgentRun = Result<"agents.deviceRuns">["runs"][number];
@@ -43,14 +52,33 @@ export const noteRun = (runId: string, note: NotedRuns[string]): void =>
     Object.fromEntries(Object.entries({ ...noted, [runId]: note }).slice(-KEPT_RUNS)),
   );
 
+/** Private mode has a model of its own, often one on this computer. Nobody who works in it wants another to read their files. */
+async function findPrivateModel() {
+  if (loadChatPrefs().mode !== "private") return undefined;
+  const { choice, model } = await primaryStageBridge.getProviderChoice();
+  return choice && model ? { vendor: choice.vendor, modelId: model } : undefined;
+}
+
+async function describeReader(wanted: Awaited<ReturnType<typeof findPrivateModel>>): Promise<string> {
+  const { models, selected, automatic } = await modelsBridge.list();
+  const reader = wanted ?? selected ?? automatic;
+  if (!reader) return "";
+  const { vendor, modelId } = reader;
+  const known = models.find((model) => model.vendor === vendor && model.modelId === modelId);
+  const place = answersHere(vendor) ? "on this computer" : `at ${vendorLabel(vendor)}`;
+  return ` ${known?.displayName ?? modelId} ${place} gets what it reads.`;
+}
+
 export async function runTask({ projectId, workItemId, title, goal }: TaskToRun): Promise<void> {
-  const question = `Run “${title}” on this computer? An agent may read the folders that you have added under Integrations. It asks before it changes a file or opens a site.`;
+  const model = await findPrivateModel();
+  const question = `Run “${title}” on this computer? An agent may read the folders that you have added under Integrations. It asks before it changes a file or opens a site.${await describeReader(model)}`;
   if (!(await confirmed(question, "Run", "send"))) return;
   const agentRef = workDeepLink({ projectId, workItemId });
   const { runId } = await agentsBridge.run({
     ...(agentRef && { agentRef }),
     goal: dropInvisible(goal),
     egressCeiling: "cloud-ok",
+    ...(model && { model }),
   });
   noteRun(runId, { title });
 }

@@ -152,13 +152,17 @@ export function findLocalModel(thread: readonly ThreadEntry[]): string | undefin
   return answer?.meta && answersHere(answer.meta.vendor) ? answer.meta.model : answer?.localModel;
 }
 
-/** The model on this computer that goes on with the chat. Undefined once a vendor's was picked. */
+/**
+ * The model on this computer that goes on with the chat. Undefined once a vendor's was picked. Private mode's own one reads
+ * what is typed there from the first question on.
+ */
 export function findReader(
-  { thread, activeModel }: Pick<ChatState, "thread" | "activeModel">,
+  { thread, activeModel, contextPlane }: Pick<ChatState, "thread" | "activeModel" | "contextPlane">,
   { keptModel }: Typed,
 ): string | undefined {
   const answered = findLocalModel(thread);
-  if (keptModel || !answered || !activeModel) return keptModel ?? answered;
+  const isReadHere = answered || isPrivatePlane(contextPlane);
+  if (keptModel || !isReadHere || !activeModel) return keptModel ?? answered;
   return answersHere(activeModel.vendor) ? activeModel.modelId : undefined;
 }
 

@@ -787,6 +787,28 @@ test("in a chat with a model on this computer, that model goes on, and reads req
   }
 });
 
+test("what was typed for Private mode's model on this computer goes to no vendor of another mode, until one is picked", async () => {
+  const { changeMode, draft, newConversation, sendChatTurn, store } = await open();
+  const readerOf = async (text?: string) => {
+    await sendChatTurn(text);
+    return (fake.sent("chat.send").at(-1) as { model?: object }).model;
+  };
+  const local = { vendor: "ollama", modelId: "qwen3:8b" };
+  changeMode("private");
+  store.setState({ activeModel: local as never });
+  draft.set("Kim takes 290,000 at the least.");
+  changeMode("smart");
+  store.setState({ activeModel: { vendor: "mistral", modelId: "m" } as never });
+  expect(await readerOf()).toEqual(local);
+  // What is typed here is for whoever is picked here, also after a look at the other mode.
+  await newConversation();
+  draft.set("What do geese eat?");
+  changeMode("private");
+  store.setState({ activeModel: local as never });
+  changeMode("smart");
+  expect(await readerOf()).toBe(undefined);
+});
+
 test.each(["held here", "opened from the history"])(
   "what a model on this computer was told goes to no vendor of Private mode, in a chat that was %s",
   async (from) => {
