@@ -890,6 +890,21 @@ describe("sending", () => {
     expect(chat.vendors.questions.at(-1)?.turns[3]?.content).toBe(`You work at ${firm}.`);
   });
 
+  test("what was said in private stays out of history, also where a later Smart answer repeats it", async () => {
+    installEntityModel();
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.ask("I work at Acme, +44 7700 900456");
+    const sent = chat.vendors.questions.at(-1)?.turns[0]?.content ?? "";
+    const [[firm] = [], [phone] = []] = [/\[ORG_\d+\]/.exec(sent) ?? [], /\[PHONE_\d+\]/.exec(sent) ?? []];
+    await choosePrivacy("Smart");
+    chat.vendors.answerNext(`${firm}s number is ${phone}, not +44 7700 900999.`);
+    await chat.ask("What do I call?");
+    await screen.findByText("Acmes number is +44 7700 900456, not +44 7700 900999.");
+    const kept = "[private]s number is [private], not +44 7700 900999.";
+    await waitFor(async () => expect(await chat.stored()).toEqual(["What do I call?", kept]));
+  });
+
   test("outside private mode a place reaches the vendor as typed, and the entity model is never loaded", async () => {
     const hub = installEntityModel();
     chat.open();

@@ -20,7 +20,6 @@ let user: ChatUser;
 beforeEach(async () => {
   script = {};
   user = await scene.newUser();
-  await user.post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
   await user.ask({ endpoints: keysFor("openai", "google") });
   scene.vendors.reset();
 });
@@ -86,6 +85,21 @@ test("others have their turns while claims are looked up in long answers", async
   const long = { ...answer, ...figures };
   expect((await synthesise(questions, [], "Geese?", [long, long])).claims).toHaveLength(12);
   expect(ended).toEqual(["another's request"]);
+});
+
+test("contact details reach no vendor from the pages that ask several models", async () => {
+  const text = "Call +44 7700 900456?";
+  const compared = await research({ prompt: text });
+  const debated = await debate({ question: text });
+  const reviewed = await user.post("/v1/orchestrate", {
+    strategy_id: DUZADODUDUV_STRATEGY_ID,
+    mode: "strategy",
+    prompt: text,
+  });
+  expect([compared.error, debated.error, reviewed.status]).toEqual([undefined, undefined, 200]);
+  const sent = scene.vendors.questions.map(({ raw }) => raw);
+  expect(sent.filter((raw) => raw.includes("900456"))).toEqual([]);
+  expect(sent.length).toBeGreaterThan(8);
 });
 
 test("a failed engine does not fail the run, a cut one says so, and no models means two of the service's choice", async () => {

@@ -15,6 +15,7 @@ export default defineRoutes(researchApi, ({ use }) => {
   return {
     "POST /v1/research": async ({ account, body, signal, c }) => {
       const { textFiles, mediaFiles } = readAttachments(body.attachments);
+      const isFromChat = body.answer !== undefined || body.attachments.length > 0;
       const request = {
         ...readConversation(body),
         accountId: account.id,
@@ -26,6 +27,8 @@ export default defineRoutes(researchApi, ({ use }) => {
         // Nobody is a good judge of their own answer.
         routing: { blockedModels: body.answer && [body.answer.model.replace(/^[^:]*:/, "")] },
         privacyMode: readPrivacyMode(c),
+        // Contact details and account numbers are hidden at every level. In the chat, the browser does that.
+        redaction: isFromChat ? undefined : ("always" as const),
         signal,
       };
       return assistant.askPanel(request, planSeats(body), (panel) => RESEARCH_MODES[body.mode](panel, body));
@@ -47,6 +50,7 @@ export default defineRoutes(researchApi, ({ use }) => {
         projectId: projects.findActive(account.id)?.id,
         routing: { blockedModels: plan.forbiddenModels },
         privacyMode: readPrivacyMode(c),
+        redaction: "always" as const,
         signal,
       };
       const seating = { pins: plan.models, minCandidates: 0, callsPerCandidate: plan.maxRounds + 1 };

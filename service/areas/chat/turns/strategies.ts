@@ -73,7 +73,8 @@ export function createStrategies({ use }: ServiceContext) {
 
     run(strategyId: string | undefined, request: Omit<TurnRequest, "purpose">): Promise<OrchestrateResult> {
       requireReview(strategyId);
-      return assistant.askPanel({ ...request, purpose: "review" }, REVIEWERS, async (panel) => {
+      const asked = { ...request, purpose: "review", redaction: "always" } as const;
+      return assistant.askPanel(asked, REVIEWERS, async (panel) => {
         const answer = await runReview(panel.questions, panel.candidates, panel.prompt, panel.present);
         return { answer, content: answer, mode: "strategy", usage: usageOf(panel) };
       });

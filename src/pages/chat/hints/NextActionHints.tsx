@@ -28,7 +28,8 @@ export interface NextActionHintsProps {
 
 export function NextActionHints({ msg, prompt, messages, onHintAction }: NextActionHintsProps) {
   const exchange = {
-    last_assistant_response: msg.content,
+    // As it came: a private name that it repeats stays here.
+    last_assistant_response: msg._wireText ?? msg.content,
     last_user_message: (prompt && outboundText(prompt, "smart")) ?? "",
     active_vendor: msg.attribution?.[0]?.vendor || "claude",
     active_mode: msg.mode || "single",

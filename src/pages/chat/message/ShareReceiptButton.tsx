@@ -21,9 +21,9 @@ export interface ShareReceiptProps {
   privacyMode: PrivacyMode;
 }
 
-/** A private turn stays private after the composer has been switched back. */
-function strictestMode({ msg, privacyMode }: ShareReceiptProps): PrivacyMode {
-  const modes = [privacyMode, msg._privacy];
+/** A private turn stays private after the composer has been switched back, also where a later answer repeats it. */
+function strictestMode({ allMessages, privacyMode }: ShareReceiptProps): PrivacyMode {
+  const modes = [privacyMode, ...allMessages.map(({ _privacy }) => _privacy)];
   return (["private", "incognito"] as const).find((mode) => modes.includes(mode)) ?? "smart";
 }
 

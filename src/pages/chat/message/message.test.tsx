@@ -130,30 +130,33 @@ test("the receipt of a smart answer holds no address, nor a password that only a
   expect((await visit()).status).toBe(404);
 });
 
-test("the receipt of a private answer needs consent and holds no name, even after a switch to smart", async () => {
-  const { cloud } = await startTestService();
-  installEntityModel();
-  userEvent.setup();
-  const prompt: ChatMessage = {
-    role: "user",
-    content: "Who is John?",
-    _privacy: "private",
-    _wireText: "Who is [PERSON_001]?",
-  };
-  const msg = reply({
-    content: "John is a baker",
-    _privacy: "private",
-    _wireText: "[PERSON_001] is a baker",
-    council_responses: [{ content: "John bakes" }],
-  });
-  show(msg, { allMessages: [prompt, msg] });
-  await press("Share answer receipt");
-  await press("Create public link");
-  const id = (await screen.findByRole("link", { name: /\/shared\// })).textContent?.split("/").at(-1);
-  const published = await (await cloud.request(`/v1/shares/receipt/${id}`)).text();
-  expect(published).toContain("is a baker");
-  expect(published).not.toContain("John");
-});
+test.each(["private", "smart"] as const)(
+  "after a private question, the receipt of a %s answer needs consent and holds no name",
+  async (_privacy) => {
+    const { cloud } = await startTestService();
+    installEntityModel();
+    userEvent.setup();
+    const prompt: ChatMessage = {
+      role: "user",
+      content: "Who is John?",
+      _privacy: "private",
+      _wireText: "Who is [PERSON_001]?",
+    };
+    const msg = reply({
+      content: "John is a baker",
+      _privacy,
+      _wireText: "[PERSON_001] is a baker",
+      council_responses: [{ content: "John bakes" }],
+    });
+    show(msg, { allMessages: [prompt, msg] });
+    await press("Share answer receipt");
+    await press("Create public link");
+    const id = (await screen.findByRole("link", { name: /\/shared\// })).textContent?.split("/").at(-1);
+    const published = await (await cloud.request(`/v1/shares/receipt/${id}`)).text();
+    expect(published).toContain("is a baker");
+    expect(published).not.toContain("John");
+  },
+);
 
 test("who can't select an answer copies it with a button", async () => {
   userEvent.setup();

@@ -52,6 +52,7 @@ import {
   withoutAnswer,
 } from "./answerSoFar.ts";
 import { type Conversation, findHeldConversation, holdConversation } from "./conversation.ts";
+import { toHistory } from "./forHistory.ts";
 import { isHistoryEncrypted, loadCopy, NOTHING_STORED, type StoredCopy, uploadTurns } from "./storedCopy.ts";
 
 const RETRY_MS = 15_000;
@@ -197,8 +198,8 @@ async function upload({ conversation }: Save, isRepeated: boolean): Promise<void
   if (isStored) takeCopy(conversation, copy);
   const [finished, { removed }] = [finishedTurns(conversation), conversation];
   await uploadTurns(conversation.id, copy, {
-    messages: finished.map(toHistoryMessage),
-    removed: removed.map(toHistoryMessage),
+    messages: toHistory(conversation, finished),
+    removed: toHistory(conversation, removed),
     projectId: conversation.projectId,
   }).catch((failure) => {
     if (isConnectionFailure(failure) && !conversation.isAnew)
@@ -245,8 +246,8 @@ function unsavedTurns(conversation: Conversation): Omit<UnsavedTurns, "projectId
   const { answering, unconfirmedIds } = conversation;
   return {
     from,
-    messages: messages.slice(from).map(toHistoryMessage),
-    removed: taken.map(toHistoryMessage),
+    messages: toHistory(conversation, messages.slice(from)),
+    removed: toHistory(conversation, taken),
     ...(unconfirmedIds && { unconfirmedIds: [...unconfirmedIds] }),
     ...(answering && { answering: { id: answering.id, turnId: answering.turnId } }),
   };
