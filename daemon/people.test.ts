@@ -62,7 +62,10 @@ test("what a model makes of a room stands among its notes", async () => {
   daemon.answerWith(() => 'Here: {"groups": [{"title": "Corn", "notes": [1, 2, 2, 9, "x"]}]}');
   await window.synthesizeRoom({ roomId, operation: "cluster" });
   const { entries } = await window.listRoomEntries({ roomId });
-  expect(entries.at(-1)?.content).toBe("Grouped notes\nCorn (2)\nOther notes (1)");
+  expect(entries.at(-1)).toMatchObject({
+    kind: "synthesis",
+    content: "Grouped notes\nCorn (2)\nOther notes (1)",
+  });
   expect(entries.slice(0, 3).map(({ canvas }) => canvas?.x)).toEqual([16, 16, 252]);
 
   daemon.answerWith(() => '{"decisions": ["Corn is bought on Monday."]}');
@@ -73,9 +76,14 @@ test("what a model makes of a room stands among its notes", async () => {
   });
   const signature = `${entries[0]?.authorName}, 2`;
   expect(daemon.questions.at(-1)?.raw).toContain(signature);
+  expect(daemon.questions.at(-1)?.raw, "a model's words are nobody's").not.toContain("Grouped notes");
   await daemon.client.request("SET_PRIVACY_SETTINGS", { cloudMode: "private" });
-  await window.synthesizeRoom({ roomId, operation: "decisions" });
+  const extractAgain = () => window.synthesizeRoom({ roomId, operation: "decisions" });
+  await expect(extractAgain()).rejects.toThrow("no new decision");
   expect(daemon.questions.at(-1)?.raw).not.toContain(signature);
+  daemon.answerWith(() => "I can't help with that.");
+  await expect(extractAgain()).rejects.toThrow("could not be read");
+  expect((await window.listRoomEntries({ roomId })).entries, "nobody has said any of this").toHaveLength(5);
 });
 
 test("an address in a room reaches no vendor, and stands in what a model makes of the room", async () => {
@@ -101,7 +109,7 @@ test("who is answered on this computer in private has rooms read there too", asy
   await window.postRoomEntry({ roomId, content: "Ermintrude is ill", kind: "message" });
   daemon.answerWith(() => '{"decisions": []}');
   const extract = () => window.synthesizeRoom({ roomId, operation: "decisions" });
-  await extract();
+  await expect(extract()).rejects.toThrow("no new decision");
   daemon.localModels.length = 0;
   await daemon.restart();
   await expect(extract()).rejects.toThrow("Start it");

@@ -1,7 +1,7 @@
 /** Teams, spaces, rooms and whiteboards. Only what a model makes of a room is done here: its keys are on this computer. */
 import { oneOf } from "#common/normalise.ts";
 import { type Args, type Listener, refuseCommand, requiredText } from "#node/commands.ts";
-import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
+import { createRoomSynthesis, isWrittenNote } from "#node/people/roomSynthesis.ts";
 import { signNote } from "#node/people/signNote.ts";
 import { LISTED } from "#node/people/types.ts";
 import type { Call, CommandGroup, CreateCommandGroup } from "../commandGroup.ts";
@@ -19,7 +19,7 @@ export const people = ((services) => {
       { roomId, limit: LISTED, toChange: true },
       signal,
     );
-    const notes = entries.filter(({ content }) => content.trim() !== "");
+    const notes = entries.filter((entry) => isWrittenNote(entry) && entry.content.trim() !== "");
     if (notes.length === 0) throw refuseCommand("ROOM_EMPTY", "This room has no notes yet.");
     const reader = (await router.liesHere({ roomId })) ? readerOf(args.answeredHere) : {};
     const synthesis = createRoomSynthesis(async (prompt) => {
@@ -34,12 +34,13 @@ export const people = ((services) => {
       // In Private mode a vendor learns nobody's name from Corvane.
       const isPrivate = services.privacy.settings().cloudMode === "private";
       const signed = notes.map((note) => signNote(isPrivate ? { ...note, authorName: "a member" } : note));
-      const decisions = await synthesis.decisions(signed, signal);
-      const found =
-        decisions.length > 0
-          ? { kind: "decision", contents: decisions }
-          : { kind: "message", contents: ["These notes contain no decision yet."] };
-      return { operation, ...(await router.ask("POST_ROOM_ENTRIES", { roomId, ...found }, signal)) };
+      const isKnown = (decision: string) =>
+        notes.some(({ kind, content }) => kind === "decision" && content === decision);
+      const contents = (await synthesis.decisions(signed, signal)).filter((decision) => !isKnown(decision));
+      // Told to whoever has asked: in the room it would stand as their own words.
+      if (contents.length === 0) throw refuseCommand("NO_RESULT", "These notes contain no new decision.");
+      const found = { roomId, kind: "decision", contents };
+      return { operation, ...(await router.ask("POST_ROOM_ENTRIES", found, signal)) };
     }
     const texts = notes.map(({ content }) => content);
     const groups = (await synthesis.cluster(texts, signal)).map((group) => ({

@@ -56,7 +56,7 @@ test("a member asks in the team's room, on the team's key and with its memory", 
   expect(vendors.questions[0]?.system).toContain("The floor is oak");
   await expect(page.getByText("AI answered")).toBeVisible();
   // The other member's page shows it too, without a reload, and says who asked.
-  await expect(page.getByRole("log", { name: "Entries" })).toContainText("Synthesis · ben");
+  await expect(page.getByRole("log", { name: "Entries" })).toContainText("Synthesis · AI, asked by ben");
   await expect(page.getByRole("log", { name: "Entries" })).toContainText("Oak.");
   await button(page, "Members").click();
   await expect(page.getByLabel("Role of ben")).toBeVisible();

@@ -9,6 +9,10 @@ export interface NoteGroup {
   readonly notes: readonly number[];
 }
 
+/** False for what a model made of the notes. */
+export const isWrittenNote = ({ kind }: { readonly kind: string }): boolean =>
+  !["synthesis", "summary", "aside", "memory"].includes(kind);
+
 const SIGNED = "Each note begins with its author and its day: say who is to do something, and on which day.";
 
 const TASKS = {
@@ -22,6 +26,12 @@ const TASKS = {
 
 const sentencesOf = (list: unknown) =>
   capList(list, 50, (sentence) => trimText(sentence, 2_000) || undefined);
+
+/** An answer without one says nothing about the notes. */
+function requireList(found: unknown): unknown[] {
+  if (Array.isArray(found)) return found;
+  throw refuseCommand("NO_RESULT", "The model's answer could not be read. Try again.");
+}
 
 /** The daemon and the service each hand in their own way to a model. */
 export function createRoomSynthesis(askModel: (prompt: string, signal: AbortSignal) => Promise<string>) {
@@ -53,14 +63,12 @@ export function createRoomSynthesis(askModel: (prompt: string, signal: AbortSign
     /** Its notes are signed, and so are those of `outcomes`. */
     async decisions(notes: readonly string[], signal: AbortSignal): Promise<string[]> {
       const { decisions } = await ask("decisions", notes, signal);
-      return sentencesOf(decisions);
+      return sentencesOf(requireList(decisions));
     },
 
     async outcomes(notes: readonly string[], signal: AbortSignal) {
       const { decisions, actions } = await ask("outcomes", notes, signal);
-      if (!Array.isArray(decisions))
-        throw refuseCommand("NO_RESULT", "The model's answer could not be read. Try again.");
-      return { decisions: sentencesOf(decisions), actions: sentencesOf(actions) };
+      return { decisions: sentencesOf(requireList(decisions)), actions: sentencesOf(actions) };
     },
   };
 }

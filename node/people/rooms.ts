@@ -226,7 +226,7 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
         groups.map((group) => group.notes),
       );
       for (const { id, x, y } of places.notes) place.run(x, y, id, roomId);
-      return { entry: write(roomId, { authorId, kind: "message", content }, places.title) };
+      return { entry: write(roomId, { authorId, kind: "synthesis", content }, places.title) };
     }),
   } satisfies Commands;
 

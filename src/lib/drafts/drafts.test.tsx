@@ -140,6 +140,22 @@ test.each<[place: string, Page: ComponentType, field: string]>([
   expect(await screen.findByLabelText(new RegExp(`^${field}`))).toHaveProperty("value", "Harbour");
 });
 
+test("what several models have answered outlasts a reload", async () => {
+  const service = await startTestService();
+  service.addVendorKeys("openai");
+  const page = renderPage(<Compare />);
+  await userEvent.type(screen.getByLabelText("Prompt"), "Which is taller?");
+  await press("Run compare");
+  await screen.findByRole("heading", { name: "Per-model responses" });
+  page.unmount();
+  await waitFor(async () =>
+    expect(await storedDrafts()).toContainEqual(expect.objectContaining({ name: "compare:result" })),
+  );
+  await reload();
+  renderPage(<Compare />);
+  await screen.findByRole("heading", { name: "Per-model responses" });
+});
+
 const PREFERENCES = "/v1/account/preferences";
 const GUIDELINES = "/v1/rooms/users/me/guidelines";
 const SPEND_LIMITS = "/v1/account/spend-limits";

@@ -3,7 +3,7 @@
 import type { RoomMode } from "#common/api/people/rooms.ts";
 import { dropInvisible } from "#common/knownTricks.ts";
 import { pickTimeZone } from "#common/preferences.ts";
-import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
+import { createRoomSynthesis, isWrittenNote } from "#node/people/roomSynthesis.ts";
 import type { Entry, Note, RoomRow } from "#node/people/rooms.ts";
 import { signNote } from "#node/people/signNote.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -27,8 +27,6 @@ const MAX_ENTRIES = 200;
 const MAX_READ = 1_000;
 const MAX_CHARACTERS = 100_000;
 const EXCERPT_LENGTH = 120;
-/** The kinds that people wrote, as against those that a model made of them. */
-const isWrittenNote = ({ kind }: Note) => !["synthesis", "summary", "aside", "memory"].includes(kind);
 
 const MODE_INSTRUCTIONS = new Map(
   Object.entries({

@@ -1,21 +1,27 @@
-/** As `useState` for what several models were paid for: it is there again after a visit to another page. */
-import { createStore, useStore } from "zustand";
+/**
+ * As `useState` for what several models were paid for and no history holds: it is there again after a visit to another
+ * page, and lies with the drafts, so it also outlasts a reload and a closed tab.
+ */
+import { useStore } from "zustand";
+import { draftStore, keepDraft } from "../../../lib/drafts/draftStore.ts";
 import { holdOffReload } from "../../../lib/drafts/holdTab.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
-const keptResults = createStore<Readonly<Record<string, unknown>>>(() => ({}));
-let allowReload = () => {};
+/** By the result's name. Some browsers let no draft lie on the device. */
+const holds = new Map<string, () => void>();
 onSignOut(() => {
-  keptResults.setState({}, true);
-  allowReload();
+  for (const allowReload of holds.values()) allowReload();
+  holds.clear();
 });
 
 export function useKeptResult<Result>(name: string) {
-  const result = useStore(keptResults, (kept) => kept[name]) as Result | undefined;
+  const draft = `${name}:result`;
+  const result = useStore(draftStore, ({ byName }) => byName.get(draft)?.value) as Result | undefined;
   const keep = (next: Result | undefined) => {
-    keptResults.setState({ [name]: next });
-    allowReload();
-    if (Object.values(keptResults.getState()).some(Boolean)) allowReload = holdOffReload();
+    holds.get(name)?.();
+    holds.delete(name);
+    if (next) holds.set(name, holdOffReload());
+    keepDraft(draft, next || undefined);
   };
   return [result, keep] as const;
 }

@@ -2,6 +2,7 @@
 import { Fragment, memo, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { languageOf } from "#common/languageOf.ts";
+import { nameRoomAuthor } from "#common/people/authors.ts";
 import { SvgIcon } from "#ui/index.ts";
 import { formatClock, formatDay } from "../parts/texts.ts";
 import { ROOM_ENTRY_LABELS } from "./tables.ts";
@@ -24,7 +25,7 @@ const RoomEntryCard = memo(function RoomEntryCard({
             <SvgIcon of={look.icon} small /> {look.label} ·{" "}
           </>
         )}
-        <strong>{author.name}</strong>
+        <strong>{nameRoomAuthor(kind, author.name)}</strong>
       </p>
       <p className="people-text" dir="auto" lang={languageOf(content)}>
         {content}

@@ -12,6 +12,7 @@ import {
   useState,
 } from "react";
 import { languageOf } from "#common/languageOf.ts";
+import { nameRoomAuthor } from "#common/people/authors.ts";
 import { pluralize } from "#common/text.ts";
 import { Button, errorText, muteLog } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
@@ -165,7 +166,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
             >
               <small>{entry.kind}</small>
               <NoteText text={entry.content || "Encrypted entry"} />
-              <small>{entry.authorName || "A member"}</small>
+              <small>{nameRoomAuthor(entry.kind, entry.authorName || "A member")}</small>
             </article>
           ))}
         </div>
