@@ -142,6 +142,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     followAccount(accountId: string | undefined): void {
       owner = accountId;
       for (const follow of ownerFollowers) follow();
+      emit("history.changed", {});
     },
     /** The account that is signed in, if any. */
     findOwner,

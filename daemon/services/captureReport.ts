@@ -32,8 +32,8 @@ export function createCaptureReport({
       return { id, state, ...(lastAt && { last_event_at: hourOf(lastAt) }) };
     });
     const body = { device: hostname().slice(0, 80) || "a computer", tools };
-    const reported = documents.get(REPORTED, "");
-    if (reported === JSON.stringify(body) || (reported === "" && tools.length === 0)) return;
+    // The first one also names this computer in the account's list of devices.
+    if (documents.get(REPORTED, "") === JSON.stringify(body)) return;
     await ask("PUT /v1/capture/sources", { body });
     documents.set(REPORTED, JSON.stringify(body));
   }

@@ -25,13 +25,15 @@ async function startComputer() {
   const { client } = daemon;
   const failures: unknown[] = [];
   const identity = createIdentityStore();
+  /** Who is signed in. */
+  const account: { id?: string } = { id: "ines" };
   const shared = createSharedHistory({
     vaultStore: device.store,
     getRecoveryKeys: identity.getRecoveryKeys,
     client,
     knownFile: join(daemon.folder, "known.txt"),
     onFailure: (failure) => failures.push(failure),
-    findOwner: () => "ines",
+    findOwner: () => account.id,
   });
   const history = createConversationHistoryProvider(client, shared);
   const record = createTurnRecord(client, shared);
@@ -63,7 +65,7 @@ async function startComputer() {
     db.close();
     return ids;
   };
-  const told = { history, titles, read, listHiddenFrom, failures };
+  const told = { account, history, titles, read, listHiddenFrom, failures };
   return { ...device, ...told, identity, client, shared, say, importReadable };
 }
 
@@ -131,6 +133,25 @@ test("what was said on another device stays that account's", async () => {
   await meet();
   await laptop.titles();
   expect([laptop.listHiddenFrom("ines"), laptop.listHiddenFrom("rui")]).toEqual([[], ["corvane-desktop:s1"]]);
+});
+
+test("what one account says in private is listed and cleared with no other one, nor on a paired device", async () => {
+  const { desk, laptop, meet } = await startPair();
+  await desk.shared.keep(secret("s1", "My ring"), "private");
+  desk.account.id = "rui";
+  await desk.shared.keep(secret("s2", "My wages"), "private");
+  await meet();
+  expect([await desk.titles(), await laptop.titles()]).toEqual([["My wages"], ["My ring"]]);
+  expect(await laptop.history.search({ query: "wages" })).toMatchObject({ total: 0, others: 1 });
+  // The account may also be one that its user has left.
+  expect((await laptop.history.list({ withOthers: true })).total).toBe(2);
+
+  expect(await removeAll(desk)).toEqual({ retracted: 1 });
+  expect(await desk.titles()).toEqual([]);
+  desk.account.id = "ines";
+  expect(await desk.titles()).toEqual(["My ring"]);
+  laptop.account.id = undefined;
+  expect(await laptop.titles()).toEqual(["My ring", "My wages"]);
 });
 
 test("a chat belongs on each device to the project in which it went on last, also one in private", async () => {

@@ -1,6 +1,6 @@
 /** The account lists the developer tools whose conversations a signed-in computer captures, and no word of them. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startSignedIn } from "./testing/computers.ts";
@@ -16,6 +16,8 @@ test("a hook that is set, paused or gone again shows in the account after the ne
     return (await browser.get("/v1/capture/sources")).body.sources;
   };
   expect(await list()).toEqual([]);
+  const { devices } = (await browser.get("/v1/auth/devices")).body;
+  expect(devices.map(({ name }: { name: string }) => name)).toContain(`Corvane Desktop on ${hostname()}`);
 
   const hook = { hooks: [{ type: "command", command: '"/opt/corvane/dw" capture claude-code' }] };
   mkdirSync(join(home, ".claude"));

@@ -12,6 +12,8 @@ const historyFilter = {
   from: optional(number()),
   /** The last conversation of the page before. */
   after: optional(object({ id: text(1, 256), timestamp: number() })),
+  /** Also the private conversations of other accounts. */
+  withOthers: optional(boolean()),
 };
 const historyListAnswer = object({
   conversations: array(historySummary, { maxLength: 100 }),
@@ -21,6 +23,8 @@ const historyListAnswer = object({
   tools: optional(array(text(1, 64), { maxLength: 200 })),
   /** The private conversations are missing, because their vault can't be opened at this moment. */
   locked: optional(boolean()),
+  /** So many private conversations are left out, as another account was signed in then. */
+  others: optional(number()),
 });
 
 export const history = {
@@ -94,6 +98,8 @@ export const history = {
         encrypted: optional(number()),
         /** The file lacks what had not come from the account yet. */
         isFetching: optional(boolean()),
+        /** So many private conversations of other accounts were left out. */
+        others: optional(number()),
       }),
     },
     retractAll: {

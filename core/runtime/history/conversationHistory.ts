@@ -65,7 +65,7 @@ export function createConversationHistoryProvider(
 
   async function withPrivate(
     { conversations, total, tools }: Page,
-    { limit = PAGE, tool, source, from = 0, after }: Payload<"history.list">,
+    { limit = PAGE, tool, source, from = 0, after, withOthers }: Payload<"history.list">,
     fits: (conversation: PrivateConversation) => boolean = () => true,
   ): Promise<Page> {
     const stored = await readPrivate();
@@ -73,7 +73,9 @@ export function createConversationHistoryProvider(
       tools: [...new Set([...tools, ...(stored ?? []).map((one) => one.tool)])].sort(),
     };
     if (!stored) return { conversations: conversations.slice(0, limit), total, ...known, locked: true };
-    const candidates = stored.filter(
+    const listed = stored.filter(({ isOthers }) => withOthers || !isOthers);
+    const others = stored.length - listed.length;
+    const candidates = listed.filter(
       (one) => (!tool || one.tool === tool) && (!source || one.source === source),
     );
     // A search reads every word of them, in the process that serves the window.
@@ -89,6 +91,7 @@ export function createConversationHistoryProvider(
       conversations: await markShared(all.slice(0, limit)),
       total: total + own.length,
       ...known,
+      ...(others > 0 && { others }),
     };
   }
 

@@ -24,7 +24,7 @@ function withTool(script: string, replies: Record<string, DaemonReply> = {}) {
     sharedHistory: {
       checkRemovable: async () => {},
       remove: async () => 0,
-      privateConversations: async () => [],
+      privateConversations: async () => [{ isOthers: true }] as never,
       listShared: async () => new Set(["private:1", "private:2"]),
       restoreExport: async () => undefined,
     },
@@ -55,7 +55,7 @@ test("an export tells what the file lacks", async () => {
     LIST_CONVERSATIONS: { stats: { total: 3 } },
   });
   const lack = { encrypted: 2, isFetching: true };
-  const answer = { canceled: false, exported: 3, ...lack, format: "json", filename: "out.json" };
+  const answer = { canceled: false, exported: 3, others: 1, ...lack, format: "json", filename: "out.json" };
   expect(await provider.exportHistory({ format: "json" })).toEqual(answer);
 });
 

@@ -153,7 +153,8 @@ export function createDataPortabilityProvider({
       const { stats } = await client.request("LIST_CONVERSATIONS", { limit: 1 });
       const args = ["history", "export", "--all", "--format", format, "--output", path, "--json"];
       // The tool cannot open the vault. Private conversations reach it through a pipe, and so touch no other file.
-      const own = (await sharedHistory?.privateConversations()) ?? [];
+      const stored = (await sharedHistory?.privateConversations()) ?? [];
+      const own = stored.filter(({ isOthers }) => !isOthers);
       const output =
         own.length > 0
           ? await run(cliPath, [...args, "--stdin"], TOOL_TIMEOUT_MS, writeEach(own))
@@ -166,6 +167,7 @@ export function createDataPortabilityProvider({
         filename: basename(path).slice(0, FILE_NAME_MAX),
         ...(countOf(encrypted) > 0 && { encrypted: countOf(encrypted) }),
         ...(isFetching === true && { isFetching }),
+        ...(stored.length > own.length && { others: stored.length - own.length }),
       };
     },
 

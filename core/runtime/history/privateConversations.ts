@@ -11,7 +11,10 @@ import type { Result } from "../../bridge/contract.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 
 type Detail = Result<"history.get">["conversation"];
-export type PrivateConversation = Omit<Detail, "truncated">;
+export type PrivateConversation = Omit<Detail, "truncated"> & {
+  /** It was held with another account than the one that is signed in now. */
+  readonly isOthers?: boolean;
+};
 
 const textOf = (content: unknown): string =>
   typeof content === "string" ? content : JSON.stringify(content);

@@ -57,9 +57,11 @@ export interface SharedHistory extends TurnKeeper {
   checkRemovable(which: Selection): Promise<void>;
   /**
    * Takes a conversation of the daemon's history, or all of one tool, out of this device's vault too. The other
-   * devices keep theirs. Answers how many were private, of which the daemon does not know.
+   * devices keep theirs, and other accounts what was said with them in private. Answers how many were private, of which
+   * the daemon does not know.
    */
   remove(which: Selection): Promise<number>;
+  /** With those of other accounts, which are marked. */
   privateConversations(): Promise<PrivateConversation[]>;
   /** The ids under which the history lists what lies in the vault. One of the same tool may have been imported. */
   listShared(): Promise<Set<string>>;
@@ -167,6 +169,13 @@ export function createSharedHistory({
     for (const turn of turns) noteTime(sessionOf(turn), turn.created_at);
     return [...new Map(turns.map((turn) => [turn.id, turn])).values()];
   };
+  /** Two people may use one window, or two that are paired: neither sees nor clears what the other one said in private. */
+  function listOthers(turns: readonly TeskConversation[]): Set<string> {
+    const present = findOwner();
+    const owned = turns.filter((turn) => isPrivate(turn) && ownerOf(turn)).sort(compareBundles);
+    const owners = new Map(owned.map((turn) => [conversationOf(turn), ownerOf(turn)]));
+    return new Set([...owners].flatMap(([id, owner]) => (present && owner !== present ? id : [])));
+  }
   const hasDamage = async () => (await vaultStore.surveyVaults()).damagedFiles.length > 0;
 
   async function readKnown(): Promise<Set<string>> {
@@ -272,7 +281,10 @@ export function createSharedHistory({
   async function removeTurns(id: string | undefined): Promise<number> {
     const vaultId = await personalVault();
     if (!vaultId) return 0;
-    const turns = (await readTurns(vaultId)).filter((turn) => !id || conversationOf(turn) === id);
+    const all = await readTurns(vaultId);
+    const others = listOthers(all);
+    const isMeant = (name: string) => (id ? name === id : !others.has(name));
+    const turns = all.filter((turn) => isMeant(conversationOf(turn)));
     if (turns.length === 0) return 0;
     const ids = new Set(turns.map((turn) => turn.id));
     await vaultStore.removeBundles(vaultId, (turn) => ids.has(turn.id));
@@ -318,7 +330,11 @@ export function createSharedHistory({
     privateConversations: () =>
       inTurn(async () => {
         const vaultId = await personalVault();
-        return vaultId ? conversationsOf((await readTurns(vaultId)).filter(isPrivate), conversationOf) : [];
+        const turns = vaultId ? (await readTurns(vaultId)).filter(isPrivate) : [];
+        const others = listOthers(turns);
+        return conversationsOf(turns, conversationOf).map((one) =>
+          others.has(one.id) ? { ...one, isOthers: true } : one,
+        );
       }),
 
     listShared: () =>

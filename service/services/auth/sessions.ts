@@ -127,6 +127,7 @@ export function createSessions({ db, now, use }: ServiceContext) {
      )`,
   );
   const seen = db.prepare("UPDATE sessions SET last_seen_at = ? WHERE id = ?");
+  const setDesktopName = db.prepare("UPDATE sessions SET name = ? WHERE id = ? AND platform = 'desktop'");
   const extend = db.prepare(
     "UPDATE session_tokens SET expires_at = ? WHERE session_id = ? AND expires_at > ?",
   );
@@ -271,6 +272,11 @@ export function createSessions({ db, now, use }: ServiceContext) {
     renew(refreshToken: string): Grant | undefined {
       const session = find.get(hashToken(refreshToken), "refresh", now());
       return session && reserve.spend(() => issue(session));
+    },
+
+    /** Whoever has lost one of several computers looks for it in the list. */
+    nameDesktop(id: string, computer: string): void {
+      setDesktopName.run(`Corvane Desktop on ${computer}`, id);
     },
 
     list: (accountId: string) =>

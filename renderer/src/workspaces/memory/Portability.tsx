@@ -117,13 +117,17 @@ export function Portability({
   const exportAll = () =>
     run("export", async () => {
       const answer = await historyBridge.exportHistory(format);
-      const { canceled, exported, filename } = answer;
+      const { canceled, exported, filename, others = 0 } = answer;
       if (canceled) return;
       // Markdown would come back as one long conversation, and CSV not at all.
       const purpose =
         format === "json" ? "" : " This file is for reading: to import them again later, export as JSON.";
+      const leftOut =
+        others > 0
+          ? ` Left out: ${pluralize(others, "private conversation")} of another account. Sign out to export all.`
+          : "";
       onNotice(
-        `Exported ${pluralize(exported, "conversation")} to ${filename}.${purpose}${describeLack(answer)}`,
+        `Exported ${pluralize(exported, "conversation")} to ${filename}.${purpose}${describeLack(answer)}${leftOut}`,
       );
     });
 

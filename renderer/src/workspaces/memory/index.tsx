@@ -8,6 +8,7 @@ import { toolLabel } from "#common/toolNames.ts";
 import {
   AlertLine,
   announce,
+  Button,
   Chip,
   errorText,
   IconButton,
@@ -219,6 +220,18 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
             loading={history.loadingMore}
             onLoadMore={() => void history.loadMore()}
           />
+          {history.others > 0 && (
+            <div className="memory-list__line">
+              <p className="note">
+                Not listed: {pluralize(history.others, "private conversation")} of another account
+              </p>
+              <div>
+                <Button variant="quiet" small onClick={history.showOthers}>
+                  Show all
+                </Button>
+              </div>
+            </div>
+          )}
         </section>
         <section ref={reader} className="memory-detail" aria-label="Conversation">
           {detail && (

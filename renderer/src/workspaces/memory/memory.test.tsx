@@ -146,10 +146,14 @@ test("removes only after a yes, and says what was imported and removed", async (
   fake.answer({ "history.importHistory": () => nothing });
   await user.click(screen.getByRole("button", { name: "Import file" }));
   expect(await screen.findByText(/^Nothing new: /)).toBeTruthy();
-  const exported = { canceled: false, exported: 3, encrypted: 2, filename: "history.json" };
+  const exported = { canceled: false, exported: 3, encrypted: 2, others: 1, filename: "history.json" };
   fake.answer({ "history.exportHistory": ({ format }) => ({ ...exported, format }) });
   await user.click(screen.getByRole("button", { name: "Export" }));
-  expect(await screen.findByText(/^Exported 3 .* in 2 end-to-end encrypted conversations/)).toBeTruthy();
+  expect(
+    await screen.findByText(
+      /^Exported 3 .* in 2 end-to-end encrypted conversations.* 1 private conversation of another account/,
+    ),
+  ).toBeTruthy();
   expect(screen.queryByText(/export as JSON/)).toBeNull();
   await user.selectOptions(screen.getByRole("combobox", { name: "Export as" }), "CSV");
   await user.click(screen.getByRole("button", { name: "Export" }));

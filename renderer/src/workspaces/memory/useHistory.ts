@@ -23,10 +23,13 @@ const LOCKED_TEXT =
 
 export function useHistory(filters: HistoryFilters, onError: (text: string) => void) {
   const { query, tool, source, days } = filters;
-  const [found, setFound] = useState<{ rows: readonly ConversationRow[]; total: number }>({
+  const [found, setFound] = useState<{ rows: readonly ConversationRow[]; total: number; others: number }>({
     rows: [],
     total: 0,
+    others: 0,
   });
+  /** An account that its user has left is another one too. */
+  const [withOthers, setWithOthers] = useState(false);
   const filterText = JSON.stringify(filters);
   /** The filters that the rows belong to. A reload under them brings as many rows as there are. */
   const shown = useRef({ filterText: "", count: 0 });
@@ -49,10 +52,11 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
         limit: PAGE,
         ...(tool && { tool }),
         ...(source && { source }),
+        ...(withOthers && { withOthers }),
         ...(days && { from: Date.now() - Number(days) * DAY_MS }),
         ...(after && { after: { id: after.id, timestamp: after.timestamp } }),
       }),
-    [query, tool, source, days],
+    [query, tool, source, days, withOthers],
   );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reload searches again
@@ -62,7 +66,7 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
       setListState("loading");
       report.current("");
       try {
-        const { conversations, total, tools, locked } = await findPage();
+        const { conversations, total, tools, locked, others = 0 } = await findPage();
         const rows = [...conversations];
         const wanted = shown.current.filterText === filterText ? shown.current.count : 0;
         while (rows.length > 0 && rows.length < Math.min(wanted, total) && isNewest()) {
@@ -72,7 +76,7 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
         }
         if (!isNewest()) return;
         shown.current = { filterText, count: rows.length };
-        setFound({ rows, total });
+        setFound({ rows, total, others });
         if (tools) setTools(tools);
         select((id) => (rows.some((one) => one.id === id) ? id : (rows[0]?.id ?? null)));
         if (locked) report.current(LOCKED_TEXT);
@@ -156,6 +160,7 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
     hasMore: found.rows.length < found.total,
     loadingMore,
     loadMore,
+    showOthers: () => setWithOthers(true),
     tools,
     listState,
     selectedId,

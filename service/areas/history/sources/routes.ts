@@ -7,6 +7,7 @@ import { sha256Hex } from "#node/sha256Hex.ts";
 import { readFile } from "../../../bodies.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
@@ -57,7 +58,7 @@ function requireOrigin({ type, url = "", content = "" }: { type: string; url?: s
 
 export default defineRoutes(sourcesApi, ({ use }) => {
   const [sources, projects, limits] = [use(createSources), use(createProjects), use(createRateLimits)];
-  const [reader, records] = [use(createSourceReader), use(createRecords)];
+  const [reader, records, sessions] = [use(createSourceReader), use(createRecords), use(createSessions)];
   const limitReadings = (accountId: string) => limits.take(`source readings ${accountId}`, 120, 60);
 
   function requireProjectOf(accountId: string, scope: string, projectId: string | undefined): string | null {
@@ -109,7 +110,8 @@ export default defineRoutes(sourcesApi, ({ use }) => {
     "GET /v1/capture/sources": ({ account }) => ({
       sources: records.list<CaptureReport>(account.id, CAPTURE).flatMap(toCaptureTools),
     }),
-    "PUT /v1/capture/sources": ({ account, body }) => {
+    "PUT /v1/capture/sources": ({ account, session, body }) => {
+      sessions.nameDesktop(session.id, body.device);
       const id = sha256Hex(body.device).slice(0, 32);
       if (body.tools.length > 0) records.put(account.id, CAPTURE, body, id);
       else records.remove(account.id, CAPTURE, id);
