@@ -53,6 +53,8 @@ it("takes the second click of a double click for no answer", async () => {
   render(<Page onAnswer={onAnswer} />);
   await userEvent.click(screen.getByText("Open"));
   fireEvent.click(screen.getByText("Delete"), { detail: 2 });
+  fireEvent.click(screen.getByLabelText("Close"), { detail: 2 });
+  screen.getByRole("alertdialog");
   await userEvent.keyboard("{Escape}");
   expect(onAnswer.mock.calls).toEqual([[false]]);
 });

@@ -32,7 +32,14 @@ export function ConfirmDialog({
         onCancel();
       }}
     >
-      <button className="scrim" type="button" aria-label="Close" tabIndex={-1} onClick={onCancel} />
+      {/* The second click of a double click on what asks lands here, and must not take the question away unread. */}
+      <button
+        className="scrim"
+        type="button"
+        aria-label="Close"
+        tabIndex={-1}
+        onClick={({ detail }) => detail < 2 && onCancel()}
+      />
       <div
         ref={panel}
         className="dialog dialog--sm"
@@ -49,7 +56,7 @@ export function ConfirmDialog({
         {message && <p id={`${id}-message`}>{message}</p>}
         <div className="dialog__foot">
           <Button onClick={onCancel}>{cancelLabel}</Button>
-          {/* The second click of a double click on what asks lands here, and must not confirm. */}
+          {/* Nor must it confirm. */}
           <Button variant="danger-now" onClick={({ detail }) => detail < 2 && onConfirm()}>
             {confirmLabel}
           </Button>

@@ -61,20 +61,31 @@ function traceTermsOf(wording: string): Map<string, number> {
 
 const figuresOf = (wording: string) => (foldText(wording).match(/\p{N}+/gu) ?? []).join("");
 
+/**
+ * The numbers in which a corrected price or dose differs, though they are too usual to tell anything by themselves. A single
+ * digit may only stand before an item of a list.
+ */
+const listChangedNumbers = (wording: string, current: ReadonlySet<string>): string[] =>
+  current.size > 0
+    ? (foldText(wording).match(/\p{N}{2,}/gu) ?? []).filter((number) => !current.has(number))
+    : [];
+
 /** Without the words that still hold. */
 export function traceFact(wording: string, present = "", key?: string): FactTrace {
   const current = new Set(indexTermsOf(present));
   const telling = traceTermsOf(wording);
   const dropped = [...telling].filter(([term]) => !current.has(term));
+  const numbers = telling.size > 0 ? listChangedNumbers(wording, current) : [];
   const most = Math.max(0, ...dropped.map(([, value]) => value));
   // A common one tells little by itself, but stays the same in an answer in another language.
   const written = new Set(listNames(wording));
   const seal = (term: string) => (key ? hashTerm(key, term) : term);
   return {
-    terms: dropped.length > 0 ? [...telling.keys()].map(seal) : [],
-    names: dropped
-      .filter(([term, value]) => value >= NAME * most || written.has(term))
-      .map(([term]) => seal(term)),
+    terms: dropped.length + numbers.length > 0 ? [...new Set([...telling.keys(), ...numbers])].map(seal) : [],
+    names: [
+      ...dropped.filter(([term, value]) => value >= NAME * most || written.has(term)).map(([term]) => term),
+      ...numbers,
+    ].map(seal),
     ...(key && { figures: seal(figuresOf(wording)) }),
   };
 }

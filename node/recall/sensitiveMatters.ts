@@ -60,6 +60,11 @@ const PHRASES = [
   /\b(?:alarm|door|gate|safe|tresor|haustür|tür).{0,20}(?:code|pin)\b.{0,20}\b\d{4,6}\b|\bpin\b.{0,20}\b\d{4,6}\b/,
 ];
 
+/** What heals by hand and by exercise is a trade, with prices and opening hours, and "physio" alone tells nothing either. */
+const BODILY_THERAPY =
+  /(?:(?:physio|fysio|ergo|sport)-?|(?<!\p{L})(?:manuelle[nr]?|manual|physical|physikalische[nr]?|occupational) )therap(?:ie\p{L}*|y)/giu;
+export const leaveOutBodilyTherapy = (text: string): string => text.replace(BODILY_THERAPY, "");
+
 const listOf = (words: string) =>
   words
     .trim()
@@ -93,7 +98,8 @@ function weigh(vector: Int8Array): number {
 }
 
 /** From 0 for a harmless text to 1. */
-export function sensitivityOf(text: string, vector?: Int8Array): number {
+export function sensitivityOf(given: string, vector?: Int8Array): number {
+  const text = leaveOutBodilyTherapy(given);
   const lower = text.toLowerCase();
   // Some write accents, some don't.
   const isKnown = [lower, foldText(text)].some((one) => WORDS.test(one) || ANYWHERE.test(one));
@@ -103,4 +109,4 @@ export function sensitivityOf(text: string, vector?: Int8Array): number {
 }
 
 /** By these a passage is entered. */
-export const SENSITIVE_RULES = [WORDS, ANYWHERE, ...PHRASES, ...SENSITIVE_WORD_RULES];
+export const SENSITIVE_RULES = [WORDS, ANYWHERE, BODILY_THERAPY, ...PHRASES, ...SENSITIVE_WORD_RULES];

@@ -2,7 +2,7 @@
 import type { TopicPreference } from "#common/memory.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { type FactKind, listFactKinds } from "#node/recall/factKinds.ts";
-import { sensitivityOf } from "#node/recall/sensitiveMatters.ts";
+import { leaveOutBodilyTherapy, sensitivityOf } from "#node/recall/sensitiveMatters.ts";
 import { isEnglish } from "#node/recall/words.ts";
 import { wishesOfAnswers } from "./answerWishes.ts";
 import { splitWords, stem } from "./splitWords.ts";
@@ -49,7 +49,7 @@ const ENGLISH_NAMES = /\b(?:Jude|Kristen|Maas|Mezquita)\b/g;
 /** "I'm a doctor" tells of a job, and of nobody's health. What else is said around it counts. */
 const OWN_JOB =
   /(?<!\p{L})((?:i['’]m|i am|(?:i|to) (?:work|train) as|(?:working|training|job|degree) as|to (?:be|become)) an? (?:(?!(?:of|with|for) )[\p{L}-]{1,30} ){0,2}|(?:ich bin|ich arbeite als|ausbildung zu[rm]) (?:\p{L}{1,30}ischen? |angehenden? )?)(?:doctor|physician|medical student|(?:psycho)?therapist|psychologist|psychiatrist|(?:psycho)?therapeut(?:in)?|psycholog(?:e|in)|psychiater(?:in)?)(?![\p{L}'’-])/giu;
-const leaveOutJob = (text: string): string => text.replace(OWN_JOB, "$1");
+const leaveOutJob = (text: string): string => leaveOutBodilyTherapy(text.replace(OWN_JOB, "$1"));
 
 /** The built-in topics that a text touches, in whatever language it is. */
 export function subjectsOf(given: string): string[] {

@@ -250,6 +250,17 @@ test("an outdated fact hides only what states it: neither the subject, nor a cha
   expect(drinks).not.toContain("I prefer green tea");
 });
 
+test("of a price that was corrected, the former one comes back through no chat that states it", async () => {
+  const price = (euros: number) => `Eine Stunde manuelle Therapie kostet bei mir ${euros} Euro.`;
+  const [told, asked] = [`Schreib mir eine Preisliste. ${price(42)}`, "Mach mir die Preisliste als Tabelle."];
+  await uploadConversation(ada, { id: "told", title: "Preise", question: told });
+  const ask = async () => (await retrieve(asked)).text;
+  expect(await ask()).toContain("42 Euro");
+  const id = await remember(ada, price(42));
+  await assertMemory(ada, price(48), { intent: "correction", target_memory_id: id });
+  expect(await ask()).not.toContain("42 Euro");
+});
+
 test("pinned memories and wishes about answers fit every question; the strategy and the chat's own picks hold", async () => {
   const [wish, pinned, other] = ["I prefer short answers.", "Units are metric.", "The boat is red."];
   const wishId = await remember(ada, wish);
@@ -549,6 +560,8 @@ describe("a sensitive text without consent", () => {
   });
 
   test("is none that names its user's job, which goes along with a question about it", async () => {
+    const practice = "Meine Praxis für Physiotherapie öffnet um 8 Uhr.";
+    expect((await assertMemory(ada, practice)).body.action).toBe("created");
     const job = "I'm a therapist in training.";
     expect((await assertMemory(ada, job)).body.action).toBe("created");
     expect((await assertMemory(ada, "I'm seeing a therapist.")).body.action).toBe("review");

@@ -208,16 +208,19 @@ it.each([
   expect(screen.getByLabelText(label)).toHaveProperty("value", left);
 });
 
-it("adding a listed topic leaves its policy alone", async () => {
+it("adding a listed topic leaves its policy alone, and one of two words holds for texts that name both", async () => {
   await service.account.put("/v1/tesk/memory/preferences/health", { policy: "never" });
   renderPage(<MemorySettings />);
   await screen.findByLabelText("health retention");
-  await userEvent.type(screen.getByLabelText("New memory topic"), "Health!{Enter}pe ts{Enter}");
-  await screen.findByLabelText("pets retention");
-  expect((await read("/v1/tesk/memory/preferences")).preferences).toMatchObject([
-    { policy: "never" },
-    { policy: "ask" },
-  ]);
+  await userEvent.type(screen.getByLabelText("New memory topic"), "Health!{Enter}Frau Olsen {Enter}");
+  await userEvent.selectOptions(await screen.findByLabelText("frau-olsen retention"), "never");
+  await waitFor(async () =>
+    expect((await read("/v1/tesk/memory/preferences")).preferences).toMatchObject([
+      { policy: "never" },
+      { policy: "never" },
+    ]),
+  );
+  await expect(remember(service.account, "Frau Olsen hat einen Hund.")).resolves.toBeUndefined();
 });
 
 it("a note of another assistant moves into memory with one click, and no later import brings it back", async () => {

@@ -31,11 +31,15 @@ const OPTIONAL_ACTIONS = [
   "onOpenTrace",
 ] as const;
 
+/** Under the latest answer stands what memory has learned from the chat, and what waits for a decision. */
+const isLatest = ({ msg, allMessages }: MessageItemProps) => msg === allMessages.at(-1);
+
 /**
  * Callbacks and `allMessages` change with every render of the list and are not compared, so that typing and streaming
  * never draw earlier messages again. A card keeps those of its last render: they must not close over changing state.
  */
 const sameMessageItemProps = (a: MessageItemProps, b: MessageItemProps): boolean =>
+  isLatest(a) === isLatest(b) &&
   DISPLAY_PROPS.every((name) => a[name] === b[name]) &&
   OPTIONAL_ACTIONS.every((name) => !a[name] === !b[name]);
 

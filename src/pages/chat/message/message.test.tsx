@@ -1,7 +1,9 @@
 /** What a message shows, and what of it may leave. The actions that ask a model are walked in the browser. */
 import { render, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import { useState } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { createAssertions } from "#service/services/memories/assertions.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
@@ -46,6 +48,30 @@ test("new callbacks and a longer list don't draw a message again", () => {
   readContent.mockClear();
   rerender(card());
   expect(readContent).not.toHaveBeenCalled();
+});
+
+function GrowingChat({ msg }: { msg: ChatMessage }) {
+  const [all, setAll] = useState([msg]);
+  return (
+    <>
+      <button type="button" onClick={() => setAll([msg, { role: "user", content: "And ducks?" }])}>
+        Go on
+      </button>
+      <MessageItem msg={msg} allMessages={all} privacyMode="smart" />
+    </>
+  );
+}
+
+test("what memory has learned from a chat stands under its latest answer alone", async () => {
+  const { cloud, account } = await startTestService();
+  const [content, sourceId] = ["I keep geese by the harbour.", "chat-1"];
+  const finding = { quote: content, confidence: 1, kind: "fact", names: [], topics: [] } as const;
+  cloud.use(createAssertions).remember(account.id, { origin: "conversation", content, sourceId, finding });
+  const msg = reply({ session_id: sourceId, _privacy: "smart", _receivedAt: new Date(0).toISOString() });
+  renderPage(<GrowingChat msg={msg} />);
+  await screen.findByText(content);
+  await press("Go on");
+  expect(screen.queryByText(content)).toBeNull();
 });
 
 test("the details name the memories and the hidden items, and Escape closes nothing else", async () => {

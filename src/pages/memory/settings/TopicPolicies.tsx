@@ -14,7 +14,11 @@ const POLICIES = [
   ["never", "Never remember"],
 ] as const;
 
-const NOT_IN_TOPIC = /[^\p{L}\p{M}\p{N}_.-]/gu;
+/**
+ * A topic has no blanks. Without a sign between its words, "Frau Petersen" would be one word that no text holds, and "Never
+ * remember" would keep nothing back.
+ */
+const toTopic = (typed: string) => typed.replace(/\s+/g, "-").replace(/[^\p{L}\p{M}\p{N}_.-]/gu, "");
 
 export function TopicPolicies() {
   const { data: policies, error: loadError, reload, setData } = useLoad(listTopicPolicies);
@@ -38,7 +42,7 @@ export function TopicPolicies() {
 
   async function addTopic() {
     // Adding a topic again must not weaken its "Never remember". What is stored already, the service keeps.
-    const topic = newTopic.replace(NOT_IN_TOPIC, "");
+    const topic = toTopic(newTopic).replace(/^-+|-+$/g, "");
     const isListed = policies?.some((listed) => listed.topic === topic.toLowerCase());
     if (!topic || isListed || (await save({ topic, policy: "ask", sensitiveConsent: false })))
       setNewTopic("");
@@ -62,7 +66,7 @@ export function TopicPolicies() {
           onChange={({ target, nativeEvent }) => {
             // An input method parts the syllables of an unfinished word, and ends it if they are changed.
             const { isComposing } = nativeEvent as InputEvent;
-            setNewTopic(isComposing ? target.value : target.value.replace(NOT_IN_TOPIC, ""));
+            setNewTopic(isComposing ? target.value : toTopic(target.value));
           }}
         />
         <Button type="submit" disabled={!policies || !newTopic}>
