@@ -127,6 +127,10 @@ export function createSyncAgreements(folder: string) {
      * deletion on the other one would never be told from a file that only differs.
      */
     async noteTaken(shareId: string, peerId: string, path: string, file: TakenFile): Promise<void> {
+      const agreement = (await load(shareId)).peers.get(peerId);
+      const isKnown = agreement?.files.get(path)?.every((state) => state === file.state);
+      // A peer whose change can't be taken over here, as the disk is full, says it again with each pass.
+      if (isKnown && agreement?.replica === file.replica) return;
       const taken = await takenBy(shareId, peerId);
       if (taken.size >= COPY_LIMITS.maxEntries) return;
       taken.set(path, file);

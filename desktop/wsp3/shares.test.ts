@@ -617,8 +617,16 @@ test("a shared folder that is larger than another computer's disk leaves that on
   expect(read(copy)).toEqual({ "a.txt": "ab" });
   expect(await states()).toEqual(["incomplete", "incomplete"]);
   expect((await laptop.store.listTransfers()).transfers.map(({ name }) => name)).not.toContain("film.bin");
+  // The other side goes on asking for weeks. None of that may fill the disk further.
+  write(docs, { "a.txt": files["film.bin"] });
+  const noted = join(laptop.dir, "folder-sync");
+  const sizes = () => readdirSync(noted).map((name) => statSync(join(noted, name)).size);
+  await sync();
+  const before = sizes();
+  await sync();
+  expect(sizes()).toEqual(before);
   laptop.disk.free = undefined;
-  await expectBoth(files);
+  await expectBoth({ ...files, "a.txt": files["film.bin"] });
   expect(await states()).toEqual(["synced", "synced"]);
 });
 

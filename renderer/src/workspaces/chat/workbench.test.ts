@@ -807,6 +807,16 @@ test("what was typed for Private mode's model on this computer goes to no vendor
   store.setState({ activeModel: local as never });
   changeMode("smart");
   expect(await readerOf()).toBe(undefined);
+  // Private mode's model has got its question, and the next one is for whoever answers here.
+  changeMode("private");
+  store.setState({ activeModel: local as never });
+  draft.set("What does Kim earn?");
+  await sendChatTurn();
+  expect(fake.sent("primaryStage.dispatch").at(-1)).toMatchObject({ question: "What does Kim earn?" });
+  changeMode("smart");
+  store.setState({ activeModel: { vendor: "mistral", modelId: "m" } as never });
+  draft.set("What do ducks eat?");
+  expect(await readerOf()).toBe(undefined);
 });
 
 test.each(["held here", "opened from the history"])(

@@ -8,13 +8,13 @@ import { followDaemonStatus } from "../../lib/daemonStatus.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { createChatAccount } from "./chatAccount.ts";
 import { createChatMode } from "./chatMode.ts";
-import { type ChatState, findReader, isAnonymous } from "./chatState.ts";
+import { type ChatState, findLocalModel, findReader, isAnonymous } from "./chatState.ts";
 import { createConversationEnd } from "./conversationEnd.ts";
 import { createConversationHistory } from "./conversationHistory.ts";
 import { composerDraft, type Draft, storeUnanswered, type Typed } from "./draft.ts";
 import { createOpenChat } from "./openChat.ts";
 import { createOutgoingPreview } from "./outgoingPreview.ts";
-import { asStrategy, planeToChatMode, saveChatPrefs } from "./preferences.ts";
+import { asStrategy, isPrivatePlane, planeToChatMode, saveChatPrefs } from "./preferences.ts";
 import { createSettingsChanges } from "./settingsChanges.ts";
 import { type SpendingApi, spendingApi } from "./spending/api.ts";
 import { createExpectedCost } from "./spending/expectedCost.ts";
@@ -91,10 +91,26 @@ export function createWorkbench({
     }
   }
 
+  /** The kept model is only Private mode's own, for a text that was typed there. */
+  let isForTextAlone = false;
+
   /** What is typed for the chat's model on this computer stays for it: in a new chat, after a new start and a sign-out. */
   function keepReader(typed: Typed, before: Typed): void {
-    const keptModel = typed.text.trim() && typed.text !== before.text && findReader(get(), typed);
-    if (keptModel && keptModel !== typed.keptModel) draft.store.setState({ keptModel });
+    if (typed.text === before.text) {
+      if (typed.keptModel !== before.keptModel) isForTextAlone = false;
+      return;
+    }
+    const { thread, contextPlane } = get();
+    if (typed.text.trim()) {
+      const keptModel = findReader(get(), typed);
+      if (!keptModel || keptModel === typed.keptModel) return;
+      draft.store.setState({ keptModel });
+      isForTextAlone = !findLocalModel(thread);
+    } else {
+      // It was asked there. The next question is for whoever answers in the mode that it is typed in.
+      if (isForTextAlone && isPrivatePlane(contextPlane)) draft.store.setState({ keptModel: undefined });
+      isForTextAlone = false;
+    }
   }
 
   return {
