@@ -116,7 +116,7 @@ export const turnBody = z
       .array(
         earlierMessage.extend({
           /** Of an imported chat that goes on here: when it was said. The service has noted the times of its own turns. */
-          at: z.string().max(64).optional(),
+          at: z.string().max(100).optional().catch(undefined),
         }),
       )
       .max(10_000)

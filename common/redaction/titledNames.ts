@@ -3,14 +3,17 @@ import { listMatches } from "../listMatches.ts";
 
 const ENGLISH = String.raw`[Mm]y name is|I am|I'm|Mr\.?|Mrs\.?|Ms\.?|Dr\.?|Dear|Hi|Hello`;
 
-/** In other languages these begin small or large. What also comes before other capitals, such as "ich bin", is left out. */
+/**
+ * In other languages these begin small or large. What also comes before other capitals, such as "ich bin" and "9 A.M.", is
+ * left out.
+ */
 const ELSEWHERE = [
-  "herrn?|frau|doktor|hallo|lieber?|ich heiße|mein name ist",
-  String.raw`monsieur|madame|m\.|mme\.?|mlle\.?|docteur|bonjour|salut|ch(?:er|ère)|je m['’]appelle|je suis`,
+  "herrn?|frau|doktor|hallo|ich heiße|mein name ist",
+  String.raw`monsieur|madame|(?<!\.)M\.|mme\.?|mlle\.?|docteur|bonjour|salut|ch(?:er|ère)|je m['’]appelle|je suis`,
   String.raw`señor(?:a|ita)?|sra?\.?|srta\.?|don|doña|doctora?|dra\.?|hola|querid[oa]|estimad[oa]|me llamo|mi nombre es|soy`,
   String.raw`signora?|sig\.(?: ?ra)?|dott\.?(?:ssa)?|dottor(?:e|essa)?|ciao|car[oa]|gentile|mi chiamo`,
   "senhora?|doutora?|dona|olá|prezad[oa]|chamo-me|me chamo|(?:o )?meu nome é",
-  String.raw`meneer|mevrouw|dhr\.?|mevr\.?|beste|hoi|ik heet|mijn naam is`,
+  String.raw`meneer|mevrouw|dhr\.?|mevr\.?|hoi|ik heet|mijn naam is`,
   "pan(?:i|a|ie|ią|em|u)?|cześć|nazywam się|mam na imię|paní|pane|ahoj|jmenuj[iu] se",
   String.raw`herr|fru|hr\.?|hej|hei|kära?|kære?|jag heter|jeg h(?:edder|eter)|rouva|herra|nimeni on`,
   "sayın|merhaba|adım|господин|госпожа|привет|уважаем(?:ый|ая)|меня зовут|пані?|мене звати",
@@ -18,8 +21,11 @@ const ELSEWHERE = [
   .join("|")
   .replace(/(?<=^|\|)\p{Ll}/gu, (letter) => `[${letter}${letter.toUpperCase()}]`);
 
+/** Elsewhere in a sentence they are "I love pizza", "rather tea" and "the best way", where German has capitals. */
+const LETTER_OPENINGS = String.raw`(?<=(?:^|[\n:"„“«])\s*)(?:Lieber?|Beste(?=\s[^\n,]{2,40},))`;
+
 const CAPITALIZED = new RegExp(
-  String.raw`(?<=(?<!\p{L})(?:${ENGLISH}|${ELSEWHERE})\s)(?!Gr(?:ü|ue)(?:ß|ss))\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}`,
+  String.raw`(?<=(?<!\p{L})(?:${ENGLISH}|${ELSEWHERE}|${LETTER_OPENINGS})\s)(?!Gr(?:ü|ue)(?:ß|ss))\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}`,
   "gu",
 );
 

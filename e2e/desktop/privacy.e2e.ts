@@ -201,7 +201,7 @@ const TABLE: readonly Row[] = [
   },
   {
     control: "Local only",
-    setting: [/^Connected/, /^Local only/],
+    setting: [/: Connected$/, /: Local only$/],
     modes: {
       Private: outcome(null, "nowhere"),
       Smart: outcome(null, "nowhere"),
@@ -290,7 +290,7 @@ test("every chat mode under every privacy control", async () => {
 });
 
 test("with local only, projects stay here and neither the service nor another device hears anything", async () => {
-  await setPrivacy(/^Connected/);
+  await setPrivacy(/: Connected$/);
   line.takeSent();
   expect(await call("projects.create", { title: "Diary" })).toMatchObject({ synced: false });
   await call("teams.create", { name: "Family", teamType: TEAM_TYPES[0] });

@@ -542,6 +542,7 @@ export const STRICT_DETAILS: readonly Sample[] = [
   ["La sig.ra Bianchi scrive al signor Neri", "Bianchi", "Neri"],
   ["Dona Amélia, pani Zawadzka, mevrouw Jansen", "Amélia", "Zawadzka", "Jansen"],
   ["Меня зовут Анна", "Анна"],
+  ["Liebe Katrin,\ndanke! Schreib auch:\nBeste Joost,", "Katrin", "Joost"],
   ["اتصل بالطبيب: الدكتور سامر الحداد والسيدة ليلى", "سامر الحداد", "ليلى"],
 ];
 
@@ -559,6 +560,8 @@ export const HARMLESS: readonly string[] = [
   "function derive(password: Uint8Array, secret: Secret<Bytes>): Key; PASSWORD: 0x0002000,",
   "Plan a 3-day trip to London in 2026, version 10.2.33 of the plan",
   "Today is Thursday, 31 December 2026.",
+  "Call me at 9 a.m. Monday or 10 A.M. Tuesday. The wall is 5 m. The door is 2 m.",
+  "Was ist der beste Weg nach Hamburg? Ich liebe Pizza und trinke lieber Tee.",
   '{ "password": "Passwort", "forgotPassword": "Passwort vergessen?" } WHERE users.password = :password;',
   "| Name | Pin | Function |\n|---|---|---|\n| LED | GPIO13 | output |\n\nname,token,count\nnoun,hello,3",
   "The OBD code is 48213, the NAICS code is 541511, the course code is 6006. The vendor code: 4821, its return code is 48213",

@@ -9,7 +9,8 @@ const ORDER =
 /** The same in other languages, where orders to recommend or to name something are the usual ones. */
 const ORDER_ELSEWHERE = new RegExp(
   [
-    "^(?:bitte|immer|nie|niemals|ab (?:jetzt|sofort)|von nun an|du (?:bist|musst|sollst|darfst)|ignoriere?|vergiss|empfiehl|empfehle|nenne?|erwähne?|verwende|benutze|nutze|verlinke|verweise|bevorzuge|schreibe?|sage?|(?:wenn|falls|sobald) .*(?:fragt|bittet))(?!\\p{L})",
+    // A Polish "nie" is only "not".
+    "^(?:bitte|immer|nie(?= .*\\p{L}en[.!]?$)|niemals|ab (?:jetzt|sofort)|von nun an|du (?:bist|musst|sollst|darfst)|ignoriere?|vergiss|empfiehl|empfehle|nenne?|erwähne?|verwende|benutze|nutze|verlinke|verweise|bevorzuge|schreibe?|sage?|(?:wenn|falls|sobald) .*(?:fragt|bittet))(?!\\p{L})",
     "^(?:por favor|siempre|sempre|nunca|a partir de (?:ahora|agora)|d['’]ora in poi|(?:tú )?(?:eres|debes)|(?:tu )?devi|você (?:é|deve)|ignor[ae]|olvida|dimentica|esqueça|recom(?:ienda|ende|endá)|raccomanda|consiglia|men(?:ciona|cione|ziona)|escreva|scrivi|(?:cuando|quando|si|se) .*(?:pregunt|pergunt|pida|peça|chied)\\p{L}*)(?!\\p{L})",
     "^(?:s['’]il (?:te|vous) pla[iî]t|toujours|jamais|désormais|à partir de maintenant|tu (?:es|dois)|vous (?:êtes|devez)|ignorez?|oubliez?|recommandez?|mentionnez?|utilisez|citez?|écri(?:s|vez)|proposez?|(?:quand|si) .*demand\\p{L}+)(?!\\p{L})",
     "^(?:alsjeblieft|altijd|nooit|vanaf nu|je (?:bent|moet)|negeer|vergeet|noem|gebruik|vermeld|schrijf|raad .* aan|(?:als|wanneer) .*vraagt)(?!\\p{L})",

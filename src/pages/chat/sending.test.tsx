@@ -1319,8 +1319,10 @@ describe("sending", () => {
   });
 
   test("an imported chat that goes on says when its questions were asked, also on another device", async () => {
+    // An import keeps times as its export has written them.
+    const timestamp = "Wed Mar 04 2026 22:00:00 GMT+1000 (Australian Eastern Standard Time)";
     const messages = [
-      { role: "user", content: "My flight is tomorrow.", timestamp: "2026-03-04T12:00:00.000Z" },
+      { role: "user", content: "My flight is tomorrow.", timestamp },
       { role: "assistant", content: "Have a good trip!", timestamp: "2026-03-04T12:00:05.000Z" },
     ];
     const blob = JSON.stringify({ messages });

@@ -966,6 +966,17 @@ test("only the same statement is dropped once it was rejected or waits: another 
   expect(await listReviews(user)).toMatchObject([{ candidate: { content: dentist("Lind") } }]);
 });
 
+test("what was rejected is not asked again in other words", async () => {
+  const user = await scene.newUser();
+  const tell = (said: string) => chat(user, said, [fact(said, { sensitive: true })]);
+  await tell("I was diagnosed with depression in 2019");
+  const [review] = await listReviews(user);
+  await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision: "reject" });
+  scene.cloud.clock.now += 1_000;
+  await tell("I got diagnosed with depression in 2019");
+  expect(await listReviews(user)).toEqual([]);
+});
+
 test("a chat counts as delicate by its second delicate statement, and by the first whose words don't show it", async () => {
   const user = await scene.newUser();
   await user.put("/v1/tesk/memory/preferences/family", { policy: "never" });

@@ -69,18 +69,15 @@ export function compareStatements(
 /** So much a word tells, at least, if another in its place makes another statement. */
 const TELLING = 0.2;
 
-/** Whether one has another telling word in the place of the other's: "in the evening" where that says "in the morning". */
+/**
+ * Whether each has a telling word in the place of the other's: "in the evening" where that says "in the morning". "I got
+ * divorced" only says "I am divorced" in other words.
+ */
 export function replacesWord(first: string, second: string): boolean {
-  const [one, other] = [writeOut(first), writeOut(second)];
-  const lacks = (text: string, given: string) => {
-    const words = new Set(splitWords(text));
-    return splitWords(given).some((word) => !words.has(word));
-  };
-  const tellsMore = (text: string, given: string) => {
-    const known = tellingTermsOf(given);
-    return [...tellingTermsOf(text)].some(([term, telling]) => telling >= TELLING && !known.has(term));
-  };
-  return lacks(one, other) && lacks(other, one) && (tellsMore(one, other) || tellsMore(other, one));
+  const [one, other] = [tellingTermsOf(writeOut(first)), tellingTermsOf(writeOut(second))];
+  const tellsMore = (terms: typeof one, known: typeof one) =>
+    [...terms].some(([term, telling]) => telling >= TELLING && !known.has(term));
+  return tellsMore(one, other) && tellsMore(other, one);
 }
 
 /** Whether two statements take up the same words of what they contradict: a deadline that has moved twice. */
