@@ -301,7 +301,7 @@ test("people connect, meet in a group, and see it in the feed", async ({ page, s
 
   await ben.goto("/app/feed");
   await expect(ben.getByRole("main").getByRole("listitem")).toHaveText([
-    /@ben joined a group/,
+    /@ada added somebody to a group/,
     /@ada posted a thread.*Autumn list/,
     /@ada made a new connection/,
   ]);

@@ -1,6 +1,6 @@
-/** The days that a question names, such as "yesterday", "last week", "on Monday" or "in March". */
+/** The days that a question names, such as "yesterday", "last week", "on Monday", "on 5 October" or "in March". */
 import { DAY_MS, MINUTE_MS, readWallClock } from "#common/periods.ts";
-import { findDaysElsewhere, type NamedDays } from "./daysElsewhere.ts";
+import { DAY_OF_MONTH, findDaysElsewhere, type NamedDays } from "./daysElsewhere.ts";
 
 export interface Period {
   readonly from: number;
@@ -21,8 +21,10 @@ const AGO: Record<string, readonly [first: number, last: number]> = {
   "this month": [30, 0],
   "last month": [61, 14],
 };
+/** "5 October", "the 5th of October" and "October 5th". */
+const DAY = `(${DAY_OF_MONTH})(?:st|nd|rd|th)?`;
 const NAMED = new RegExp(
-  `\\b(?:(${Object.keys(AGO).join("|")})|(?:on|last) (${WEEKDAYS.join("|")})|(in|last) (${MONTHS.join("|")})(?: (?:of )?(\\d{4}|last year))?)\\b`,
+  `\\b(?:(${Object.keys(AGO).join("|")})|(?:on|last) (${WEEKDAYS.join("|")})|(in|last|on(?: the)?(?: ${DAY}(?: of)?)?) (${MONTHS.join("|")})(?: ${DAY}\\b)?(?:,? (?:of )?(\\d{4}|last year))?)\\b`,
   "i",
 );
 /** Only such a question means when something was said, and not when something is. */
@@ -44,11 +46,13 @@ export function readAskedDays(question: string, now: number, timeZone?: string):
 function findDays(question: string): NamedDays | undefined {
   const found = ASKS_FOR_PAST.test(question) && NAMED.exec(question.toLowerCase());
   if (!found) return findDaysElsewhere(question);
-  const [, ago, weekday, which, month, year] = found;
+  const [, ago, weekday, which, dayBefore, month, dayAfter, year] = found;
+  const day = dayBefore ?? dayAfter;
   return {
     ago,
     weekday: weekday ? WEEKDAYS.indexOf(weekday) : undefined,
     month: month ? MONTHS.indexOf(month) : undefined,
+    day: day ? Number(day) : undefined,
     isLast: which === "last",
     year: year === "last year" ? "last" : year ? Number(year) : undefined,
   };
@@ -56,7 +60,7 @@ function findDays(question: string): NamedDays | undefined {
 
 /** `now` and the period are what the clocks show, as times in UTC. */
 function readDays(question: string, now: number): Period | undefined {
-  const { ago, weekday, month, isLast = false, year } = findDays(question) ?? {};
+  const { ago, weekday, month, day, isLast = false, year } = findDays(question) ?? {};
   const [today, date] = [Math.floor(now / DAY_MS) * DAY_MS, new Date(now)];
   const days = (first: number, last: number): Period => ({
     from: today - first * DAY_MS,
@@ -73,7 +77,10 @@ function readDays(question: string, now: number): Period | undefined {
   if (month === undefined) return undefined;
   const thisYear = date.getUTCFullYear();
   // In January, "last January" is a year ago.
-  const isOfLastYear = month + Number(isLast) > date.getUTCMonth();
+  const isOfLastYear =
+    month + Number(isLast) > date.getUTCMonth() ||
+    (day !== undefined && Date.UTC(thisYear, month, day) > today);
   const ofYear = year === "last" ? thisYear - 1 : (year ?? thisYear - Number(isOfLastYear));
+  if (day !== undefined) return { from: Date.UTC(ofYear, month, day), to: Date.UTC(ofYear, month, day + 1) };
   return { from: Date.UTC(ofYear, month), to: Date.UTC(ofYear, month + 1) };
 }

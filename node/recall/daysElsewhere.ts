@@ -13,6 +13,8 @@ export interface NamedDays {
   readonly weekday?: number | undefined;
   /** January is 0. */
   readonly month?: number | undefined;
+  /** Of the month. */
+  readonly day?: number | undefined;
   /** "Last March" is not the one that has just begun. */
   readonly isLast?: boolean;
   readonly year?: number | "last" | undefined;
@@ -102,6 +104,16 @@ function readNames(locale: string): { names: Name[]; lastYear: RegExp } {
   return { names, lastYear: toPattern(relative.format(-1, "year")) };
 }
 
+export const DAY_OF_MONTH = "(?:[12]\\d|3[01]|0?[1-9])(?!\\d)";
+/** "5. Oktober" and "5 de octubre". */
+const DAY_BEFORE = new RegExp(`(?<!\\d)(${DAY_OF_MONTH})(?:\\.|er|º)?(?: de)? ?$`, "u");
+/** "10月5日" and "október 5-én". */
+const DAY_AFTER = new RegExp(`^ ?(${DAY_OF_MONTH})(?=\\p{L}|-)`, "u");
+/** "5.10." and "05.10.2025". */
+const IN_FIGURES = new RegExp(
+  `(?<!\\d|\\.)(${DAY_OF_MONTH})\\. ?(1[0-2]|0?[1-9])\\.(?! ?\\d{1,3}(?!\\d))`,
+  "u",
+);
 const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/;
 const beginsAt = (locale: string) => (WITHOUT_BLANKS.has(locale) ? "(?<!\\d)" : "(?<!\\p{L})");
 const asking = Object.entries(ASKS_FOR_PAST).map(([locale, beginnings]) => ({
@@ -114,6 +126,23 @@ const asking = Object.entries(ASKS_FOR_PAST).map(([locale, beginnings]) => ({
 /** They take a while to read, and few are ever needed. */
 const known = new Map<string, ReturnType<typeof readNames>>();
 
+/** A date, or the month, weekday or stretch that stands there alone, and its words. */
+function findNamed(text: string, names: readonly Name[]): { days: NamedDays; words: string } | undefined {
+  const [figures, ofFigures, monthInFigures] = IN_FIGURES.exec(text) ?? [];
+  if (figures) return { days: { day: Number(ofFigures), month: Number(monthInFigures) - 1 }, words: figures };
+  for (const [pattern, days] of names) {
+    const found = pattern.exec(text);
+    if (!found) continue;
+    const [name] = found;
+    if (days.month === undefined) return { days, words: name };
+    const [before = "", dayBefore] = DAY_BEFORE.exec(text.slice(0, found.index)) ?? [];
+    const [after = "", dayAfter] = DAY_AFTER.exec(text.slice(found.index + name.length)) ?? [];
+    const day = dayBefore ?? dayAfter;
+    return { days: { ...days, day: day ? Number(day) : undefined }, words: before + name + after };
+  }
+  return undefined;
+}
+
 /** The days, and what else the question says, in folded letters. */
 function readQuestion(question: string): { days: NamedDays; rest: string } | undefined {
   const text = foldForSearch(question);
@@ -121,12 +150,15 @@ function readQuestion(question: string): { days: NamedDays; rest: string } | und
     if (!asks.test(text)) continue;
     const { names, lastYear } = known.get(locale) ?? readNames(locale);
     known.set(locale, { names, lastYear });
-    const [name, days] = names.find(([pattern]) => pattern.test(text)) ?? [];
-    if (!name) continue;
+    const named = findNamed(text, names);
+    if (!named) continue;
     const [year] = YEAR.exec(text) ?? [];
     return {
-      days: { ...days, year: lastYear.test(text) ? "last" : year ? Number(year) : undefined },
-      rest: [name, lastYear, YEAR, asks].reduce((left, found) => left.replace(found, " "), text),
+      days: { ...named.days, year: lastYear.test(text) ? "last" : year ? Number(year) : undefined },
+      rest: [named.words, lastYear, YEAR, asks].reduce<string>(
+        (left, found) => left.replace(found, " "),
+        text,
+      ),
     };
   }
   return undefined;

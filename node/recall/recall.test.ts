@@ -473,6 +473,8 @@ test.each([
   ["What did we talk about in March 2024?", "2024-03-01", "2024-04-01"],
   ["What did I tell you in January last year?", "2025-01-01", "2025-02-01"],
   ["What did you say last March?", "2025-03-01", "2025-04-01"],
+  ["What did we talk about on 5 October?", "2025-10-05", "2025-10-06"],
+  ["What did I ask you on March 12th, 2024?", "2024-03-12", "2024-03-13"],
   ["What is on TV on Monday?", undefined, undefined],
   ["Was habe ich dich gestern gefragt?", "2026-03-30", "2026-03-31"],
   ["¿De qué hablamos en marzo de 2024?", "2024-03-01", "2024-04-01"],
@@ -481,6 +483,10 @@ test.each([
   ["11月に何について話しましたか？", "2025-11-01", "2025-12-01"],
   ["3月我们聊了什么？", "2026-03-01", "2026-04-01"],
   ["Was habe ich letztes Jahr im März gesagt?", "2025-03-01", "2025-04-01"],
+  ["Worüber haben wir am 5. Oktober 2024 gesprochen?", "2024-10-05", "2024-10-06"],
+  ["Was habe ich dich am 05.10. gefragt?", "2025-10-05", "2025-10-06"],
+  ["¿De qué hablamos el 5 de octubre?", "2025-10-05", "2025-10-06"],
+  ["10月5日に何について話しましたか？", "2025-10-05", "2025-10-06"],
   ["Was läuft am Montag im Fernsehen?", undefined, undefined],
   ["Escribe un correo para el lunes.", undefined, undefined],
   ["请问今天天气怎么样？", undefined, undefined],
@@ -488,6 +494,12 @@ test.each([
 ])("%s names the days from %s", (question, from, to) => {
   const period = from && to && { from: Date.parse(from), to: Date.parse(to) };
   expect(readAskedDays(question, Date.parse("2026-03-31T12:00Z"), "UTC")).toEqual(period);
+});
+
+test("a date that this month has still to reach is last year's", () => {
+  const { from } =
+    readAskedDays("What did we say on 20 March?", Date.parse("2026-03-03T12:00Z"), "UTC") ?? {};
+  expect(from).toBe(Date.parse("2025-03-20"));
 });
 
 test("yesterday and the day of a text are those of the user's time zone", () => {

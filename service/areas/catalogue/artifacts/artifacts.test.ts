@@ -52,6 +52,13 @@ it("two devices that switch a rule off leave it off", async () => {
   await user.delete(`/guidelines/${id}`);
 });
 
+it("a persona that the editor saves and enables answers from then on", async () => {
+  const body = { instructions: "Ask back." };
+  const persona = { kind: "persona", slug: "merle", version: "1.0.0", name: "Merle", body, source_yaml: "" };
+  const { id } = (await user.post("/v1/artifacts", persona)).body.artifact;
+  expect((await user.get("/v1/corvane/personas")).body.active_id).toBe(id);
+});
+
 it("finds a saved text by any of its words, however its accents were typed", async () => {
   const reader = await register(cloud, "reader@example.org");
   const add = (name: string, text: string) =>

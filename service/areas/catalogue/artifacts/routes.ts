@@ -15,9 +15,11 @@ import { defineRoutes } from "../../../routes.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
 import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
+import { readPlaybook } from "../../../services/artifacts/playbook.ts";
 import { requireUsablePattern } from "../../../services/artifacts/redactionPattern.ts";
+import { createReport } from "../../../services/artifacts/report.ts";
 import { requireValidDocument, validateDocument } from "../../../services/artifacts/validate.ts";
-import { writeYaml } from "../../../services/artifacts/yaml.ts";
+import { parseYamlMapping, writeYaml } from "../../../services/artifacts/yaml.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
 import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { createPersonas } from "../../../services/personas.ts";
@@ -61,14 +63,27 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
   });
   const requireOwn = (accountId: string, id: string) => artifacts.admit(accountId, id, undefined, "write");
 
-  function switchOn(artifact: Artifact): Artifact {
+  function switchOn(accountId: string, artifact: Artifact): Artifact {
     artifacts.setEnabled(artifact, true);
+    if (artifact.kind === "persona") personas.activate(accountId, artifact);
     return { ...artifact, enabled: true };
   }
 
   function remove(accountId: string, artifact: Artifact): void {
     if (artifact.kind === "persona") personas.remove(accountId, artifact.id);
     else artifacts.remove(artifact);
+  }
+
+  /** A playbook from somebody else names artifacts by the ids of their library. */
+  async function warnOfSilentSteps(accountId: string, yaml: string): Promise<string[]> {
+    const { steps } = readPlaybook(parseYamlMapping(yaml), createReport());
+    const silent = await texts.listSilentSteps(accountId, steps);
+    return steps
+      .filter(({ ref_id }) => silent.includes(ref_id))
+      .map(
+        ({ name, ref_id }) =>
+          `The step "${name || ref_id}" tells nothing: what it names is not in your library, or is switched off.`,
+      );
   }
 
   /** A policy is enforced by the service, and adds nothing to what the model reads. */
@@ -121,7 +136,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       const fields = isRule ? requireValidDocument(body.source_yaml) : body;
       requireUsablePattern(body);
       const artifact = editing.saveOver(account.id, fields, { base, replaces });
-      return { artifact: isRule ? artifact : switchOn(artifact) };
+      return { artifact: isRule ? artifact : switchOn(account.id, artifact) };
     },
     "GET /themes": async ({ account }) => {
       const themes = await artifacts.readAll(account.id, "theme");
@@ -131,7 +146,10 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     "POST /v1/dwp/validate": async ({ account, body }) => {
       try {
         await heavyWork.readAhead(account.id, body);
-        return limits.takeTime(account.id, () => validateDocument(body.yaml));
+        const result = limits.takeTime(account.id, () => validateDocument(body.yaml));
+        if (!result.ok || result.kind !== "playbook") return result;
+        const warnings = await warnOfSilentSteps(account.id, body.yaml);
+        return { ...result, warnings: [...(result.warnings ?? []), ...warnings] };
       } catch (failure) {
         // A document that takes too long to check is a wrong one, and its page shows why.
         if (!(failure instanceof Refusal) || failure.status !== 422) throw failure;
@@ -140,7 +158,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     },
     "POST /v1/dwp/import": ({ account, body }) => {
       const artifact = editing.saveOver(account.id, requireValidDocument(body.yaml), body);
-      return body.enable ? switchOn(artifact) : artifact;
+      return body.enable ? switchOn(account.id, artifact) : artifact;
     },
     "POST /v1/dwp/save-batch": async ({ account, body }) => {
       const save = openBatch(account.id, body.enable);

@@ -91,8 +91,8 @@ export interface ItemQuery {
   readonly category?: string | undefined;
   /** Each word must stand in the slug, name, description or tags. An item's exact slug finds it first, also an unlisted one. */
   readonly search?: string | undefined;
-  /** Their own unlisted items stand in front. */
-  readonly authorId?: string | undefined;
+  /** The unlisted items that are theirs, or that they saved, stand in front. */
+  readonly accountId?: string | undefined;
   readonly sort?: ItemSort;
   readonly limit: number;
   readonly offset?: number;
@@ -135,7 +135,7 @@ function buildSearch(query: ItemQuery, now: number) {
   const words = search.split(/\s+/).filter(Boolean).slice(0, MAX_SEARCH_WORDS);
   const match = words.filter(isIndexedByTrigrams).map(matchPieces).join(" ");
   const conditions = [
-    "(is_listed OR slug = $search OR account_id = $authorId)",
+    "(is_listed OR slug = $search OR account_id = $accountId OR key IN (SELECT item_key FROM market_installs WHERE account_id = $accountId))",
     IS_OFFERED,
     kinds && "kind IN (SELECT value FROM json_each($kinds))",
     exceptKinds && "kind NOT IN (SELECT value FROM json_each($exceptKinds))",
@@ -158,7 +158,7 @@ function buildSearch(query: ItemQuery, now: number) {
       audience,
       tag,
       category,
-      authorId: query.authorId,
+      accountId: query.accountId,
       limit,
       offset,
       kinds: JSON.stringify(kinds),

@@ -7,6 +7,7 @@ import { listBlanks } from "#common/catalogue/blanks.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { createAudit } from "../../../services/audit.ts";
@@ -358,6 +359,28 @@ test("what is installed is what was reviewed, whatever its anchors stand on", as
   expect(await send(reader)).toMatch(/^(?!.*Sharks).*Dolphins/s);
 });
 
+test("a playbook that names its author's own artifacts is published to nobody, and warns whoever imports it", async () => {
+  const [author, reader] = await newUsers();
+  const { id } = (await author.post("/v1/corvane/personas", { name: "Merle" })).body;
+  const step = (kind: string, ref_id: string, order: number) => ({ kind, ref_id, name: kind, order });
+  const write = (steps: object[]) => {
+    const meta = { tesk: "0.3.0", kind: "playbook", id: "@me/exam", version: "0.1.0" };
+    return JSON.stringify({ meta, steps });
+  };
+  const builtIn = BUILT_IN_ARTIFACTS.find(({ slug }) => slug === "be-concise")?.id ?? "";
+  const whole = [step("guideline", builtIn, 0)];
+  const yaml = write([...whole, step("persona", id, 1)]);
+  const publishYaml = (yaml_text: string) => author.post("/v1/marketplace/publish", { yaml_text });
+  expect((await publishYaml(yaml)).body.message).toMatch(/^Others would get nothing of "persona":/);
+  expect((await publishYaml(write(whole))).status).toBe(200);
+  const findWarnings = async (user: ChatUser) =>
+    (await user.post("/v1/dwp/validate", { yaml })).body.warnings.filter((text: string) => /step/.test(text));
+  expect([await findWarnings(author), await findWarnings(reader)]).toEqual([
+    [],
+    [expect.stringMatching(/^The step "persona" tells nothing/)],
+  ]);
+});
+
 test("a stranger's playbook searches the web only for whoever starts it by its name", async () => {
   const [author, reader] = await newUsers();
   const step = { name: "Look it up", prompt: "Cite the news.", allowed_actions: ["search_web"] };
@@ -640,6 +663,7 @@ describe("prompts", () => {
     expect((await reader.get("/v1/marketplace/items/saved?kind=prompt")).body.items).toMatchObject([
       { slug, download_count: 1, composite_score: null },
     ]);
+    expect(await find("")).toEqual([slug]);
     expect(await submitPrompt(author, { name: "契約の要約" })).not.toBe(
       await submitPrompt(author, { name: "会議の要約" }),
     );

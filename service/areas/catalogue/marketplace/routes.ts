@@ -84,7 +84,7 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
         search: q,
         tag,
         category,
-        authorId: account?.id,
+        accountId: account?.id,
         sort,
         limit: size + 1,
         offset: (page - 1) * size,

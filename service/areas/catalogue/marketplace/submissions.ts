@@ -3,12 +3,16 @@ import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import type { SavedSubmission, TemplateSubmission } from "#common/api/marketplace.ts";
 import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { dropInvisible } from "#common/knownTricks.ts";
+import { asRecord } from "#common/normalise.ts";
 import { migrate } from "#node/database.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
+import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
+import { readPlaybook } from "../../../services/artifacts/playbook.ts";
+import { createReport } from "../../../services/artifacts/report.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createQueueNotices } from "../../../services/notifications/queueNotices.ts";
 import { createListLimit } from "../../../services/wholeLists.ts";
@@ -123,6 +127,22 @@ export function createSubmissions(context: ServiceContext) {
     }
   }
 
+  /** A playbook's steps name artifacts by their ids, which lead to nothing in another library. */
+  function requireWholePlaybook({ kind, body }: UnsignedListing): void {
+    if (kind !== "playbook") return;
+    const { steps } = readPlaybook(asRecord(body), createReport());
+    const own = steps.filter(
+      ({ kind, ref_id }) =>
+        !BUILT_IN_ARTIFACTS.some(
+          (builtIn) => builtIn.kind === kind && [builtIn.id, builtIn.artifact_id].includes(ref_id),
+        ),
+    );
+    if (own.length > 0)
+      throw badRequest(
+        `Others would get nothing of ${own.map(({ name, ref_id }) => `"${name || ref_id}"`).join(", ")}: only your library holds that. Take these steps out, and write their words, which "Run preview" shows, into the playbook's "prompt".`,
+      );
+  }
+
   function store(
     author: Account,
     listing: UnsignedListing,
@@ -131,6 +151,7 @@ export function createSubmissions(context: ServiceContext) {
   ): void {
     requireFreeSlug(author.id, listing);
     if (isPending) requireMembers(listing);
+    if (isPending) requireWholePlaybook(listing);
     if (isPending && (countPending.get(author.id) ?? 0) >= MAX_PENDING_PER_ACCOUNT)
       throw refuse(
         409,

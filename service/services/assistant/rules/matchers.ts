@@ -48,6 +48,9 @@ const KOREAN_PARTICLES =
   "(?:께서|에게서|에게|에서|으로|부터|까지|한테|이나|이랑|은|는|이|가|을|를|에|의|와|과|도|로|만|께|씨|님|아|야|랑)*";
 const [ARABIC_PREFIXES, HEBREW_PREFIXES] = ["[وف]?[بلك]?(?:ال)?", "ו?[הבלכמש]?"];
 
+/** A name that German and its neighbours give an "s" for "of": "Mias Heft". Alone, "Doe" and "Thi" would find "does" and "this". */
+const TAKES_S = /(?<!\p{L})(?!^(?:Doe|Thi)$)(?=\p{sc=Latin}+$)\p{Lu}\p{Ll}+[^\P{Ll}sßxz]$/u;
+
 /** A phrase means whole words. One that ends in a sign, as the beginnings of keys do, stands for what begins with it. */
 function writePhrase(phrase: string): string {
   const written = writeLetters(phrase).replace(/\s+/g, "\\s+");
@@ -57,7 +60,7 @@ function writePhrase(phrase: string): string {
       ? HEBREW_PREFIXES
       : "";
   const start = IS_LETTER.test(phrase.slice(0, 1)) ? `(?<!${LETTER})${prefixes}` : "";
-  const particles = /\p{sc=Hang}$/u.test(phrase) ? KOREAN_PARTICLES : "";
+  const particles = /\p{sc=Hang}$/u.test(phrase) ? KOREAN_PARTICLES : TAKES_S.test(phrase) ? "s?" : "";
   const end = /[\p{L}\p{M}\p{N}]$/u.test(phrase)
     ? IS_LETTER.test(phrase.slice(-1))
       ? `${particles}(?!${LETTER})`
