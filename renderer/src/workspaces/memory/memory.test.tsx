@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
-import { Projects } from "../../app/shellState.ts";
+import { AccountChanges, Projects } from "../../app/shellState.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { takeContinued } from "../../lib/chatDraft.ts";
 import MemoryWorkspace from "./index.tsx";
@@ -111,6 +111,23 @@ test("a conversation names its project as the window knows it, and asks for no n
   );
   await screen.findByText(/ · project Barn$/);
   expect(fake.sent("projects.list")).toEqual([]);
+});
+
+test("whoever signs in next does not see the private chats that another one has had listed", async () => {
+  const { "history.list": list } = sampleAnswers();
+  fake.answer({
+    "history.list": async (asked) => ({ ...((await list?.(asked)) as object), others: 2 }) as never,
+  });
+  const screenAfter = (accountChanges: number) => (
+    <AccountChanges value={accountChanges}>
+      <MemoryWorkspace onNavigate={onNavigate} />
+    </AccountChanges>
+  );
+  const { rerender } = render(screenAfter(0));
+  await userEvent.click(await screen.findByRole("button", { name: "Show all" }));
+  await waitFor(() => expect(fake.sent("history.list").at(-1)).toMatchObject({ withOthers: true }));
+  rerender(screenAfter(1));
+  await waitFor(() => expect(fake.sent("history.list").at(-1)).not.toHaveProperty("withOthers"));
 });
 
 test("removes only after a yes, and says what was imported and removed", async () => {

@@ -1,7 +1,8 @@
 /** The conversations that match the filters, and the one of them that is open. */
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useContext, useEffect, useRef, useState } from "react";
 import { DAY_MS } from "#common/periods.ts";
 import { errorText, useLatest } from "#ui/index.ts";
+import { AccountChanges } from "../../app/shellState.ts";
 import { agentsBridge, historyBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
 
 type ConversationRow = Result<"history.list">["conversations"][number];
@@ -28,8 +29,10 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
     total: 0,
     others: 0,
   });
-  /** An account that its user has left is another one too. */
-  const [withOthers, setWithOthers] = useState(false);
+  const accountChanges = useContext(AccountChanges);
+  /** An account that its user has left is another one too. Whoever signs in next has not asked for the list of all. */
+  const [allShownAt, setAllShownAt] = useState<number>();
+  const withOthers = allShownAt === accountChanges;
   const filterText = JSON.stringify(filters);
   /** The filters that the rows belong to. A reload under them brings as many rows as there are. */
   const shown = useRef({ filterText: "", count: 0 });
@@ -160,7 +163,7 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
     hasMore: found.rows.length < found.total,
     loadingMore,
     loadMore,
-    showOthers: () => setWithOthers(true),
+    showOthers: () => setAllShownAt(accountChanges),
     tools,
     listState,
     selectedId,
