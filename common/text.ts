@@ -19,3 +19,6 @@ export const csvToList = (text = ""): string[] =>
 /** Whoever puts a phrase in quotation marks means the words between them. */
 export const withoutQuotes = (phrase: string): string =>
   /^["“”„«]([^"“”„«»]+)["“”»]$/.exec(phrase.trim())?.[1]?.trim() ?? phrase;
+
+/** The text as a regular expression that finds just that. */
+export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");

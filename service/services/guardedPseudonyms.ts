@@ -16,13 +16,13 @@ import {
   replaceSpans,
 } from "#common/redaction/pseudonyms.ts";
 import { IP_ADDRESS } from "#common/redaction/strict.ts";
+import { escapeRegExp } from "#common/text.ts";
 import { badRequest, refuse } from "../errors.ts";
 import {
   compilePattern,
   createPatternCheck,
   createSearch,
   createTimeLimit,
-  escapeRegExp,
   writeLetters,
 } from "./userPatterns.ts";
 import { comparable, inAllReadings } from "./userSearch.ts";

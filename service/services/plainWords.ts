@@ -1,5 +1,5 @@
 /** Takes out of other people's words what would lead whoever gets their mail elsewhere, or what would end a line. */
-import { escapeRegExp } from "./userPatterns.ts";
+import { escapeRegExp } from "#common/text.ts";
 
 const BREAKS = /[\p{Cc}\p{Zl}\p{Zp}\u200b\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff\s]+/gu;
 /** With a scheme, an "@", "www." or a path behind four numbers nobody means anything else. */

@@ -7,6 +7,7 @@ import { CERTAIN_SECRETS } from "#common/redaction/certainSecrets.ts";
 import { DETECTORS, type Detector, SECRETS } from "#common/redaction/detectors.ts";
 import { joinSpans } from "#common/redaction/pseudonyms.ts";
 import { detect } from "#common/redaction/redaction.ts";
+import { escapeRegExp } from "#common/text.ts";
 import { refuse } from "../errors.ts";
 import type { Finds } from "./heavyWork/finds.ts";
 import { unbind, widenLetters } from "./patternLetters.ts";
@@ -205,8 +206,6 @@ export function attemptSearches<Result>(finds: Finds, work: () => Result, patien
     attempt = undefined;
   }
 }
-
-export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 
 /**
  * "izmir" is "İzmir", "STRASSE" is "Straße", phones write "D’Ávila" for "D'Ávila", and models and word processors hyphens

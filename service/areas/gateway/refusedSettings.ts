@@ -3,11 +3,11 @@
  * without them: a program can't know what each model takes, least of all where the service has chosen it.
  */
 import { asRecord, asText, parseJson } from "#common/normalise.ts";
+import { escapeRegExp } from "#common/text.ts";
 import { at } from "#node/vendors/fields.ts";
 import { parseRefusal, readReason } from "#node/vendors/refusals.ts";
 import { toCamelCase } from "../../services/assistant/screening/googleNames.ts";
 import { removeField, setField } from "../../services/assistant/screening/jsonText.ts";
-import { escapeRegExp } from "../../services/userPatterns.ts";
 import type { Json } from "./dialects/dialect.ts";
 
 /** Without these it would be another question, or an answer that the program can't read. */

@@ -1,4 +1,5 @@
 /** A conversation's messages as history gets them: without what was said in private, which a later answer may repeat. */
+import { escapeRegExp } from "#common/text.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { isForHistory } from "../../../lib/chat/outbound.ts";
 import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
@@ -10,9 +11,7 @@ const PRIVATE_WORD = "[private]";
 
 /** Also with the ending of a genitive, as in "Annas". The longest come first, so that "Ann Lee" is found before "Ann". */
 const patternOf = (words: readonly string[]) => {
-  const escaped = words
-    .toSorted((a, b) => b.length - a.length)
-    .map((word) => word.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"));
+  const escaped = words.toSorted((a, b) => b.length - a.length).map(escapeRegExp);
   return new RegExp(`(?<![\\p{L}\\p{N}])(?:${escaped.join("|")})(?!\\p{L}{2}|\\p{N})`, "gu");
 };
 
