@@ -43,7 +43,7 @@ const UNTRIED = `
   read_conversations
   read_messages readable_turns recovery_codes report_signing_key reports rule_pack_installs second_factors
   sensitive_conversations share_receipts shared_conversations team_policies telegram_links tester_applications
-  turn_notes whiteboard_blocks whiteboard_updates work_attempts work_dependencies`;
+  turn_notes whiteboard_blocks whiteboard_updates whiteboard_versions work_attempts work_dependencies`;
 
 test("the users' words can be read in no other place of the database", async () => {
   const cloud = startTestCloud();

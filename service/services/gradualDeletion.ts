@@ -2,7 +2,8 @@
  * Deletions of any size, a few rows at a time: one statement would keep everybody waiting until all of it is overwritten,
  * and the database's log would take as much room on the disk again.
  */
-import { isDiskFull } from "#node/errors.ts";
+import { HOUR_MS } from "#common/periods.ts";
+import { isDiskFull, messageOf } from "#node/errors.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
 import { createDiskReserve } from "./diskReserve.ts";
@@ -49,6 +50,20 @@ export function createGradualDeletion({ config, use }: ServiceContext) {
       rows = Math.round(Math.min(Math.max(rows * change, 1), MOST_ROWS));
       await yieldIfDue();
     }
+  };
+}
+
+/** Deletes what has reached its age, now and every hour. `what` names it where that fails. */
+export function createExpiry({ db, log, use, onClose }: ServiceContext) {
+  const repeat = use(createGradualDeletion);
+  return (what: string, deleteSome: (rows: number) => number): void => {
+    const sweep = () =>
+      void repeat(deleteSome, () => db.open).catch((failure) =>
+        log(`${what} are not deleted yet: ${messageOf(failure)}`),
+      );
+    sweep();
+    const sweeper = setInterval(sweep, HOUR_MS).unref();
+    onClose(() => clearInterval(sweeper));
   };
 }
 

@@ -51,7 +51,7 @@ export function formatUtcDay(day: string): string {
     : date.toLocaleDateString(undefined, { month: "short", day: "numeric", timeZone: "UTC" });
 }
 
-/** A coming moment, to the minute and in the user's own time: "Mon, Jun 14, 1:00 AM". */
+/** A moment of these days, to the minute and in the user's own time: "Mon, Jun 14, 1:00 AM". */
 export const formatStart = (time: string): string =>
   new Date(time).toLocaleString(undefined, {
     weekday: "short",

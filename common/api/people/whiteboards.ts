@@ -36,6 +36,13 @@ export interface WhiteboardParticipant {
   readonly last_active_at: string;
 }
 
+/** A board as it was before somebody else than its owner changed it. */
+export interface WhiteboardVersion {
+  readonly id: string;
+  readonly kept_at: string;
+  readonly block_count: number;
+}
+
 const title = z.object({ title: requiredText(255) });
 
 export const whiteboardsApi = {
@@ -50,6 +57,18 @@ export const whiteboardsApi = {
   },
   /** Archives it. */
   "DELETE /v1/whiteboards/:id": { access: "account", reply: emptyReply },
+
+  /** Only for its owner, the newest first. */
+  "GET /v1/whiteboards/:id/versions": {
+    access: "account",
+    reply: reply<{ versions: WhiteboardVersion[] }>(),
+  },
+  "GET /v1/whiteboards/:id/versions/:versionId": {
+    access: "account",
+    reply: reply<{ blocks: WhiteboardBlock[] }>(),
+  },
+  /** What stands on the board until then is kept as a version too. */
+  "POST /v1/whiteboards/:id/versions/:versionId/restore": { access: "account", reply: emptyReply },
 
   /** With `email` a guest is invited by mail. Without, the reply holds the token of a link for one editor. */
   "POST /v1/whiteboards/:id/invite": {

@@ -8,13 +8,12 @@ import { sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
-import { messageOf } from "#node/errors.ts";
 import type { MediaFile } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
-import { createGradualDeletion } from "../gradualDeletion.ts";
+import { createExpiry } from "../gradualDeletion.ts";
 import type { TextFile } from "./types.ts";
 
 export const KEPT_DAYS = 30;
@@ -27,7 +26,7 @@ export const isMedia = (file: Original): file is MediaFile => "base64" in file;
 const sizeOf = (file: Original) =>
   isMedia(file) ? Buffer.byteLength(file.base64, "base64") : Buffer.byteLength(file.text);
 
-export function createKeptOriginals({ db, now, log, use, onClose }: ServiceContext) {
+export function createKeptOriginals({ db, now, use }: ServiceContext) {
   const [encryption, conversations] = [use(createEncryption), use(createConversations)];
   migrate(db, "kept-originals", [
     `CREATE TABLE kept_originals (
@@ -59,15 +58,7 @@ export function createKeptOriginals({ db, now, log, use, onClose }: ServiceConte
   );
 
   const oldest = () => now() - KEPT_DAYS * DAY_MS;
-  const repeat = use(createGradualDeletion);
-  const sweep = () =>
-    void repeat(
-      (rows) => dropOld.run(oldest(), rows).changes,
-      () => db.open,
-    ).catch((failure) => log(`Old files of chats are not deleted yet: ${messageOf(failure)}`));
-  sweep();
-  const sweeper = setInterval(sweep, DAY_MS / 24).unref();
-  onClose(() => clearInterval(sweeper));
+  use(createExpiry)("Old files of chats", (rows) => dropOld.run(oldest(), rows).changes);
   conversations.onUnreadable((accountId, id) => void dropOf.run(accountId, id));
 
   const list = (accountId: string, conversationId: string) =>

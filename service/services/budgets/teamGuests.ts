@@ -11,28 +11,34 @@ import { createEnvelopes } from "./budgetRules.ts";
 
 /** US dollars a month, as much as a whiteboard's guest usually may. */
 const QUOTA = 10;
+/** Of a budget that an administrator has set for the whole team: else its members could ask nothing more. */
+const SHARE = 0.2;
 
 export function createTeamGuests({ config, use }: ServiceContext) {
   const [{ members }, envelopes] = [use(createAccountPeople), use(createEnvelopes)];
   const isPublic = isPublicOrigin(config.webOrigin);
 
-  /** An administrator's budget for the account takes its place. */
+  /** An administrator's budget for the account takes their place. */
   return function capsOf(accountId: string, teamId: string): Cap[] {
     const role = members.find(accountId, teamId)?.role;
     if (!isPublic || !role || RIGHT_OF_ROLE[role] !== "read") return [];
-    if (envelopes.listFor({ accountId }).some(({ scope }) => scope === "user")) return [];
+    const set = envelopes.listFor({ accountId, teamId });
+    if (set.some(({ scope }) => scope === "user")) return [];
+    const capOf = (id: string, period: Cap["period"], quota: number): Cap => ({
+      id: `team-keys ${id}`,
+      limit: "envelope",
+      name: `The ${period} budget of a team's guest on its keys`,
+      owner: { accountId, teamId, keySource: "team" },
+      period,
+      metric: "cost_usd",
+      quota,
+      warnAt: quota * 0.9,
+      blockAt: quota,
+    });
+    const binding = set.filter(({ on_breach }) => on_breach !== "warn");
     return [
-      {
-        id: `team-keys ${teamId}`,
-        limit: "envelope",
-        name: "The monthly budget of a team's guest on its keys",
-        owner: { accountId, teamId, keySource: "team" },
-        period: "monthly",
-        metric: "cost_usd",
-        quota: QUOTA,
-        warnAt: QUOTA * 0.9,
-        blockAt: QUOTA,
-      },
+      capOf(teamId, "monthly", QUOTA),
+      ...binding.map(({ id, period, cap_usd }) => capOf(id, period, cap_usd * SHARE)),
     ];
   };
 }

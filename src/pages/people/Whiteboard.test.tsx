@@ -85,3 +85,21 @@ test("whoever was taken off a board while the line was cut learns it, and what t
   await screen.findByText("Whiteboard not found");
   screen.getByText("Ebb at nine");
 });
+
+test("the owner looks at what others have deleted, and restores it", async () => {
+  const { account, cloud } = await startTestService();
+  const { id } = (await account.post("/v1/whiteboards", { title: "Tide" })).body;
+  const stored = cloud.use(createBlocks).open(id);
+  const data = { id: "a", type: "sticky", text: "Ebb at nine" };
+  stored.apply({ type: "object_update", object_id: "a", data });
+  stored.save();
+  stored.apply({ type: "object_delete", object_id: "a" }, "editor");
+  stored.save();
+  renderPage(<Whiteboard />, { at: `/${id}`, path: ":id" });
+  await screen.findByText("Empty whiteboard");
+  await press("Earlier versions");
+  await screen.findByText("Ebb at nine");
+  await press("Restore this version");
+  await expect.poll(async () => (await account.get(`/v1/whiteboards/${id}`)).body.blocks).toEqual([data]);
+  await expect.poll(() => screen.queryByRole("dialog")).toBeNull();
+});

@@ -25,6 +25,7 @@ import { BlockArea } from "./whiteboards/BlockArea.tsx";
 import { EditableText } from "./whiteboards/blocks/EditableText.tsx";
 import { ContextLayersPanel } from "./whiteboards/ContextLayersPanel.tsx";
 import { DeletedBlocks } from "./whiteboards/DeletedBlocks.tsx";
+import { EarlierVersions } from "./whiteboards/EarlierVersions.tsx";
 import { createLiveBoard, type LiveBoard, refusedDraft } from "./whiteboards/live/liveBoard.ts";
 import { ParticipantsPanel } from "./whiteboards/ParticipantsPanel.tsx";
 import "./parts/parts.css";
@@ -122,6 +123,7 @@ function OpenWhiteboard({ id }: { id: string }) {
         <Presence board={board} />
         {data && data.status !== "active" && <Badge>Archived</Badge>}
         {isReadOnly && <span className="note">You can view this whiteboard, but not change it.</span>}
+        {data?.my_role === "owner" && !isReadOnly && <EarlierVersions boardId={id} />}
       </header>
       <div className="board__notices">
         <QueryError error={error} what="the whiteboard" onRetry={reload} />

@@ -182,8 +182,8 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
     }
     let applied: BlockChange;
     try {
-      blockBoards.admitToActive(sender.userId, board.id, "write");
-      applied = board.blocks.apply(change);
+      const { role } = blockBoards.admitToActive(sender.userId, board.id, "write");
+      applied = board.blocks.apply(change, role);
       board.snapshot = undefined;
       if (editId) rememberEdit(board, editId);
     } catch (failure) {
@@ -219,18 +219,24 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
     else applyChange(board, sender, frame);
   }
 
+  function open(boardId: string): LiveBoard {
+    const board = liveBoards.get(boardId) ?? {
+      id: boardId,
+      blocks: blocks.open(boardId),
+      connections: new Set(),
+      editIds: new Set(),
+    };
+    liveBoards.set(boardId, board);
+    return board;
+  }
+
   function join(boardId: string, session: Session, socket: WebSocket): SocketUser | undefined {
     const userId = session.account_id;
     if (listConnections().filter((one) => one.userId === userId).length >= MAX_CONNECTIONS_OF_ACCOUNT) {
       socket.close(TRY_AGAIN_LATER);
       return undefined;
     }
-    const board: LiveBoard = liveBoards.get(boardId) ?? {
-      id: boardId,
-      blocks: blocks.open(boardId),
-      connections: new Set(),
-      editIds: new Set(),
-    };
+    const board = open(boardId);
     const connection: Connection = {
       socket,
       session,
@@ -238,7 +244,6 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
       name: directory.callName(userId),
       snapshotAt: 0,
     };
-    liveBoards.set(boardId, board);
     board.connections.add(connection);
     if (board.saveProblem) send([connection], { type: "unsaved", message: board.saveProblem });
 
@@ -295,6 +300,15 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
     /** With the changes that are not on disk yet. */
     listBlocks: (boardId: string): WhiteboardBlock[] =>
       JSON.parse((liveBoards.get(boardId)?.blocks ?? blocks.open(boardId)).toJson()),
+
+    /** Puts an earlier list of blocks in the place of what stands on the board, for everybody who has it open. */
+    restoreBlocks(boardId: string, earlier: readonly WhiteboardBlock[]): void {
+      const board = open(boardId);
+      board.blocks.replace(earlier);
+      board.snapshot = undefined;
+      for (const connection of board.connections) sendSnapshot(board, connection);
+      save(board);
+    },
 
     refreshParticipant,
   };

@@ -4,6 +4,7 @@ import {
   type WhiteboardSummary,
   whiteboardsApi,
 } from "#common/api/people/whiteboards.ts";
+import { isoDate } from "#node/commands.ts";
 import type { Participant } from "#node/people/boardParticipants.ts";
 import { BOARD_RIGHTS, type Board, type BoardRight } from "#node/people/boards.ts";
 import { forbidden, notFound } from "../../../errors.ts";
@@ -14,6 +15,7 @@ import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createInviting } from "./invitations.ts";
 import { createLiveBoards } from "./liveBoards.ts";
+import { createVersions } from "./versions.ts";
 
 /** An open page sends a heartbeat every 20 s. */
 const ACTIVE_MS = 45_000;
@@ -28,14 +30,25 @@ const PERMISSIONS: Record<BoardRight, readonly string[]> = {
 
 export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
   const { blockBoards: boards, boardParticipants: participants } = use(createAccountPeople);
-  const directory = use(createDirectory);
+  const [directory, versions] = [use(createDirectory), use(createVersions)];
   const [accounts, live, inviting] = [use(createAccounts), use(createLiveBoards), use(createInviting)];
 
   function* exportBoards(accountId: string) {
     for (const { id, title, status, role } of boards.list(accountId))
       yield { id, title, status, role, blocks: live.listBlocks(id) };
   }
-  use(createAccountExport).add((accountId) => ({ block_whiteboards: exportBoards(accountId) }));
+  function* exportVersions(accountId: string) {
+    for (const { id, role } of boards.list(accountId))
+      for (const { key, keptAt } of role === "owner" ? versions.list(id) : []) {
+        const blocks = versions.find(id, String(key));
+        // It may be gone by now.
+        if (blocks) yield { whiteboard_id: id, kept_at: isoDate(keptAt), blocks };
+      }
+  }
+  use(createAccountExport).add((accountId) => ({
+    block_whiteboards: exportBoards(accountId),
+    block_whiteboard_versions: exportVersions(accountId),
+  }));
 
   function summarise({ id, title, status, role }: Board, accountId: string): WhiteboardSummary {
     const guest = role === "guest" ? participants.find(id, accountId) : undefined;
@@ -76,6 +89,12 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
     return participant;
   }
 
+  function requireVersion(boardId: string, id: string) {
+    const blocks = versions.find(boardId, id);
+    if (!blocks) throw notFound("This version is no longer kept.");
+    return blocks;
+  }
+
   const addBoard = db.transaction((accountId: string, title: string): Board => {
     const id = boards.add({ accountId }, title);
     participants.add(id, accountId, { role: "owner" });
@@ -100,6 +119,24 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
     },
     "DELETE /v1/whiteboards/:id": ({ account, params }) => {
       boards.change(boards.admit(account.id, params.id, "own"), { status: "archived" });
+      return {};
+    },
+
+    "GET /v1/whiteboards/:id/versions": ({ account, params }) => ({
+      versions: versions
+        .list(boards.admit(account.id, params.id, "own").id)
+        .map(({ key, keptAt, count }) => ({
+          id: String(key),
+          kept_at: isoDate(keptAt),
+          block_count: count,
+        })),
+    }),
+    "GET /v1/whiteboards/:id/versions/:versionId": ({ account, params }) => ({
+      blocks: requireVersion(boards.admit(account.id, params.id, "own").id, params.versionId),
+    }),
+    "POST /v1/whiteboards/:id/versions/:versionId/restore": ({ account, params }) => {
+      const { id } = boards.admitToActive(account.id, params.id, "own");
+      live.restoreBlocks(id, requireVersion(id, params.versionId));
       return {};
     },
 

@@ -107,6 +107,46 @@ test("changes are confirmed and relayed or else refused, and a removed member go
   expect((await ada.get(path)).body).toMatchObject({ title: "Board", status: "active" });
 });
 
+test("the owner brings back what a guest has destroyed, and nobody else can", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  await ben.post("/v1/whiteboards/join", (await ada.post(`${path}/invite`)).body);
+  const [adas, bens] = [await connect(id, ada), await connect(id, ben)];
+  const texts = async () => (await ada.get(path)).body.blocks.map(({ text }: { text: string }) => text);
+  const versions = async () => (await ada.get(`${path}/versions`)).body.versions;
+  const add = (text: string) =>
+    adas.send({ type: "object_update", object_id: text, data: { id: text, type: "sticky", text } });
+  for (const text of ["Ebb", "Flood", "Moon"]) add(text);
+  await expect.poll(texts).toEqual(["Ebb", "Flood", "Moon"]);
+  expect(await versions(), "the owner's own changes").toEqual([]);
+
+  bens.send({ type: "object_update", object_id: "Flood", data: { id: "Flood", type: "sticky", text: "x" } });
+  for (const object_id of ["Ebb", "Moon"]) bens.send({ type: "object_delete", object_id });
+  await expect.poll(texts).toEqual(["x"]);
+  await expect.poll(versions).toMatchObject([{ block_count: 3 }]);
+  const [{ id: version }] = await versions();
+  for (const request of [
+    ben.get(`${path}/versions`),
+    ben.get(`${path}/versions/${version}`),
+    ben.post(`${path}/versions/${version}/restore`),
+  ])
+    expect((await request).status).toBe(403);
+
+  const heard: { type: string; objects?: object[] }[] = [];
+  bens.socket.on("message", (data) => heard.push(JSON.parse(String(data))));
+  expect((await ada.post(`${path}/versions/${version}/restore`)).status).toBe(200);
+  expect(await texts()).toEqual(["Ebb", "Flood", "Moon"]);
+  await expect.poll(() => heard.find(({ type }) => type === "snapshot")?.objects).toHaveLength(3);
+  const [replaced] = await versions();
+  expect((await ada.get(`${path}/versions/${replaced.id}`)).body.blocks).toMatchObject([{ text: "x" }]);
+  expect((await ada.get("/v1/auth/export")).body.block_whiteboard_versions).toHaveLength(2);
+
+  for (const { socket } of [adas, bens]) {
+    socket.close();
+    await once(socket, "close");
+  }
+  expect(await texts(), "from the disk").toEqual(["Ebb", "Flood", "Moon"]);
+});
+
 test("junk frames change nothing, and a socket whose session has ended gets no further change", async () => {
   const { ada, ben, id, path } = await shareBoard();
   await ben.post("/v1/whiteboards/join", (await ada.post(`${path}/invite`)).body);

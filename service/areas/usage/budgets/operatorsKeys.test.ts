@@ -170,11 +170,18 @@ test("where strangers are let in, somebody who only reads in a team costs its ke
   const { id: teamId } = teams.add(lead, "Farm");
   members.add(teamId, member, "member");
   members.add(teamId, external, "guest");
-  const mayAsk = [member, external].map((accountId) => {
-    bookCall(cloud, accountId, { costUsd: 10, keySource: "team", teamId });
-    return (
-      cloud.use(createBudgets).check({ accountId, teamId, keySource: "team", expectedUsd: 0.1 }) === undefined
-    );
-  });
-  expect(mayAsk).toEqual([true, false]);
+  const mayAskAfter = (costUsd: number) =>
+    [member, external].map((accountId) => {
+      bookCall(cloud, accountId, { costUsd, keySource: "team", teamId });
+      const expense = { accountId, teamId, keySource: "team", expectedUsd: 0.1 } as const;
+      return cloud.use(createBudgets).check(expense) === undefined;
+    });
+  expect(mayAskAfter(4)).toEqual([true, true]);
+  const { put } = cloud.use(createEnvelopes);
+  const budget = { scope: "team", scope_id: teamId, period: "monthly", cap_usd: 20 } as const;
+  put({ ...budget, on_breach: "hard-block" });
+  expect(mayAskAfter(0), "with a budget for the whole team").toEqual([true, false]);
+  put({ ...budget, on_breach: "warn" });
+  expect(mayAskAfter(0)).toEqual([true, true]);
+  expect(mayAskAfter(6)).toEqual([true, false]);
 });

@@ -81,6 +81,21 @@ const Block = memo(function Block({ block, board, isReadOnly, ask, takesFocus }:
   );
 });
 
+const doNothing = () => {};
+
+/** Blocks of a board that is not open, only to be looked at. */
+export const ShownBlocks = ({ blocks }: { blocks: readonly WhiteboardBlock[] }) =>
+  blocks.map((block) => {
+    const Editor = BLOCK_KINDS.get(block.type)?.Editor;
+    return (
+      Editor && (
+        <div key={block.id} className="board-block">
+          <Editor block={block} isReadOnly ask={async () => ""} onChange={doNothing} onDelete={doNothing} />
+        </div>
+      )
+    );
+  });
+
 function BlockPalette({ board, onAdd }: { board: LiveBoard; onAdd(id: string): void }) {
   function add(type: string, initial: object) {
     const id = randomId();

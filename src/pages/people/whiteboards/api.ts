@@ -23,6 +23,13 @@ export const archiveWhiteboard = (id: string) => call("DELETE /v1/whiteboards/:i
 export const restoreWhiteboard = (id: string) =>
   call("PATCH /v1/whiteboards/:id", { params: { id }, body: { status: "active" } });
 
+export const listVersions = async (id: string) =>
+  (await call("GET /v1/whiteboards/:id/versions", { params: { id } })).versions;
+export const loadVersion = async (id: string, versionId: string) =>
+  (await call("GET /v1/whiteboards/:id/versions/:versionId", { params: { id, versionId } })).blocks;
+export const restoreVersion = (id: string, versionId: string) =>
+  call("POST /v1/whiteboards/:id/versions/:versionId/restore", { params: { id, versionId } });
+
 export const inviteGuest = (id: string, email: string, spend_cap_usd: number) =>
   call("POST /v1/whiteboards/:id/invite", { params: { id }, body: { email, spend_cap_usd } });
 export async function createInviteLink(id: string): Promise<string> {
