@@ -28,6 +28,26 @@ async function measureApart(name: string): Promise<Row[] | undefined> {
   return rows;
 }
 
+const isOver = ({ ratio, limit }: Row) => ratio > limit;
+
+/**
+ * A part with a row over its limit is measured twice more, and each row counts with the middle one of its three: a machine
+ * that is busy for a moment with something else must not pass for slow code.
+ */
+async function measureSurely(name: string): Promise<Row[] | undefined> {
+  const first = await measureApart(name);
+  const over = first?.filter(isOver) ?? [];
+  if (!first || over.length === 0) return first;
+  console.log(
+    `${name}: measured again, ${over.map(({ what, ratio }) => `"${what}" took ${ratio.toFixed(2)}`).join(", ")}`,
+  );
+  const tries = [first, await measureApart(name), await measureApart(name)];
+  return first.map((row) => {
+    const same = tries.flatMap((rows) => rows?.find(({ what }) => what === row.what) ?? []);
+    return same.toSorted((a, b) => a.ratio - b.ratio)[same.length >> 1] ?? row;
+  });
+}
+
 async function measureAll(wanted: readonly string[]): Promise<boolean> {
   const names = readdirSync(import.meta.dirname)
     .filter((file) => file.endsWith(".ts") && !["row.ts", "run.ts"].includes(file))
@@ -37,7 +57,7 @@ async function measureAll(wanted: readonly string[]): Promise<boolean> {
   const failed: string[] = [];
   for (const name of names) {
     const started = performance.now();
-    const measured = await measureApart(name);
+    const measured = await measureSurely(name);
     // The others take half an hour, and their figures count all the same.
     if (measured) rows.push(...measured);
     else failed.push(name);
@@ -56,7 +76,7 @@ async function measureAll(wanted: readonly string[]): Promise<boolean> {
     })),
   );
   if (failed.length > 0) console.log(`Not measured, see above: ${failed.join(", ")}`);
-  return failed.length === 0 && rows.every((row) => row.ratio <= row.limit);
+  return failed.length === 0 && !rows.some(isOver);
 }
 
 // Otherwise the first server of Vite's sets it to "development", for the builds that are measured later too.
