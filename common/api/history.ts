@@ -194,13 +194,14 @@ export const historyApi = {
     query: z.object({ encrypted: z.literal("true"), earlier_salt: z.string().max(64).optional() }),
     reply: reply<{ conversations: { id: string }[] }>(),
   },
-  /** Several conversations to read. Those that no longer fit into the reply are named in `rest`; deleted ones are absent. */
+  /** Several conversations to read. Those that no longer fit into the reply are named in `rest`, and deleted ones in `removed`. */
   "POST /v1/sync/conversations/read": {
     access: "account",
     isIdempotent: true,
     body: z.object({ ids: z.array(id).min(1).max(200) }),
     reply: reply<{
       conversations: { id: string; blob: string; encrypted: boolean; revision: string }[];
+      removed: string[];
       rest: string[];
     }>(),
   },

@@ -24,8 +24,12 @@ const ELSEWHERE = [
 /** Elsewhere in a sentence they are "I love pizza", "rather tea" and "the best way", where German has capitals. */
 const LETTER_OPENINGS = String.raw`(?<=(?:^|[\n:"„“«])\s*)(?:Lieber?|Beste(?=\s[^\n,]{2,40},))`;
 
+/** "Viele liebe Grüße", "Hallo Welt", "Soy Sauce" and a "Sr. Software Engineer", who is a senior one. */
+const NO_NAME =
+  "Gr(?:ü|ue)(?:ß|ss)|(?:Welt|World|Sauce|Milk|Software|Systems?|Data|Product|Project|Program|Sales|Marketing|Account|Business|Engineer|Developer|Manager|Director|Analyst|Architect|Consultant|Designer|Scientist)(?!\\p{L})";
+
 const CAPITALIZED = new RegExp(
-  String.raw`(?<=(?<!\p{L})(?:${ENGLISH}|${ELSEWHERE}|${LETTER_OPENINGS})\s)(?!Gr(?:ü|ue)(?:ß|ss))\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}`,
+  String.raw`(?<=(?<!\p{L})(?:${ENGLISH}|${ELSEWHERE}|${LETTER_OPENINGS})\s)(?!${NO_NAME})\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}`,
   "gu",
 );
 
@@ -33,8 +37,23 @@ const CAPITALIZED = new RegExp(
 const ARABIC =
   /(?<=(?<!\p{L})(?:و?(?:السيدة?|الدكتورة?|الأستاذة?|الآنسة)|د\.|عزيز(?:ي|تي)|[اإ]سمي)\s)(?!ال|هو\s)(?:عبد |أبو |أم )?\p{L}+(?: (?:(?:بن |أبو )?ال|(?<=[اإ]سمي \p{L}+ )(?!و|من |في ))\p{L}+)?/gu;
 
+/** What stands behind one is a name for sure. A greeting may go to "Customer" or "All". */
+const BEHIND_TITLE =
+  /(?<!\p{L})(?:mrs?|ms|dr|herrn?|frau|monsieur|madame|mme|mlle|señor(?:a|ita)?|sr(?:a|ta)|signora?|dott|senhora?|meneer|mevrouw|pani?|fru|herra|rouva|господин|госпожа)\.?\s$/iu;
+const LONGEST_TITLE = 12;
+const CAPITALIZED_WORD = /(?<![\p{L}\p{N}])\p{Lu}\p{Ll}{2,}(?!\p{L})/gu;
+
 export function* findTitledNames(text: string) {
+  const titled = new Set<string>();
   for (const pattern of [CAPITALIZED, ARABIC])
-    for (const { 0: match, index } of listMatches(text, pattern))
+    for (const { 0: match, index } of listMatches(text, pattern)) {
       yield [index, index + match.length] as [number, number];
+      if (BEHIND_TITLE.test(text.slice(Math.max(0, index - LONGEST_TITLE), index)))
+        for (const [word] of listMatches(match, CAPITALIZED_WORD)) titled.add(word);
+    }
+  // "Frau Petersen" is later just "Petersen", and has "Petersens Miete".
+  if (titled.size > 0)
+    for (const { 0: word, index } of listMatches(text, CAPITALIZED_WORD))
+      if (titled.has(word) || titled.has(word.replace(/s$/, "")))
+        yield [index, index + word.length] as [number, number];
 }

@@ -269,13 +269,17 @@ const GROWS =
 const ASKS_TO_EAT =
   /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})(?:ăn (?:gì|tối|sáng|trưa)|nấu (?:gì|món|ăn)|món (?:gì|ăn)|công thức (?:nấu|làm)|vi (?:äter|ska äta)|ska (?:vi|jag) äta|меню (?:на|недел))(?!\p{L})|(?:रात|शाम|सुबह|खाने|टिफिन)[^।?]{0,20} क्या बना|(?<!\p{L})(?:esse ich|(?:mit(?: dem)?|zum?|vom|übrige[mnr]?) reis)(?!\p{L})|\bshopping list\b/iu;
 
+/** "What should I order at the Thai place?", "Was nehme ich beim Griechen?" */
+const EATS_OUT =
+  /\bwhat (?:should|shall|can|could|do) (?:i|we) order at\b|\b(?:thai|chinese|indian|italian|mexican|japanese|greek|vietnamese|korean|turkish|lebanese) (?:place|spot|joint)\b|(?<!\p{L})(?:beim (?:italiener|griechen|chinesen|thai(?:länder)?|türken|inder|mexikaner|japaner|vietnamesen)|chez (?:le (?:chinois|thaï|grec|japonais|libanais)|l['’](?:italien|indien)))(?!\p{L})/iu;
+
 /** Whoever recommends a dish has to know what its eater can't have, whether or not the question is like that. */
 export const isAboutFood = (question: string): boolean => {
   const asked = question.slice(-LONGEST_QUESTION).replace(NO_FOOD, " ");
   const kinds = listFactKinds(asked);
   const dishes = findDishes(asked);
   const isDish = dishes.has("food") || (dishes.has("crop") && !GROWS.test(asked));
-  return kinds.has("food") || kinds.has("diet") || isDish || ASKS_TO_EAT.test(asked);
+  return kinds.has("food") || kinds.has("diet") || isDish || ASKS_TO_EAT.test(asked) || EATS_OUT.test(asked);
 };
 
 /**

@@ -263,6 +263,8 @@ test.each([
   ["Poika on allerginen pähkinöille", "Mitä tekisin päivälliseksi?"],
   ["من به گردو حساسیت دارم", "برای شام چی درست کنم؟"],
   ["Ich bin gegen Walnüsse allergisch.", "Was passt zu Lachs?"],
+  ["I'm allergic to peanuts.", "What should I order at the Thai place?"],
+  ["Ich bin gegen Sesam allergisch.", "Was nehme ich beim Griechen?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });
@@ -286,6 +288,7 @@ test.each([
   "What do Muslims celebrate in spring?",
   "Can you roast my resume?",
   "Welche Rechte haben Bürger?",
+  "What should I order from the hardware store?",
   "Hoe maak ik de ramen schoon?",
   "Hoe plan ik mijn reis naar Japan?",
   "Jak znaleźć dobrego prawnika?",

@@ -19,8 +19,13 @@ export interface SaidTurn {
   readonly begunAt?: number | null | undefined;
 }
 
+/** "List the side effects of 5 mg", and not "Tell her that it is 5 mg again". */
+const ASKING_ORDER =
+  /^\s*(?:please |bitte )?(?:list|name|show me|tell me|explain|describe|summari[sz]e|compare|nenne?|erkläre?|zeige?|vergleiche?)\s(?![^.!?\n]*\b(?:that|is|are|am|dass|ist|sind|bin)\b)[^.!?\n]*[.!]?\s*$/i;
+
 /** A message that only asks tells nothing new, unlike "We went back to 5 mg. Is that safe?" */
-export const isBareQuestion = (message: string): boolean => /^[^.!?\n]*[?？؟]\s*$/.test(message);
+export const isBareQuestion = (message: string): boolean =>
+  /^[^.!?\n]*[?？؟]\s*$/.test(message) || ASKING_ORDER.test(message);
 
 const NAME = 0.7;
 
@@ -63,7 +68,7 @@ const figuresOf = (wording: string) => (foldText(wording).match(/\p{N}+/gu) ?? [
 
 /**
  * The numbers in which a corrected price or dose differs, though they are too usual to tell anything by themselves. A single
- * digit may only stand before an item of a list.
+ * digit may only stand before an item of a list. Where a street has changed too, it is known without its number.
  */
 const listChangedNumbers = (wording: string, current: ReadonlySet<string>): string[] =>
   current.size > 0
@@ -75,13 +80,13 @@ export function traceFact(wording: string, present = "", key?: string): FactTrac
   const current = new Set(indexTermsOf(present));
   const telling = traceTermsOf(wording);
   const dropped = [...telling].filter(([term]) => !current.has(term));
-  const numbers = telling.size > 0 ? listChangedNumbers(wording, current) : [];
+  const numbers = telling.size > 0 && dropped.length === 0 ? listChangedNumbers(wording, current) : [];
   const most = Math.max(0, ...dropped.map(([, value]) => value));
   // A common one tells little by itself, but stays the same in an answer in another language.
   const written = new Set(listNames(wording));
   const seal = (term: string) => (key ? hashTerm(key, term) : term);
   return {
-    terms: dropped.length + numbers.length > 0 ? [...new Set([...telling.keys(), ...numbers])].map(seal) : [],
+    terms: dropped.length + numbers.length > 0 ? [...telling.keys(), ...numbers].map(seal) : [],
     names: [
       ...dropped.filter(([term, value]) => value >= NAME * most || written.has(term)).map(([term]) => term),
       ...numbers,

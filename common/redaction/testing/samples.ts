@@ -542,6 +542,8 @@ export const STRICT_DETAILS: readonly Sample[] = [
   ["La sig.ra Bianchi scrive al signor Neri", "Bianchi", "Neri"],
   ["Dona Amélia, pani Zawadzka, mevrouw Jansen", "Amélia", "Zawadzka", "Jansen"],
   ["Меня зовут Анна", "Анна"],
+  ["Herr Petersen hat gekündigt. Petersen schuldet noch Petersens Miete.", "Petersen"],
+  ["Mrs. Ada Quill called. Does Quill owe us money? Ada says no.", "Quill", "Ada"],
   ["Liebe Katrin,\ndanke! Schreib auch:\nBeste Joost,", "Katrin", "Joost"],
   ["اتصل بالطبيب: الدكتور سامر الحداد والسيدة ليلى", "سامر الحداد", "ليلى"],
 ];
@@ -560,6 +562,7 @@ export const HARMLESS: readonly string[] = [
   "function derive(password: Uint8Array, secret: Secret<Bytes>): Key; PASSWORD: 0x0002000,",
   "Plan a 3-day trip to London in 2026, version 10.2.33 of the plan",
   "Today is Thursday, 31 December 2026.",
+  "She is a Sr. Software Engineer. print('Hallo Welt'). Add Soy Sauce.",
   "Call me at 9 a.m. Monday or 10 A.M. Tuesday. The wall is 5 m. The door is 2 m.",
   "Was ist der beste Weg nach Hamburg? Ich liebe Pizza und trinke lieber Tee.",
   '{ "password": "Passwort", "forgotPassword": "Passwort vergessen?" } WHERE users.password = :password;',

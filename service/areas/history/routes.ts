@@ -4,6 +4,7 @@ import { type HistoryDelta, type HistoryListItem, historyApi, type Uploaded } fr
 import { conversationMessageText, createTextMatcher } from "#common/chat/messageText.ts";
 import { parseJson } from "#common/normalise.ts";
 import { describeHistoryLock } from "#common/people/teams.ts";
+import { isCapturedTool } from "#common/toolNames.ts";
 import { isoDate } from "#node/commands.ts";
 import { createYielder } from "#node/yielder.ts";
 import { sealedBlobOf } from "../../bodies.ts";
@@ -19,6 +20,7 @@ import {
 } from "../../services/conversations/conversations.ts";
 import { createConversationSearch } from "../../services/conversations/search.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
+import { createReadingLog } from "../../services/memories/learning/readingLog.ts";
 import { createRecall } from "../../services/recall/recall.ts";
 import { createRecords } from "../../services/records.ts";
 import { createTeamSettings } from "../../services/teams/teamSettings.ts";
@@ -50,6 +52,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
   const answerWithBlobs = use(createBlobReplies);
   const [records, recall] = [use(createRecords), use(createRecall)];
+  const readingLog = use(createReadingLog);
 
   const [accounts, accessLog] = [use(createAccounts), use(createAccessLog)];
   const teamSettings = use(createTeamSettings);
@@ -119,6 +122,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       const stored = conversations.find(account.id, body.conversationId ?? "");
       // Who read it before its passphrase was given up would now store it readable.
       if (stored && (body.isNew || stored.earlier_salt)) throw savedAnew();
+      // A later export has more of it, which can be read for memory too.
+      if (stored && isCapturedTool(body.tool)) readingLog.unmarkConversation(account.id, stored.id);
       return { id: conversations.save(account.id, { ...toConversation(body), ahead }) };
     },
     "POST /v1/sync/uploads": ({ account, body }) => {
@@ -168,7 +173,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
           const stored = row && (await blobs.read(row));
           if (stored) read.push({ id: row.id, ...stored, encrypted: row.encrypted === 1 });
         }
-        return { conversations: read, rest: ids.slice(at) };
+        const removed = ids.slice(0, at).filter((id) => conversations.stateOf(account.id, id) === "removed");
+        return { conversations: read, removed, rest: ids.slice(at) };
       }),
     "POST /v1/sync/conversations/find": async ({ account, body: { ids, text, match } }) => {
       const matches = createTextMatcher(text, match);

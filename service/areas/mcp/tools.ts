@@ -3,6 +3,7 @@
 import { z } from "zod";
 import type { MemoryRight } from "#common/api/mcp.ts";
 import { holdBackTricks } from "#common/knownTricks.ts";
+import { startOfDay } from "#common/periods.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { isSensitiveText, isSensitiveTopic, subjectsOf } from "#node/recall/topics.ts";
 import { takeWithinLength } from "#node/takeWithinLength.ts";
@@ -21,6 +22,7 @@ import { createAudit } from "../../services/audit.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createLocalConversations } from "../../services/conversations/localConversations.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
+import { createKnownMemories } from "../../services/memories/learning/knownMemories.ts";
 import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
@@ -71,6 +73,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const [resolveTurn, policyPre] = [use(createTurnResolver), use(createPolicyPre)];
   const [localConversations, reviews] = [use(createLocalConversations), use(createMemoryReviews)];
   const policies = use(createTopicPolicies);
+  const knownMemories = use(createKnownMemories);
   const writeStandingInstructions = use(createStandingInstructions);
   const lastingPlaceholders = use(createLastingPlaceholders);
 
@@ -88,6 +91,22 @@ export function createMemoryTools({ now, use }: ServiceContext) {
     const turn = resolveTurn({ ...asked, conversationId: undefined });
     const screen = await policyPre.run(turn, classify(turn).classification);
     return async (text) => lastingPlaceholders.writeForProgram(accountId, await screen.hide(text), screen);
+  }
+
+  /** Many programs keep the same fact in each session. The answer must not tell them what is known already. */
+  function findRepeated(accountId: string, fact: string): "review" | "known" | undefined {
+    const own = knownMemories.listScopes(accountId, null);
+    const row = knownMemories.findRepeated(own, fact);
+    if (!row) return knownMemories.findWaiting(own, fact).length > 0 ? "review" : undefined;
+    const { authority, saidAt } = store.stateOf(row);
+    // "In three weeks" counts from the day on which it was said last. What the user has said themselves keeps its own.
+    if (authority === "program" && startOfDay(saidAt) < startOfDay(now()))
+      store.revise(
+        row,
+        { saidAt: now() },
+        { accountId, action: "evidence", rationale: "A program said it again" },
+      );
+    return "known";
   }
 
   function define<Input extends z.ZodObject>(
@@ -203,11 +222,9 @@ export function createMemoryTools({ now, use }: ServiceContext) {
       right: "memory.write",
       input: z.object({ fact: z.string().trim().min(1).max(4_000) }),
       async run({ accountId, program }, { fact }) {
-        const { action } = assertions.remember(accountId, {
-          content: fact,
-          origin: "program",
-          tool: program,
-        });
+        const action =
+          findRepeated(accountId, fact) ??
+          assertions.remember(accountId, { content: fact, origin: "program", tool: program }).action;
         return action === "review"
           ? "The user decides about this fact first: it waits in the memory's review list."
           : "The fact is in the user's memory.";

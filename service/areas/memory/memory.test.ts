@@ -261,6 +261,18 @@ test("of a price that was corrected, the former one comes back through no chat t
   expect(await ask()).not.toContain("42 Euro");
 });
 
+test("of an address that was corrected, the former street comes back through no chat that leaves out its number", async () => {
+  const question = "Ich wohne in der Bergstraße, welcher Zahnarzt ist in der Nähe?";
+  await uploadConversation(ada, { id: "told", title: "Zahnarzt", question });
+  const asked = "Wie hieß der Zahnarzt in der Nähe?";
+  const ask = async () => (await retrieve(asked, { withMemories: false })).text;
+  expect(await ask()).toContain("Bergstraße");
+  const id = await remember(ada, "Ich wohne in der Bergstraße 12.");
+  const moved = { intent: "correction", target_memory_id: id };
+  await assertMemory(ada, "Ich wohne im Lindenweg 45.", moved);
+  expect(await ask()).not.toContain("Bergstraße");
+});
+
 test("pinned memories and wishes about answers fit every question; the strategy and the chat's own picks hold", async () => {
   const [wish, pinned, other] = ["I prefer short answers.", "Units are metric.", "The boat is red."];
   const wishId = await remember(ada, wish);

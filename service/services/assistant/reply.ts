@@ -7,7 +7,7 @@ import type { TurnAnswer } from "#node/models/chatModes.ts";
 import { canRead } from "#node/models/readableFiles.ts";
 import { verificationReply } from "#node/models/verify.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import { roleOf, sumUp } from "./ledger.ts";
+import { roleOf, sumUp, type TurnLedger } from "./ledger.ts";
 import { pinOf } from "./models.ts";
 import type { RoutedTurn } from "./steps/generate.ts";
 import { keepMessages } from "./steps/retrieve.ts";
@@ -56,12 +56,19 @@ function describeSuccessor({ stages }: TurnAnswer): OrchestrateResult {
 }
 
 /** Says so when another vendor had to answer for the chosen one. */
-function describeFallback({ vendor, mode, stages }: TurnAnswer): OrchestrateResult {
+function describeFallback(
+  { vendor, mode, stages }: TurnAnswer,
+  { booked }: Pick<TurnLedger, "booked">,
+): OrchestrateResult {
   const first = stages.find((stage) => !isReplaced(stage));
   if (mode !== "single" || !first?.errorCode) return {};
-  return first.errorCode === "PROVIDER_RATE_LIMITED"
-    ? { rate_limit_fallback: { original_vendor: first.vendor, fallback_vendor: vendor } }
-    : { fallback: { from: first.vendor, to: vendor, reason: first.errorCode.toLowerCase() } };
+  if (first.errorCode === "PROVIDER_RATE_LIMITED")
+    return { rate_limit_fallback: { original_vendor: first.vendor, fallback_vendor: vendor } };
+  // A key of the operator's or of a team is nothing that its user finds in their settings.
+  const failed = booked.find((call) => call.errorCode === "PROVIDER_AUTH" && call.vendor === first.vendor);
+  const reason =
+    failed && failed.keySource !== "own" ? "managed_mode_unavailable" : first.errorCode.toLowerCase();
+  return { fallback: { from: first.vendor, to: vendor, reason } };
 }
 
 /** The author first: the chat names the answer after that entry. */
@@ -166,7 +173,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     routing_decision: route.decision,
     ...route.notices,
     ...describeSuccessor(answer),
-    ...describeFallback(answer),
+    ...describeFallback(answer, ledger),
     trace_stages: trace.stages(),
     timeline: trace.timeline(),
   };

@@ -45,6 +45,28 @@ export function createLocalConversations({ db, use }: ServiceContext) {
     .prepare<[string], string>("SELECT conversation_id FROM local_conversations WHERE account_id = ?")
     .pluck();
   use(createAccountExport).add((accountId) => ({ local_conversations: selectAll.all(accountId) }));
+  /** The memories that the account reads in its teams and their projects. */
+  const SHARED = `WITH own AS (SELECT space_id FROM space_members WHERE account_id = $accountId), shared AS (
+    SELECT id, account_id FROM memories WHERE team_id IN own
+    UNION ALL SELECT id, account_id FROM memories
+      WHERE project_id IN (SELECT projects.id FROM projects WHERE projects.team_id IN own))`;
+  /** Who has told one of them to a model on their computer, or copied what they had told it. */
+  const selectTellers = db
+    .prepare<[object], string>(
+      `${SHARED} SELECT here.account_id FROM shared JOIN learned_facts AS fact ON memory_id = shared.id
+         JOIN local_conversations AS here
+           ON here.account_id = fact.account_id AND here.conversation_id = fact.conversation_id
+       WHERE here.account_id <> $accountId
+       UNION SELECT here.account_id FROM shared JOIN local_conversations AS here
+         ON here.account_id = shared.account_id AND here.conversation_id = shared.id
+       WHERE here.account_id <> $accountId`,
+    )
+    .pluck();
+  const selectShared = db
+    .prepare<[object], string>(
+      `${SHARED} SELECT id FROM shared WHERE id IN (SELECT value FROM json_each($ids))`,
+    )
+    .pluck();
   /** The pins of incognito chats, which leave nothing on disk. The oldest first. */
   const unsaved = new Map<string, string>();
   const nameOf = (accountId: string, id: string) => `${accountId} ${id}`;
@@ -66,6 +88,17 @@ export function createLocalConversations({ db, use }: ServiceContext) {
     if (vendor) noteAnswer(accountId, id, { vendor, pin });
   });
 
+  function listTold(accountId: string): string[] {
+    const ids = selectAll.all(accountId);
+    return ids.length === 0 ? [] : [...ids, ...learned.listToldIn(accountId, ids)];
+  }
+
+  /** What others have told a model on their computer and then given to a team of the account's. */
+  const listToldByColleagues = (accountId: string): string[] =>
+    selectTellers
+      .all({ accountId })
+      .flatMap((id) => selectShared.all({ accountId, ids: JSON.stringify(listTold(id)) }));
+
   return {
     noteAnswer,
 
@@ -86,10 +119,11 @@ export function createLocalConversations({ db, use }: ServiceContext) {
     findModel: (accountId: string, id: string): string | undefined =>
       select.get(accountId, id) ?? unsaved.get(nameOf(accountId, id)),
 
-    /** The ids of these conversations, and of the memories that say what no other text has told. */
-    listTexts(accountId: string): ReadonlySet<string> {
-      const ids = selectAll.all(accountId);
-      return new Set(ids.length === 0 ? [] : [...ids, ...learned.listToldIn(accountId, ids)]);
-    },
+    /**
+     * The ids of these conversations, and of the memories that say what no other text has told, also those that a team got
+     * from another member.
+     */
+    listTexts: (accountId: string): ReadonlySet<string> =>
+      new Set([...listTold(accountId), ...listToldByColleagues(accountId)]),
   };
 }

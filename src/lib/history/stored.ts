@@ -95,12 +95,14 @@ export async function* readInGroups(
   ids: readonly string[],
   /** `persist`, for who has to read them all. */
   attempt = <Reply>(send: () => Promise<Reply>) => send(),
+  onRemoved: (id: string) => void = () => {},
 ) {
   for (let waiting = [...ids]; waiting.length > 0; ) {
     const group = waiting.splice(0, READ_AT_ONCE);
-    const { conversations, rest } = await attempt(() =>
+    const { conversations, removed, rest } = await attempt(() =>
       call("POST /v1/sync/conversations/read", { body: { ids: group } }),
     );
+    removed.forEach(onRemoved);
     waiting = [...rest, ...waiting];
     yield* conversations;
   }

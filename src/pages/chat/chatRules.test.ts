@@ -117,6 +117,10 @@ const SEARCHLESS = {
 };
 const GROK = { default_model: { vendor: "xai", model_id: "grok" } };
 const QWEN = { default_model: { vendor: "ollama", model_id: "qwen3:8b" } };
+const FREE = { default_model: { vendor: "openrouter", model_id: "openrouter/free" } };
+const FREE_CATALOG = {
+  models: [...CATALOG.models, { ...FREE.default_model, options: { web_search: { supported: false } } }],
+};
 const LOCAL = {
   models: [{ ...QWEN.default_model, options: { web_search: { supported: false } } }],
   keyless_allowed_models: ["ollama:qwen3:8b"],
@@ -148,6 +152,11 @@ test.each<[string, Partial<PinFacts>, string]>([
     "is the default on this computer for a web search, too",
     { account: QWEN, prefs: SEARCHING, catalog: LOCAL },
     "ollama:qwen3:8b",
+  ],
+  [
+    "is the free default for a web search, too",
+    { account: FREE, vendorKeys: { openrouter: KEY, openai: KEY }, prefs: SEARCHING, catalog: FREE_CATALOG },
+    "openrouter:openrouter/free",
   ],
   [
     "is the user's own choice",

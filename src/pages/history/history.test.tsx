@@ -620,7 +620,7 @@ describe("the import", () => {
     });
     const post = vi.spyOn(apiClient, "post").mockImplementation(async () => {
       await upload;
-      return { conversations: [], rest: [], ids: [] };
+      return { conversations: [], removed: [], rest: [], ids: [] };
     });
     const toasts: string[] = [];
     onTestFinished(subscribeToasts(({ message }) => toasts.push(message)));

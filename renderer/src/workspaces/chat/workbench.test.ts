@@ -817,6 +817,15 @@ test("what was typed for Private mode's model on this computer goes to no vendor
   store.setState({ activeModel: { vendor: "mistral", modelId: "m" } as never });
   draft.set("What do ducks eat?");
   expect(await readerOf()).toBe(undefined);
+  // What was deleted needs no reader.
+  changeMode("private");
+  store.setState({ activeModel: local as never });
+  draft.set("Kim takes less.");
+  changeMode("smart");
+  store.setState({ activeModel: { vendor: "mistral", modelId: "m" } as never });
+  draft.set("");
+  draft.set("What do swans eat?");
+  expect(await readerOf()).toBe(undefined);
 });
 
 test.each(["held here", "opened from the history"])(

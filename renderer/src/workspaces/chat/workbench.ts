@@ -107,8 +107,10 @@ export function createWorkbench({
       draft.store.setState({ keptModel });
       isForTextAlone = !findLocalModel(thread);
     } else {
-      // It was asked there. The next question is for whoever answers in the mode that it is typed in.
-      if (isForTextAlone && isPrivatePlane(contextPlane)) draft.store.setState({ keptModel: undefined });
+      // It was asked there, or deleted. The next question is for whoever answers in the mode that it is typed in.
+      const wasAskedElsewhere =
+        !isPrivatePlane(contextPlane) && thread.at(-1)?.content === before.text.trim();
+      if (isForTextAlone && !wasAskedElsewhere) draft.store.setState({ keptModel: undefined });
       isForTextAlone = false;
     }
   }

@@ -213,16 +213,18 @@ test.each([
     old: "Dad takes 5 mg of donepezil.",
     corrected: "Dad takes 10 mg of donepezil.",
     question: "Which donepezil does Dad take?",
+    order: "List the side effects of 5 mg donepezil.",
     told: "His donepezil is back at 5 mg.",
   },
   {
     old: "My dentist is Eva Berg.",
     corrected: "My dentist is Kim Lind.",
     question: "Who is my dentist?",
+    order: "Tell me about the practice of Eva Berg.",
     told: "I went back to Eva.",
   },
 ])("$told, told in a chat after a memory was corrected, holds over it", async (facts) => {
-  const { old, corrected, question, told } = facts;
+  const { old, corrected, question, order, told } = facts;
   const user = await scene.newUser();
   const id = await remember(user, old, { sensitive_consent: true });
   const context: { role: string; content: string }[] = [];
@@ -239,6 +241,7 @@ test.each([
   const correction = { intent: "correction", target_memory_id: id, sensitive_consent: true };
   await assertMemory(user, corrected, correction);
   await ask("old", question, corrected);
+  await ask("old", order, "Certainly.");
   expect(await ask("old", "Write it down.", corrected)).toContain("holds as it stands here");
   await ask("old", told, "Noted.");
   expect(await ask("old", "Write it down again.", old)).not.toContain("holds as it stands here");

@@ -440,11 +440,14 @@ describe("with the operator's shared key", () => {
     const { id } = (await user.post("/v1/teams", { name: "Farm" })).body.team;
     await user.post(`/v1/teams/${id}/keys/google`, { key: `${TEST_KEY}-team` });
     shared.vendors.answerNext({ status: 401, body: { message: "No" } });
-    expect((await user.ask({ endpoints: {} })).status).toBe(200);
+    expect((await user.ask({ endpoints: {} })).body.fallback.reason).toBe("managed_mode_unavailable");
     expect(user.listCalls().map(({ vendor, key_source }) => [vendor, key_source])).toEqual([
       ["google", "team"],
       ["mistral", "shared"],
     ]);
+    shared.vendors.answerNext({ status: 401, body: { message: "No" } });
+    const ownKey = { endpoints: keysFor("google", "mistral") };
+    expect((await user.ask(ownKey)).body.fallback.reason).toBe("provider_auth");
   });
 
   test("a refusal that repeats somebody's own words takes no model from the others", async () => {

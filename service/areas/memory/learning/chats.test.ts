@@ -304,7 +304,7 @@ test.each([
   },
 );
 
-test("what a model on this computer was told stays here also as a copy, and in the account that an export goes to", async () => {
+test("what a model on this computer was told stays here also as a copy, a team's too, and in the account that an export goes to", async () => {
   const [user, other] = [await scene.newUser(), await scene.newUser()];
   scene.vendors.localModels.push({ name: "qwen3:8b", capabilities: ["completion"] });
   const secret = "Our new product is called Zephyr";
@@ -326,9 +326,18 @@ test("what a model on this computer was told stays here also as a copy, and in t
   const exported = { id, content, is_held_back, earlier: [], status: "active", pinned: true };
   await other.post("/v1/tesk/memory/imports", { memories: [{ ...exported, sensitive: false }] });
   expect(await listTexts(other)).toEqual([secret]);
+  const { team } = (await user.post("/v1/people/CREATE_TEAM", { name: "Launch" })).body;
+  const colleague = await scene.newUser();
+  scene.cloud.use(createAccountPeople).members.add(team.id, colleague.id, "member");
+  const ofTeam = { scope_type: "team", scope_id: team.id, rationale: "" };
+  expect((await user.post(`/v1/tesk/memory/${original}/promote`, ofTeam)).status).toBe(200);
+  expect(await listTexts(colleague)).toEqual([secret]);
+  // The original, too, can be given away.
+  expect((await user.post(`/v1/tesk/memory/${original}/reparent`, ofTeam)).status).toBe(200);
   for (const [asker, project_id] of [
     [user, project.id],
     [other, undefined],
+    [colleague, undefined],
   ]) {
     await asker.ask({ prompt: "What is our new product called?", prompt_options: { project_id } });
     expect(scene.lastQuestion().raw).not.toContain("Zephyr");

@@ -53,6 +53,24 @@ test("an import is offered with its price, read in few questions, newest first, 
   expect((await state(user)).imports).toEqual([]);
 });
 
+test("a conversation that a later export has with more questions is offered again, and only those are read", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 2);
+  await start(user);
+  await settled(user);
+  const { blob } = (await user.get("/v1/sync/conversation/import-1")).body;
+  const record = JSON.parse(blob);
+  record.messages.push({ role: "user", content: "Friend7 lives in Town7." });
+  await uploadConversation(user, { id: "import-1", tool: "chatgpt", record });
+  expect((await state(user)).imports).toMatchObject([{ conversations: 1 }]);
+  scene.vendors.reset();
+  await start(user);
+  await settled(user);
+  const [{ raw = "" } = {}] = scene.vendors.learning;
+  expect([raw.includes("Town7"), raw.includes("Town1")]).toEqual([true, false]);
+  expect((await state(user)).imports).toEqual([]);
+});
+
 test("others don't wait for what is read: small ones once for the prices of all vendors, large ones in a thread", async () => {
   const user = await scene.newUser();
   await importChats(user, 3);

@@ -7,6 +7,7 @@ it.each([
   ["Jan", "On Jan 3, jan's file_jan.ts; validate(candidate) January Ján Janß", ["Jan", "jan", "jan"]],
   ["Mia, Jonas Brückner", "mias Heft, Jonas Brückners Noten, Miasma", ["mias", "Jonas Brückners"]],
   ["Doe, Jane Doe, Thi, Marx, it", "Does this work? its Marxs Jane Does", ["Jane Does"]],
+  ["Dan, Han, Jean, Mai, San", "Hans est dans le train sans ses jeans, mais Dan non", ["Dan"]],
   ["SAP", "Please answer asap: why? SAP!", ["SAP"]],
   ["Ann Marie, Ann", "Ann Mariella and Ann  Marie", ["Ann", "Ann  Marie"]],
   ["sk-ant-, ghp_", "sk-ant-a1-b2, xghp_Q1 ghp_Q1.", ["sk-ant-a1-b2", "ghp_Q1"]],

@@ -48,8 +48,12 @@ const KOREAN_PARTICLES =
   "(?:께서|에게서|에게|에서|으로|부터|까지|한테|이나|이랑|은|는|이|가|을|를|에|의|와|과|도|로|만|께|씨|님|아|야|랑)*";
 const [ARABIC_PREFIXES, HEBREW_PREFIXES] = ["[وف]?[بلك]?(?:ال)?", "ו?[הבלכמש]?"];
 
-/** A name that German and its neighbours give an "s" for "of": "Mias Heft". Alone, "Doe" and "Thi" would find "does" and "this". */
-const TAKES_S = /(?<!\p{L})(?!^(?:Doe|Thi)$)(?=\p{sc=Latin}+$)\p{Lu}\p{Ll}+[^\P{Ll}sßxz]$/u;
+/**
+ * A name that German and its neighbours give an "s" for "of": "Mias Heft". Alone, some would find a usual word, such as "this",
+ * a French "dans", "sans" or "mais", or somebody else, such as Hans.
+ */
+const TAKES_S =
+  /(?<!\p{L})(?!^(?:Dan|Doe|Han|Jean|Jen|Mai|San|Thi)$)(?=\p{sc=Latin}+$)\p{Lu}\p{Ll}+[^\P{Ll}sßxz]$/u;
 
 /** A phrase means whole words. One that ends in a sign, as the beginnings of keys do, stands for what begins with it. */
 function writePhrase(phrase: string): string {

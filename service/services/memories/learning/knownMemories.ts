@@ -7,6 +7,7 @@ import { createRecall } from "../../recall/recall.ts";
 import { createMemoryScopes, type Scope } from "../scopes.ts";
 import { createMemorySearch } from "../search.ts";
 import { createMemoryStore, type MemoryRow, prefixTerm, textOfMemory } from "../store.ts";
+import { saysNoMore } from "./ownWords.ts";
 import { compareStatements, mayBeSame, replacesWord, subjectOf } from "./statements.ts";
 
 export interface KnownMemory {
@@ -91,6 +92,18 @@ export function createKnownMemories({ use }: ServiceContext) {
       const isSame = ({ relation }: (typeof compared)[number]) => relation === "same";
       return inForce.find(isSame) ?? compared.find(isSame) ?? inForce[0];
     },
+
+    /** The memory in force that says all of the text already. */
+    findRepeated: (within: readonly Scope[], text: string): MemoryRow | undefined =>
+      search.findByIds(
+        within,
+        findByWords(within, text)
+          .filter((row) => {
+            const known = describe(row).text;
+            return compareStatements(text, known) === "same" && saysNoMore(text, known);
+          })
+          .map(({ id }) => id),
+      )[0],
 
     /** The ids of what waits for a decision and says the same, however much has come to wait since. */
     findWaiting: (within: readonly Scope[], text: string): string[] =>

@@ -16,7 +16,8 @@ export function ResearchNotices({ models }: { models: Loaded<ModelDescriptor[]> 
       )}
       {readActivePrivacyMode() === "private" && (
         <Notice kind="warning">
-          Private mode covers the chat only. Here your text leaves this device as written.
+          Private mode covers the chat only. Here contact details are hidden from the vendors, but names and
+          all else are not.
         </Notice>
       )}
     </>

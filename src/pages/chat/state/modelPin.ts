@@ -43,12 +43,19 @@ function sharedDefault({ catalog, vendorKeys }: PinFacts): ModelPin | undefined 
   return [first, ...pins].find((pin) => pin && !(hasKey && vendorOfPin(pin) === "ollama")) ?? undefined;
 }
 
+const isChosenDefault = ({ account }: PinFacts, pin: ModelPin): boolean =>
+  Boolean(account?.default_model && pinOf(account.default_model) === pin);
+
 /** Whoever has chosen a default on this computer wants no vendor in its place, also while it is away or can't search. */
-const isChosenHere = ({ account, catalog }: PinFacts, pin: ModelPin): boolean =>
+const isChosenHere = (facts: PinFacts, pin: ModelPin): boolean =>
   vendorOfPin(pin) === "ollama" &&
   // A service that others reach knows nothing of the models in somebody's window.
-  catalog?.offers_local_models === true &&
-  Boolean(account?.default_model && pinOf(account.default_model) === pin);
+  facts.catalog?.offers_local_models === true &&
+  isChosenDefault(facts, pin);
+
+/** Web search stays on from chat to chat. Whoever has chosen a free default must not come to pay for another model by it. */
+const isChosenFree = (facts: PinFacts, pin: ModelPin): boolean =>
+  isFreeModel(pin) && isChosenDefault(facts, pin);
 
 const isOffered = ({ catalog }: PinFacts, pin: ModelPin): boolean =>
   catalog?.models?.some((model) => pinOf(model) === pin) ?? true;
@@ -91,7 +98,8 @@ export function settleModelPin(
   const pin = defaultPinOf(facts, usualModel);
   // The private modes refuse free models, and this one is not the user's own choice.
   const isRefused = composerPrivacy !== "smart" && isFreeModel(pin) && !facts.prefs.modelPinExplicit;
-  const needsOther = !facts.prefs.modelPinExplicit && lacksSearch(facts, pin) && !isChosenHere(facts, pin);
+  const isChosen = facts.prefs.modelPinExplicit || isChosenHere(facts, pin) || isChosenFree(facts, pin);
+  const needsOther = lacksSearch(facts, pin) && !isChosen;
   return isRefused || needsOther ? "auto" : pin;
 }
 

@@ -28,6 +28,7 @@ const FALLBACK_CAUSES = new Map([
   ["provider_unavailable", "it has problems right now"],
   ["provider_timeout", "it took too long"],
   ["provider_auth", "it refused the key"],
+  ["managed_mode_unavailable", "the shared key for it does not work at the moment"],
   ["provider_quota", "its balance is used up"],
   ["provider_refused", "it declined to answer"],
   ["provider_broke_off", "it broke off"],

@@ -2,10 +2,10 @@
 import { CircleCheck, TriangleAlert } from "lucide-react";
 import { Link } from "react-router";
 import { pluralize } from "#common/text.ts";
-import { Button, SvgIcon } from "#ui/index.ts";
+import { Button, LinkButton, SvgIcon } from "#ui/index.ts";
 import { config } from "../../../lib/config.ts";
 import type { BroughtMemories } from "./exportedMemories.ts";
-import type { ImportResult } from "./importRun.ts";
+import { type ImportResult, runImport } from "./importRun.ts";
 
 function MemoriesOutcome({ of: { added, waiting, present, refused } }: { of: BroughtMemories }) {
   return (
@@ -24,7 +24,7 @@ function MemoriesOutcome({ of: { added, waiting, present, refused } }: { of: Bro
 }
 
 export function FinishedScreen({
-  result: { imported, present = 0, failed: failedConversations, notes = 0, memories },
+  result: { imported, present = 0, failed: failedConversations, deleted, notes = 0, memories },
   onMore,
 }: {
   result: ImportResult;
@@ -41,6 +41,19 @@ export function FinishedScreen({
         Imported {pluralize(imported, "conversation")} to your history.
         {present > 0 && ` ${pluralize(present, "was", "were")} there already.`}
       </p>
+      {deleted && (
+        <p className="lead">
+          {pluralize(deleted.records.length, "was", "were")} left out, as you have deleted{" "}
+          {deleted.records.length === 1 ? "it" : "them"} here.{" "}
+          <LinkButton
+            onClick={() =>
+              void runImport(deleted.records, { label: deleted.label, notes: [], bringsBack: true })
+            }
+          >
+            Bring back
+          </LinkButton>
+        </p>
+      )}
       {memories && <MemoriesOutcome of={memories} />}
       {failed > 0 && (
         <p className="lead">

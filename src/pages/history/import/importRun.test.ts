@@ -29,6 +29,29 @@ it("knows a conversation without an id of its own again: when it has grown, and 
   expect((await account.get("/v1/sync/search")).body.hits).toHaveLength(2);
 });
 
+it("leaves out what was deleted here, until its user wants it back", async () => {
+  const { account } = await startTestService();
+  const records = [...read("Tea", "Which?"), ...read("Geese", "Who?")];
+  await runImport(records, { label: "Copilot", notes: [] });
+  const { hits } = (await account.get("/v1/sync/search")).body;
+  await account.delete("/v1/threads", {
+    ids: [hits.find(({ title }: { title: string }) => title === "Tea").id],
+  });
+  const listTitles = async () =>
+    (await account.get("/v1/sync/search")).body.hits.map(({ title }: { title: string }) => title).sort();
+
+  const later = [...records, ...read("Ducks", "Where?")];
+  await runImport(later, { label: "Copilot", notes: [] });
+  const { deleted, ...result } = importStore.getState().result ?? {};
+  expect([result, await listTitles()]).toMatchObject([
+    { imported: 1, present: 1, failed: 0 },
+    ["Ducks", "Geese"],
+  ]);
+  await runImport(deleted?.records ?? [], { label: "Copilot", notes: [], bringsBack: true });
+  expect(importStore.getState().result?.deleted).toBeUndefined();
+  expect(await listTitles()).toEqual(["Ducks", "Geese", "Tea"]);
+});
+
 it("knows what a model on this computer has answered again: no vendor gets it with later questions", async () => {
   const { account, cloud } = await startTestService();
   const answer = { role: "assistant", content: "Larch.", vendor: "ollama", model: "qwen3:8b" };

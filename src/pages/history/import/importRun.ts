@@ -28,6 +28,8 @@ export interface ImportResult {
   /** What the account had already, and was left as it is. */
   present?: number;
   failed: number;
+  /** What its user had deleted here, and which stays away until they want it back. */
+  deleted?: { records: readonly ConversationRecord[]; label: string } | undefined;
   /** Notes of the other assistant's memory that came with the conversations. */
   notes?: number;
   /** Of the account whose export it was. */
@@ -86,11 +88,14 @@ export async function runImport(
     notes,
     memories = [],
     projects: exportedProjects,
+    bringsBack = false,
   }: {
     label: string;
     notes: readonly string[];
     memories?: ExportedMemories["memories"];
     projects?: ExportedProjects;
+    /** Also what was deleted here. */
+    bringsBack?: boolean;
   },
 ): Promise<void> {
   const userId = authStore.getState().user?.id;
@@ -117,11 +122,17 @@ export async function runImport(
   const broughtProjects = bringProjects(exportedProjects?.projects ?? [], attempt).catch(
     () => new Map<string, Project>(),
   );
+  const removed = new Set<string>();
   const read = async (ids: readonly string[]) => {
     const found = new Map<string, Stored>();
-    for await (const conversation of readInGroups(ids, attempt)) found.set(conversation.id, conversation);
+    for await (const conversation of readInGroups(ids, attempt, (id) => removed.add(id)))
+      found.set(conversation.id, conversation);
     return found;
   };
+  const deleted: ConversationRecord[] = [];
+  /** Each export of another assistant holds all that was ever said there. An account's own is imported to restore it. */
+  const staysDeleted = (record: ConversationRecord, names: readonly string[]) =>
+    !bringsBack && !record.exportedId && names.some((id) => removed.has(id));
   /** Answers which of these new ones are in the history now. The others go one by one, and tell what is wrong. */
   const uploadNew = async (arrivals: ReadonlyMap<string, Arrival>): Promise<Set<string>> => {
     const uploaded = new Set<string>();
@@ -153,7 +164,13 @@ export async function runImport(
       }),
     );
     const stored = await read([...new Set(names.flat())]);
-    const ids = names.map((own) => own.find((id) => stored.has(id)) ?? own[0]);
+    const ids = names.map((own, at) => {
+      const known = own.find((id) => stored.has(id));
+      const record = records[at] as ConversationRecord;
+      if (known || !staysDeleted(record, own)) return known ?? own[0];
+      deleted.push(record);
+      return undefined;
+    });
     const arrivals = new Map<string, Arrival>();
     for (const [at, arrival] of group.entries()) {
       const id = ids[at];
@@ -212,7 +229,7 @@ export async function runImport(
 
   const arrived = outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? outcome.value : []));
   const imported = arrived.filter(Boolean).length;
-  const present = arrived.length - imported;
+  const present = arrived.length - imported - deleted.length;
   const failed = records.length - arrived.length;
   if (imported > 0) {
     localStore.set("dw_import_done", "1");
@@ -225,6 +242,7 @@ export async function runImport(
       imported,
       present,
       failed,
+      ...(deleted.length > 0 && { deleted: { records: deleted, label } }),
       notes: savedNotes,
       ...(broughtMemories && { memories: broughtMemories }),
     },
@@ -233,6 +251,10 @@ export async function runImport(
   const kept =
     present > 0
       ? ` ${pluralize(present, "conversation")} ${present === 1 ? "was" : "were"} there already.`
+      : "";
+  const away =
+    deleted.length > 0
+      ? ` ${pluralize(deleted.length, "conversation")} that you deleted here stayed away.`
       : "";
   const lost = failed > 0 ? ` ${pluralize(failed, "conversation")} couldn't be added.` : "";
   const { added = 0, waiting = 0, refused = 0, failed: lostMemories = 0 } = broughtMemories ?? {};
@@ -245,7 +267,7 @@ export async function runImport(
     countMemories(lostMemories, "couldn't be added"),
   ].join("");
   notifyToast(
-    `Imported ${pluralize(imported, "conversation")} from ${label}.${kept}${lost}${remembered}`,
+    `Imported ${pluralize(imported, "conversation")} from ${label}.${kept}${away}${lost}${remembered}`,
     failed + lostMemories > 0 ? "warning" : "success",
   );
 }
