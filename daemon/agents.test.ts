@@ -431,9 +431,14 @@ test("where a vendor has no room for an agent's first steps, the model can tell 
   expect(last?.turns[0]?.content).toMatch(/^Result of read_context_memory, step [2-6]:/);
 });
 
-test("a tool call that breaks off is told to the model, and fails the run when that keeps happening", async () => {
+test.each([
+  [
+    "a tool call that breaks off",
+    '{"tool": "write_file", "input": {"path": "farm/ducks.txt", "content": "4 du',
+  ],
+  ["an empty answer", '{"answer": " "}'],
+])("%s is told to the model, and fails the run when that keeps happening", async (_, broken) => {
   await daemon.connect();
-  const broken = '{"tool": "write_file", "input": {"path": "farm/ducks.txt", "content": "4 du';
   const results = plan(broken, broken, broken);
   await start("Count the ducks");
   await finished();

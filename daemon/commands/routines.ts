@@ -25,7 +25,12 @@ function describe(routine: Routine) {
     ...{ nextRunAt, lastRunAt, lastStatus, updatedAt },
   };
 }
-const shownRun = ({ output, ...run }: RoutineRun) => ({ ...run, outputPreview: fitAnswer(output, 4_000) });
+const PREVIEW = 4_000;
+const shownRun = ({ output, ...run }: RoutineRun) => ({
+  ...run,
+  outputPreview: fitAnswer(output, PREVIEW),
+  ...(output.length > PREVIEW && { output }),
+});
 const idIn = (args: Args) => requiredText(args, "id", 160);
 const answeredHereIn = ({ answeredHere }: Args) =>
   isRecord(answeredHere) ? { model: cutText(answeredHere.model, 256) } : undefined;

@@ -155,5 +155,8 @@ export function createAccountRoutines({
       readSource(await ask("GET /v1/routines/:id/source", { params: { id } })),
     fetchRuns: async (id: string, limit: number) =>
       (await ask("GET /v1/routines/:id/history", { params: { id }, query: { limit }, ...briefly() })).runs,
+    /** The list holds only the beginning of a long one. */
+    fetchOutput: async (runId: string) =>
+      cutText((await ask("GET /v1/routines/runs/:runId", { params: { runId }, ...briefly() })).text, 40_000),
   };
 }

@@ -10,14 +10,7 @@ import { isoDate } from "#node/commands.ts";
 import { isCodedError, messageOf } from "#node/errors.ts";
 import { parseRoutine } from "#node/routines/document.ts";
 import type { RoutineHost } from "#node/routines/execute.ts";
-import {
-  type Answer,
-  alreadyRunning,
-  CUT_OFF,
-  endWithout,
-  LONGEST_SLEEP_MS,
-  runOnComputer,
-} from "#node/routines/runner.ts";
+import { type Answer, alreadyRunning, CUT_OFF, endWithout, runOnComputer } from "#node/routines/runner.ts";
 import type { RoutineRun } from "#node/routines/store.ts";
 import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
 import type { Ask } from "../services/accountApi.ts";
@@ -26,8 +19,14 @@ import type { Services } from "../services.ts";
 import { type AccountRoutines, readSource, readsSpending } from "./accountRoutines.ts";
 import type { AccountRun } from "./accountRunStore.ts";
 
+/** Longer timers overflow, and by then a pass has set another one. */
+const LONGEST_TIMER_MS = 15 * 60_000;
+
 const KEPT_PRIVATE =
   "The result stays on the computer that ran it, because of its privacy settings or because it draws on conversations that stay there.";
+
+/** From here on, a result in the service's list may be only its beginning. */
+const LONG_OUTPUT = 3_900;
 
 const toPosted = (run: AccountRun): ComputerRun => ({
   id: run.id,
@@ -203,7 +202,7 @@ export function createAccountRunner(
     clearTimeout(timer);
     const delays = listOwn().map(({ nextRunAt }) => Date.parse(nextRunAt) - now());
     const soonest = Math.min(...delays.filter((delay) => delay > 0));
-    if (soonest < LONGEST_SLEEP_MS) timer = setTimeout(accountSync.runNow, Math.max(soonest, 1_000)).unref();
+    if (soonest < LONGEST_TIMER_MS) timer = setTimeout(accountSync.runNow, Math.max(soonest, 1_000)).unref();
   }
 
   function close(): void {
@@ -247,12 +246,16 @@ export function createAccountRunner(
     /** The latest first. This computer's own record of a run holds more than the service's, and needs no connection. */
     async listRuns(id: string, limit: number): Promise<RoutineRun[]> {
       const posted = await routines.fetchRuns(id, limit).catch(() => undefined);
-      const all = [
-        ...runs.listLatest(id, limit).filter(isFinished),
-        ...capList(posted, limit, readListedRun),
-      ];
-      return all
-        .filter((one, at) => all.findIndex((other) => other.id === one.id) === at)
+      const own = runs.listLatest(id, limit).filter(isFinished);
+      const others = capList(posted, limit, readListedRun).filter(
+        (run) => !own.some((known) => known.id === run.id),
+      );
+      const whole = others.map(async (run) =>
+        run.output.length < LONG_OUTPUT
+          ? run
+          : { ...run, output: await routines.fetchOutput(run.id).catch(() => run.output) },
+      );
+      return [...own, ...(await Promise.all(whole))]
         .sort((a, b) => b.startedAt.localeCompare(a.startedAt))
         .slice(0, limit);
     },

@@ -28,3 +28,17 @@ test.each([
     expect([typeof keys[0], keys[3]]).toEqual(["string", null]);
   },
 );
+
+test("what fails after its reply has begun is refused, and no empty result", async () => {
+  const reply = { error: "routine_failed", message: "OpenAI did not answer in time.", late_status: 422 };
+  const service = createAccountService(
+    { onChange: () => () => {}, cloud: async () => Response.json(reply) } as never,
+    { isLocalOnly: () => false, onChange: () => () => {} },
+  );
+  await expect(
+    service.ask("POST /v1/routines/:id/run-now", { params: { id: "costs" } }),
+  ).rejects.toMatchObject({
+    message: reply.message,
+    details: { status: 422 },
+  });
+});

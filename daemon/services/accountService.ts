@@ -30,6 +30,12 @@ export const unreachable = () =>
 export const refusalStatus = (failure: unknown): unknown =>
   isCodedError(failure) && failure.code === "CLOUD_REFUSED" ? asRecord(failure.details).status : undefined;
 
+function refused(refusal: unknown, status: number): CodedError {
+  const { message } = asRecord(refusal);
+  const reason = cutText(message, 600) || `The cloud service answered with status ${status}.`;
+  return new CodedError("CLOUD_REFUSED", reason, { details: { status } });
+}
+
 export type AccountService = ReturnType<typeof createAccountService>;
 
 export function createAccountService(
@@ -69,9 +75,7 @@ export function createAccountService(
     const refusal = await response.json().catch(() => undefined);
     // A proxy answers for a service that is gone, and that may have carried the request out.
     if (refusal === undefined && [502, 503, 504].includes(response.status)) throw unreachable();
-    const { message } = asRecord(refusal);
-    const reason = cutText(message, 600) || `The cloud service answered with status ${response.status}.`;
-    throw new CodedError("CLOUD_REFUSED", reason, { details: { status: response.status } });
+    throw refused(refusal, response.status);
   }
 
   async function passOn(lines: AsyncIterable<Uint8Array>, listener: Listener, heard: () => void) {
@@ -88,12 +92,16 @@ export function createAccountService(
   async function askPath(path: string, request: ServiceRequest = {}): Promise<Reply> {
     const askedIn = sessions;
     const response = await send(path, request);
-    const reply = await response.json().catch(() => {
-      throw unreachable();
-    });
+    const reply = asRecord(
+      await response.json().catch(() => {
+        throw unreachable();
+      }),
+    );
     if (sessions !== askedIn && !request.aboutAccount)
       throw refuseCommand("SIGNED_OUT", "Sign in to Corvane first.");
-    return asRecord(reply);
+    // What takes minutes, such as a model's answer, has begun its reply before it failed.
+    if (typeof reply.late_status === "number") throw refused(reply, reply.late_status);
+    return reply;
   }
 
   async function ask(key: string, input: UntypedCall & AskOptions = {}): Promise<Reply> {

@@ -4,7 +4,7 @@
  * may wait in memory or store it and go on after a restart.
  */
 import { type HeldPassage, holdBackTricksIn } from "#common/knownTricks.ts";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
 import { refuseCommand } from "../commands.ts";
 import { isCodedError } from "../errors.ts";
 import { findJson } from "../models/jsonReply.ts";
@@ -63,7 +63,7 @@ const ANSWER_WITH_SLIP = /^\s*(?:```\w*\s*)?\{\s*"answer"\s*:\s*"([\s\S]*)"\s*\}
 const isStep = ({ tool, answer }: Record<string, unknown>) =>
   typeof tool === "string" || typeof answer === "string";
 const BROKEN_REPLY =
-  "Your reply to this was cut off or was no valid JSON, so nothing was done. Reply again, and shorter, but never leave out a part of a file that you write.";
+  "Your reply to this was cut off, empty or no valid JSON, so nothing was done. Reply again, and shorter, but never leave out a part of a file that you write.";
 const LAST_STEP = "\n\nThis is your last step: give your answer now, and say in it what you did not get to.";
 const DENIED = "The user did not allow this. Find another way, or say in your answer what is missing.";
 const TOO_LONG =
@@ -119,8 +119,9 @@ function report<T extends Tool>(state: LoopState, host: AgentHost<T>, { name }: 
 /** Takes steps until the model has its answer or wants an action that needs approval. */
 export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<T>): Promise<LoopOutcome<T>> {
   while (state.steps < host.maxSteps) {
-    const offered = host.listTools();
     const isLast = state.steps === host.maxSteps - 1;
+    // Nobody could tell any more what came of it, and the user would approve an action of a run that fails.
+    const offered = isLast ? [] : host.listTools();
     const { content, cut } = await host.askModel({
       instructions: writeInstructions(host.place, state.goal, offered) + (isLast ? LAST_STEP : ""),
       messages: state.messages,
@@ -132,8 +133,9 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
     // Models like to go on after a call: with the next ones, or with the result as they imagine it.
     const step = findJson(content, isStep);
     const reply = step?.found ?? {};
+    const isEmpty = typeof reply.tool !== "string" && asText(reply.answer ?? content).trim() === "";
     // A call with a slip is not passed over for the next one: the model would take both as done.
-    if (cut || BEGUN_TOOL_CALL.test(content.slice(0, step?.start))) {
+    if (cut || isEmpty || BEGUN_TOOL_CALL.test(content.slice(0, step?.start))) {
       if (++state.brokenReplies > MAX_BROKEN_REPLIES)
         throw refuseCommand("ANSWER_CUT", "The model's replies kept breaking off.");
       state.prompt = `${state.prompt}\n\n${BROKEN_REPLY}`;

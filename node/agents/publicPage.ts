@@ -92,7 +92,7 @@ async function loadPublic(
     if (!loaded.movedTo) return loaded;
     next = loaded.movedTo;
   }
-  throw refuseCommand("PAGE_UNAVAILABLE", "The page moves on without end.");
+  throw refuseCommand("PAGE_UNAVAILABLE", `${new URL(address).host} moves on without end.`);
 }
 
 /** The readable text of a page. */

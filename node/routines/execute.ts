@@ -6,7 +6,7 @@ import { pluralize } from "#common/text.ts";
 import { isCodedError, messageOf } from "../errors.ts";
 import { fitAnswer } from "../vendors/stopReasons.ts";
 import type { RoutineDocument } from "./document.ts";
-import { type InputReader, readInput } from "./inputs.ts";
+import { type InputReader, type RoutineInput, readInput } from "./inputs.ts";
 import type { AnsweredHere } from "./store.ts";
 
 const OUTPUT_MAX = 40_000;
@@ -15,7 +15,7 @@ const INPUT_MAX = 20_000;
 const CUT_MARK = "\n[This text is longer. Only its beginning stands here.]";
 
 export interface RoutineHost<Answer extends { readonly content: string }>
-  extends Pick<InputReader, "findAction" | "admitPage"> {
+  extends Pick<InputReader, "findAction" | "admitPage" | "fetchPage"> {
   askModel(question: {
     prompt: string;
     context: string;
@@ -34,6 +34,45 @@ export type RoutineOutcome<Answer> =
 
 type Patience = <T>(ask: () => Promise<T>, signal: AbortSignal) => Promise<T>;
 
+/**
+ * As the model gets them, and which pages are missing: of a morning's five papers, one that is gone must not take the other
+ * four along. Where no page can be read, it is mostly the network, which is waited for.
+ */
+async function readInputs(inputs: readonly RoutineInput[], reader: InputReader, patiently: Patience) {
+  const texts = new Map<RoutineInput, string>();
+  const missing = new Map<RoutineInput, { readonly message: string }>();
+  async function read(input: RoutineInput): Promise<void> {
+    const text = await readInput(input, reader);
+    texts.set(input, cutBeforeSecret(text, INPUT_MAX) + (text.length > INPUT_MAX ? CUT_MARK : ""));
+  }
+  async function tryPages(pages: readonly RoutineInput[]): Promise<void> {
+    for (const page of pages)
+      try {
+        await read(page);
+        missing.delete(page);
+      } catch (failure) {
+        if (!isCodedError(failure) || failure.code !== "PAGE_UNAVAILABLE") throw failure;
+        missing.set(page, failure);
+        texts.set(page, `[${failure.message}]`);
+      }
+  }
+
+  const pages = inputs.filter((input) => "url" in input);
+  await patiently(async () => {
+    await tryPages(pages);
+    const [failure] = missing.values();
+    if (failure && missing.size === pages.length) throw failure;
+  }, reader.signal);
+  // Many are back a moment later.
+  await tryPages([...missing.keys()]);
+  // One after the other, so that each search knows what is left of the budget.
+  for (const input of inputs) if (!texts.has(input)) await patiently(() => read(input), reader.signal);
+  return {
+    context: inputs.map((input) => texts.get(input)).join("\n\n"),
+    missing: [...missing.values()].map(({ message }) => `\n\n*${message}*`).join(""),
+  };
+}
+
 /** Throws only when the signal has ended the run. `patiently` may ask again where a network or a vendor is away. */
 export async function executeRoutine<Answer extends { readonly content: string }>(
   routine: RoutineDocument,
@@ -48,20 +87,16 @@ export async function executeRoutine<Answer extends { readonly content: string }
   const reader = { ...host, signal, heldBack };
 
   try {
-    const inputs: string[] = [];
-    // One after the other, so that each search knows what is left of the budget.
-    for (const input of routine.inputs) {
-      const text = await patiently(() => readInput(input, reader), signal);
-      inputs.push(cutBeforeSecret(text, INPUT_MAX) + (text.length > INPUT_MAX ? CUT_MARK : ""));
-    }
+    const { context, missing } = await readInputs(routine.inputs, reader, patiently);
     const question = {
       prompt: routine.prompt,
-      context: inputs.join("\n\n"),
+      context,
       heldBack,
       signal,
     };
     const answer = await patiently(() => host.askModel(question), signal);
-    return { status: "success", output: fitAnswer(answer.content, OUTPUT_MAX), answer };
+    const output = fitAnswer(answer.content, OUTPUT_MAX - missing.length) + missing;
+    return { status: "success", output, answer };
   } catch (failure) {
     if (end.aborted) throw failure;
     if (timeout?.aborted)

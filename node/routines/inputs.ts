@@ -13,6 +13,7 @@ import { type Action, SEARCH_MODEL } from "../agents/actions.ts";
 import { readPublicPage } from "../agents/publicPage.ts";
 import { refuseCommand } from "../commands.ts";
 import { VENDORS } from "../vendors/vendors.ts";
+import type { Fetch } from "../wayOut.ts";
 
 /** An entry of the document, with the fields that the editor offers. */
 type Written = {
@@ -40,6 +41,8 @@ export interface InputReader {
   findAction(name: string): Action | undefined;
   /** May refuse a page before it is asked for. */
   admitPage?(url: URL): void;
+  /** In place of the public web, for tests. */
+  readonly fetchPage?: Fetch;
 }
 
 interface KindOfInput<Kind extends RoutineInputKind> {
@@ -70,6 +73,7 @@ async function readPage(url: string, reader: InputReader, maxFeedEntries?: numbe
   const text = await readPublicPage(url, {
     signal: reader.signal,
     onRequest: (page) => reader.admitPage?.(page),
+    ...(reader.fetchPage && { fetch: reader.fetchPage }),
     ...(maxFeedEntries && { maxFeedEntries }),
   });
   return `From ${url}:\n${holdBackTricks(text, reader.heldBack)}`;

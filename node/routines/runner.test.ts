@@ -43,6 +43,35 @@ test("a routine that falls due while the disk is full runs once there is room ag
   db.close();
 });
 
+test("a routine whose time has come while the computer slept, or with a new version, runs within a minute", async () => {
+  const db = openDatabase(folder);
+  // Timers stand still in the meantime.
+  let sleptMs = 0;
+  const now = () => Date.now() + sleptMs;
+  const store = createRoutineStore({ db, now });
+  const host = {
+    askModel: async () => ({ content: "Three geese.", calls: [] }),
+    findAction: () => undefined,
+    log: () => {},
+  };
+  const runner = createRoutineRunner({ store, host, now });
+  const addAt = (cron: string) =>
+    store.add(
+      `meta: {kind: routine, id: "@me/geese"}\nprompt: Count them\nschedule: {cron: "${cron}", timezone: UTC}`,
+    ).id;
+  const id = addAt("0 12 * * *");
+  runner.setEnabled(id, true);
+  sleptMs = 3 * 60 * 60_000 + 30_000;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(store.runs(id, 5)).toHaveLength(1);
+
+  addAt("3 12 * * *");
+  await vi.advanceTimersByTimeAsync(3 * 60_000);
+  expect(store.runs(id, 5)).toHaveLength(2);
+  runner.close();
+  db.close();
+});
+
 test("a schedule without a time zone is read in that of the computer", () => {
   // Fake timers have an `Intl` of their own.
   vi.useRealTimers();

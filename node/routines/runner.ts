@@ -13,9 +13,8 @@ export interface Answer {
   readonly calls: readonly { vendor: string; modelId: string }[];
 }
 
-/** Longer timers overflow, and the computer's clock may be set meanwhile. */
-export const LONGEST_SLEEP_MS = 15 * 60_000;
-const RETRY_MS = 60_000;
+/** A timer stands still while the computer sleeps, and knows nothing of a clock that is set or of a new version's time. */
+const LOOK_AGAIN_MS = 60_000;
 
 const chainOf = ({ calls }: Answer): ToolChainStep[] =>
   calls.map(({ vendor, modelId }, at) => ({
@@ -132,7 +131,7 @@ export function createRoutineRunner(options: {
 
   /** Starts what is due, a run that the computer slept through included, and gives the time of the next. */
   function startDueRuns(): number {
-    let soonest = now() + LONGEST_SLEEP_MS;
+    let soonest = now() + LOOK_AGAIN_MS;
     for (const routine of store.list()) {
       if (!routine.enabled || !routine.nextRunAt) continue;
       if (Date.parse(routine.nextRunAt) <= now()) {
@@ -151,7 +150,7 @@ export function createRoutineRunner(options: {
   function wake(): void {
     clearTimeout(timer);
     if (closing.signal.aborted) return;
-    let next = now() + RETRY_MS;
+    let next = now() + LOOK_AGAIN_MS;
     try {
       next = startDueRuns();
     } catch (failure) {

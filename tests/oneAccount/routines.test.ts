@@ -186,6 +186,14 @@ test("'Run now' runs where it is pressed, joins the one history, and delivers no
   );
 });
 
+test("the window shows a long result to its end, also one of the service", async () => {
+  const { vendors, desk, browser, id } = await startScene();
+  const long = `${"A goose. ".repeat(600)}The last one.`;
+  vendors.answerNext(long);
+  await browser.post(`/v1/routines/${id}/run-now`);
+  expect((await desk.routines.history({ id, limit: 10 })).runs).toMatchObject([{ output: long }]);
+});
+
 test("what reads the account's spending runs at the service, wherever it is started", async () => {
   const { desk } = await startScene();
   const yaml = `${YAML.replace("@me/brief", "@me/costs")}inputs: [{type: spending, days: 7}]\n`;
@@ -248,19 +256,22 @@ test("where the account's chats begin in Private, its routines hide an address o
 test("with Private memory the text of a run stays on the computer, also when the session ends by itself", async () => {
   const { cloud, desk, id, listRuns } = await startScene();
   await desk.daemon.client.request("SET_PRIVACY_SETTINGS", { cloudMode: "private" });
+  // Nothing else shows the end of a long one.
+  const long = `${"A goose. ".repeat(600)}The last one.`;
+  desk.daemon.answerWith(() => long);
   await desk.routines.runNow({ id });
   expect(await listRuns()).toMatchObject([
     { output_preview: expect.stringContaining("stays on the computer") },
   ]);
   const readHere = async () => (await desk.routines.history({ id, limit: 10 })).runs;
-  expect(await readHere()).toMatchObject([{ outputPreview: "Heard: Brief me" }]);
+  expect(await readHere()).toMatchObject([{ output: long }]);
 
   cloud.db.prepare("DELETE FROM sessions WHERE platform = 'desktop'").run();
   await desk.daemon.syncAccount();
   expect((await desk.routines.list()).routines).toEqual([]);
   await desk.signIn();
   await desk.daemon.syncAccount();
-  expect(await readHere()).toMatchObject([{ outputPreview: "Heard: Brief me" }]);
+  expect(await readHere()).toMatchObject([{ output: long }]);
 
   cloud.db.prepare("DELETE FROM sessions WHERE platform = 'desktop'").run();
   await desk.daemon.syncAccount();

@@ -65,6 +65,8 @@ export const routines = {
             status: literal("success", "error", "unknown"),
             costCents: number(),
             outputPreview: text(0, 4000),
+            /** The whole of a longer one. */
+            output: optional(text(0, 40_000)),
             errorMessage: text(0, 1000),
             toolChain: optional(array(toolChainStep, { maxLength: 50 })),
           }),

@@ -112,7 +112,7 @@ function History({ runs }: { runs: readonly Run[] }) {
               <strong>{run.status}</strong> · {runTime(run.startedAt)} ·{" "}
               <span className="cost">{centsText(run.costCents)}</span>
             </p>
-            {run.outputPreview && <Output text={run.outputPreview} />}
+            {run.outputPreview && <Output text={run.output ?? run.outputPreview} />}
             {run.toolChain?.map((step) => (
               <p key={step.stepId} className="note">
                 {step.role}: {step.vendor}/{step.model} ({step.actionName})

@@ -117,7 +117,8 @@ test.each([
     "tesk.listActions": () => ({ actions: action ? [{ ...action, id: name, name }] : [] }),
     "routines.history": async (payload) => {
       const { runs = [] } = (await answers["routines.history"]?.(payload)) ?? {};
-      return { id: payload.id, runs: runs.slice(0, 1).map((run) => ({ ...run, outputPreview: "## Today" })) };
+      const long = { outputPreview: "Only the beginning", output: "## Today" };
+      return { id: payload.id, runs: runs.slice(0, 1).map((run) => ({ ...run, ...long })) };
     },
   });
   expect(await screen.findByRole("heading", { name: "Today" })).toBeTruthy();

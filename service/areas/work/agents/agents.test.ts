@@ -210,6 +210,14 @@ test("a saved agent keeps to its tools, its steps and its cost", async () => {
     toolCalls: [],
   });
 
+  vendors.answerNext(toolCall("read_spending"));
+  vendors.answerNext(noteCall("Too late"));
+  const tools = ["read_spending", "write_workspace_note"];
+  expect(await runWith({ maxSteps: 2, tools }), "asks for no approval in its last step").toMatchObject({
+    status: "failed",
+    output: expect.stringContaining("in the steps that it has"),
+  });
+
   vendors.reset();
   vendors.answerNext({ text: toolCall("read_spending"), outputTokens: 600 });
   const costly = await runWith({ maxCostUsd: 0.01, modelRef: "openai:gpt-5.4", tools: ["read_spending"] });

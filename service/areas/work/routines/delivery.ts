@@ -70,14 +70,16 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
   function postInBackground(routine: StoredRoutine, run: RoutineRunRecord): void {
     const { accountId, name, id } = routine;
     post(routine, run)
-      .catch((failure: Error) =>
+      .catch((failure: Error) => {
+        // Its receiver may be back a moment later.
+        store.setHeld(accountId, run.id, true);
         notifications.notify(accountId, {
           kind: "run_result",
           title: `${name} could not be delivered`,
-          body: `${failure.message} The result is kept in the routine's history.`,
+          body: `${failure.message} “Send it”, above the result, tries again.`,
           path: pathOf(id, run.id),
-        }),
-      )
+        });
+      })
       .catch((failure) => log(`A notice was not stored: ${messageOf(failure)}`));
   }
 

@@ -349,6 +349,20 @@ delivery: [{type: webhook, url: "https://hooks.invalid/in"}]`,
   expect((await ada.get(path)).body.waits_to_be_sent_to).toBe("hooks.invalid");
 });
 
+test("a result whose receiver is away is not lost to it: the user hears of it, and can send it again", async () => {
+  const { runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    'schedule: {cron: "0 8 * * *"}\ndelivery: [{type: webhook, url: "https://hooks.invalid/in"}]',
+  );
+  const ada = await runDueAt("2031-05-06T08:00Z");
+  const findNotice = async () => (await ada.get("/v1/notifications")).body.notifications[0];
+  await expect
+    .poll(async () => (await findNotice()).title, { timeout: 10_000 })
+    .toBe("Brief could not be delivered");
+  const runId = (await findNotice()).path.split("run=")[1];
+  expect((await ada.get(`/v1/routines/runs/${runId}`)).body.waits_to_be_sent_to).toBe("hooks.invalid");
+});
+
 test("a result that waits for the morning goes to no server that an update has named meanwhile", async () => {
   const schedule = 'schedule: {cron: "0 23 * * *", quiet_hours: "22:00-07:00"}';
   const { id, runDueAt } = await startWithRoutine(
@@ -363,7 +377,7 @@ test("a result that waits for the morning goes to no server that an update has n
   expect((await later.get(`/v1/routines/runs/${run.id}`)).body.waits_to_be_sent_to).toBe("hooks.invalid");
 });
 
-test("the history's beginning of a long result says that it goes on: in the window, nobody sees more of it", async () => {
+test("the history's beginning of a long result says that it goes on", async () => {
   const { ada, id, history, vendors } = await startWithRoutine("2031-05-05T10:00Z", "");
   const text = `${"A goose. ".repeat(600)}The last one.`;
   vendors.answerNext(text);

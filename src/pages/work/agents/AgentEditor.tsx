@@ -6,6 +6,7 @@ import { AlertLine, AmountField, Badge, Button, Checkbox, TextAreaField, TextFie
 import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
+import { browserTimeZone } from "../../../lib/format.ts";
 import { agentRequests } from "../api.ts";
 import { Form, SelectField } from "../parts.tsx";
 import { AGENT_SCHEDULES, type AgentForm, chooseSchedule, toSaveBody, toStored } from "./agentForm.ts";
@@ -115,6 +116,14 @@ export function AgentEditor({
             />
             <TextField label="Maximum steps" type="number" min={1} max={8} step={1} {...bind("maxSteps")} />
           </div>
+          {form.scheduleTz && form.scheduleTz !== browserTimeZone() && (
+            <p className="row note">
+              It runs by the clock in {form.scheduleTz}.
+              <Button small variant="quiet" onClick={() => change({ scheduleTz: browserTimeZone() })}>
+                Use {browserTimeZone()}
+              </Button>
+            </p>
+          )}
           {form.schedule && <KeptKeyOffer what="An agent with a schedule" models={[form.modelRef]} />}
         </>
       )}

@@ -33,6 +33,24 @@ test("what two devices change of one agent both holds, with its schedule", async
   });
 });
 
+test("an agent that was made on a journey moves to the time zone at home", async () => {
+  const { account } = await startTestService();
+  const schedule = { scheduleCron: "0 8 * * *", scheduleTz: "Pacific/Chatham" };
+  await account.post("/v1/agents/definitions", {
+    name: "Keeper",
+    instructions: "Feed the geese.",
+    ...schedule,
+  });
+  const stored = async () => (await account.get("/v1/agents/definitions")).body.definitions[0];
+  renderPage(<MyAgents overview={undefined} advanced onChanged={() => {}} />);
+  await press(/^Edit/);
+  screen.getByText(/Pacific\/Chatham/);
+  await press(/^Use /);
+  await press("Save agent");
+  const home = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  await expect.poll(stored).toMatchObject({ scheduleCron: "0 8 * * *", scheduleTz: home });
+});
+
 test("an agent that was paused, and then lost its schedule, can be resumed", async () => {
   const { account } = await startTestService();
   const agent = { name: "Keeper", instructions: "Feed the geese.", enabled: false };
