@@ -1096,3 +1096,35 @@ test.each([
   expect(createHistory(db).list({ limit: 1 }).total).toBe(kept);
   db.close();
 });
+
+test("a captured answer of Gemini CLI stands once and whole, though its event repeats the pieces", () => {
+  const home = mkdtempSync(join(folder, "home-"));
+  const said = (type: string, content: unknown) => ({ type, content });
+  const lines = [
+    { sessionId: "s", kind: "main" },
+    said("user", [{ text: "Name a duck." }]),
+    said("gemini", "Donald."),
+    said("user", [{ text: "And a goose?" }]),
+    said("gemini", "I look."),
+    said("user", [{ functionResponse: { name: "read_file", response: { output: "Ruth" } } }]),
+    said("gemini", "It is called Ruth."),
+    { $set: { lastUpdated: "2026-12-31T03:08:58.192Z" } },
+  ];
+  const transcript = file("session.jsonl", lines.map((line) => `${JSON.stringify(line)}\n`).join(""));
+  const event = { session_id: "s", hook_event_name: "AfterAgent" };
+  for (const more of [
+    {
+      transcript_path: transcript,
+      prompt: "And a goose?",
+      prompt_response: "It is called Ruth. calle d Ruth. ",
+    },
+    { transcript_path: "", prompt: "Thanks", prompt_response: "Bye." },
+  ])
+    expect(dw(["capture", "gemini"], { home, input: JSON.stringify({ ...event, ...more }) }).status).toBe(0);
+  const kept = openDatabase(dataFolderOf(join(home, "ipc-token")));
+  const contents = createHistory(kept)
+    .get("gemini:s")
+    ?.messages.map(({ content }) => content);
+  kept.close();
+  expect(contents).toEqual(["And a goose?", "It is called Ruth.", "Thanks", "Bye."]);
+});

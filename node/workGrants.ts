@@ -139,7 +139,7 @@ export function createGrantStore({
     /** Withdrawn at once, even when that cannot be stored. */
     revoke: (grantId: string): Promise<{ revoked: boolean }> =>
       inOrder(async () => {
-        const kept = grants.filter((grant) => grant.id !== grantId);
+        const kept = grants.filter((grant) => grant.id !== grantId || !isOpen(grant));
         if (kept.length === grants.length) return { revoked: false };
         grants = kept;
         await save(grants);

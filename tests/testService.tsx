@@ -78,6 +78,10 @@ export async function startTestService(options: Partial<ServiceOptions> = {}) {
     addVendorKeys(...ids: string[]): void {
       for (const id of ids) setVendorKey(id, TEST_KEY);
     },
+    /** Waits until no request of the page is under way. */
+    async settle(): Promise<void> {
+      while (underway.size > 0) await Promise.allSettled(underway);
+    },
     /** The next request that begins so waits until the returned function is called. */
     hold(start: string): () => void {
       let goOn = () => {};

@@ -6,7 +6,8 @@
 import { readFile } from "node:fs/promises";
 import { text as readAll } from "node:stream/consumers";
 import { readSpokenText } from "#common/imports/claudeCode.ts";
-import { asRecord, cutText } from "#common/normalise.ts";
+import { contentOf, type Item } from "#common/imports/conversation.ts";
+import { asRecord, asText, cutText } from "#common/normalise.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy } from "#daemon/services/privacy.ts";
@@ -27,6 +28,20 @@ async function lastAnswer(path: string): Promise<string> {
   return "";
 }
 
+/**
+ * Gemini CLI's own transcript has the answer as it was. In its event, the pieces in which the answer came follow it once
+ * more, with blanks amid their words.
+ */
+async function readGeminiAnswer({ transcript_path, prompt_response }: Item): Promise<string> {
+  const transcript = await readFile(asText(transcript_path), "utf8").catch(() => "");
+  const entries = transcript.split("\n").map((line) => asRecord(parseLine(line)));
+  const isSaid = (speaker: string) => (entry: Item) =>
+    entry.type === speaker && contentOf(entry.content) !== "";
+  const prompt = entries.findLastIndex(isSaid("user"));
+  if (prompt === -1) return asText(prompt_response);
+  return contentOf(entries.slice(prompt).findLast(isSaid("gemini")));
+}
+
 export const captureCommand: Command = {
   usage: "capture claude-code|gemini (started by a hook)",
   mostWords: 1,
@@ -37,7 +52,7 @@ export const captureCommand: Command = {
     const prompt = cutText(event.prompt, CONTENT_MAX);
     const transcript = event.hook_event_name === "Stop" ? cutText(event.transcript_path, 4_096) : "";
     const answer =
-      cutText(event.prompt_response, CONTENT_MAX) ||
+      cutText(tool === "gemini" && (await readGeminiAnswer(event)), CONTENT_MAX) ||
       cutText(event.last_assistant_message, CONTENT_MAX) ||
       (transcript && (await lastAnswer(transcript)).slice(0, CONTENT_MAX));
     if (!session) throw new Error("The hook names no session.");

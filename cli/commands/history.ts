@@ -11,6 +11,7 @@ import { pipeline } from "node:stream/promises";
 import { writeCsvRow } from "#common/csv.ts";
 import { ACCOUNT_COPY_PREFIX, describeLack } from "#common/desktopChats.ts";
 import { readLargeJson } from "#common/imports/largeJson.ts";
+import { pluralize } from "#common/text.ts";
 import { readPullState } from "#daemon/services/accountHistory/pullState.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import type { Conversation, ConversationSummary, ExportedHead } from "#node/history/conversation.ts";
@@ -84,9 +85,11 @@ async function exportAll({ options, print }: Invocation): Promise<void> {
     throw new Error(`There is no folder ${dirname(target)}.`);
   const temporary = `${target}.${process.pid}.part`;
   const lack = { encrypted: 0, isFetching: false };
+  let others = 0;
   try {
     await withDatabase(async (db) => {
       const history = createHistory(db);
+      others = history.countOthers();
       lack.isFetching = readPullState(createDocuments(db))?.hasMore === true;
       await pipeline(
         Readable.from(format(chain(history.everything(), given))),
@@ -101,9 +104,13 @@ async function exportAll({ options, print }: Invocation): Promise<void> {
     throw failure;
   }
   if (options.json) return print(JSON.stringify(lack));
-  const others =
+  const leftOut =
+    others > 0
+      ? ` Left out: ${pluralize(others, "conversation")} of another account. Sign out in Corvane's window to export all.`
+      : "";
+  const sealed =
     " Chats in Private mode are encrypted and not in it. To have them too, export under Memory in Corvane's window.";
-  print(`Wrote ${target}.${describeLack(lack)}${options.stdin ? "" : others}`);
+  print(`Wrote ${target}.${describeLack(lack)}${leftOut}${options.stdin ? "" : sealed}`);
 }
 
 /** To the standard output. The standard input may name conversations to leave out, as a JSON list of their ids. */

@@ -73,12 +73,20 @@ function endOfKeyLines(text: string, start: number): number {
   return end > start && SHORT_LAST_LINE.test(text) ? SHORT_LAST_LINE.lastIndex : end;
 }
 
+/** A long line of a key, also with the escapes of JSON or an address, or nothing but a key in short groups. */
+const KEY_BODY = /[A-Za-z0-9+/=%\\]{40}|^[A-Za-z0-9+/=\s]{48,}$/;
+
+/** Source code that reads or writes keys has both markers with a few words of its own between them. */
+const holdsKey = (text: string, start: number, end: number): boolean =>
+  endOfKeyLines(text, start) > start || KEY_BODY.test(text.slice(start, end));
+
 function* findPrivateKeys(text: string) {
   let open: [start: number, end: number][] = [];
   for (const { 0: marker, 1: side, index } of listMatches(text, KEY_MARKER)) {
     if (side === "BEGIN") open.push([index, index + marker.length]);
-    else if (open[0]) {
-      yield [open[0][0], index + marker.length] as const;
+    else {
+      const first = open.find(([, end], at) => holdsKey(text, end, open[at + 1]?.[0] ?? index));
+      if (first) yield [first[0], index + marker.length] as const;
       open = [];
     }
   }

@@ -72,6 +72,9 @@ test.each([
   "const token = await getAccessTokenFromSession2(user); // git@github.com:team/notes.git",
   "password: aaaaaaaaaaaaaaaaaaaaaaaa, token=abcdefghijklmnopqrstuvwxyz, pwd 12345678901234567890",
   "Use logo@2x.png, and begin the file with -----BEGIN PRIVATE KEY----- as usual.",
+  'pem.replace("-----BEGIN PRIVATE KEY-----", "").replace("-----END PRIVATE KEY-----", "").replace(/\\s+/g, "")',
+  'const START = "-----BEGIN RSA PRIVATE KEY-----";\nconst END = "-----END RSA PRIVATE KEY-----";',
+  `\`-----BEGIN PRIVATE KEY-----\\n\${base64.match(/.{1,64}/g).join("\\n")}\\n-----END PRIVATE KEY-----\``,
   "DE89370400440532013001, DE89 3704 0044 0532 0130 01, 000-12-3456, 666-12-3456, 900-12-3456, 123-00-4567",
 ])("stays as it is: %s", (text) => {
   expect(redact(text)).toEqual({ redacted: text, findings: [] });
@@ -84,6 +87,9 @@ test.each([
   [`MY_API_KEY='${run}'`, "MY_API_KEY='[REDACTED:contextual_secret]'"],
   [`${pem}\nDone.`, "[REDACTED:private_key]\nDone."],
   [`${pem.replace(/-----END.*/, "")}MIIcut`, "[REDACTED:private_key]"],
+  [pem.replace(/(?<=^|\n)/g, "| "), "| [REDACTED:private_key]"],
+  [pem.replace(/\n.+\n/, (body) => encodeURIComponent(body)), "[REDACTED:private_key]"],
+  [pem.replace(/\n.+\n/, (body) => body.replace(/.{4}/g, "$& ")), "[REDACTED:private_key]"],
   [`${pem.replace(/-----END.*/, "")}Is it valid?`, "[REDACTED:private_key]\nIs it valid?"],
   [
     JSON.stringify({ body: JSON.stringify({ password: run }) }),

@@ -55,6 +55,8 @@ export type FilesProvider = Provider<
   isPathPicked(path: string): boolean;
   /** Also of a path that can't be read now. */
   isAdded(path: string): Promise<boolean>;
+  /** Whether another account has added the path, and the present one has not. */
+  isOthers(path: string): Promise<boolean>;
   /** What the files that the user has added say about a question. */
   recall(question: string): Promise<FilePassages[]>;
   /** The same for a question that leaves this computer. */
@@ -226,6 +228,8 @@ export function createFilesProvider({
     },
 
     isPathPicked: (path) => picked.has(resolve(path)),
+    isOthers: async (path) =>
+      (await registry.load()).some((entry) => resolve(entry.path) === resolve(path) && isOthers(entry.owner)),
     isAdded: async (path) => (await registry.load()).some((entry) => resolve(entry.path) === resolve(path)),
 
     recall: fileRecall.choose,
@@ -233,7 +237,8 @@ export function createFilesProvider({
     async recallFrom(given, question) {
       const path = resolve(given);
       if (asked?.path !== path) {
-        const listOne = async () => (await registry.load()).filter((entry) => entry.path === path);
+        const listOne = async () =>
+          (await registry.load()).filter((entry) => entry.path === path && !isOthers(entry.owner));
         asked = { path, recall: createFileRecall(listOne) };
       }
       const { recall } = asked;

@@ -137,6 +137,8 @@ export interface ProjectContext {
 
 export interface ShaperOptions {
   readonly store: VectorStore;
+  /** Whether an added file or folder is another account's. */
+  readonly isOthers?: (shareId: string) => Promise<boolean>;
   /** Those of the vault. */
   readonly conversations?: Pick<ConversationRecall, "choose"> | undefined;
   readonly readRedactionMode?: () => Promise<RedactionMode>;
@@ -156,13 +158,14 @@ const byDay = <Dated extends { readonly saidOn?: string | undefined }>(passages:
  * this computer, with which the question stays here, gets what such a model has answered.
  */
 export async function shapeQuestion(
-  { store, conversations, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
+  { store, isOthers, conversations, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
   { question, shareId, projectId, contextEnabled = true, messages = [] }: Payload<"primaryStage.shapePrompt">,
   staysHere = false,
   hidden = createHiddenDetails(),
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
-  const ask = async () =>
-    shareId
+  const ask = async () => {
+    if (shareId && (await isOthers?.(shareId))) return [];
+    return shareId
       ? store.query(question, { limit: 5, surroundings: LONGEST_SECRET, sourceId: shareId })
       : ((await conversations?.choose(
           question,
@@ -170,6 +173,7 @@ export async function shapeQuestion(
           projectId ?? null,
           staysHere,
         )) ?? []);
+  };
   const matches = contextEnabled ? await ask() : [];
   const files = contextEnabled && !shareId ? ((await recallFiles?.(question)) ?? []) : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;

@@ -31,7 +31,7 @@ interface Passage {
 type ChatResult = Result<"chat.send">;
 type Conversations = Command<
   Payload<"history.list">,
-  Pick<Result<"history.list">, "conversations" | "tools"> & { stats: { total: number } }
+  Pick<Result<"history.list">, "conversations" | "tools"> & { stats: { total: number; others?: number } }
 >;
 /** Private and incognito chats never reach the daemon, so it can't count them. */
 type PrivacyState = Omit<Result<"privacy.getState">, "earlier" | "counts"> & { counts: { smart: number } };

@@ -71,7 +71,7 @@ export function createDaemonGroup(
             await getSharedHistory()
               .privateConversations()
               .catch(() => [])
-          ).length,
+          ).filter(({ isOthers }) => !isOthers).length,
           incognito: unsavedChats.size,
         }),
       }),

@@ -66,6 +66,7 @@ export function createPrivacyGroup(
       return {
         primaryStageProvider: createPrivateModeProvider({
           store: getRetrievalStore(),
+          isOthers: getFiles().isOthers,
           conversations: getConversationRecall(),
           keyring,
           found,

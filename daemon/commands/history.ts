@@ -18,6 +18,7 @@ function filterOf(args: Args): HistoryFilter {
     tool: args.tool === undefined ? undefined : requiredText(args, "tool", 64),
     source: cutText(args.source, 32) || undefined,
     from: args.from === undefined ? undefined : clampNumber(args.from),
+    withOthers: args.withOthers === true,
     after: after.id ? { id: cutText(after.id, 256), timestamp: clampNumber(after.timestamp) } : undefined,
   };
 }
@@ -34,6 +35,11 @@ export const history = (({ history, recall, projects, accountHistory, accountSer
       throw refuseCommand("HISTORY_LOCKED", describeHistoryLock(cutText(reply?.saving_team, 600)));
   }
 
+  const statsOf = ({ withOthers }: HistoryFilter, total: number) => {
+    const others = withOthers ? 0 : history.countOthers();
+    return { total, ...(others > 0 && { others }) };
+  };
+
   history.wipeRemoved();
   // What fails is tried again by the next daemon.
   history.renewIndex().catch(() => {});
@@ -45,13 +51,15 @@ export const history = (({ history, recall, projects, accountHistory, accountSer
   return {
     commands: defineCommands({
       LIST_CONVERSATIONS(args) {
-        const { conversations, total } = history.list(filterOf(args));
-        return { conversations, stats: { total }, tools: history.listTools() };
+        const filter = filterOf(args);
+        const { conversations, total } = history.list(filter);
+        return { conversations, stats: statsOf(filter, total), tools: history.listTools(filter) };
       },
       SEARCH_CONVERSATIONS(args) {
         const query = requiredText(args, "query", 500);
-        const { conversations, total } = history.search({ ...filterOf(args), query });
-        return { conversations, stats: { total } };
+        const filter = filterOf(args);
+        const { conversations, total } = history.search({ ...filter, query });
+        return { conversations, stats: statsOf(filter, total) };
       },
       GET_CONVERSATION(args) {
         const id = requiredText(args, "id", 256);

@@ -46,6 +46,8 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     logged,
     secrets,
     questions: vendors.questions as readonly ReceivedQuestion[],
+    /** Who stands in for which of the vendors' own hosts. */
+    hosts: vendors.hosts,
     localModels: vendors.localModels,
     /** What each vendor has today. */
     liveModels: vendors.liveModels,

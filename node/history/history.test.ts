@@ -117,6 +117,27 @@ describe("of two people who use one computer", () => {
     expect([listHiddenFrom("ines"), listHiddenFrom("rui")]).toEqual([[], []]);
   });
 
+  test("neither finds or clears the other one's chats, unless all are asked for or nobody is signed in", () => {
+    const { history } = start();
+    const titles = (withOthers?: boolean) => [
+      history.list({ limit: 9, withOthers }).conversations.map(({ title }) => title),
+      history.search({ query: "geese", limit: 9, withOthers }).conversations.map(({ title }) => title),
+      [...history.everything({ withUnlisted: withOthers === true })].map(({ summary }) => summary.title),
+    ];
+    const add = (title: string) => history.append({ ...head, id: title, title }, whole);
+    add("Nobody's");
+    for (const name of ["ines", "rui"]) {
+      history.followAccount(name);
+      add(name);
+    }
+    for (const found of titles()) expect(found.sort()).toEqual(["Nobody's", "rui"]);
+    for (const found of titles(true)) expect(found).toHaveLength(3);
+    expect(history.countOthers()).toBe(1);
+    expect(history.remove({})).toBe(2);
+    history.followAccount(undefined);
+    for (const found of titles()) expect(found).toEqual(["ines"]);
+  });
+
   test("a chat that began before its user signed in is theirs once it goes on", () => {
     const { history, listHiddenFrom } = start();
     history.append(head, whole.slice(0, 2));

@@ -11,7 +11,7 @@ import { createHistoryReader } from "./historyReader.ts";
 import { leaveOutKnown } from "./knownMessages.ts";
 import { createLocalConversations } from "./localConversations.ts";
 import { createMessageIndex } from "./messageIndex.ts";
-import { createOwners } from "./owners.ts";
+import { createOwners, SELECT_OTHERS } from "./owners.ts";
 import { createRepeatedImports, IS_LISTED } from "./repeatedImports.ts";
 
 const TABLES = `
@@ -212,11 +212,11 @@ export function createHistory(db: Database) {
     wipeRemoved,
     isKeptOut: forgetting.isKeptOut,
 
-    /** Removes conversations for good: all of them, those of one tool, or one. Answers how many there were. */
+    /** Removes conversations for good: one, or all that are listed, of one tool or of each. Answers how many there were. */
     remove({ id, tool }: { id?: string; tool?: string | undefined }): number {
       const ids = db
         .prepare<unknown[], string>(
-          `SELECT id FROM conversations WHERE iif($id IS NULL, ${IS_LISTED}, id = $id) AND tool = coalesce($tool, tool)`,
+          `SELECT id FROM conversations WHERE iif($id IS NULL, ${IS_LISTED} AND id NOT IN (${SELECT_OTHERS}), id = $id) AND tool = coalesce($tool, tool)`,
         )
         .pluck()
         .all({ id: id ?? null, tool: tool ?? null });

@@ -22,7 +22,7 @@ export function* writeLines(
   history: Pick<History, "everything">,
   except: ReadonlySet<unknown>,
 ): Generator<string> {
-  for (const { summary, messages, localModel } of history.everything({ withRepeated: true })) {
+  for (const { summary, messages, localModel } of history.everything({ withUnlisted: true })) {
     const { id, tool, title, timestamp, source, projectId } = summary;
     if (isAccountCopy(id) || except.has(id)) continue;
     yield `${JSON.stringify({ id, tool, title, timestamp, source, projectId, localModel, messages })}\n`;

@@ -9,6 +9,7 @@ import {
   UNTITLED,
 } from "./conversation.ts";
 import { IS_SEARCHABLE } from "./messageIndex.ts";
+import { SELECT_OTHERS } from "./owners.ts";
 import { IS_LISTED } from "./repeatedImports.ts";
 import { isUnspaced, searchTerms, wordsOf } from "./searchTerms.ts";
 
@@ -39,6 +40,8 @@ export interface HistoryFilter {
   readonly from?: number | undefined;
   /** The last conversation of the page before. */
   readonly after?: { readonly id: string; readonly timestamp: number } | undefined;
+  /** Also those of other accounts. */
+  readonly withOthers?: boolean | undefined;
 }
 
 const selectBeginning = (which = "") =>
@@ -69,12 +72,14 @@ const summaryOf = (row: Row): ConversationSummary => ({
 export function createHistoryReader(db: Database, findLocalModel: (id: string) => string | undefined) {
   db.function("fold_text", { deterministic: true }, (text) => foldText(String(text)));
   const ofTool = "($tool IS NULL OR tool = $tool)";
-  const isWanted = `${IS_LISTED} AND ${ofTool} AND ($source IS NULL OR source = $source) AND ($from IS NULL OR timestamp >= $from)`;
+  const isOwn = `id NOT IN (${SELECT_OTHERS})`;
+  const isWanted = `${IS_LISTED} AND ($withOthers OR ${isOwn}) AND ${ofTool} AND ($source IS NULL OR source = $source) AND ($from IS NULL OR timestamp >= $from)`;
   const isOnPage = "($lastId IS NULL OR timestamp < $lastTime OR (timestamp = $lastTime AND id > $lastId))";
-  const valuesOf = ({ limit, tool, source, from, after }: HistoryFilter) => ({
+  const valuesOf = ({ limit, tool, source, from, after, withOthers }: HistoryFilter) => ({
     ...{ limit, tool: tool ?? null, source: source ?? null, from: from ?? null },
     lastId: after?.id ?? null,
     lastTime: after?.timestamp ?? null,
+    withOthers: Number(withOthers === true),
   });
 
   const isNamedInPrivate = db
@@ -152,8 +157,20 @@ export function createHistoryReader(db: Database, findLocalModel: (id: string) =
       return { conversations: rows.map(summaryOf), total: total ?? 0 };
     },
 
-    listTools: (): string[] =>
-      db.prepare<[], string>("SELECT DISTINCT tool FROM conversations ORDER BY tool").pluck().all(),
+    /** How many conversations of other accounts are left out unless they are asked for. */
+    countOthers: (): number =>
+      db
+        .prepare<[], number>(`SELECT count(*) FROM conversations WHERE ${IS_LISTED} AND NOT ${isOwn}`)
+        .pluck()
+        .get() ?? 0,
+
+    listTools: ({ withOthers }: Pick<HistoryFilter, "withOthers"> = {}): string[] =>
+      db
+        .prepare<[number], string>(
+          `SELECT DISTINCT tool FROM conversations WHERE ? OR ${isOwn} ORDER BY tool`,
+        )
+        .pluck()
+        .all(Number(withOthers === true)),
 
     search({ query, ...filter }: HistoryFilter & { query: string }) {
       // An empty match expression is an error even where it is not needed.
@@ -187,14 +204,17 @@ export function createHistoryReader(db: Database, findLocalModel: (id: string) =
         )
         .all(new Date(now - 60_000).toISOString()),
 
-    /** One conversation after another, the oldest first, so that the whole never stands in memory. */
-    *everything({ withRepeated = false } = {}): Generator<Conversation & Pick<ExportedHead, "localModel">> {
+    /**
+     * One conversation after another, the oldest first, so that the whole never stands in memory. With `withUnlisted`, also
+     * what the list leaves out: repeated imports, and other accounts' conversations.
+     */
+    *everything({ withUnlisted = false } = {}): Generator<Conversation & Pick<ExportedHead, "localModel">> {
       const ids = db
         .prepare<unknown[], string>(
-          `SELECT id FROM conversations WHERE ? OR ${IS_LISTED} ORDER BY timestamp, id`,
+          `SELECT id FROM conversations WHERE ? OR (${IS_LISTED} AND ${isOwn}) ORDER BY timestamp, id`,
         )
         .pluck()
-        .all(Number(withRepeated));
+        .all(Number(withUnlisted));
       for (const id of ids) {
         const conversation = get(id);
         if (conversation) yield { ...conversation, localModel: findLocalModel(id) };

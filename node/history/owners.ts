@@ -1,6 +1,7 @@
 /**
  * Whose conversations a history holds. Two people may use one computer with an account each: what came here while one of
- * them was signed in goes along with no question of the other's. All else belongs to the computer.
+ * them was signed in goes along with no question of the other's, and is neither listed nor cleared with theirs. All else
+ * belongs to the computer.
  */
 import { type Database, migrate } from "../database.ts";
 

@@ -37,3 +37,13 @@ test("between two long frames that arrive together, everybody else has a turn, a
   const isLong = (one = "") => /\d/.test(one);
   expect(order.filter((one, at) => isLong(one) && isLong(order[at + 1]))).toEqual([]);
 });
+
+test("a coding tool that would like a socket for its questions asks without one at once", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const { origin } = await cloud.openLine();
+  const headers = { authorization: "Bearer dw_key" };
+  const socket = new WebSocket(`${origin.replace("http", "ws")}/v1/responses`, { headers });
+  const [, { statusCode }] = await once(socket, "unexpected-response");
+  expect(statusCode).toBe(426);
+});

@@ -85,12 +85,15 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
   function admit({ url = "", headers: { host, origin = "", cookie }, socket }: IncomingMessage) {
     const own = `http://${host}`;
     if (!URL.canParse(own) || !isOwnHost(new URL(own).hostname, config.webOrigin)) return 421;
+    const idStart = url.lastIndexOf("/") + 1;
+    const endpoint = endpoints.get(url.slice(0, idStart));
+    // Codex CLI tries a socket first. This status lets it ask without one at once, and others after many more tries.
+    if (!endpoint) return 426;
     if (![own, config.webOrigin, ...config.desktopOrigins].includes(origin)) return 403;
     const session = signIn.sessionOfCookies(cookie);
     if (!session) return 401;
     if (!connections.hold(session, socket)) return 429;
-    const idStart = url.lastIndexOf("/") + 1;
-    const accept = endpoints.get(url.slice(0, idStart))?.(url.slice(idStart), session);
+    const accept = endpoint(url.slice(idStart), session);
     if (!accept) return 404;
     const { account_id } = session;
     return (opened: WebSocket) => {

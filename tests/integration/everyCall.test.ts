@@ -2,26 +2,10 @@ import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { EVENTS } from "#core/bridge/contract/events.ts";
-import {
-  type Channel,
-  type EventChannel,
-  getMethod,
-  listMethods,
-  type Namespace,
-  type Payload,
-  type Result,
-} from "#core/bridge/contract.ts";
-import { createDispatcher, type Dispatcher } from "#core/bridge/dispatcher.ts";
-import { createBridgeEventBus } from "#core/bridge/eventBus.ts";
-import { createHandlers } from "#core/bridge/handlers.ts";
-import { type SchemaNode, validate } from "#core/bridge/schema.ts";
-import { createFakeShell, type FakeShell } from "#core/shell/testing/fakeShell.ts";
-import { createDialogs } from "#core/wiring/dialogs.ts";
-import { createStores } from "#core/wiring/stores.ts";
-import { startTestDaemon, type TestDaemon } from "#daemon/testing/testDaemon.ts";
-import { buildPrograms } from "#daemon/testing/testPrograms.ts";
+import { listMethods, type Namespace } from "#core/bridge/contract.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
-import { desktopTokens, register, startTestCloud, type TestCloud } from "#service/testing/testCloud.ts";
+import { register } from "#service/testing/testCloud.ts";
+import { startTestWindow, type TestWindow } from "./testing/window.ts";
 
 /** What the core answers by itself, as its own tests ask. All else is answered by the daemon or its tool. */
 const BY_THE_CORE: readonly Namespace[] = [
@@ -36,81 +20,27 @@ const BY_THE_CORE: readonly Namespace[] = [
   "vault",
 ];
 
-let daemon: TestDaemon;
-let shell: FakeShell;
-let cloud: TestCloud;
-let dispatcher: Dispatcher;
+let window: TestWindow;
+let daemon: TestWindow["daemon"];
+let shell: TestWindow["shell"];
 const asked = new Set<string>();
-const heard = new Set<string>();
 
 beforeAll(async () => {
-  daemon = await startTestDaemon();
-  const { env } = buildPrograms(join(daemon.folder, "build/runtime"));
-  vi.stubEnv("NODE_PATH", env.NODE_PATH);
-  vi.stubEnv("HOME", daemon.folder);
-  vi.stubEnv("DRIFTWELL_IPC_ENDPOINT", daemon.endpoint);
-  vi.stubEnv("DRIFTWELL_IPC_TOKEN_FILE", daemon.tokenPath);
-  cloud = startTestCloud();
-
-  // The client reads its settings from the environment when it is loaded.
-  vi.resetModules();
-  const { createProviderGroups } = await import("#core/wiring/groups.ts");
-  shell = createFakeShell({ application: daemon.folder, userData: join(daemon.folder, "user") });
-  shell.answers.warning = 1;
-  const events = createBridgeEventBus();
-  events.attachWindow(1, (channel, payload) => {
-    const inShape = validate(EVENTS[channel as EventChannel].payload as SchemaNode, payload).ok;
-    heard.add(inShape ? channel : `${channel}: ${JSON.stringify(payload)}`);
-  });
-  const { providers } = createProviderGroups({
-    shell,
-    appVersion: "1.0.0",
-    appUrl: (await cloud.openLine()).origin,
-    smokeTest: true,
-    events,
-    stores: createStores({ shell, smokeTest: true }),
-    dialogs: createDialogs(shell),
-    osIntegration: () => undefined,
-  });
-  dispatcher = createDispatcher(createHandlers(providers()), { log: console.error });
+  window = await startTestWindow();
+  ({ daemon, shell } = window);
 });
-afterAll(async () => {
-  vi.unstubAllEnvs();
-  await daemon.stop();
-  await cloud.close();
-  expect(daemon.logged).toEqual([]);
-});
+afterAll(() => window.stop());
 
-async function ask<C extends Channel>(
-  channel: C,
-  ...[payload]: [Payload<C>] extends [undefined] ? [] : [Payload<C>]
-): Promise<Result<C>> {
+const ask: TestWindow["ask"] = (channel, ...payload) => {
   asked.add(channel);
-  const reply = await dispatcher.dispatch(channel, payload);
-  if (!reply.ok) throw new Error(`${channel}: ${reply.error.message}`);
-  const [namespace = "", method = ""] = channel.split(".");
-  expect(validate(getMethod(namespace, method)?.result ?? null, reply.data), channel).toMatchObject({
-    ok: true,
-  });
-  return reply.data as Result<C>;
-}
-
-/** The sign-in page's part, as the browser plays it. */
-async function deliverTokens(): Promise<void> {
-  const page = new URL(shell.external.at(-1) ?? "");
-  const { port, nonce } = Object.fromEntries(page.searchParams);
-  await fetch(`http://127.0.0.1:${port}/callback`, {
-    method: "POST",
-    headers: { origin: page.origin, "content-type": "application/json" },
-    body: JSON.stringify({ ...(await desktopTokens(await register(cloud, "mara@example.com"))), nonce }),
-  });
-}
+  return window.ask(channel, ...payload);
+};
 
 test("the account, models and conversations", async () => {
   await ask("account.startSignIn");
   await ask("account.cancelSignIn");
   await ask("account.startSignIn");
-  await deliverTokens();
+  await window.deliverTokens(await register(window.cloud, "mara@example.com"));
   expect((await ask("account.getStatus")).state).toBe("signed-in");
   await ask("account.limitSpending", {});
 
@@ -284,7 +214,7 @@ test("the application serves every method of the contract", async () => {
 test("nothing was left out, and events came in their shape", () => {
   const served = listMethods().filter(({ namespace }) => !BY_THE_CORE.includes(namespace));
   expect(served.map(({ channel }) => channel).filter((channel) => !asked.has(channel))).toEqual([]);
-  expect([...heard].filter((channel) => !Object.hasOwn(EVENTS, channel))).toEqual([]);
-  expect(heard).toContain("collaboration.roomEntriesUpdated");
-  expect(heard).toContain("agents.deviceEvent");
+  expect([...window.heard.keys()].filter((channel) => !Object.hasOwn(EVENTS, channel))).toEqual([]);
+  expect(window.heard.keys()).toContain("collaboration.roomEntriesUpdated");
+  expect(window.heard.keys()).toContain("agents.deviceEvent");
 });

@@ -12,7 +12,7 @@ const historyFilter = {
   from: optional(number()),
   /** The last conversation of the page before. */
   after: optional(object({ id: text(1, 256), timestamp: number() })),
-  /** Also the private conversations of other accounts. */
+  /** Also the conversations of other accounts. */
   withOthers: optional(boolean()),
 };
 const historyListAnswer = object({
@@ -23,7 +23,7 @@ const historyListAnswer = object({
   tools: optional(array(text(1, 64), { maxLength: 200 })),
   /** The private conversations are missing, because their vault can't be opened at this moment. */
   locked: optional(boolean()),
-  /** So many private conversations are left out, as another account was signed in then. */
+  /** So many conversations are left out, as another account was signed in then. */
   others: optional(number()),
 });
 
@@ -98,12 +98,13 @@ export const history = {
         encrypted: optional(number()),
         /** The file lacks what had not come from the account yet. */
         isFetching: optional(boolean()),
-        /** So many private conversations of other accounts were left out. */
+        /** So many conversations of other accounts were left out. */
         others: optional(number()),
       }),
     },
     retractAll: {
-      summary: "Takes every conversation, or every one of a tool, out of search and context.",
+      summary:
+        "Takes every conversation, or every one of a tool, out of search and context. Those of other accounts stay.",
       params: object({ tool: optional(text(1, 64)) }),
       result: object({ retracted: number() }),
     },

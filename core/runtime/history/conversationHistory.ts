@@ -1,7 +1,7 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
 
 import { CONVERSATION_DELETED, RECORDING_TOOL } from "#common/desktopChats.ts";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, clampNumber } from "#common/normalise.ts";
 import { mapYielding } from "#node/yielder.ts";
 import { historyDetail, historySummary } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
@@ -37,7 +37,12 @@ const isCut = (messages: readonly unknown[]) =>
 function pageOf({ conversations, stats, tools }: Unread<ReplyOf<"LIST_CONVERSATIONS">>): Page {
   const page = readReply("history.list", { conversations, tools }, { conversations: SUMMARY });
   const total = stats?.total;
-  return { ...page, total: Number.isFinite(total) ? (total as number) : page.conversations.length };
+  const others = clampNumber(stats?.others);
+  return {
+    ...page,
+    total: Number.isFinite(total) ? (total as number) : page.conversations.length,
+    ...(others > 0 && { others }),
+  };
 }
 
 type Place = Pick<Page["conversations"][number], "id" | "timestamp">;
@@ -64,7 +69,7 @@ export function createConversationHistoryProvider(
   }
 
   async function withPrivate(
-    { conversations, total, tools }: Page,
+    { conversations, total, tools, others: othersHere = 0 }: Page,
     { limit = PAGE, tool, source, from = 0, after, withOthers }: Payload<"history.list">,
     fits: (conversation: PrivateConversation) => boolean = () => true,
   ): Promise<Page> {
@@ -72,9 +77,11 @@ export function createConversationHistoryProvider(
     const known = tools && {
       tools: [...new Set([...tools, ...(stored ?? []).map((one) => one.tool)])].sort(),
     };
-    if (!stored) return { conversations: conversations.slice(0, limit), total, ...known, locked: true };
-    const listed = stored.filter(({ isOthers }) => withOthers || !isOthers);
-    const others = stored.length - listed.length;
+    const listed = (stored ?? []).filter(({ isOthers }) => withOthers || !isOthers);
+    const others = othersHere + (stored ?? []).length - listed.length;
+    const leftOut = others > 0 && { others };
+    if (!stored)
+      return { conversations: conversations.slice(0, limit), total, ...known, ...leftOut, locked: true };
     const candidates = listed.filter(
       (one) => (!tool || one.tool === tool) && (!source || one.source === source),
     );
@@ -91,7 +98,7 @@ export function createConversationHistoryProvider(
       conversations: await markShared(all.slice(0, limit)),
       total: total + own.length,
       ...known,
-      ...(others > 0 && { others }),
+      ...leftOut,
     };
   }
 

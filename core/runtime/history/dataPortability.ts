@@ -155,6 +155,7 @@ export function createDataPortabilityProvider({
       // The tool cannot open the vault. Private conversations reach it through a pipe, and so touch no other file.
       const stored = (await sharedHistory?.privateConversations()) ?? [];
       const own = stored.filter(({ isOthers }) => !isOthers);
+      const others = countOf(stats?.others) + stored.length - own.length;
       const output =
         own.length > 0
           ? await run(cliPath, [...args, "--stdin"], TOOL_TIMEOUT_MS, writeEach(own))
@@ -167,7 +168,7 @@ export function createDataPortabilityProvider({
         filename: basename(path).slice(0, FILE_NAME_MAX),
         ...(countOf(encrypted) > 0 && { encrypted: countOf(encrypted) }),
         ...(isFetching === true && { isFetching }),
-        ...(stored.length > own.length && { others: stored.length - own.length }),
+        ...(others > 0 && { others }),
       };
     },
 

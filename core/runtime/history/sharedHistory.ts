@@ -169,10 +169,10 @@ export function createSharedHistory({
     for (const turn of turns) noteTime(sessionOf(turn), turn.created_at);
     return [...new Map(turns.map((turn) => [turn.id, turn])).values()];
   };
-  /** Two people may use one window, or two that are paired: neither sees nor clears what the other one said in private. */
+  /** Two people may use one window, or two that are paired: neither sees nor clears what the other one said. */
   function listOthers(turns: readonly TeskConversation[]): Set<string> {
     const present = findOwner();
-    const owned = turns.filter((turn) => isPrivate(turn) && ownerOf(turn)).sort(compareBundles);
+    const owned = turns.filter(ownerOf).sort(compareBundles);
     const owners = new Map(owned.map((turn) => [conversationOf(turn), ownerOf(turn)]));
     return new Set([...owners].flatMap(([id, owner]) => (present && owner !== present ? id : [])));
   }
@@ -225,7 +225,13 @@ export function createSharedHistory({
     const names = new Set(own.map((turn) => `${RECORDING_TOOL}:${sessionOf(turn)}`));
     const copies: string[] = [];
     for (let after: { id: string; timestamp: number } | undefined; names.size > 0; ) {
-      const filter = { tool: RECORDING_TOOL, source: "local", limit: PAGE, ...(after && { after }) };
+      const filter = {
+        tool: RECORDING_TOOL,
+        source: "local",
+        limit: PAGE,
+        withOthers: true,
+        ...(after && { after }),
+      };
       const { conversations } = await client.request("LIST_CONVERSATIONS", filter);
       const page = capList(conversations, PAGE, asRecord);
       copies.push(...page.map(({ id }) => String(id)).filter((id) => names.has(id)));

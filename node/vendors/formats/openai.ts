@@ -59,7 +59,7 @@ export function writeTurn({ role, parts }: Turn): Json[] {
 }
 
 /** They take whatever OpenAI adds to its form. */
-const KNOW_ALL: readonly VendorId[] = ["openai", "azure", "openrouter"];
+export const KNOW_ALL: readonly VendorId[] = ["openai", "azure", "openrouter"];
 /** What an answer holds besides its words and calls. */
 const OF_ANSWERS = ["refusal", "annotations", "audio", "parsed"];
 

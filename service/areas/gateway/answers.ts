@@ -209,7 +209,9 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       take(asRecord(reply), whole);
       const changed = await findChanged();
       if (changed)
-        return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
+        return JSON.stringify(
+          changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId, body),
+        );
       return hasHidden || check ? revealTexts(whole, screen.reveal, expected, check) : whole;
     });
     return new Response(text, { status: response.status, headers });
@@ -323,7 +325,7 @@ export async function translateAnswer(
 
   if (!isStream) {
     const pieces = await readWhole(exchange, meter, (whole) => collectPieces(present([whole])));
-    return Response.json(client.writeWhole(pieces, meter.spent(), candidate.modelId));
+    return Response.json(client.writeWhole(pieces, meter.spent(), candidate.modelId, body));
   }
 
   const events = isWholeReply(response)

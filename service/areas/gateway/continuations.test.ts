@@ -103,6 +103,28 @@ test.each([false, true])(
   },
 );
 
+test("what a coding tool's agent tells another one, sealed, names the same secret there", async () => {
+  const sealed = `gAAAAAB${"c2ln".repeat(12)}`;
+  const input = [JSON.stringify({ task: "write", message: sealed })];
+  const asked = { model: "gpt-6-luna", store: false };
+  vendors.answerNext({ text: "", call: { id: "c1", name: "spawn_agent", input } });
+  await ask("/v1/responses", { ...asked, input: "The gate's password is barn-Door7" });
+
+  vendors.answerNext("[PASSWORD_1]");
+  const told = { type: "agent_message", content: [{ type: "encrypted_content", encrypted_content: sealed }] };
+  // A file that it has read may hold what only looks like one.
+  const notes = {
+    role: "developer",
+    content: `The old password is gate-Post8, {"a":"gAAAA${"x1".repeat(20)}"}`,
+  };
+  const answer = await ask("/v1/responses", { ...asked, input: [told, notes] });
+  expect(JSON.stringify(answer)).toContain("barn-Door7");
+  expect(lastSent()?.input).toMatchObject([
+    told,
+    { content: expect.stringContaining("The old password is [PASSWORD_2], ") },
+  ]);
+});
+
 test("what was hidden is remembered without the question and the answer in which it stood", () => {
   setFlagsFromString("--expose-gc");
   const collectGarbage: () => void = runInNewContext("gc");

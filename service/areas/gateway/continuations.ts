@@ -24,9 +24,12 @@ interface Continuation {
   keepThought(screen: Screen, json: string): void;
 }
 
-/** Vendors seal what a model has thought, and want it back with the next request. The beginning tells one seal from another. */
-const SEAL = /"(?:signature|thoughtSignature|encrypted_content)"\s*:\s*"([\w+/-]{40,200})/g;
-const readLastSeal = (json: string): string => [...listMatches(json, SEAL)].at(-1)?.[1] ?? "";
+/**
+ * Vendors seal what a model has thought, and want it back with the next request. OpenAI also seals what it tells another
+ * agent, in the arguments of a call. The beginning tells one seal from another.
+ */
+const SEAL = /(?:"(?:signature|thoughtSignature|encrypted_content)"\s*:\s*"|\\"(?=gAAAA))([\w+/-]{40,200})/g;
+const listSeals = (json: string): string[] => Array.from(listMatches(json, SEAL), ({ 1: seal = "" }) => seal);
 
 function readConversationId({ conversation }: Json): string {
   return asText(conversation) || asText(asRecord(conversation).id);
@@ -75,8 +78,8 @@ export function createContinuations() {
         resume(screen, json) {
           if (conversation || earlier) return screen.resume(answers.find(nameOf(conversation || earlier)));
           // Most programs send the whole conversation each time, and may have changed or cleared what stood before the thought.
-          const known = thoughts.find(nameOf(readLastSeal(json)));
-          if (known) screen.resume(known, { isSentAgain: true });
+          const last = listSeals(json).findLast((seal) => thoughts.find(nameOf(seal)));
+          if (last) screen.resume(thoughts.find(nameOf(last)), { isSentAgain: true });
         },
         keep(screen, answerId) {
           if (!conversation && !earlier && !isKept(form, body)) return;
@@ -85,7 +88,7 @@ export function createContinuations() {
         },
         keepThought(screen, json) {
           // Each piece of an answer comes here, and in most requests nothing is hidden.
-          const seal = screen.hidesAny() && readLastSeal(json);
+          const seal = screen.hidesAny() && listSeals(json).at(-1);
           if (seal) thoughts.keep(nameOf(seal), screen.listHidden());
         },
       };

@@ -483,11 +483,17 @@ test("only whoever pays for a key gets tools and speed whose cost no answer tell
   const guest = await newUser();
   const headers = { authorization: `Bearer ${guest.key}` };
   const [picture, search] = [{ type: "image_generation" }, { type: "web_search" }];
-  const ask = (tools: object[]) =>
-    send("/v1/responses", { service_tier: "priority", model: MODELS.openai, input: "Hello", tools }, headers);
+  const said = { role: "user", content: "Hello" };
+  const ask = (tools: object[], input: object[] = []) =>
+    send(
+      "/v1/responses",
+      { service_tier: "priority", model: MODELS.openai, input: [...input, said], tools },
+      headers,
+    );
   await ask([picture, search]);
-  await ask([picture]);
+  await ask([picture], [{ type: "additional_tools", role: "developer", tools: [picture] }]);
   expect(vendors.questions.map(({ body }) => body.tools)).toEqual([[search], undefined]);
+  expect(vendors.questions[1]?.body.input).toEqual([said]);
   expect(vendors.questions[0]?.body).not.toHaveProperty("service_tier");
 
   const { team } = (await guest.post("/v1/teams", { name: "Farm" })).body;
@@ -977,6 +983,42 @@ test("an editor that sends the newer form to chat completions is answered by eve
   });
 });
 
+test("an editor's patch, which is no JSON, is a plain text for every model's program", async () => {
+  const grammar = { syntax: "lark", definition: "start: /.+/" };
+  const patch = `*** Begin Patch\n-"a"\n+"${SECRET}"`;
+  const asked = {
+    input: [
+      { role: "user", content: `password: "${SECRET}"` },
+      { type: "custom_tool_call", call_id: "c1", name: "patch", input: patch },
+      { type: "custom_tool_call_output", call_id: "c1", output: "Failed" },
+    ],
+    tools: [{ type: "custom", name: "patch", format: { type: "grammar", ...grammar } }],
+  };
+  const written = JSON.stringify({ input: patch });
+  for (const model of ["gpt-6-luna", MODELS.anthropic, MODELS.google])
+    for (const stream of [true, false]) {
+      vendors.answerNext({
+        text: "",
+        call: { id: "c2", name: "patch", input: written.match(/.{1,9}/g) ?? [] },
+      });
+      const reply = await (await send("/v1/chat/completions", { ...asked, model, stream })).text();
+      const [{ choices }] = reply
+        .replace(/^data: /gm, "")
+        .split("\n")
+        .flatMap((line) => (line.includes('tool_calls":') ? [JSON.parse(line)] : []));
+      const { tool_calls } = choices[0].delta ?? choices[0].message;
+      expect(tool_calls).toMatchObject([{ type: "custom", custom: { name: "patch", input: patch } }]);
+      const { raw } = vendors.questions.at(-1) ?? {};
+      expect(raw).toContain("start: /.+/");
+      expect(raw).toContain("Begin Patch");
+    }
+  // Its own older models know such tools there.
+  await send("/v1/chat/completions", { ...asked, model: MODELS.openai });
+  expect(vendors.questions.at(-1)?.body.tools).toEqual([
+    { type: "custom", custom: { name: "patch", format: { type: "grammar", grammar } } },
+  ]);
+});
+
 test("what another vendor does not know is dropped, and what would change the answer's form is refused by its name", async () => {
   const messages = [
     { role: "user", content: [{ type: "text", text: "Hi", cache_control: { type: "ephemeral" } }] },
@@ -1117,6 +1159,27 @@ test("a hidden number reaches a tool as one", async () => {
   const { post, key } = await newUser();
   await post("/v1/account/preferences", { pseudonymizer_mode: "strict" });
   for (const [program, vendor] of PAIRS) await callWithNumber(program, vendor, key);
+
+  // Codex CLI groups the tools of each server, and brings them in its conversation.
+  const parameters = { type: "object", properties: { id: { type: "integer" } } };
+  const shop = {
+    type: "namespace",
+    name: "shop",
+    tools: [{ type: "function", name: "look_up", parameters }],
+  };
+  const said = { role: "user", content: "Look up order 123456789012" };
+  for (const asked of [
+    { input: [said], tools: [shop] },
+    { input: [{ type: "additional_tools", role: "developer", tools: [shop] }, said] },
+  ]) {
+    vendors.answerNext({ text: "", call: { id: "c1", name: "look_up", input: ['{"id":"[NUMBER_1]"}'] } });
+    const reply = await send(
+      "/v1/responses",
+      { ...asked, model: MODELS.openai },
+      { authorization: `Bearer ${key}` },
+    );
+    expect((await reply.text()).replaceAll("\\", "")).toContain('{"id":123456789012}');
+  }
 });
 
 async function callWithNumber(program: keyof typeof MODELS, vendor: keyof typeof MODELS, key: string) {

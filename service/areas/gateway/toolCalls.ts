@@ -12,10 +12,17 @@ export type ToolSchemas = ReadonlyMap<string, Json>;
 const NUMBER = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
 const MOST_SCHEMAS = 1_000;
 
+/** Also those that OpenAI's newer form groups under a name, or brings in its conversation. */
+const listTools = ({ tools, input }: Json): Json[] =>
+  [...records(tools), ...records(input).flatMap((item) => records(item.tools))].flatMap((tool) => [
+    tool,
+    ...records(tool.tools),
+  ]);
+
 /** In every dialect a tool has a name and, beside it, its schema. */
-export function readToolSchemas({ tools }: Json): ToolSchemas {
+export function readToolSchemas(body: Json): ToolSchemas {
   const schemas = new Map<string, Json>();
-  for (const tool of records(tools))
+  for (const tool of listTools(body))
     for (const holder of [tool, asRecord(tool.function), ...records(tool.functionDeclarations)]) {
       const schema = holder.parameters ?? holder.input_schema ?? holder.parametersJsonSchema;
       if (isRecord(schema)) schemas.set(asText(holder.name), schema);

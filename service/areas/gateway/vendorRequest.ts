@@ -8,7 +8,7 @@ import { type ReachedModel, refer } from "#node/vendors/catalogue.ts";
 import { fitCallId, takesCallId } from "#node/vendors/formats/callIds.ts";
 import type { Part, Question, Turn } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
-import { fitMessages, takesMessages } from "#node/vendors/formats/openai.ts";
+import { fitMessages, KNOW_ALL, takesMessages } from "#node/vendors/formats/openai.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { addressOf, fitToolName, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
@@ -20,6 +20,7 @@ import {
   rewriteStrings,
   setField,
 } from "../../services/assistant/screening/jsonText.ts";
+import { listCustomTools } from "./dialects/customTools.ts";
 import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
 
 export type Form = "chat" | "messages" | "generate" | "responses";
@@ -45,6 +46,7 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   const hasVendorsTool = records(body.tools).some(({ type = "custom" }) => type !== "custom");
   if (form === "messages" && isForced && !hasVendorsTool && refuses(model, "forcedTool")) return false;
   if (form !== "chat") return true;
+  if (!KNOW_ALL.includes(model.vendor) && listCustomTools(body).size > 0) return false;
   if (body.stop && refuses(model, "stop")) return false;
   const { type } = asRecord(body.response_format);
   if (type === "json_schema" && refuses(model, "schema")) return false;
@@ -109,11 +111,21 @@ const isChargedApart = ({ type, environment, googleMaps }: Json): boolean =>
 /** Faster answers for up to six times the price. */
 const FASTER = ["service_tier", "speed"];
 
+const listFree = (tools: unknown): Json[] => records(tools).filter((tool) => !isChargedApart(tool));
+const bringsCharged = ({ tools }: Json): boolean => records(tools).some(isChargedApart);
+
 /** For whoever asks on somebody else's key: what these cost would pass every budget by. */
 export function leaveOutCharged(json: string, body: Json): string {
-  const kept = FASTER.reduce((left, name) => (body[name] ? removeField(left, name) : left), json);
-  if (!records(body.tools).some(isChargedApart)) return kept;
-  const tools = records(readField(kept, "tools")).filter((tool) => !isChargedApart(tool));
+  let kept = FASTER.reduce((left, name) => (body[name] ? removeField(left, name) : left), json);
+  // OpenAI's newer form also takes tools amid the conversation.
+  if (records(body.input).some(bringsCharged)) {
+    const items = records(readField(kept, "input"))
+      .map((item) => (bringsCharged(item) ? { ...item, tools: listFree(item.tools) } : item))
+      .filter(({ tools }) => !Array.isArray(tools) || tools.length > 0);
+    kept = setField(kept, "input", items);
+  }
+  if (!bringsCharged(body)) return kept;
+  const tools = listFree(readField(kept, "tools"));
   return tools.length > 0 ? setField(kept, "tools", tools) : removeField(kept, "tools");
 }
 

@@ -99,7 +99,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
               <div className="ruled-list__actions">
                 <Button
                   small
-                  disabled={isMissing}
+                  disabled={isMissing || isOthers}
                   aria-description={shortenPath(path)}
                   aria-expanded={asked === path}
                   onClick={() => setAsked(asked === path ? undefined : path)}

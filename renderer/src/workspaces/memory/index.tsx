@@ -223,7 +223,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
           {history.others > 0 && (
             <div className="memory-list__line">
               <p className="note">
-                Not listed: {pluralize(history.others, "private conversation")} of another account
+                Not listed: {pluralize(history.others, "conversation")} of another account
               </p>
               <div>
                 <Button variant="quiet" small onClick={history.showOthers}>

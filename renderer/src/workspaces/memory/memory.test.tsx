@@ -113,7 +113,7 @@ test("a conversation names its project as the window knows it, and asks for no n
   expect(fake.sent("projects.list")).toEqual([]);
 });
 
-test("whoever signs in next does not see the private chats that another one has had listed", async () => {
+test("whoever signs in next does not see the chats that another one has had listed", async () => {
   const { "history.list": list } = sampleAnswers();
   fake.answer({
     "history.list": async (asked) => ({ ...((await list?.(asked)) as object), others: 2 }) as never,
@@ -168,7 +168,7 @@ test("removes only after a yes, and says what was imported and removed", async (
   await user.click(screen.getByRole("button", { name: "Export" }));
   expect(
     await screen.findByText(
-      /^Exported 3 .* in 2 end-to-end encrypted conversations.* 1 private conversation of another account/,
+      /^Exported 3 .* in 2 end-to-end encrypted conversations.* 1 conversation of another account/,
     ),
   ).toBeTruthy();
   expect(screen.queryByText(/export as JSON/)).toBeNull();

@@ -60,9 +60,10 @@ function joinAnswers(messages: readonly Message[]): Message[] {
 /** What the newer form writes flat stands under the name of its type in a chat completion. */
 function nest(given: unknown): unknown {
   const { type, ...rest } = asRecord(given);
-  return (type === "function" || type === "custom") && rest[type] === undefined
-    ? { type, [type]: rest }
-    : given;
+  if ((type !== "function" && type !== "custom") || rest[type] !== undefined) return given;
+  const { type: form, ...grammar } = asRecord(rest.format);
+  const format = form === "grammar" && { format: { type: form, grammar: grammar.grammar ?? grammar } };
+  return { type, [type]: { ...rest, ...format } };
 }
 
 export function writeChatBody(body: Json): Json {

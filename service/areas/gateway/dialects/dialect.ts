@@ -53,7 +53,7 @@ export interface ClientSide {
   /** It refuses what would change the answer's form. */
   readQuestion(body: Json): Question;
   createWriter(request: Json, model: string): AnswerWriter;
-  writeWhole(pieces: readonly Piece[], usage: TokenUsage, model: string): Json;
+  writeWhole(pieces: readonly Piece[], usage: TokenUsage, model: string, request: Json): Json;
 }
 
 export type Dialect = PassedDialect & ClientSide;

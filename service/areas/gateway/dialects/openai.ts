@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { openai as format } from "#node/vendors/formats/openai.ts";
+import { listCustomTools, readCustomCall, readCustomTool, writeCustomCall } from "./customTools.ts";
 import {
   collect,
   type Dialect,
@@ -18,6 +19,7 @@ import {
   refuseField,
   refuseFields,
   type StopReason,
+  type ToolCall,
   type Turn,
 } from "./dialect.ts";
 
@@ -55,7 +57,7 @@ function readTurns(messages: readonly Json[]): Turn[] {
       return [{ role: "user", parts: [{ kind: "result", callId, name, text: readText(content), files }] }];
     }
     const calls = records(tool_calls).map((call): Part => {
-      const { name, arguments: input } = asRecord(call.function);
+      const { name, arguments: input } = call.custom ? readCustomCall(call.custom) : asRecord(call.function);
       if (!name) throw refuseField(`a call of the type ${asText(call.type)}`);
       names.set(asText(call.id), asText(name));
       return { kind: "call", id: asText(call.id), name: asText(name), input: asText(input) };
@@ -66,13 +68,15 @@ function readTurns(messages: readonly Json[]): Turn[] {
   });
 }
 
+const nameOf = (tool: Json) => asText(asRecord(tool.function ?? tool.custom).name);
+
 /** Some programs offer all their tools each time, and allow a few of them. */
 const readAllowed = (choice: unknown) => asRecord(asRecord(choice).allowed_tools);
 
 function readToolChoice(choice: unknown): Question["toolChoice"] {
   if (choice === "none" || choice === "required") return choice;
   if (readAllowed(choice).mode === "required") return "required";
-  const name = asText(asRecord(asRecord(choice).function).name);
+  const name = nameOf(asRecord(choice));
   return name ? { name } : undefined;
 }
 
@@ -107,9 +111,7 @@ export const openai: Dialect = {
     if ((numberOf(body.n) ?? 1) > 1) throw refuseField("n");
     refuseFields(body, ["functions", "audio", "logprobs", "top_logprobs", "web_search_options"]);
     const messages = records(body.messages);
-    const allowed = new Set(
-      records(readAllowed(body.tool_choice).tools).map((tool) => asRecord(tool.function).name),
-    );
+    const allowed = new Set(records(readAllowed(body.tool_choice).tools).map(nameOf));
     const stop = typeof body.stop === "string" ? [body.stop] : body.stop;
     return {
       system: messages
@@ -118,8 +120,10 @@ export const openai: Dialect = {
       turns: readTurns(messages),
       tools: records(body.tools).flatMap((tool) => {
         const { name, description, parameters } = asRecord(tool.function);
-        if (tool.type !== "function") throw refuseField(`a tool of the type ${asText(tool.type)}`);
-        if (allowed.size > 0 && !allowed.has(name)) return [];
+        if (tool.type !== "function" && !tool.custom)
+          throw refuseField(`a tool of the type ${asText(tool.type)}`);
+        if (allowed.size > 0 && !allowed.has(nameOf(tool))) return [];
+        if (tool.custom) return readCustomTool(tool.custom);
         return { name: asText(name), description: asText(description), schema: asRecord(parameters) };
       }),
       toolChoice: readToolChoice(body.tool_choice),
@@ -151,39 +155,59 @@ export const openai: Dialect = {
       { data: { ...head, choices: [{ index: 0, delta, finish_reason: reason }] } },
     ];
     let hasCalls = false;
+    const customTools = listCustomTools(request);
+    /** Its text stands inside JSON, and is written once that is whole. */
+    let custom: (ToolCall & { readonly index: number }) | undefined;
+    function endCustom() {
+      const ended = custom;
+      custom = undefined;
+      return ended ? chunk({ tool_calls: [{ index: ended.index, ...writeCustomCall(ended) }] }) : [];
+    }
     return {
       open: () => chunk({ role: "assistant", content: "" }),
       write(piece) {
-        if (piece.kind === "text") return chunk({ content: piece.text });
-        if (piece.kind === "stop")
-          return chunk({}, STOPS[hasCalls && piece.reason === "complete" ? "calls" : piece.reason]);
+        if (piece.kind === "input" && custom) {
+          custom = { ...custom, input: custom.input + piece.text };
+          return [];
+        }
+        const ended = endCustom();
+        if (piece.kind === "text") return [...ended, ...chunk({ content: piece.text })];
+        if (piece.kind === "stop") {
+          const reason = hasCalls && piece.reason === "complete" ? "calls" : piece.reason;
+          return [...ended, ...chunk({}, STOPS[reason])];
+        }
         hasCalls = true;
         const { index } = piece;
         if (piece.kind === "input")
           return chunk({ tool_calls: [{ index, function: { arguments: piece.text } }] });
         const { id, name } = piece;
-        return chunk({ tool_calls: [{ index, id, type: "function", function: { name, arguments: "" } }] });
+        if (customTools.has(name)) {
+          custom = { ...piece, input: "" };
+          return ended;
+        }
+        const call = { index, id, type: "function", function: { name, arguments: "" } };
+        return [...ended, ...chunk({ tool_calls: [call] })];
       },
       close: (usage) => [
+        ...endCustom(),
         ...(isCounted ? [{ data: { ...head, choices: [], usage: writeUsage(usage) } }] : []),
         { data: "[DONE]" },
       ],
     };
   },
 
-  writeWhole(pieces, usage, model) {
+  writeWhole(pieces, usage, model, request) {
     const { text, calls, reason } = collect(pieces);
+    const customTools = listCustomTools(request);
+    const writeCall = (call: ToolCall) =>
+      customTools.has(call.name)
+        ? writeCustomCall(call)
+        : { id: call.id, type: "function", function: { name: call.name, arguments: call.input || "{}" } };
     const message = {
       role: "assistant",
       content: text || null,
       refusal: null,
-      ...(calls.length > 0 && {
-        tool_calls: calls.map(({ id, name, input }) => ({
-          id,
-          type: "function",
-          function: { name, arguments: input || "{}" },
-        })),
-      }),
+      ...(calls.length > 0 && { tool_calls: calls.map(writeCall) }),
     };
     return {
       ...headOf("chat.completion", model),
