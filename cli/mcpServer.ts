@@ -10,10 +10,11 @@ import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { createStoredTests } from "#daemon/services/retiredFacts.ts";
+import type { Database } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
 import { describeDays } from "#node/recall/passages.ts";
-import { createSentenceModel } from "#node/recall/sentenceModel.ts";
+import { createSentenceModel, type SentenceModel } from "#node/recall/sentenceModel.ts";
 import { createToolServer, type ServedTool } from "#node/toolServer.ts";
 import { withDatabase } from "./command.ts";
 
@@ -61,31 +62,34 @@ function read(history: History, recall: HistoryRecall, input: unknown, hide: Hid
   return hide(`${title}\n\n${text}`);
 }
 
-/** Until the client closes standard input. */
-export const serveHistory = () =>
-  withDatabase(async (db) => {
-    const history = createHistory(db);
-    const documents = createDocuments(db);
-    let tests = createStoredTests(documents);
-    const recall = createHistoryRecall({
-      db,
-      history,
-      model: createSentenceModel(),
-      log: () => {},
-      leavesIndexing: true,
-      isRetired: (turn) => tests.isRetired(turn),
-      isSensitive: (id) => tests.isSensitive(id),
-      isNever: (text) => tests.isNever(text),
-    });
-    const stopFollowing = history.followOthers(recall.followHistory);
-    let screen: { mode: string; hide: Hide } | undefined;
-    /** One for all calls, as long as the mode holds: two addresses must not get the same placeholder in two of them. */
-    function openScreen(privacy: Privacy): Hide {
-      const mode = `${privacy.settings().redactionMode} ${privacy.hidesOnlySecrets()}`;
-      if (screen?.mode !== mode) screen = { mode, hide: privacy.pseudonyms().hide };
-      return screen.hide;
-    }
-    const answer = async (name: string, input: unknown) => {
+/** Answers a program's calls. It reads beside the daemon, and sees what that one changes. */
+export function openHistory(
+  db: Database,
+  model: Pick<SentenceModel, "embed" | "close"> = createSentenceModel(),
+) {
+  const history = createHistory(db);
+  const documents = createDocuments(db);
+  let tests = createStoredTests(documents);
+  const recall = createHistoryRecall({
+    db,
+    history,
+    model,
+    log: () => {},
+    leavesIndexing: true,
+    isRetired: (turn) => tests.isRetired(turn),
+    isSensitive: (id) => tests.isSensitive(id),
+    isNever: (text) => tests.isNever(text),
+  });
+  const stopFollowing = history.followOthers(recall.followHistory);
+  let screen: { mode: string; hide: Hide } | undefined;
+  /** One for all calls, as long as the mode holds: two addresses must not get the same placeholder in two of them. */
+  function openScreen(privacy: Privacy): Hide {
+    const mode = `${privacy.settings().redactionMode} ${privacy.hidesOnlySecrets()}`;
+    if (screen?.mode !== mode) screen = { mode, hide: privacy.pseudonyms().hide };
+    return screen.hide;
+  }
+  return {
+    async answer(name: string, input: unknown): Promise<string> {
       // Looked at anew for every call: the window may have changed them meanwhile.
       const privacy = createPrivacy({ documents, now: Date.now });
       if (privacy.isLocalOnly())
@@ -93,7 +97,18 @@ export const serveHistory = () =>
       tests = createStoredTests(documents);
       const hide = openScreen(privacy);
       return name === "read_conversation" ? read(history, recall, input, hide) : search(recall, input, hide);
-    };
+    },
+    close(): void {
+      stopFollowing();
+      recall.close();
+    },
+  };
+}
+
+/** Until the client closes standard input. */
+export const serveHistory = () =>
+  withDatabase(async (db) => {
+    const { answer, close } = openHistory(db);
     const running = new Set<Promise<string>>();
     const server = createToolServer(TOOLS, (name, input) => {
       const call = answer(name, input);
@@ -108,6 +123,5 @@ export const serveHistory = () =>
     await Promise.allSettled(running);
     await nextTurn();
     await server.close();
-    stopFollowing();
-    recall.close();
+    close();
   });

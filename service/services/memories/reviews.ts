@@ -25,6 +25,7 @@ import { isValueOf } from "./profileSchemas.ts";
 import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { nestState } from "./stateSteps.ts";
 import { type Change, createMemoryStore, type MemoryRow, textOfMemory, WORD_FOR_WORD } from "./store.ts";
+import { createTopicPolicies } from "./topicPolicies.ts";
 import { createWording, type Wording } from "./wording.ts";
 
 interface Candidate {
@@ -101,6 +102,7 @@ export const reword = (
 export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const [store, memories, scopes] = [use(createMemoryStore), use(createMemories), use(createMemoryScopes)];
   const [encryption, prepareWording] = [use(createEncryption), use(createWording)];
+  const policies = use(createTopicPolicies);
   const candidateOf = (row: ReviewRow): Candidate => encryption.decryptJson(row.account_id, row.candidate);
   const addSource = (reviewId: string, { source_type, source_id }: MemoryEvidence) => {
     if (source_type === "conversation" && source_id)
@@ -412,7 +414,8 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
 
     /**
      * What a model must know of a memory that newer statements contradict, until the user has decided; else empty. One memory
-     * can hold two things, of which each has changed since. What was said in the chats that are held back is not repeated.
+     * can hold two things, of which each has changed since. What was said in the chats that are held back is not repeated, nor
+     * what is never to be remembered.
      */
     describeDispute(
       accountId: string,
@@ -425,6 +428,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       // Of a merged text, the older part may be what has changed.
       const isMerged = known?.words.sources.some(({ relation }) => relation === "merge");
       const heldAgainSince = known && !isMerged ? known.saidAt : 0;
+      const isNever = policies.createNeverTest(accountId);
       const newer = takeWithinLength(
         waitingFor.iterate(memoryId),
         ({ account_id, candidate }) => (account_id === accountId ? candidate.length : 0),
@@ -438,8 +442,10 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         .filter(({ row, candidate }) => !standsBeside(row, candidate))
         .map(({ row: { reason }, candidate: { proposed, evidence } }) => {
           const { saidAt, sensitive, words } = proposed;
-          const isUntold = sensitive || heldBack.has(evidence.source_id ?? "");
-          const text = isUntold ? "something else" : `"${memoryBodyText(words.body)}"`;
+          const wording = memoryBodyText(words.body);
+          const isUntold =
+            sensitive || heldBack.has(evidence.source_id ?? "") || isNever(wording, words.topics);
+          const text = isUntold ? "something else" : `"${wording}"`;
           // A letter that was to be improved may be the user's or a friend's.
           const whose = reason === MAY_BE_QUOTED ? ", perhaps as somebody else's words" : "";
           return `on ${describeDays(saidAt, saidAt, timeZone)} the user wrote ${text}${whose}`;

@@ -2,6 +2,7 @@
 import { RIGHT_OF_ROLE, ROLES } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
+import { createTopicPolicies } from "../memories/topicPolicies.ts";
 import { createAccountPeople } from "../people.ts";
 import { createProjects } from "../projects.ts";
 import { createNamedElsewhere } from "../recall/namedElsewhere.ts";
@@ -26,6 +27,7 @@ const WRITERS = ROLES.filter((role) => RIGHT_OF_ROLE[role] !== "read")
 
 export function createPromotedConversations({ db, use }: ServiceContext) {
   const [recall, hideNamed] = [use(createRecall), use(createNamedElsewhere)];
+  const policies = use(createTopicPolicies);
   use(createConversations);
   use(createAccountPeople);
   use(createProjects);
@@ -63,7 +65,12 @@ export function createPromotedConversations({ db, use }: ServiceContext) {
           fromAllProjects: true,
           except: [...selectKept.all(teamId, author), ...excludedIds],
         });
-        const readable = await hideNamed(author, chosen);
+        // What its author or the asker never wants to be remembered stays out.
+        const isNever = [author, accountId].map((id) => policies.createNeverTest(id));
+        const tellable = chosen.filter(
+          ({ title, text }) => !isNever.some((test) => test(`${title}\n${text}`)),
+        );
+        const readable = await hideNamed(author, tellable);
         // Asked last: meanwhile its author may have taken one back, begun another, or left the team.
         const promoted = new Set(selectPromoted.all(teamId, author));
         found.push(...readable.filter(({ id }) => promoted.has(id)));

@@ -12,6 +12,7 @@ import type { Message } from "#node/vendors/messages.ts";
 import { countMessageTokens, fitMessages, type MessageLimits } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { LOCAL_VENDOR } from "../../conversations/localConversations.ts";
+import { createTopicPolicies } from "../../memories/topicPolicies.ts";
 import { createRetrieval } from "../../retrieval.ts";
 import { createPromotedConversations } from "../../teams/promotedConversations.ts";
 import { createTeamMemory } from "../../teams/teamMemory.ts";
@@ -158,11 +159,14 @@ export function createRetrieve({ use }: ServiceContext) {
     use(createAttachedTexts),
     use(createRetrieval),
   ];
-  const keys = use(createKeys);
+  const [keys, policies] = [use(createKeys), use(createTopicPolicies)];
   const [teamMemory, promotedConversations] = [use(createTeamMemory), use(createPromotedConversations)];
 
-  function findTeamFacts({ memoryTeamIds, teamId }: Turn): Knowledge {
-    const facts = teamMemory.listForQuestion(memoryTeamIds, teamId);
+  function findTeamFacts({ accountId, memoryTeamIds, teamId }: Turn): Knowledge {
+    const isNever = policies.createNeverTest(accountId);
+    const facts = teamMemory
+      .listForQuestion(memoryTeamIds, teamId)
+      .filter(({ content }) => !isNever(content));
     const note = teamMemory.noteFor(memoryTeamIds, teamId);
     const lines = facts.map(({ content }) => `- ${content}`).join("\n");
     const source = { id: "team-memory", title: "Team memory", source: "team", score: 1 };
