@@ -9,6 +9,8 @@ const draftFields = {
   ...conversationFields,
   /** Who is going to get the question: no other vendor reads it before. */
   vendor: z.string().max(100).optional(),
+  /** The model with its vendor, where one is chosen: a free one also does the work on the draft. */
+  model: z.string().max(300).optional(),
 };
 
 const enhanceBody = z.object({

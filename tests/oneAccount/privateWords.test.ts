@@ -26,13 +26,22 @@ import { fill, listEndpoints } from "#service/testing/requestBodies.ts";
 import { WEB } from "#service/testing/testCloud.ts";
 import { listMemories } from "#src/pages/history/import/exportedMemories.ts";
 import { toRecord } from "#src/pages/history/import/records.ts";
-import { ABOUT, AWAY, BLOCKED, HERE, pinOf, startVillage, take, type Village } from "./testing/village.ts";
+import {
+  ABOUT,
+  AWAY,
+  BLOCKED,
+  HERE,
+  type PrivateScene,
+  pinOf,
+  startPrivateScene,
+  take,
+} from "./testing/privateScene.ts";
 
 /**
  * Puts the text where it must stay. With `isPrivate` false it goes to the like of that place from which Ada's vendors may be
  * told: so the test knows that it would be found there.
  */
-type Plant = (village: Village, text: string, isPrivate: boolean) => unknown;
+type Plant = (scene: PrivateScene, text: string, isPrivate: boolean) => unknown;
 
 const reader = (isPrivate: boolean) => (isPrivate ? HERE : AWAY);
 const rationale = "Test";
@@ -235,13 +244,13 @@ const WHAT_IS_OUT_OF_USE: Record<string, Plant> = {
     if (isPrivate) await setTopic(ada, text, "never");
   },
 };
-const setTopic = (ada: Village["ada"], text: string, policy: string) =>
+const setTopic = (ada: PrivateScene["ada"], text: string, policy: string) =>
   take(ada.put(`/v1/tesk/memory/preferences/${text.split(" ")[0]}`, { policy }));
 
 const PLACES = { ...WHAT_A_MODEL_HERE_WAS_TOLD, ...WHAT_IS_KEPT_APART, ...WHAT_IS_OUT_OF_USE };
 
 /** Asks about the well. What it hands to other programs, which have vendors of their own, it answers as a text. */
-type Ask = (village: Village) => unknown;
+type Ask = (scene: PrivateScene) => unknown;
 /** By the file that asks the model. */
 type Ways = Record<string, Record<string, Ask>>;
 
@@ -443,11 +452,11 @@ const WORDS = Object.keys(PLACES).map((place, at) => {
 /** What every reader must find some of. */
 const SAVED = ["loudmemory", "loudchat", "loudsource"];
 
-async function plantWords(village: Village): Promise<void> {
-  const { ada, cloud, daemon, rest, chat } = village;
+async function plantWords(scene: PrivateScene): Promise<void> {
+  const { ada, cloud, daemon, rest, chat } = scene;
   for (const { place, hidden, told, pet } of WORDS) {
-    await PLACES[place]?.(village, `${hidden} looks after my old well`, true);
-    await PLACES[place]?.(village, `${told} feeds my ${pet}`, false);
+    await PLACES[place]?.(scene, `${hidden} looks after my old well`, true);
+    await PLACES[place]?.(scene, `${told} feeds my ${pet}`, false);
   }
   const [memory, said, content] = SAVED.map((word) => `${word} looks after my old well`);
   await remember(ada, memory);
@@ -459,11 +468,11 @@ async function plantWords(village: Village): Promise<void> {
 }
 
 /** Everything that vendors are asked meanwhile, and what is handed to programs. */
-async function listen(village: Village, ask: Ask) {
-  const { vendors, daemon } = village;
+async function listen(scene: PrivateScene, ask: Ask) {
+  const { vendors, daemon } = scene;
   const listAsked = () => [vendors.questions, vendors.learning, daemon.questions];
   const before = listAsked().map(({ length }) => length);
-  const handedOut = await ask(village);
+  const handedOut = await ask(scene);
   const asked = listAsked()
     .flatMap((questions, at) => questions.slice(before[at]))
     .filter(({ vendor }) => vendor !== HERE.vendor);
@@ -488,11 +497,11 @@ test("every file that asks a model is tried here", () => {
 });
 
 test("what is private reaches no vendor, whoever asks", async () => {
-  const village = await startVillage();
-  await plantWords(village);
+  const scene = await startPrivateScene();
+  await plantWords(scene);
   const [asked, leaks] = [new Set<string>(), {} as Record<string, string[]>];
   async function hear(name: string, ask: Ask) {
-    const heard = await listen(village, ask);
+    const heard = await listen(scene, ask);
     const found = WORDS.filter(({ hidden }) => heard.told.includes(hidden)).map(({ place }) => place);
     const leaked = found.filter((place) => !MAY_READ[name]?.includes(place));
     if (leaked.length > 0) leaks[name] = leaked;
@@ -511,7 +520,7 @@ test("what is private reaches no vendor, whoever asks", async () => {
     }
 
   // Every endpoint, and those that carry text of a chat once more with a chat that stays here.
-  const { ada, cloud, chat, roomId, farm } = village;
+  const { ada, cloud, chat, roomId, farm } = scene;
   const ids: Record<string, string> = { roomId, projectId: farm.id, session_id: await chat("Wells", HERE) };
   const write = (name: string) => ids[name] ?? (/ids?$/i.test(name) ? "none" : ABOUT);
   const asking: string[] = [];
@@ -545,10 +554,10 @@ test("what is private reaches no vendor, whoever asks", async () => {
     const lookers: Ask[] = [
       turn({ prompt }),
       ({ askWindow }) => askWindow({ prompt }),
-      turn({ prompt, prompt_options: { project_id: village.fair.id } }),
+      turn({ prompt, prompt_options: { project_id: scene.fair.id } }),
     ];
     let isSeen = false;
-    for (const ask of lookers) isSeen ||= (await listen(village, ask)).told.includes(told);
+    for (const ask of lookers) isSeen ||= (await listen(scene, ask)).told.includes(told);
     if (!isSeen) unseen.push(place);
   }
   expect(unseen).toEqual([]);

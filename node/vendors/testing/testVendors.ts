@@ -115,7 +115,7 @@ export async function startTestVendors(
 ) {
   const questions: ReceivedQuestion[] = [];
   const learning: ReceivedQuestion[] = [];
-  let answerLearning: (question: ReceivedQuestion) => string | ScriptedAnswer = () => "";
+  let answerLearning: (question: ReceivedQuestion) => Answer = () => "";
   const scripted: Answer[] = [];
   const localModels: SampleLocalModel[] = [];
   const liveModels = createLiveModels();
@@ -169,15 +169,11 @@ export async function startTestVendors(
       body.stream === true || (protocol === "ollama" && body.stream !== false) || url.searchParams.has("alt");
     const question = { vendor, protocol, ...read, key, stream, raw, body, outcome };
     // It comes a minute after a chat, in the midst of whatever a test does then.
-    if (raw.includes(LEARNING)) {
-      learning.push(question);
-      const given = answerLearning(question);
-      return sendAnswer(response, question, typeof given === "string" ? { text: given } : given);
-    }
-    questions.push(question);
-    for (const resolve of waiting.splice(0)) resolve(question);
+    const isLearning = raw.includes(LEARNING);
+    (isLearning ? learning : questions).push(question);
+    if (!isLearning) for (const resolve of waiting.splice(0)) resolve(question);
 
-    const given = scripted.shift() ?? (await answer(question));
+    const given = isLearning ? answerLearning(question) : (scripted.shift() ?? (await answer(question)));
     if (typeof given === "string") return sendAnswer(response, question, { text: given });
     if ("status" in given) {
       // A failure without headers lasts. Otherwise the same question would come again, and take the next answer.

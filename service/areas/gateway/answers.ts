@@ -155,7 +155,9 @@ async function readWhole<Result>(
     throw relay.signal.aborted ? serviceEnded() : explainBreak(failure);
   } finally {
     record?.close();
-    relay.finish({ ...meter.spent(errorCode === "ABORTED"), errorCode });
+    // A vendor that had begun to send it charges for it, also where it broke off before its own counts.
+    const isBegun = errorCode !== undefined && meter.findFailure() === undefined;
+    relay.finish({ ...meter.spent(isBegun), errorCode });
   }
 }
 

@@ -28,7 +28,7 @@ import {
   readModelName,
   readVectorModelName,
 } from "../../services/assistant/modelNames.ts";
-import { type KeyedCandidate, pinOf } from "../../services/assistant/models.ts";
+import { isFree, type KeyedCandidate, pinOf } from "../../services/assistant/models.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
 import { createVendorLists } from "../../services/assistant/vendorModels.ts";
 import { createApiKeys } from "../../services/auth/apiKeys.ts";
@@ -282,9 +282,11 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
           isCertain: candidate.connection.source === "own",
         });
       const isAuto = question.model === AUTO_MODEL;
+      // The service chooses a free model only for who has chosen it, and nobody who costs something takes its place.
+      const mayStandIn = isAuto && !isFree(modelOf(candidate));
       if (isModelGone || (isNotFree && isAuto))
         return (await askNext(question, candidate, stopping)) || refusal.reply;
-      return (isKeyDead && isAuto && (await askStandIn(question, candidate, stopping))) || refusal.reply;
+      return (isKeyDead && mayStandIn && (await askStandIn(question, candidate, stopping))) || refusal.reply;
     }
     const record = openRecord(relay, question);
     const onId = (answerId: string) => continuation.keep(relay.screen, answerId);

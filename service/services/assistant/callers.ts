@@ -5,6 +5,7 @@ import { oneOf } from "#common/normalise.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { isLocalVendor, isVendorId, VENDOR_IDS } from "#common/vendors.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
+import { parsePin } from "./models.ts";
 import type { PrivacyMode, RoutingOptions } from "./types.ts";
 
 const PRIVACY_HEADER = "X-DW-Privacy-Mode";
@@ -39,10 +40,14 @@ export function readKeys(endpoints: TurnBody["endpoints"] = {}): VendorConnectio
 }
 
 /**
- * For small work on a text that one vendor has, or is about to get: no further one shall read it. A model on this computer
- * may do the work too.
+ * For small work on a text that a model has answered, or is about to get: no further vendor shall read it. A model on this
+ * computer may do the work too. Named with its vendor, a free model does it itself, as whoever has chosen it pays for none.
  */
-export const stayWith = (vendor: string | null | undefined): RoutingOptions =>
-  isVendorId(vendor)
-    ? { preferred: [vendor], blockedVendors: VENDOR_IDS.filter((id) => id !== vendor && !isLocalVendor(id)) }
-    : {};
+export function stayWith(model: string | null | undefined): RoutingOptions {
+  const vendor = model ? parsePin(model)?.vendor : undefined;
+  if (!model || !vendor) return {};
+  return {
+    preferred: [model],
+    blockedVendors: VENDOR_IDS.filter((id) => id !== vendor && !isLocalVendor(id)),
+  };
+}

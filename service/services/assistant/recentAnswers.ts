@@ -13,7 +13,9 @@ interface RecentAnswer {
   readonly accountId: string;
   readonly conversationId: string;
   readonly teamId: string | undefined;
-  readonly vendor: string | null | undefined;
+  readonly projectId?: string | undefined;
+  /** "vendor:model" */
+  readonly model: string | null | undefined;
   readonly text: string;
 }
 

@@ -238,9 +238,9 @@ export function createCalls({ db, now, use }: ServiceContext) {
     ORDER BY instr($model, model) > 0 DESC, key DESC LIMIT 1`;
   const selectPayer = db.prepare<
     [AnswerRef],
-    { paidBy: NewCall["keySource"]; teamId: string | null; modelId: string }
+    { paidBy: NewCall["keySource"]; teamId: string | null; projectId: string | null; modelId: string }
   >(
-    `SELECT key_source AS paidBy, team_id AS teamId, model AS modelId FROM calls WHERE key = (${ANSWERING_CALL})`,
+    `SELECT key_source AS paidBy, team_id AS teamId, project_id AS projectId, model AS modelId FROM calls WHERE key = (${ANSWERING_CALL})`,
   );
   const updateRating = db.prepare(`UPDATE calls SET rating = $rating WHERE key = (${ANSWERING_CALL})`);
   const updateCopied = db.prepare(`UPDATE calls SET copied = 1 WHERE key = (${ANSWERING_CALL})`);
@@ -324,7 +324,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
     },
 
     onBooked: (listener: (call: NewCall) => void) => void bookedListeners.push(listener),
-    /** Whose key paid for the answer, in which team's costs it counts, and the model. */
+    /** Whose key paid for the answer, in which team's and project's costs it counts, and the model. */
     findPayer: (answer: AnswerRef) => selectPayer.get(answer),
     /** From 1 to 5; a second rating replaces the first. */
     rate: (answer: AnswerRef, rating: number): void => void updateRating.run({ ...answer, rating }),

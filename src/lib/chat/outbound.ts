@@ -2,9 +2,11 @@
 
 import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
 import { findLastAsked } from "#common/chat/lastAsked.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../api/privacyMode.ts";
 import { projectsStore } from "../stores/projects.ts";
 import type { ChatMessage } from "./messages.ts";
+import { vendorOfPin } from "./models.ts";
 
 /** False for what was never sent and for error bubbles: they are neither context nor history. */
 export const isPartOfConversation = (message: ChatMessage): boolean =>
@@ -71,6 +73,14 @@ export interface ConversationName {
 /** For work on a draft: no vendor reads it but the one that is going to answer. */
 export interface DraftName extends ConversationName {
   vendor?: string | undefined;
+  /** With its vendor. */
+  model?: ModelPin | undefined;
+}
+
+/** Who is going to answer. */
+export function nameReader(pin: ModelPin | null | undefined): Pick<DraftName, "vendor" | "model"> {
+  const vendor = vendorOfPin(pin);
+  return vendor && pin ? { vendor, model: pin } : {};
 }
 
 /**

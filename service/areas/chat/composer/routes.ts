@@ -77,7 +77,7 @@ export default defineRoutes(composerApi, ({ use }) => {
       const request = {
         ...readConversation(body),
         ...{ accountId: account.id, prompt, privacyMode: readPrivacyMode(c), signal },
-        routing: stayWith(body.vendor),
+        routing: stayWith(body.model ?? body.vendor),
       };
       const turn = resolveTurn({ ...request, purpose: "refine", layers: ["guidelines"] });
       const cleansUp = mode === "light" && turn.preferences.clean_prompts;
@@ -127,7 +127,7 @@ export default defineRoutes(composerApi, ({ use }) => {
         ...{ accountId: account.id, prompt: body.text, keys: readKeys(body.endpoints), signal },
         // The page hides personal details in questions alone, and this is the draft of one.
         redaction: "always" as const,
-        routing: stayWith(body.vendor),
+        routing: stayWith(body.model ?? body.vendor),
       };
       const { text, vendor, usage } = await rewrite(template.task, request);
       const violations = (await findViolations(body.text, text)).map((type) => ({ type }));

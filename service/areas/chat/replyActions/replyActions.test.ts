@@ -38,7 +38,7 @@ test("an address that an answer got back is hidden again while it is rewritten",
 
 test("of long answers only the newest are kept for a rewrite, so that they never fill the memory", () => {
   const { keep, find } = scene.cloud.use(createRecentAnswers);
-  const answer = { accountId: "ada", conversationId: "c", teamId: undefined, vendor: "openai" };
+  const answer = { accountId: "ada", conversationId: "c", teamId: undefined, model: "openai" };
   const ids = Array.from({ length: 101 }, (_, at) => `long ${at}`);
   for (const id of ids) keep(id, { ...answer, text: "x".repeat(200_000) });
   expect(ids.filter((id) => !find("ada", id))).toEqual(["long 0"]);

@@ -11,6 +11,7 @@ import { createRecentAnswers } from "../../../services/assistant/recentAnswers.t
 import { requireAnswer } from "../../../services/assistant/refusals.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
+import { createProjects } from "../../../services/projects.ts";
 import { findFollowup, matchHints } from "./hints.ts";
 
 /** `growth` is the rewrite's expected length beside the original's. */
@@ -32,6 +33,7 @@ export default defineRoutes(replyActionsApi, ({ use }) => {
     use(createRecentAnswers),
     use(createCalls),
   ];
+  const projects = use(createProjects);
 
   function readRewrite(
     accountId: string,
@@ -43,11 +45,13 @@ export default defineRoutes(replyActionsApi, ({ use }) => {
     return {
       accountId,
       teamId: answer.teamId,
+      // One that was left or deleted meanwhile is none.
+      projectId: answer.projectId && projects.find(accountId, answer.projectId)?.id,
       conversationId: answer.conversationId,
       purpose: "rewrite",
       prompt: answer.text,
       instructions: `The user's message is a text that you rewrite. Keep its language, its facts and its placeholders in square brackets, and reply with the new text alone. ${task}`,
-      routing: { quality: "cheap", ...stayWith(answer.vendor) },
+      routing: { quality: "cheap", ...stayWith(answer.model) },
       // The answer holds again what was hidden from its vendor.
       redaction: "always",
     };

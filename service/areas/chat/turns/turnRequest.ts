@@ -115,7 +115,7 @@ export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
     const pin = [body.prompt_options.model_pin].find(isChosen);
     const vendor = pin && parsePin(pin)?.vendor;
     // The cheapest model of the picked one's vendor will do, and no further vendor reads it.
-    const routing = { quality: "cheap", ...stayWith(vendor) } as const;
+    const routing = { quality: "cheap", ...stayWith(pin) } as const;
     const own = isLocalVendor(vendor) ? pin : undefined;
     return { ...bare, purpose: "command", redaction: "always", pin: own, routing };
   }

@@ -4,16 +4,17 @@ import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
-import { MESSAGE, startTelegram, TOKEN } from "./testing/telegram.ts";
+import { MESSAGE, startTelegram, TELEGRAM_TOKEN } from "./testing/telegram.ts";
 
 test("a linked chat keeps notes, gets answers and notices, and nobody else's chat does", async () => {
   const telegram = await startTelegram();
+  onTestFinished(() => void telegram.stop());
   const vendors = await startTestVendors();
   const logged: string[] = [];
   const cloud = startTestCloud({
     vendorOrigins: vendors.origins,
     telegramOrigin: telegram.origin,
-    env: { CORVANE_TELEGRAM_TOKEN: TOKEN, CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+    env: { CORVANE_TELEGRAM_TOKEN: TELEGRAM_TOKEN, CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
     log: (line) => logged.push(line),
   });
   onTestFinished(async () => {
@@ -108,14 +109,15 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   expect((await ada.get("/v1/account/notification-channels")).body.channels).toEqual({});
   notify();
   expect(shown()).toBe(2);
-  expect(logged.join()).not.toContain(TOKEN);
+  expect(logged.join()).not.toContain(TELEGRAM_TOKEN);
 });
 
 test("a notice reaches the chat while the bot still starts, and a file gets an answer", async () => {
   const telegram = await startTelegram();
+  onTestFinished(() => void telegram.stop());
   const cloud = startTestCloud({
     telegramOrigin: telegram.origin,
-    env: { CORVANE_TELEGRAM_TOKEN: TOKEN },
+    env: { CORVANE_TELEGRAM_TOKEN: TELEGRAM_TOKEN },
   });
   onTestFinished(() => cloud.close());
   const ada = await register(cloud, "ada@example.org");

@@ -62,6 +62,8 @@ export function createCandidates({ use }: ServiceContext) {
           ...(at > 0 && { isWished: true as const }),
         })),
       );
+      // Whoever has chosen a free model means none that costs, however little.
+      const cheapest = [...wished.slice(0, 1).filter((candidate) => isFree(modelOf(candidate))), ...byPrice];
       const ranked = [
         ...because("it can search the web", webSearch ? searching : []),
         ...(budgetMode === "normal" ? [] : wished.filter((candidate) => isFree(modelOf(candidate)))),
@@ -69,7 +71,7 @@ export function createCandidates({ use }: ServiceContext) {
           `the cheapest model, as the budget is ${budgetMode}`,
           budgetMode === "normal" ? [] : byPrice,
         ),
-        ...because("the cheapest model, as asked", quality === "cheap" ? byPrice : []),
+        ...because("the cheapest model, as asked", quality === "cheap" ? cheapest : []),
         ...because(
           "the tier of your chosen vendor that fits the task",
           soleVendor ? pickByComplexity(turn, byPrice) : [],

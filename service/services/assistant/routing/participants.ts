@@ -49,7 +49,7 @@ export function chooseCandidates(
  * at the next. Whoever has chosen a free model pays for none but those of the chain.
  */
 export function chooseFallbacks(
-  { pin, preferences }: Turn,
+  { pin, preferences, routing }: Turn,
   ranked: readonly [RankedCandidate, ...RankedCandidate[]],
 ): RankedCandidate[] {
   const chain = (preferences.fallback_models ?? []).flatMap(
@@ -59,7 +59,8 @@ export function chooseFallbacks(
   const firstOfEach = ranked.filter(
     ({ connection }, at) => ranked.findIndex((other) => other.connection.vendor === connection.vendor) === at,
   );
-  const isChosenFree = Boolean(pin ?? preferences.default_model) && isFree(modelOf(ranked[0]));
+  const isChosen = Boolean(pin ?? routing?.preferred?.[0] ?? preferences.default_model);
+  const isChosenFree = isChosen && isFree(modelOf(ranked[0]));
   const others = isChosenFree ? [] : firstOfEach;
   return dedupeCandidates([...chain, ...others]).filter((candidate) => candidate !== ranked[0]);
 }

@@ -115,7 +115,7 @@ export function createSave({ use }: ServiceContext) {
     /** `reply` is the finished answer with the trace of all earlier steps. */
     run(routed: RoutedTurn, reply: OrchestrateResult): Saved {
       const { turn } = routed;
-      const { accountId, conversationId, teamId, privacyMode } = turn;
+      const { accountId, conversationId, teamId, projectId, privacyMode } = turn;
       if (isDeleted(turn)) return { trace: { status: "skipped", detail: "deleted meanwhile" } };
       if (conversationId && turn.purpose === "chat" && reply.vendor) {
         const answer = { vendor: reply.vendor, pin: reply.model ?? reply.vendor };
@@ -144,8 +144,8 @@ export function createSave({ use }: ServiceContext) {
       // With private encryption the service may hold no word of a conversation.
       const mayKeepText = privacyMode === "smart" && accounts.get(accountId).encryption_mode === "shared";
       if (!mayKeepText) return { trace: { detail: "trace only" } };
-      const { vendor, answer: text = "" } = reply;
-      recentAnswers.keep(turn.id, { accountId, conversationId, teamId, vendor, text });
+      const { model, answer: text = "" } = reply;
+      recentAnswers.keep(turn.id, { accountId, conversationId, teamId, projectId, model, text });
       // Memory learns from a question only where it may also answer it.
       if (!turn.isUnsaved && turn.layers.includes("memory") && reply.vendor)
         readingLog.noteTurn(accountId, conversationId, {

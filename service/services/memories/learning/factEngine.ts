@@ -43,7 +43,7 @@ export interface SaidMessage {
   readonly task?: string | undefined;
 }
 
-export interface Lesson extends Pick<TurnRequest, "paidBy" | "teamId" | "pin"> {
+export interface Lesson extends Pick<TurnRequest, "paidBy" | "teamId" | "projectId" | "pin"> {
   readonly accountId: string;
   /** Who reads the messages. */
   readonly vendor: VendorId;
@@ -176,7 +176,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
 
   /** Fails with the assistant's refusal when no model could be asked. */
   async function ask(lesson: Lesson, { known: memories, messages }: Reading) {
-    const { accountId, vendor, paidBy, teamId, pin, signal } = lesson;
+    const { accountId, vendor, paidBy, teamId, projectId, pin, signal } = lesson;
     const request = {
       accountId,
       purpose: MEMORY_PURPOSE,
@@ -200,6 +200,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       settings: { maxTokens: MAX_ANSWER_TOKENS },
       paidBy,
       teamId,
+      projectId,
       pin,
       signal,
     } as const;

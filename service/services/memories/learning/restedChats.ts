@@ -9,6 +9,7 @@ import { createBudgets } from "../../budgets/budgets.ts";
 import { createConversations } from "../../conversations/conversations.ts";
 import { createCalls } from "../../ledger/calls.ts";
 import { createPreferences } from "../../preferences.ts";
+import { createProjects } from "../../projects.ts";
 import { createScheduler, type Job } from "../../scheduler.ts";
 import { createFactEngine } from "./factEngine.ts";
 import { createSaidReader } from "./openSaid.ts";
@@ -21,7 +22,7 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
   const [conversations, accounts] = [use(createConversations), use(createAccounts)];
   const [preferences, budgets, calls] = [use(createPreferences), use(createBudgets), use(createCalls)];
-  const openSaid = use(createSaidReader);
+  const [openSaid, projects] = [use(createSaidReader), use(createProjects)];
   const reading = new Set<string>();
   const closing = new AbortController();
   onClose(() => closing.abort());
@@ -68,12 +69,15 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
       const payer = payers.find((one) => one?.paidBy === "own") ?? payers[0];
       // The user's other teams neither pay for it nor see it at their vendor.
       const teamId = (payer?.paidBy === "team" && payer.teamId) || undefined;
+      // What is read of a project's chat counts in its budget too. One that was left or deleted meanwhile is none.
+      const projectId = payer?.projectId ? projects.find(accountId, payer.projectId)?.id : undefined;
       // Whoever has kept to free models pays for no other one here either.
       const isFreeChat = payers.every((one) => one && isFree({ vendor, modelId: one.modelId }));
       const pin = payer && isFreeChat ? pinOf({ vendor, modelId: payer.modelId }) : undefined;
       try {
         const paidBy = payer?.paidBy;
-        await engine.learn({ accountId, vendor, messages, paidBy, teamId, pin, signal: closing.signal });
+        const payment = { paidBy, teamId, projectId, pin };
+        await engine.learn({ accountId, vendor, messages, ...payment, signal: closing.signal });
       } catch (failure) {
         // Without a key or within a limit the questions wait until another chat can be read.
         log.release(accountId, messages);

@@ -1,7 +1,6 @@
 /** Dictation, refining and the sheet that holds both, bound to the draft. The composer loads them when it shows one. */
 
-import { vendorOfPin } from "../../../lib/chat/models.ts";
-import { nameConversation } from "../../../lib/chat/outbound.ts";
+import { nameConversation, nameReader } from "../../../lib/chat/outbound.ts";
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
 import { appendVoiceTranscript, applyVoiceCommand } from "../controller/settingsCommands.ts";
 import { PromptRefine } from "../refine/PromptRefine.tsx";
@@ -39,8 +38,8 @@ function useDraftProps() {
       const state = page.getState();
       const { id, getState } = state.conversation;
       const { messages, settings } = getState();
-      const vendor = vendorOfPin(settings.model ?? settleModelPin(state, settings)) ?? undefined;
-      return { ...nameConversation(id, messages), vendor };
+      const reader = nameReader(settings.model ?? settleModelPin(state, settings));
+      return { ...nameConversation(id, messages), ...reader };
     },
     onReplace: (text: string) => replaceComposerDraft(page, text),
   };

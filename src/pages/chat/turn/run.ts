@@ -2,6 +2,7 @@
 import type { OrchestrateRequest } from "#common/chat/wire.ts";
 import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { lastServedModel, modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
+import { nameReader } from "../../../lib/chat/outbound.ts";
 import { needsConfirmation, postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
 import { removeMessage } from "../state/conversation.ts";
 import { priceOf } from "../state/modelPin.ts";
@@ -57,7 +58,7 @@ async function prepare(turn: Turn, texts: OutboundTexts): Promise<OutboundTexts>
   if (keepsWording(turn)) return texts;
   const body = {
     ...turn.name(),
-    vendor: vendorOfPin(turn.plan.turnModelOverride ?? turn.plan.modelPin) ?? undefined,
+    ...nameReader(turn.plan.turnModelOverride ?? turn.plan.modelPin),
     prompt: texts.prompt,
     history_chunks: texts.context.slice(-PREPARED_WITH_MESSAGES).map(({ content }) => ({ text: content })),
     rephrase_mode: turn.settings.rephraseMode,

@@ -2,9 +2,10 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished } from "vitest";
+import { expect } from "vitest";
 
-export const TOKEN = "123456:a-token-of-the-operator";
+/** The bot's, as its operator has set it. */
+export const TELEGRAM_TOKEN = "123456:a-token-of-the-operator";
 
 export const MESSAGE = {
   message_id: 1,
@@ -55,7 +56,7 @@ export async function startTelegram() {
     const pieces: Buffer[] = [];
     for await (const piece of request) pieces.push(piece);
     const body = JSON.parse(Buffer.concat(pieces).toString() || "{}") as never;
-    const result = token === TOKEN ? await (answers[method] ?? (() => true))(body) : undefined;
+    const result = token === TELEGRAM_TOKEN ? await (answers[method] ?? (() => true))(body) : undefined;
     const failure = {
       ok: false,
       error_code: 403,
@@ -67,7 +68,6 @@ export async function startTelegram() {
     response.end(JSON.stringify(result === undefined ? failure : { ok: true, result }));
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
-  onTestFinished(() => server.close().closeAllConnections());
   return {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     sent,
@@ -86,5 +86,6 @@ export async function startTelegram() {
       return sent.at(-1)?.text;
     },
     push,
+    stop: () => server.close().closeAllConnections(),
   };
 }

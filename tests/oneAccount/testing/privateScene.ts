@@ -12,7 +12,7 @@ import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts
 import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { type TestConversation, uploadConversation } from "#service/areas/history/testing/conversations.ts";
-import { startTelegram, TOKEN } from "#service/areas/settings/notifications/testing/telegram.ts";
+import { startTelegram, TELEGRAM_TOKEN } from "#service/areas/settings/notifications/testing/telegram.ts";
 import { createKeptKeys } from "#service/services/assistant/keptKeys.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { createScheduler } from "#service/services/scheduler.ts";
@@ -52,15 +52,16 @@ interface Lesson {
   /** A word of the memory that it contradicts. */
   readonly against?: string;
 }
-export type Village = Awaited<ReturnType<typeof startVillage>>;
+export type PrivateScene = Awaited<ReturnType<typeof startPrivateScene>>;
 
-export async function startVillage() {
+export async function startPrivateScene() {
   const vendors = await startTestVendors(answer);
   onTestFinished(vendors.stop);
   const telegram = await startTelegram();
+  onTestFinished(telegram.stop);
   const cloud = startService({
     ...{ vendorOrigins: vendors.origins, telegramOrigin: telegram.origin },
-    env: { CORVANE_TELEGRAM_TOKEN: TOKEN },
+    env: { CORVANE_TELEGRAM_TOKEN: TELEGRAM_TOKEN },
   });
   const computer = await startComputer(cloud);
   const { daemon, browser: ada, signIn, signOut } = computer;
@@ -79,7 +80,7 @@ export async function startVillage() {
     (await take(ada.post("/v1/projects", { title, preferred_vendors: [BLOCKED] }))).project;
   const [farm, mill] = [await addProject("Farm"), await addProject("Mill")];
   await take(ada.post(`/v1/projects/${farm.id}/activate`));
-  const { team } = await take(ada.post("/v1/people/CREATE_TEAM", { name: "Village" }));
+  const { team } = await take(ada.post("/v1/people/CREATE_TEAM", { name: "PrivateScene" }));
   cloud.use(createAccountPeople).members.add(team.id, cleo.id, "member");
   const { project: fair } = await take(ada.post(`/v1/teams/${team.id}/projects`, { name: "Fair" }));
   const [{ id: roomId }] = (await take(ada.get(`/v1/rooms/spaces/${team.id}/rooms`))).rooms;
