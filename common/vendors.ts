@@ -1,8 +1,9 @@
 /**
  * The model vendors: what they are called, and what the user needs to use them. Every list that must hold all of them
- * reads this table or is checked against it, so a forgotten vendor does not compile. A test asks whether the web app
- * (`src/pages/vendors/keyVendors.ts`) and teams (`common/people/teams.ts`) take its keys. Until somebody says otherwise, it
- * answers outside Europe (`common/residency.ts`) and counts tokens when asked (`COUNT_UNASKED` in `node/vendors/vendors.ts`).
+ * reads this table or is checked against it, so a forgotten vendor does not compile. Tests ask whether the web app
+ * (`src/pages/vendors/keyVendors.ts`) and teams (`common/people/teams.ts`) take its keys, and whether these are hidden in
+ * chats (`common/redaction/keyForms.ts`). Until somebody says otherwise, it answers outside Europe (`common/residency.ts`)
+ * and counts tokens when asked (`COUNT_UNASKED` in `node/vendors/vendors.ts`).
  * If OpenRouter has its models too, a block only reaches those once `node/vendors/blockedMakers.ts` names it.
  * Its prices come from a package, which `node/vendors/prices.ts` asks by this id.
  */

@@ -71,25 +71,24 @@ export const TEAM_TYPES = ["team", "org", "family"] as const;
 export const TEAM_ROLES = ["admin", "member", "viewer"] as const;
 export const SSO_PROVIDERS = ["okta", "azure-ad", "google-workspace", "auth0", "generic"] as const;
 
-/** What an action may do besides giving its answer. */
-export const VALID_SIDE_EFFECTS = [
-  "none",
-  "network",
-  "file_read",
-  "file_write",
-  "database_read",
-  "database_write",
-  "ui",
-  "process",
-  "secret_access",
-  "external_api",
-] as const;
-export type SideEffect = (typeof VALID_SIDE_EFFECTS)[number];
-export const SIDE_EFFECTS_REQUIRING_CONFIRMATION: readonly SideEffect[] = [
-  "file_write",
-  "process",
-  "database_write",
-];
+/** What an action may do besides giving its answer, and whether its user must agree to that first. */
+const NEEDS_CONFIRMATION = {
+  none: false,
+  network: false,
+  file_read: false,
+  file_write: true,
+  database_read: false,
+  database_write: true,
+  ui: false,
+  process: true,
+  secret_access: false,
+  external_api: false,
+} as const;
+export type SideEffect = keyof typeof NEEDS_CONFIRMATION;
+export const VALID_SIDE_EFFECTS = Object.keys(NEEDS_CONFIRMATION) as SideEffect[];
+export const SIDE_EFFECTS_REQUIRING_CONFIRMATION = VALID_SIDE_EFFECTS.filter(
+  (effect) => NEEDS_CONFIRMATION[effect],
+);
 
 /** Stands as the vendor where the service itself says that no model is connected. */
 export const NO_VENDOR = "corvane";

@@ -28,5 +28,14 @@ export const MAX_WORKFLOW_STEPS = 50;
 export const MAX_FORM_FIELDS = 12;
 export const MAX_ANSWER_LENGTHS = { text: MAX_TITLE_LENGTH, textarea: 4_000 } as const;
 
+/** What a model is told of a task, below its title. */
+export const describeTask = (task: {
+  readonly description: string | null;
+  readonly acceptance_criteria: string | null;
+}): string[] =>
+  [task.description, task.acceptance_criteria && `A good result: ${task.acceptance_criteria}`].flatMap(
+    (text) => text || [],
+  );
+
 /** A time of exactly midnight UTC stands for that calendar day, wherever it is read. */
 export const isCalendarDay = (time: number): boolean => time % DAY_MS === 0;

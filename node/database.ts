@@ -181,6 +181,19 @@ export async function mergeSearchIndex(
 }
 
 /**
+ * The columns of a table whose rows are written whole, for its statements. Each says whether a change of the row writes
+ * it: SQLite drops a field that no statement names without a word.
+ */
+export function describeColumns<Row>(isChangeable: Readonly<Record<keyof Row & string, boolean>>) {
+  const names = Object.keys(isChangeable) as (keyof Row & string)[];
+  return {
+    names: names.join(", "),
+    values: names.map((name) => `$${name}`).join(", "),
+    changes: names.flatMap((name) => (isChangeable[name] ? `${name} = $${name}` : [])).join(", "),
+  };
+}
+
+/**
  * Runs the steps of a module that the database lacks, each in a transaction. A committed step never changes: a
  * change of the schema is one more step. A step is SQL, or a function where data must be rewritten. A database that has
  * further steps is refused: this program would misread what a later one has written.

@@ -31,9 +31,19 @@ export const withFreeId = (yaml: string, takenIds: readonly string[]): string =>
     return takenIds.includes(id) ? key + singleQuoted(findFreeId(id, takenIds)) : line;
   });
 
-/** What a routine can read first; `node/routines/inputs.ts` tells how. */
-export const ROUTINE_INPUT_KINDS = ["rss", "web", "search", "memory", "spending"] as const;
-export type RoutineInputKind = (typeof ROUTINE_INPUT_KINDS)[number];
+/**
+ * What a routine can read first; `node/routines/inputs.ts` tells how. What is its user's own has a name here, and another
+ * server gets a result that draws on it only once they have read that and send it.
+ */
+export const ROUTINE_INPUTS = {
+  rss: null,
+  web: null,
+  search: null,
+  memory: "your memory",
+  spending: "your spending",
+} as const satisfies Record<string, string | null>;
+export type RoutineInputKind = keyof typeof ROUTINE_INPUTS;
+export const ROUTINE_INPUT_KINDS = Object.keys(ROUTINE_INPUTS) as RoutineInputKind[];
 
 const text = (more: { description?: string; pattern?: string; format?: string } = {}) => ({
   type: "string" as const,

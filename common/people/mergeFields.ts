@@ -5,8 +5,10 @@
 import { asText } from "../normalise.ts";
 import { isEqual, mergeEdits } from "./edits.ts";
 
-/** The fields in which people write. Any other, such as a colour, has one value, and the later one wins. */
-const WRITTEN_FIELDS = new Set(["text", "code", "prompt", "label", "comments"]);
+/** The texts in which people write. Any other field, such as a colour, has one value, and the later one wins. */
+export const WRITTEN_TEXTS = ["text", "code", "prompt", "label"] as const;
+export type WrittenText = (typeof WRITTEN_TEXTS)[number];
+const GROWING_FIELDS = new Set<string>([...WRITTEN_TEXTS, "comments"]);
 
 const isText = (value: unknown): value is string => typeof value === "string";
 
@@ -15,7 +17,7 @@ export function mergeField(name: string, before: unknown, theirs: unknown, mine:
   // Of two answers that were asked for at the same time, both have been paid for.
   if (name === "result" && isText(theirs) && isText(mine) && !isEqual(before, theirs))
     return theirs.includes(mine) ? theirs : `${theirs}\n\n${mine}`;
-  if (isEqual(before, theirs) || isEqual(theirs, mine) || !WRITTEN_FIELDS.has(name)) return mine;
+  if (isEqual(before, theirs) || isEqual(theirs, mine) || !GROWING_FIELDS.has(name)) return mine;
   // Who goes on writing behind their own words stays there, whatever others have added right behind them.
   if (isText(before) && isText(theirs) && isText(mine)) return mergeEdits(before, [mine, theirs]);
   if (Array.isArray(before) && Array.isArray(theirs) && Array.isArray(mine)) {

@@ -2,7 +2,7 @@
 import { asRecord } from "../normalise.ts";
 import { shareSteps } from "./edits.ts";
 import { mergeWords, readWords, type Words, writeWords } from "./letters.ts";
-import { mergeField, mergeItems, readItems } from "./mergeFields.ts";
+import { mergeField, mergeItems, readItems, WRITTEN_TEXTS } from "./mergeFields.ts";
 
 export type WhiteboardRole = "owner" | "editor" | "viewer" | "guest";
 export const ASSIGNABLE_BOARD_ROLES = ["editor", "viewer", "guest"] as const;
@@ -72,9 +72,9 @@ export type WhiteboardSocketMessage =
   | { readonly type: "removed" };
 
 /** The fields that hold people's words. */
-export const WRITTEN_FIELDS = ["text", "code", "prompt", "label", "items", "comments"];
+export const WRITTEN_FIELDS: readonly string[] = [...WRITTEN_TEXTS, "items", "comments"];
 
-const WRITTEN_TEXTS = new Set(["text", "code", "prompt", "label"]);
+const isWrittenText = (name: string) => WRITTEN_TEXTS.some((known) => known === name);
 
 function mergeBlock(
   current: WhiteboardBlock | undefined,
@@ -106,7 +106,7 @@ function mergeBlock(
 
   const merged = Object.entries(base).map(([name, before]) => {
     const values = [before ?? undefined, current[name], data[name]] as const;
-    const isWritten = WRITTEN_TEXTS.has(name) && values.every((value) => typeof value === "string");
+    const isWritten = isWrittenText(name) && values.every((value) => typeof value === "string");
     return [
       name,
       isWritten ? mergeText(name, ...(values as [string, string, string])) : mergeField(name, ...values),
@@ -119,7 +119,7 @@ function mergeBlock(
     ...(isList &&
       mergeItems({ items: data.items, itemIds: data.itemIds, ...base }, current, data, mergeText)),
   };
-  const names = new Set([...WRITTEN_TEXTS, ...(isList ? readItems(block).map(({ id }) => id) : [])]);
+  const names = new Set<string>([...WRITTEN_TEXTS, ...(isList ? readItems(block).map(({ id }) => id) : [])]);
   const kept = Object.entries(letters).filter(([name]) => !isList || names.has(name));
   return kept.length > 0 ? { ...block, letters: Object.fromEntries(kept) } : block;
 }

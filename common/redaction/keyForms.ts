@@ -16,6 +16,7 @@ const FORMS = {
   Replicate: /r8_[\w-]{37}/,
   "Together AI": /tgp_v1_[\w-]{43}/,
   Cerebras: /csk-[a-z0-9]{48}/,
+  "Fireworks AI": /fw_(?=[A-Za-z]{0,39}\d)[A-Za-z0-9]{20,40}/,
   NVIDIA: /nvapi-[\w-]{60,}/,
   LangSmith: /lsv2_(?:pt|sk)_[0-9a-f]{32}_[0-9a-f]{10}/,
   Pinecone: /pcsk_[A-Za-z0-9]{5,6}_[A-Za-z0-9]{63}/,

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
+import type { KeyVendorId } from "../vendors.ts";
 import { createPseudonyms } from "./pseudonyms.ts";
 import { mergeFindings, RULES, redact } from "./redaction.ts";
 
@@ -39,6 +40,29 @@ const SECRETS: [rule: string, secret: string][] = [
   ["phone_number", "(020) 7946 0958"],
   ["email_address", "info@bücher.example"],
 ];
+/** A new vendor's key needs its form in `keyForms.ts`, unless nothing in it shows whose it is. */
+const VENDOR_KEYS = {
+  anthropic: `sk-ant-api03-${run}`,
+  openai: `sk-proj-${run}`,
+  google: `AIza${run}xyz`,
+  deepseek: `sk-${run}`,
+  openrouter: `sk-or-v1-${"0a1b".repeat(16)}`,
+  mistral: null,
+  xai: `xai-${run.repeat(3)}`,
+  groq: `gsk_${run.repeat(2).slice(0, 52)}`,
+  perplexity: `pplx-${run.repeat(2).slice(0, 48)}`,
+  together: `tgp_v1_${run.repeat(2).slice(0, 43)}`,
+  fireworks: `fw_${run.slice(0, 22)}`,
+  cerebras: `csk-${"a1b2".repeat(12)}`,
+  cohere: null,
+  azure: null,
+} satisfies Record<KeyVendorId, string | null>;
+
+test("a vendor's key is hidden also where no word names it", () => {
+  const keys = Object.values(VENDOR_KEYS).filter((key) => key !== null);
+  expect(keys.filter((key) => redact(`It is ${key}, I think.`).redacted.includes(key))).toEqual([]);
+});
+
 const places: [name: string, place: (secret: string) => string][] = [
   ["prose", (secret) => `Is ${secret} still valid, or not?`],
   ["code", (secret) => `const value = "${secret}";\nuse(value);`],

@@ -45,9 +45,13 @@ const BROWSER_TOOLS: Readonly<Record<string, readonly [description: string, inpu
   browser__switch_tab: ["Go to another tab.", '{"tabId": "…"}'],
 };
 
+const talksToOthers = ({ sideEffects }: Pick<AgentTool, "sideEffects">): boolean =>
+  sideEffects.includes("network") || sideEffects.includes("external_api");
+
 /** Called after each use of a tool, also a failed one: its error may hold what was read. */
-export function noteSeen(seen: SeenByRun, { sideEffects }: Pick<AgentTool, "sideEffects">): void {
-  if (sideEffects.includes("network")) seen.web = true;
+export function noteSeen(seen: SeenByRun, tool: Pick<AgentTool, "sideEffects">): void {
+  const { sideEffects } = tool;
+  if (talksToOthers(tool)) seen.web = true;
   if (sideEffects.includes("file_read") || sideEffects.includes("database_read")) seen.personal = true;
 }
 
@@ -73,8 +77,7 @@ export function createAgentTools(options: {
     input: action.input,
     sideEffects: action.sideEffects,
     // What it sends to the web could carry what the run has read.
-    needsApproval:
-      needsConfirmation(action) || (seen?.personal === true && action.sideEffects.includes("network")),
+    needsApproval: needsConfirmation(action) || (seen?.personal === true && talksToOthers(action)),
     run: (input, { signal, ...asker }) => action.run(input, signal, asker),
   });
 
@@ -140,7 +143,7 @@ export function createAgentTools(options: {
   /** Where nothing may leave the computer, there is nothing that talks to others either. */
   return (mayLeave: boolean, seen?: SeenByRun): AgentTool[] =>
     [...actions.all.map((action) => ofAction(action, seen)), ...ofFolders(), ...ofBrowser()].filter(
-      ({ sideEffects }) => (mayLeave && !privacy.isLocalOnly()) || !sideEffects.includes("network"),
+      (tool) => (mayLeave && !privacy.isLocalOnly()) || !talksToOthers(tool),
     );
 }
 

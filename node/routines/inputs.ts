@@ -85,7 +85,9 @@ const lookUpWith =
     { query, maxItems }: { readonly query: string; readonly maxItems: number },
     { findAction, signal, heldBack }: InputReader,
   ): Promise<string> => {
-    const found = holdBackTricksIn(await findAction(action)?.run({ query, maxItems }, signal), heldBack);
+    const lookUp = findAction(action);
+    if (!lookUp) throw refuseCommand("INPUT_MISSING", `“${query}” can't be looked up here.`);
+    const found = holdBackTricksIn(await lookUp.run({ query, maxItems }, signal), heldBack);
     return `About “${query}”:\n${JSON.stringify(found)}`;
   };
 

@@ -3,6 +3,7 @@ import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { callVendor, checkKey, type FailedCall, type VendorConnection } from "./call.ts";
+import { supports, takesFile } from "./capabilities.ts";
 import { AZURE_VERSION } from "./testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "./testing/testVendors.ts";
 
@@ -62,6 +63,12 @@ test.each(VENDOR_IDS)("%s answers whole and in pieces, with its counts", async (
   const streamed = await ask(vendor, "How many?", { onText: (piece: string) => pieces.push(piece) });
   expect(pieces).toEqual(["Twelve ", "grey ", "geese ", "🪿 ", "fly."]);
   expect({ ...streamed, latencyMs: 0 }).toEqual({ ...whole, latencyMs: 0 });
+});
+
+test.each(VENDOR_IDS)("%s is held to the limit and the temperature of an answer", async (vendor) => {
+  const { modelId } = await ask(vendor, "How many?", { temperature: 0.31, maxBilledTokens: 777 });
+  const settings = supports({ vendor, modelId }, "temperature") ? ["777", "0.31"] : ["777"];
+  for (const setting of settings) expect(vendors.questions.at(-1)?.raw).toContain(setting);
 });
 
 test("the price is that of the model that answered", async () => {
@@ -811,13 +818,15 @@ test.each<[VendorId, string, object, object, object]>([
   },
 );
 
-test.each(["openai", "anthropic", "google"] as const)(
-  "%s gets pictures and PDFs in its own form",
+test.each(VENDOR_IDS)(
+  "%s gets the pictures and PDFs that its model reads, in its own form",
   async (vendor) => {
+    const { modelId } = await ask(vendor, "How many?");
     const files = [
       { mediaType: "image/png", base64: "cGljdHVyZQ==" },
       { mediaType: "application/pdf", base64: "cGRm" },
-    ];
+    ].filter((file) => takesFile({ vendor, modelId }, file));
+    if (vendor === "openai") expect(files).toHaveLength(2);
     const named = files.map((file) => ({ ...file, name: "geese" }));
     await ask(vendor, "", { messages: [{ role: "user", content: "What is this?", files: named }] });
     expect(vendors.questions.at(-1)).toMatchObject({ files, turns: [{ content: "What is this?" }] });

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { Project, ProjectFields } from "#common/api/projects.ts";
 import { isoDate } from "#node/commands.ts";
-import { migrate } from "#node/database.ts";
+import { describeColumns, migrate } from "#node/database.ts";
 import { RIGHT_OF_ROLE, type Right } from "#node/people/members.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
@@ -18,8 +18,18 @@ type Row = Omit<Project, "memory_scope_ids" | "preferred_vendors"> & {
   preferred_vendors: string;
 };
 
-const COLUMNS = `id, account_id, team_id, title, memory_scope_id, system_prompt, memory_scope_ids, preferred_vendors,
-  created_at, updated_at`;
+const COLUMNS = describeColumns<Row>({
+  id: false,
+  account_id: false,
+  team_id: false,
+  title: true,
+  memory_scope_id: false,
+  system_prompt: true,
+  memory_scope_ids: true,
+  preferred_vendors: true,
+  created_at: false,
+  updated_at: true,
+});
 
 const STEPS = [
   `CREATE TABLE projects (
@@ -53,19 +63,16 @@ const toRow = (project: Project) => ({
 export function createProjects({ db, now, use }: ServiceContext) {
   const [records, { members }] = [use(createRecords), use(createAccountPeople)];
   migrate(db, "projects", STEPS);
-  const selectOne = db.prepare<[string], Row>(`SELECT ${COLUMNS} FROM projects WHERE id = ?`);
+  const selectOne = db.prepare<[string], Row>(`SELECT ${COLUMNS.names} FROM projects WHERE id = ?`);
   const selectOfTeam = db.prepare<[string], Row>(
-    `SELECT ${COLUMNS} FROM projects WHERE team_id = ? ORDER BY key`,
+    `SELECT ${COLUMNS.names} FROM projects WHERE team_id = ? ORDER BY key`,
   );
   const selectReadable = db.prepare<{ accountId: string }, Row>(
-    `SELECT ${COLUMNS} FROM projects WHERE account_id = $accountId
+    `SELECT ${COLUMNS.names} FROM projects WHERE account_id = $accountId
        OR team_id IN (SELECT space_id FROM space_members WHERE account_id = $accountId) ORDER BY key`,
   );
-  const insert = db.prepare(`INSERT INTO projects (${COLUMNS}) VALUES (${COLUMNS.replace(/\w+/g, "$$$&")})`);
-  const update = db.prepare(
-    `UPDATE projects SET title = $title, system_prompt = $system_prompt, memory_scope_ids = $memory_scope_ids,
-       preferred_vendors = $preferred_vendors, updated_at = $updated_at WHERE id = $id`,
-  );
+  const insert = db.prepare(`INSERT INTO projects (${COLUMNS.names}) VALUES (${COLUMNS.values})`);
+  const update = db.prepare(`UPDATE projects SET ${COLUMNS.changes} WHERE id = $id`);
   const openDeletion = use(createDeepDeletion);
   const requireRoom = createListLimit<[ownerId: string, ownerId: string]>(db, {
     table: "projects",

@@ -49,6 +49,8 @@ export interface WorkItemDetails {
   readonly executions: readonly WorkExecution[];
   /** Whether the result of a run is read by a team, and not by its starter alone. */
   readonly is_team_task?: boolean;
+  /** Whoever wrote to the issue tracker or sent the request form has written it. */
+  readonly is_from_outside?: boolean;
 }
 
 export interface WorkQuote {

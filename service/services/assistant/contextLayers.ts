@@ -1,7 +1,7 @@
 /** Which kinds of saved context go along with a question: what it says itself, and else the account's own switches. */
 import type { TurnBody } from "#common/api/chat.ts";
 import type { PromptDefaults } from "#common/preferences.ts";
-import { CONTEXT_LAYERS, type ContextLayer } from "./types.ts";
+import { CONTEXT_LAYERS, type ContextLayer, MEMORY_LAYERS } from "./types.ts";
 
 type Options = TurnBody["prompt_options"];
 
@@ -18,6 +18,6 @@ export function chooseLayers({ context_strategy, inject_context, apply_memory }:
   // Raw mode adds no saved context at all.
   if (context_strategy === "off") return [];
   const leftOut: ContextLayer[] =
-    inject_context === false ? ["memory", "history", "team"] : apply_memory === false ? ["memory"] : [];
+    inject_context === false ? MEMORY_LAYERS : apply_memory === false ? ["memory"] : [];
   return CONTEXT_LAYERS.filter((layer) => !leftOut.includes(layer));
 }

@@ -8,10 +8,7 @@ import { createPreferences } from "../preferences.ts";
 import { createProjects } from "../projects.ts";
 import { createAudience } from "./audience.ts";
 import { createTeamRules } from "./teamRules.ts";
-import type { ContextLayer, Turn, TurnRequest } from "./types.ts";
-
-/** Private and incognito turns read no memory. */
-const MEMORY_LAYERS: readonly ContextLayer[] = ["memory", "history", "team"];
+import { MEMORY_LAYERS, type Turn, type TurnRequest } from "./types.ts";
 
 export function createTurnResolver({ use }: ServiceContext) {
   const [projects, preferences] = [use(createProjects), use(createPreferences)];

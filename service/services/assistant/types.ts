@@ -26,17 +26,19 @@ type Optional<Fields> = { readonly [Name in keyof Fields]?: Fields[Name] | undef
 
 export type PrivacyMode = "smart" | "private" | "incognito";
 
-/** The kinds of saved context that a turn can be given. */
-export const CONTEXT_LAYERS = [
-  "profile",
-  "project",
-  "guidelines",
-  "goals",
-  "memory",
-  "history",
-  "team",
-] as const;
-export type ContextLayer = (typeof CONTEXT_LAYERS)[number];
+/** The kinds of saved context that a turn can be given. Private and incognito turns read no memory. */
+const IS_MEMORY = {
+  profile: false,
+  project: false,
+  guidelines: false,
+  goals: false,
+  memory: true,
+  history: true,
+  team: true,
+} as const;
+export type ContextLayer = keyof typeof IS_MEMORY;
+export const CONTEXT_LAYERS = Object.keys(IS_MEMORY) as ContextLayer[];
+export const MEMORY_LAYERS = CONTEXT_LAYERS.filter((layer) => IS_MEMORY[layer]);
 
 /** The purpose of a turn that this service only prepares: another program hands it to a model. */
 export const ASKED_ELSEWHERE = "program";

@@ -44,9 +44,10 @@ export interface ConversationRecord {
 
 /**
  * What the history stores of a chat message. What is left to the page is gone after a reload, and on other devices, so a
- * new field needs a decision here. Those with a rule of their own stand in `toHistoryMessage`.
+ * new field needs a decision here. Those with a rule of their own stand in `toHistoryMessage`. What can come "later", once
+ * the message is stored, also reaches the pages that have it open elsewhere.
  */
-const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> = {
+const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "later" | "page"> = {
   id: "own",
   role: "own",
   content: "own",
@@ -62,7 +63,7 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> =
   stages: "truthy",
   mode: "truthy",
   verification: "truthy",
-  verify_result: "truthy",
+  verify_result: "later",
   attribution: "truthy",
   trace: "truthy",
   trace_text: "truthy",
@@ -78,9 +79,9 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> =
   timestamp: "truthy",
   // Another device goes on with the same model.
   picked_model: "truthy",
-  continued_with: "truthy",
+  continued_with: "later",
   // It was paid for, and later questions go on from it.
-  _rewritten: "truthy",
+  _rewritten: "later",
   search_results: "truthy",
   timing: "truthy",
   context_meta: "truthy",
@@ -127,6 +128,9 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> =
   _unsent: "page",
   _ephemeral: "page",
 };
+export const LATER_FIELDS = (Object.keys(FIELDS) as (keyof ChatMessage)[]).filter(
+  (name) => FIELDS[name] === "later",
+);
 
 /** The fields of a chat message that the history stores. */
 export function toHistoryMessage(message: { role: string; content: string }): HistoryMessage {
@@ -143,7 +147,8 @@ export function toHistoryMessage(message: { role: string; content: string }): Hi
   if (repeats) kept.repeats = repeats;
   for (const [name, isKept] of Object.entries(FIELDS)) {
     const value = fields[name];
-    if (isKept === "truthy" ? value : isKept === "present" && value != null) kept[name] = value;
+    if (isKept === "truthy" || isKept === "later" ? value : isKept === "present" && value != null)
+      kept[name] = value;
   }
   return withoutSourceTexts(kept);
 }

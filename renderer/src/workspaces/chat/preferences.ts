@@ -1,4 +1,5 @@
 /** The chat's modes and strategies, and the choice of both that outlives the window. */
+import { countCalls } from "#common/chat/modeCalls.ts";
 import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import type { DataPlane } from "../../planes/planes.ts";
@@ -21,12 +22,12 @@ export const PAIRED_CHAT_MODES = DESKTOP_CHAT_MODES.map((mode) =>
 );
 
 export type ChatStrategy = "single" | "compare" | "debate" | "council";
-const timesASingle = (multiplier: number) => `about ${multiplier} times the cost of a single answer`;
+const timesASingle = (id: ChatStrategy) => `about ${countCalls(id)} times the cost of a single answer`;
 export const CHAT_STRATEGIES: readonly Choice<ChatStrategy>[] = [
   { id: "single", label: CHAT_MODE_NAMES.single, note: "One answer, at the lowest cost" },
-  { id: "compare", label: CHAT_MODE_NAMES.compare, note: timesASingle(5) },
-  { id: "debate", label: CHAT_MODE_NAMES.debate, note: timesASingle(10) },
-  { id: "council", label: CHAT_MODE_NAMES.council, note: timesASingle(5) },
+  { id: "compare", label: CHAT_MODE_NAMES.compare, note: timesASingle("compare") },
+  { id: "debate", label: CHAT_MODE_NAMES.debate, note: timesASingle("debate") },
+  { id: "council", label: CHAT_MODE_NAMES.council, note: timesASingle("council") },
 ];
 
 export const asStrategy = (id: unknown): ChatStrategy | undefined =>

@@ -1,4 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
+import { isReadingRole } from "#common/people/teams.ts";
+import { RIGHT_OF_ROLE, ROLES } from "#node/people/members.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createTeamMemory } from "../../../services/teams/teamMemory.ts";
@@ -13,6 +15,10 @@ async function startTeam() {
   cloud.use(createAccountPeople).members.add(id, ben.id, "admin");
   return { cloud, ada, ben, id, path: `/v1/teams/${id}` };
 }
+
+test("the pages know each role that may only read", () => {
+  expect(ROLES.filter(isReadingRole)).toEqual(ROLES.filter((role) => RIGHT_OF_ROLE[role] === "read"));
+});
 
 test("an invitation ends with its sender's right to invite", async () => {
   const { cloud, ada, ben, id, path } = await startTeam();

@@ -1,4 +1,5 @@
 /** Brings a scheduled run's result to its owner: as a notification, and by mail where the routine asks for it. */
+import { ROUTINE_INPUTS } from "#common/dwp/document.ts";
 import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { quoteBeginning } from "#common/splitText.ts";
 import { messageOf } from "#node/errors.ts";
@@ -50,7 +51,7 @@ const pathOf = (routineId: string, runId: string) => `/app/routines?routine=${ro
 
 /** What others would not know without this result. */
 const readsOwnData = ({ inputs }: RoutineDocument) =>
-  inputs.some(({ type }) => type === "memory" || type === "spending");
+  inputs.some(({ type }) => ROUTINE_INPUTS[type] !== null);
 
 const describeHeld = (routine: StoredRoutine) => {
   const reason = readsOwnData(routine)

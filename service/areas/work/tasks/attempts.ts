@@ -5,7 +5,7 @@ import type { ExecutionPolicy, WorkComment, WorkExecution, WorkQuote } from "#co
 import { roundUsd } from "#common/figures.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { type AccountPreferences, pickTimeZone } from "#common/preferences.ts";
-import { type ExecutionStatus, isActiveExecution } from "#common/work.ts";
+import { describeTask, type ExecutionStatus, isActiveExecution } from "#common/work.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import { signNote } from "#node/people/signNote.ts";
@@ -163,8 +163,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     const read = (text: string) => (items.isImported(item.id) ? holdBackTricks(text, heldBack) : text);
     const goal = [
       `Do this task, and give its result as your answer: ${read(item.title)}`,
-      item.description && read(item.description),
-      item.acceptance_criteria && `A good result: ${item.acceptance_criteria}`,
+      ...describeTask(item).map(read),
       newest.length < all.length && "Older comments are left out.",
       ...newest.reverse().map((comment) => writeComment(comment, chosen)),
     ];

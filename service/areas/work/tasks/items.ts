@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { Assignment, WorkItem } from "#common/api/work/tasks.ts";
 import { isoDate } from "#node/commands.ts";
-import { migrate } from "#node/database.ts";
+import { describeColumns, migrate } from "#node/database.ts";
 import type { Right } from "#node/people/members.ts";
 import { takeWithinLength } from "#node/takeWithinLength.ts";
 import { mapYielding } from "#node/yielder.ts";
@@ -53,8 +53,7 @@ CREATE TABLE work_dependencies (
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX work_dependencies_by_blocker ON work_dependencies (blocker_id)`;
 
-/** The column of each field, and whether a change of the task writes it. */
-const IS_CHANGEABLE: Readonly<Record<keyof Row, boolean>> = {
+const COLUMNS = describeColumns<Row>({
   id: false,
   project_id: false,
   title: true,
@@ -69,12 +68,8 @@ const IS_CHANGEABLE: Readonly<Record<keyof Row, boolean>> = {
   revision: true,
   created_at: false,
   accepted_at: true,
-};
-const COLUMNS = Object.keys(IS_CHANGEABLE).join(", ");
-const OUTLINE = COLUMNS.replace(/description|acceptance_criteria/g, "NULL AS $&");
-const CHANGES = Object.entries(IS_CHANGEABLE).flatMap(([name, changes]) =>
-  changes ? `${name} = $${name}` : [],
-);
+});
+const OUTLINE = COLUMNS.names.replace(/description|acceptance_criteria/g, "NULL AS $&");
 /** Open boards load their list anew after each change. */
 const MOST_LISTED_CHARACTERS = 4_000_000;
 /**
@@ -123,13 +118,13 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     `DROP INDEX work_items_open_first;
     CREATE INDEX work_items_by_stage ON work_items (project_id, (${STAGE}), changed_at) WHERE NOT is_archived`,
   ]);
-  const select = <Values extends unknown[], Found = Row>(rest: string, columns = COLUMNS) =>
+  const select = <Values extends unknown[], Found = Row>(rest: string, columns = COLUMNS.names) =>
     db.prepare<Values, Found>(`SELECT ${columns} FROM work_items WHERE NOT is_archived AND ${rest}`);
   const selectOne = select<[string]>("id = ?");
   /** By stage: hundreds that are done or were just imported must not hide one that somebody works on. */
   const selectLatest = select<[string, number], Row & { changed_at: number }>(
     `project_id = ? ORDER BY (${STAGE}) DESC, changed_at DESC, key DESC LIMIT ?`,
-    `${COLUMNS}, changed_at`,
+    `${COLUMNS.names}, changed_at`,
   );
   const selectIds = db
     .prepare<[string, number], string>(
@@ -146,10 +141,10 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
   const selectSource = db.prepare("SELECT 1 FROM work_items WHERE project_id = ? AND source = ?");
   const selectImported = db.prepare("SELECT 1 FROM work_items WHERE id = ? AND source NOT NULL");
   const insert = db.prepare(
-    `INSERT INTO work_items (${COLUMNS}, changed_at, source) VALUES (${COLUMNS.replace(/\w+/g, "$$$&")}, $changed_at, $source)`,
+    `INSERT INTO work_items (${COLUMNS.names}, changed_at, source) VALUES (${COLUMNS.values}, $changed_at, $source)`,
   );
   const update = db.prepare(
-    `UPDATE work_items SET ${CHANGES.join(", ")}, changed_at = $changed_at WHERE id = $id`,
+    `UPDATE work_items SET ${COLUMNS.changes}, changed_at = $changed_at WHERE id = $id`,
   );
   const openDeletion = use(createDeepDeletion);
   const removeOwn = db.prepare("DELETE FROM work_items WHERE id = ? AND source IS NULL");
@@ -246,7 +241,7 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     hasSource: (projectId: string, source: string): boolean =>
       selectSource.get(projectId, source) !== undefined,
 
-    /** Its words are those of whoever wrote to the issue tracker. */
+    /** Its words are those of whoever wrote to the issue tracker, or sent the request form. */
     isImported: (id: string): boolean => selectImported.get(id) !== undefined,
 
     /** Checks the right in the task's project. */

@@ -126,6 +126,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
         open_blockers: items.listOpenBlockers(item),
         executions: attempts.list(item),
         is_team_task: Boolean(projects.find(account.id, item.project_id)?.team_id),
+        is_from_outside: items.isImported(item.id),
       };
     },
     "PATCH /v1/work-management/items/:itemId": ({ account, params, body }) => ({

@@ -32,7 +32,7 @@ import {
   removeFromOutbox,
   type UnsavedTurns,
 } from "../../../lib/history/outbox.ts";
-import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
+import { type HistoryMessage, LATER_FIELDS, toHistoryMessage } from "../../../lib/history/record.ts";
 import {
   fetchOrRecallConversation,
   fetchRevision,
@@ -129,16 +129,13 @@ function removeDeletedTurns(conversation: Conversation): void {
 /** An answer is checked or rewritten, and one of several chosen, after it was first stored. Another tab or device may have done so. */
 function withLaterFields(own: ChatMessage, stored: HistoryMessage | undefined): ChatMessage {
   const later = stored && toChatMessage(stored);
-  const isCheckedThere = later?.verify_result && !own.verify_result;
-  const isRewrittenThere = later?._rewritten && !own._rewritten;
-  const isChosenThere = later?.continued_with && !own.continued_with;
-  if (!isCheckedThere && !isRewrittenThere && !isChosenThere) return own;
-  const { verify_result, _rewritten, usage, continued_with } = later;
+  const news = LATER_FIELDS.filter((name) => later?.[name] && !own[name]);
+  if (!later || news.length === 0) return own;
+  const hasCost = news.some((name) => name !== "continued_with");
   return {
     ...own,
-    ...(isCheckedThere && { verify_result, usage }),
-    ...(isRewrittenThere && { _rewritten, usage }),
-    ...(isChosenThere && { continued_with }),
+    ...Object.fromEntries(news.map((name) => [name, later[name]])),
+    ...(hasCost && { usage: later.usage }),
   };
 }
 

@@ -1,5 +1,5 @@
 /** The projects in an account's own export: they come along, and so does which conversations belong to them. */
-import type { Project, projectsApi } from "#common/api/projects.ts";
+import type { Project, ProjectFields, projectsApi } from "#common/api/projects.ts";
 import { asRecord, isRecord } from "#common/normalise.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
@@ -52,7 +52,10 @@ export async function bringProjects(
   for (const one of exported) {
     const { id, title, system_prompt, preferred_vendors, memory_scope_id } = one;
     const known = own.find((project) => project.id === id) ?? own.find((project) => project.title === title);
-    const body = { title, system_prompt, preferred_vendors: [...preferred_vendors] };
+    const body: Required<Omit<ProjectFields, "memory_scope_ids">> = {
+      ...{ title, system_prompt },
+      preferred_vendors: [...preferred_vendors],
+    };
     // One that the service refuses must not keep the others out.
     const project =
       known ?? (await attempt(() => call("POST /v1/projects", { body })).catch(() => undefined))?.project;

@@ -1,10 +1,14 @@
 import { expect, it, vi } from "vitest";
 import { EXPORT_READERS } from "#common/imports/readExport.ts";
+import type { MemoryRecord } from "#common/memory.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { remember } from "#service/areas/memory/testing/memories.ts";
 import { createLocalConversations } from "#service/services/conversations/localConversations.ts";
+import { register } from "#service/testing/testCloud.ts";
 import { startTestService } from "#tests/testService.tsx";
 import { deriveConversationId } from "../../../lib/history/record.ts";
 import { uploadConversation as upload } from "../../../lib/history/upload.ts";
+import { listMemories } from "./exportedMemories.ts";
 import { bringProjects } from "./exportedProjects.ts";
 import { importStore, runImport } from "./importRun.ts";
 import { toRecord } from "./records.ts";
@@ -117,6 +121,50 @@ it("waits with the other assistant's notes, too, while there is no connection", 
   records.push(...records.map((record) => ({ ...record, tool: "chatgpt" })));
   await runImport(records, { label: "ChatGPT", notes: ["Likes tea."] });
   expect((await account.get("/v1/vendor-memory")).body.entries).toHaveLength(1);
+});
+
+/** Whether it comes along in an account's own export. What does not is made anew there. */
+const MEMORY_FIELDS: Record<keyof MemoryRecord, boolean> = {
+  summary: true,
+  body: true,
+  status: true,
+  pinned: true,
+  sensitivity: true,
+  expires_at: true,
+  said_at: true,
+  scope_type: true,
+  scope_id: false,
+  id: false,
+  current_revision: false,
+  topics_json: false,
+  kind: false,
+  sources: false,
+  source_tool: false,
+  trust: false,
+  confidence: false,
+  authority: false,
+  use_count: false,
+  last_used_at: false,
+  created_at: false,
+  updated_at: false,
+  can_mutate: false,
+  deleted: false,
+};
+
+it("brings a memory to another account with all that was decided to come along", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const readMemory = async (owner = account) => (await owner.get("/v1/tesk/memory")).body.memories[0];
+  const id = await remember(account, "My dentist is in Porto.");
+  await account.patch(`/v1/tesk/memory/${id}`, { action: "pin", rationale: "" });
+  const before = await readMemory();
+  const document = (await account.get("/v1/auth/export")).body;
+  const ben = await register(cloud, "ben@example.org");
+  await signInAs(ben);
+  const { memories } = listMemories([document], { projects: [] });
+  await runImport([], { label: "Corvane", notes: [], memories });
+  const after = await readMemory(ben);
+  for (const [name, comesAlong] of Object.entries(MEMORY_FIELDS))
+    if (comesAlong) expect(after[name], name).toEqual(before[name]);
 });
 
 it("gives a project of the same title the instructions that it lacks, and leaves it its own", async () => {

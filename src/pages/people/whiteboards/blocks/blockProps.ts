@@ -1,5 +1,6 @@
 /** What a block's editor gets. Blocks come from other browsers, so every field is read with care. */
 import type { Words } from "#common/people/letters.ts";
+import type { WrittenText } from "#common/people/mergeFields.ts";
 import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
 
 export interface BlockProps {
@@ -12,8 +13,8 @@ export interface BlockProps {
   ask(role: string, prompt: string): Promise<string>;
 }
 
-/** A text as the fields of its block. */
-export const fieldsOf = (name: string, { text, letters }: Words) => ({
+/** A text as the fields of its block. In these alone, what two people write at the same time grows together. */
+export const fieldsOf = (name: WrittenText, { text, letters }: Words) => ({
   [name]: text,
   letters: { [name]: letters },
 });

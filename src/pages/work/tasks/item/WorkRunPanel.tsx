@@ -143,7 +143,7 @@ export function WorkRunPanel({
       projectId: saved.project_id,
       workItemId: saved.id,
       title: saved.title,
-      goal: writeTaskGoal(saved, comments),
+      goal: writeTaskGoal({ ...details, item: saved }, comments),
     });
   };
   const refresh = (attemptId: string) =>

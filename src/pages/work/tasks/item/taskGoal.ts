@@ -1,6 +1,8 @@
 /** What an agent on this computer is told of a task: as one in the service, also what was said about it since. */
-import type { WorkComment, WorkItem } from "#common/api/work/tasks.ts";
+import type { WorkComment, WorkItemDetails } from "#common/api/work/tasks.ts";
 import { MAX_GOAL } from "#common/desktopFrame.ts";
+import { holdBackTricks } from "#common/knownTricks.ts";
+import { describeTask } from "#common/work.ts";
 
 const CUT = "\n\n[This task is longer. Only its beginning stands here: say so in your answer.]";
 const OLDER = "\n\nOlder comments are left out.";
@@ -12,17 +14,15 @@ const writeComment = ({ attempt_id, body, created_at }: WorkComment) =>
 
 /** The newest comments go along as far as there is room. */
 export function writeTaskGoal(
-  { title, description, acceptance_criteria }: WorkItem,
+  { item, is_from_outside }: Pick<WorkItemDetails, "item" | "is_from_outside">,
   comments: readonly WorkComment[],
 ): string {
+  const read = (text: string) => (is_from_outside ? holdBackTricks(text, []) : text);
   const task = [
     // The result is found again by its first words.
-    `${title} (Do this task, and give its result as your answer.)`,
-    description,
-    acceptance_criteria && `A good result: ${acceptance_criteria}`,
-  ]
-    .filter(Boolean)
-    .join("\n\n");
+    `${read(item.title)} (Do this task, and give its result as your answer.)`,
+    ...describeTask(item).map(read),
+  ].join("\n\n");
   if (task.length > ROOM) return task.slice(0, ROOM) + CUT;
 
   let said = "";

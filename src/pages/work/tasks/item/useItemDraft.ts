@@ -9,8 +9,10 @@ import { isRecord } from "#common/normalise.ts";
 import { csvToList } from "#common/text.ts";
 import { draftStore, keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 
-/** The service takes a change of these alone, and passes over any other. */
-type Changeable = { readonly [Field in Exclude<keyof ItemChange, "revision"> | "due"]?: unknown };
+/** The service takes a change of these alone, and passes over any other. The board changes the status. */
+type Changeable = {
+  readonly [Field in Exclude<keyof ItemChange, "revision" | "business_status" | "due_at"> | "due"]: unknown;
+};
 
 const fieldsOf = (item: WorkItem) =>
   ({
