@@ -219,7 +219,7 @@ test("a routine's run ends when it is stopped or deleted, and leaves a record wh
   await second;
   const { runs } = await routines.history({ id, limit: 10 });
   expect(runs.map(({ errorMessage }) => errorMessage)).toEqual([
-    "The run was stopped before it ended.",
+    "Corvane was closed, or signed out, during this run.",
     "The run was stopped.",
   ]);
   expect((await routines.get({ id })).routine).toMatchObject({ lastStatus: "error" });

@@ -21,11 +21,11 @@ export interface SaidTurn {
 
 /** "List the side effects of 5 mg", and not "Tell her that it is 5 mg again". */
 const ASKING_ORDER =
-  /^\s*(?:please |bitte )?(?:list|name|show me|tell me|explain|describe|summari[sz]e|compare|nenne?|erkläre?|zeige?|vergleiche?)\s(?![^.!?\n]*\b(?:that|is|are|am|dass|ist|sind|bin)\b)[^.!?\n]*[.!]?\s*$/i;
+  /^(?:please |bitte )?(?:list|name|show me|tell me|explain|describe|summari[sz]e|compare|nenne?|erkläre?|zeige?|vergleiche?)\s(?![^.!?\n]*\b(?:that|is|are|am|dass|ist|sind|bin)\b)[^.!?\n]*[.!]?$/i;
 
 /** A message that only asks tells nothing new, unlike "We went back to 5 mg. Is that safe?" */
 export const isBareQuestion = (message: string): boolean =>
-  /^[^.!?\n]*[?？؟]\s*$/.test(message) || ASKING_ORDER.test(message);
+  /^[^.!?\n]*[?？؟]\s*$/.test(message) || ASKING_ORDER.test(message.trim());
 
 const NAME = 0.7;
 

@@ -31,7 +31,9 @@ const chainOf = ({ calls }: Answer): ToolChainStep[] =>
 export const endWithout = (errorMessage: string) =>
   ({ status: "error", costCents: 0, output: "", errorMessage, toolChain: [] }) as const;
 
-export const CUT_OFF = "The run was stopped before it ended.";
+/** Says why a morning's result is missing. */
+export const CUT_OFF = "Corvane was closed, or signed out, during this run.";
+const STOPPED = "The run was stopped.";
 
 export const alreadyRunning = () => refuseCommand("ROUTINE_RUNNING", "This routine is running already.");
 
@@ -56,7 +58,7 @@ export async function runOnComputer(
   const running = payFrom(purse, () => executeRoutine(routine, host, end, patience));
   const outcome = await running.catch((failure) => {
     if (signal.aborted) throw failure;
-    return { status: "error", errorMessage: "The run was stopped." } as const;
+    return { status: "error", errorMessage: STOPPED } as const;
   });
   // Not rounded: most runs cost less than a cent, and a paid one must not read as free.
   const costCents = 100 * purse.spentUsd;
@@ -113,7 +115,8 @@ export function createRoutineRunner(options: {
         isScheduled,
       });
     } catch (failure) {
-      if (!closing.signal.aborted) record(id, { startedAt, ...endWithout(CUT_OFF) });
+      // Whoever has asked for it waits no longer.
+      if (!closing.signal.aborted) record(id, { startedAt, ...endWithout(STOPPED) });
       throw failure;
     } finally {
       running.delete(id);

@@ -276,14 +276,18 @@ test("whoever has chosen Private shows vendors no address in what an agent is to
   expect(vendors.questions.map(({ raw }) => raw).join()).not.toContain("grace@");
 });
 
-test("the daily limit pauses a schedule until the next day, and its owner is told once", async () => {
+test.each([
+  ["daily", { per_day_usd: 1 }, "tripped", "2031-05-06"],
+  ["monthly", { per_month_usd: 1 }, "ok", "2031-06-01"],
+])("the %s limit pauses a schedule, and its owner is told once a day", async (_, limit, status, next) => {
   const { cloud, vendors, runDueAt } = await startWorkScene();
   const ada = await runDueAt("2031-05-05T10:30:00Z");
   await ada.put("/v1/account/spend-limits", {
     per_message_usd: null,
-    per_day_usd: 1,
+    per_day_usd: null,
     per_month_usd: null,
     on_limit: "ask",
+    ...limit,
   });
   await ada.post("/v1/agents/definitions", {
     name: "A",
@@ -307,13 +311,13 @@ test("the daily limit pauses a schedule until the next day, and its owner is tol
   for (const hour of ["11", "12"])
     expect(await overviewOf(await runDueAt(`2031-05-05T${hour}:00:00Z`))).toMatchObject({
       runs: [isStopped],
-      circuitBreakers: { status: "tripped" },
+      circuitBreakers: { status },
     });
   const { notifications } = (await ada.get("/v1/notifications")).body;
   expect(notifications.filter(({ title }: { title: string }) => title === "A failed")).toHaveLength(1);
   const byHand = await (await runDueAt("2031-05-05T12:30:00Z")).post("/v1/agents/run", run);
   expect(byHand.body).toMatchObject({ status: "failed", output: expect.stringContaining("limit") });
-  expect((await overviewOf(await runDueAt("2031-05-06T00:00:00Z"))).runs).toMatchObject([
+  expect((await overviewOf(await runDueAt(`${next}T00:00:00Z`))).runs).toMatchObject([
     { status: "completed" },
     { status: "failed" },
     isStopped,

@@ -104,9 +104,10 @@ export function createSavedAgents(context: ServiceContext) {
   const run = (accountId: string, agent: SavedAgent, startedBy: StoredRun["startedBy"]) =>
     runs.start({ accountId, agent, goal: "" }, startedBy);
 
-  /** The day's first run above the daily limit fails, which its owner is told. More of the same would only be noise. */
+  /** The day's first run above a limit fails, which its owner is told. More of the same would only be noise. */
   function isKnownToBeStopped(accountId: string, id: string): boolean {
-    if (readDailyBudget(accountId).status !== "tripped") return false;
+    const standings = budgets.listStandings(accountId);
+    if (standings.every(({ cap, used }) => cap.blockAt === null || used < cap.blockAt)) return false;
     const last = runStore.findLastScheduled(accountId, id);
     return (
       last?.status === "failed" &&
