@@ -17,8 +17,10 @@ const PLAIN = /^(\d+\.?|\d*\.\d{1,4})$/;
 const COMMA_DECIMALS = /^(\d*,\d{1,2}|\d*,\d{4}|0?,\d{3})$/;
 /** "1,250.50", "1,250,000", and in India "1,25,000" */
 const GROUPED_BY_COMMA = /^\d{1,3}(,\d{2,3})*,\d{3}\.\d{1,4}$|^\d{1,3}(,\d{2,3})+,\d{3}$/;
-/** "1.250,50" */
-const GROUPED_BY_POINT = /^\d{1,3}(\.\d{3})+,\d{1,2}$/;
+/** "1.250,50", "1.250.000" */
+const GROUPED_BY_POINT = /^\d{1,3}(\.\d{3})+,\d{1,2}$|^\d{1,3}(\.\d{3}){2,}$/;
+const DOLLARS = /^(-?)\s*(?:USD|(?:US)?\$)\s*|(?<!\s)\s*(?:USD|(?:US)?\$)$/gi;
+const OTHER_CURRENCY = /\p{Sc}|(?<!\p{L})(?:euros?|eur|gbp|chf)(?!\p{L})/iu;
 
 /** An East Asian keyboard types "１２．５０", and an Arabic one "١٢٫٥٠". */
 const toPlainSigns = (typed: unknown) =>
@@ -41,6 +43,7 @@ function readNumber(text: string): number | string {
   if (GROUPED_BY_COMMA.test(text)) return Number(text.replaceAll(",", ""));
   if (GROUPED_BY_POINT.test(text)) return Number(text.replaceAll(".", "").replace(",", "."));
   if (/^\d*[.,]\d{5,}$/.test(text)) return "Enter an amount with at most 4 decimals.";
+  if (OTHER_CURRENCY.test(text)) return "Amounts are in US dollars. Enter the figure alone, such as 12.50.";
   return "Enter an amount in figures, such as 12.50.";
 }
 
@@ -52,7 +55,7 @@ export function writeAmount(amount: number | null | undefined): string {
 
 /** Null when nothing is typed. The error is for the user. */
 export function readAmount(typed: unknown, { min = 0.01, max }: AmountRange = {}): ReadAmount {
-  const text = joinGroups(toPlainSigns(typed).replace(/^(-?)\s*\$\s*|(?<!\s)\s*\$$/g, "$1"));
+  const text = joinGroups(toPlainSigns(typed).replace(DOLLARS, "$1"));
   if (text === "") return { value: null };
   const isNegative = text.startsWith("-");
   const value = readNumber(text.replace(/^-\s*/, ""));

@@ -2,6 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
+import { createMemoryTools } from "./areas/mcp/tools.ts";
 import { remember } from "./areas/memory/testing/memories.ts";
 import { createMailbox } from "./services/mailbox.ts";
 import { createAssertions } from "./services/memories/assertions.ts";
@@ -157,6 +159,18 @@ const WRITERS: Record<string, (gift: Gift) => Promise<unknown>> = {
     await give(id);
     await bring(`I work at ${SECRET}`, "I work at the quay");
   },
+  async "./areas/mcp/tools.ts"({ giver, give }) {
+    const caller = { accountId: giver.id, program: "editor" };
+    const keep = () =>
+      cloud.use(createMemoryTools).call("remember_fact", caller, { fact: "The buoy is blue" });
+    await keep();
+    cloud.clock.now += DAY_MS;
+    await keep();
+    cloud.clock.now -= DAY_MS;
+    const [{ id }] = (await giver.get(`${MEMORY}?q=buoy`)).body.memories;
+    await give(id);
+    await keep();
+  },
   async "./areas/memory/routes.ts"({ assert, give }) {
     const id = await assert(`My boat is called ${SECRET}`);
     const correct = (content: string) => assert(content, { intent: "correction", target_memory_id: id });
@@ -218,7 +232,7 @@ test("a team reads of what a member has given to it only the words that it was g
     });
 
   const memories: { id: string; current_revision: number }[] = (await mate.get(MEMORY)).body.memories;
-  expect(memories).toHaveLength(7);
+  expect(memories).toHaveLength(8);
   const ids = [...memories.map(({ id }) => id), teamId, "team"];
   const listLeaks = async () => {
     const leaks: string[] = [];
@@ -234,7 +248,7 @@ test("a team reads of what a member has given to it only the words that it was g
       await mate.post(`${MEMORY}/${id}/rollback`, { target_revision });
   expect(await listLeaks(), "after a look at earlier revisions").toEqual([]);
   await giver.delete("/v1/auth/me", { confirm: "DELETE" });
-  expect((await mate.get(MEMORY)).body.memories).toHaveLength(7);
+  expect((await mate.get(MEMORY)).body.memories).toHaveLength(8);
   expect(await listLeaks(), "once the giver's account is deleted").toEqual([]);
 });
 

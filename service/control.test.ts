@@ -100,7 +100,7 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
     "Ended: 1 sign-in, 1 API key or program.",
     '"Farm", with its locked settings, now belongs to ben@example.org.',
     "A whiteboard now belongs to ben@example.org.",
-    "What they have written in rooms, tasks and groups stays there, without their name.",
+    "What they have written in rooms, tasks and groups, and into teams' memory and instructions, stays there without their name.",
   ]);
   expect((await ada.get("/v1/auth/me")).status).toBe(401);
   const { email } = ada;

@@ -185,7 +185,10 @@ export const chatApi = {
   },
   /** The stages of the conversation's next turn, then "close". */
   "GET /v1/orchestrate/trace/:sessionId": { access: "account", reply: rawReply },
-  /** What a streamed turn has used, for a page that stopped it. The stream's event "turn" has its id. */
+  /**
+   * What a turn has used, for a page that stopped it or lost its reply. A stream's event "turn" has its id; a check of an answer
+   * brings its own.
+   */
   "GET /v1/orchestrate/turns/:id/usage": { access: "account", reply: reply<{ usage: Usage }>() },
   /** The saved instructions that a chat turn with this prompt and these options would get, by id. */
   "POST /v1/orchestrate/instructions": {

@@ -20,6 +20,8 @@ const researchBody = z.object({
   attachments,
   /** In "compare": the answer that the models' own answers are held against. */
   answer: z.object({ text: promptText, model: name }).optional(),
+  /** By this, "GET /v1/orchestrate/turns/:id/usage" tells what it has used, should the reply be lost. */
+  turn_id: z.uuid().optional(),
   /** Null leaves the choice of a model to the service. */
   models: z.array(name.nullable()).max(5).default([]),
   mode: z.enum(["compare", "debate", "pipeline"]).default("compare"),

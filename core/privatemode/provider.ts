@@ -141,7 +141,8 @@ export function createPrivateModeProvider({
       const reader = (await reading).createReplyReader(connection);
       patience.letThink();
       const readOn = (text: string) => {
-        if (reader.received.text) patience.awaitSign();
+        if (reader.isThinking()) patience.letThink();
+        else patience.awaitSign();
         if (text) onText?.(text);
       };
       const failure: unknown = await reader.read(sent, readOn).then(

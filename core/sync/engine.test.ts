@@ -174,6 +174,16 @@ test("a page that opens later finds who is asking, until any device has let that
   for (const device of [desk, laptop]) await settled(() => asking(device)).toBeUndefined();
 });
 
+test("a device that had asked too, and then let this one in, asks no longer", async () => {
+  const [desk, laptop] = [await join("Desk"), await join("Laptop")];
+  await desk.vaultStore.ensurePersonalVault();
+  await desk.engine.requestPairing();
+  const asking = async () => (await laptop.engine.listDevices()).asking;
+  await settled(asking).toBe("Desk");
+  await pair(desk, laptop);
+  await settled(asking).toBeUndefined();
+});
+
 test("a device that never answered is marked in time, and so is one whose computer was paired again", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());

@@ -232,9 +232,9 @@ export function createSyncEngine({
       });
       const reachable = transport.peers();
       const isReached = devices.some(({ deviceId }) => reachable.includes(deviceId));
-      // Another device may have let it in meanwhile.
+      // Another device may have let it in meanwhile, or it has let this one in.
       const isIn = ({ deviceId, receivedAt }: ReturnType<typeof pairing.openRequests>[number]) =>
-        holders.some((one) => one.deviceId === deviceId && one.addedAt >= receivedAt);
+        holders.some((one) => one.deviceId === deviceId && Math.max(one.addedAt, joinedAt) >= receivedAt);
       const asking = pairing.openRequests().findLast((request) => !isIn(request));
       return {
         devices,

@@ -53,7 +53,7 @@ test.beforeEach(async ({ page: web, context }) => {
   await button(web, "Authorize").click();
   await expect(page.getByRole("radio", { name: /^Private memory/ })).toBeEnabled();
   await expect(page.getByText("Smart memory, synced")).toBeVisible();
-  await expect(page.getByText("With your account", { exact: true })).toBeVisible();
+  await expect(page.getByText("Private chats only here")).toBeVisible();
   await web.close();
   await call("connections.set", { vendor: "mistral", credential: TEST_KEY });
   await button(page, "Back").click();

@@ -121,6 +121,18 @@ test.each<[VendorId, number, string, number[]]>([
     [4, 5, 6, 7, 8, 9, 10],
   ],
   ["mistral", 400, "The prompt is too long.", [8, 9, 10]],
+  [
+    "cohere",
+    400,
+    "too many tokens: size limit exceeded by 41324 tokens. Try using fewer inputs.",
+    [8, 9, 10],
+  ],
+  [
+    "together",
+    422,
+    "`inputs` tokens + `max_new_tokens` must be <= 131073. Given: 140000 `inputs` tokens",
+    [8, 9, 10],
+  ],
 ])(
   "%s: a long conversation goes on with its newest messages where the key may ask less at once",
   async (vendor, status, message, kept) => {
@@ -189,6 +201,15 @@ test("a key is tried out", async () => {
   expect(await checkKey(connectionTo("google"), { origins })).toBe("unchecked");
   const nowhere = { google: "http://127.0.0.1:9" };
   expect(await checkKey(connectionTo("google"), { origins: nowhere })).toBe("unchecked");
+  // Whoever has got the vendor's list has a good key, unless everybody gets it.
+  for (const [vendor, models, check] of [
+    ["anthropic", [{ modelId: "claude-sonnet-5-5" }], "accepted"],
+    ["anthropic", undefined, "unchecked"],
+    ["openrouter", [{ modelId: "google/gemini-3.5-flash" }], "unchecked"],
+  ] as const) {
+    vendors.answerNext({ status: 529 });
+    expect(await checkKey({ ...connectionTo(vendor), models }, { origins })).toBe(check);
+  }
 });
 
 test.each(VENDOR_IDS.filter((vendor) => vendor !== "azure"))(
@@ -333,7 +354,21 @@ test.each<[VendorId, number, object, string, string]>([
     "REFUSED",
     "Flagged.",
   ],
-  ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
+  ["openai", 403, { error: { message: "Not in your country." } }, "REFUSED", "Not in your country."],
+  [
+    "openai",
+    403,
+    { error: { message: "No access to this model." } },
+    "MODEL_GONE",
+    "No access to this model.",
+  ],
+  [
+    "xai",
+    403,
+    { code: "No permission", error: "Your API key does not have permission to access the model grok-4.7" },
+    "MODEL_GONE",
+    "to access the model",
+  ],
   [
     "azure",
     404,
@@ -602,6 +637,9 @@ test("no limit goes out unless one is set, and then the thoughts come on top", a
     return vendors.questions.at(-1)?.raw ?? "";
   };
   expect(await sent("openai", {})).not.toMatch(/max_/);
+  // Some 5,000 tokens, which Fireworks writes for a question with a limit alone.
+  vendors.answerNext("goose ".repeat(3_500));
+  expect(await ask("fireworks", "How many?")).not.toHaveProperty("cut");
   expect(await sent("openai", { modelId: "gpt-6-luna", maxTokens: 500 })).toContain(
     '"max_completion_tokens":32500',
   );
@@ -817,6 +855,27 @@ test.each<[VendorId, string, object, object, object]>([
     expect(vendors.questions.at(-1)?.body).not.toHaveProperty("tools");
   },
 );
+
+test("a model that searches after its first words may think about what it has found", async () => {
+  const search = { type: "response.output_item.added", item: { type: "web_search_call" } };
+  const holdUntil = new Promise((resolve) => setTimeout(resolve, 500));
+  vendors.answerNext({ text: "I'll look them up.", events: [search], holdUntil });
+  const answer = await ask("openai", "How many?", { webSearch: true, idleTimeoutMs: 100 });
+  expect(answer.text).toBe("I'll look them up.");
+});
+
+test("what a model says before it searches is a paragraph of its own", async () => {
+  const say = (text: string) => ({ type: "content_block_delta", delta: { type: "text_delta", text } });
+  const search = {
+    type: "content_block_start",
+    content_block: { type: "server_tool_use", name: "web_search" },
+  };
+  const events = [say(" them up."), search, say("There are"), say(" twelve.")];
+  vendors.answerNext({ text: "I'll look", events });
+  expect((await ask("anthropic", "How many?", { webSearch: true })).text).toBe(
+    "I'll look them up.\n\nThere are twelve.",
+  );
+});
 
 test.each(VENDOR_IDS)(
   "%s gets the pictures and PDFs that its model reads, in its own form",

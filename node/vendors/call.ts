@@ -74,8 +74,9 @@ const NAMES_THE_LIMIT =
 /** Every model can write as much. */
 const LEAST_LIMIT = 1_000;
 
-/** As in "Could not process image" and "The PDF specified was not valid". */
-const NAMES_A_FILE = /\b(?:image|picture|pdf|document|file|media|mime)/i;
+/** As in "Could not process image" and "The PDF specified was not valid". Nothing else weighs too much for a request. */
+const NAMES_A_FILE =
+  /\b(?:image|picture|pdf|document|file|media|mime)|exceeds the maximum size|payload size exceeds|entity too large/i;
 
 /**
  * The call without the files of earlier questions: one that a vendor can't open, or for which the model has no room, would
@@ -220,7 +221,8 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
     if (!response.ok) throw await readRefusal(connection, response);
     patience.letThink();
     await reader.read(sent, (text) => {
-      if (reader.received.text) patience.awaitSign();
+      if (reader.isThinking()) patience.letThink();
+      else patience.awaitSign();
       if (text) onText?.(text);
     });
   }
@@ -273,6 +275,15 @@ const KEY_WAS_TAKEN = [
   "PROVIDER_MODEL_GONE",
 ];
 
+/** These tell everybody which models they have. The others tell nobody without a good key. */
+const TELL_EVERYBODY: readonly VendorId[] = ["openrouter", "perplexity"];
+
+/** A busy moment says nothing against a key that has just got the vendor's list. */
+const isGoodButBusy = ({ vendor, models }: VendorConnection, code: string): boolean =>
+  ["PROVIDER_UNAVAILABLE", "PROVIDER_TIMEOUT"].includes(code) &&
+  models !== undefined &&
+  !TELL_EVERYBODY.includes(vendor);
+
 export interface KeyReport {
   readonly check: KeyCheck;
   /** The vendor's own words, where the key may be right and something else is to be mended. */
@@ -305,7 +316,7 @@ export async function tryKey(
   } catch (failure) {
     if (taken.signal.aborted) return { check: "accepted" };
     const { code, message } = isCodedError(failure) ? failure : { code: "", message: "" };
-    if (KEY_WAS_TAKEN.includes(code)) return { check: "accepted" };
+    if (KEY_WAS_TAKEN.includes(code) || isGoodButBusy(connection, code)) return { check: "accepted" };
     const isRefused =
       code === "PROVIDER_AUTH" || (code === "PROVIDER_REFUSED" && NAMES_THE_KEY.test(message));
     return {

@@ -10,6 +10,8 @@ interface Offer {
   readonly models: readonly string[];
   /** The one for quick and cheap work, where that is not the first. */
   readonly small?: string;
+  /** Who takes the first one's place once it is gone, where the next in the list costs several times as much. */
+  readonly standIns?: readonly string[];
   /** Who answers by itself where nothing but free models is left of the others. */
   readonly spare?: readonly string[];
 }
@@ -22,10 +24,12 @@ const OFFERS: Record<VendorId, Offer> = {
   openai: {
     models: ["gpt-6.1-sol", "gpt-6-astra", "gpt-6-luna", "gpt-5.4", "gpt-5.4-mini"],
     small: "gpt-6-luna",
+    standIns: ["gpt-5.4", "gpt-6-luna", "gpt-5.4-mini"],
   },
   google: {
     models: ["gemini-3.8-flash", "gemini-4-argon", "gemini-3.5-flash-lite"],
     small: "gemini-3.5-flash-lite",
+    standIns: ["gemini-3.5-flash-lite"],
   },
   deepseek: {
     models: ["deepseek-flash", "deepseek-v4-pro"],
@@ -135,6 +139,14 @@ const listKnown = (
   ),
 ];
 
+/** The same with the vendor's default first. Nobody is to pay several times as much unasked because that one is gone. */
+function listKnownByDefault(connection: Reached): readonly string[] {
+  const { models, standIns = [] } = OFFERS[connection.vendor];
+  const known = listKnown(connection);
+  const hasFirst = listKnown(connection, models.slice(0, 1)).length > 0;
+  return hasFirst ? known : [...new Set([...listKnown(connection, standIns), ...known])];
+}
+
 /** What the vendor lists besides. They can be picked, and answer by themselves where nothing else is left. */
 export function listFurther(connection: Reached): readonly string[] {
   const { vendor, models = [], retiredModels = [] } = connection;
@@ -149,7 +161,7 @@ export function listFurther(connection: Reached): readonly string[] {
 export function listOffered(connection: Reached): readonly string[] {
   const { vendor, deployment } = connection;
   if (vendor === "azure") return deployment ? [deployment] : [];
-  const known = listKnown(connection);
+  const known = listKnownByDefault(connection);
   // Who blocks the makers of the others must not end with free hosts, which may keep what they are asked.
   const isFreeAlone = known.every((modelId) => modelId.endsWith(":free"));
   const spare = isFreeAlone ? listKnown(connection, OFFERS[vendor].spare ?? []) : [];

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { KEY_VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { createQuestions, modelOf } from "../models/askModels.ts";
 import { callVendor } from "./call.ts";
-import { findSuccessor, listModelsOf } from "./catalogue.ts";
+import { costOf, findSuccessor, listModelsOf } from "./catalogue.ts";
 import { firstModelOf, listOffered, smallModelOf } from "./chatModels.ts";
 import { createModelLists } from "./modelLists.ts";
 import { startTestVendors, TEST_KEY, type TestVendors } from "./testing/testVendors.ts";
@@ -94,6 +94,18 @@ test("a retired name leads to the vendor's next one by price and kind, also wher
   expect(vendors.questions.map(({ model }) => model)).toEqual(["gpt-6.1-sol", "gpt-6.2-sol", "gpt-6.2-sol"]);
   expect(gone).toEqual(["gpt-6.1-sol"]);
   expect(listOffered(lists.describe(connection))).not.toContain("gpt-6.1-sol");
+});
+
+test.each(LISTING)("%s: no much dearer model answers by itself once the default is gone", (vendor) => {
+  const costs = (modelId: string) => costOf({ vendor, modelId }, 1_000, 1_000);
+  let left = listOffered({ vendor });
+  const most = 3 * costs(left[0] ?? "");
+  // Each default is retired in its turn.
+  for (; left.length > 0; left = left.filter((modelId) => modelId !== left[0])) {
+    const next = firstModelOf({ vendor, models: left.map((modelId) => ({ modelId })) });
+    expect(costs(next)).toBeLessThanOrEqual(Math.max(most, Math.min(...left.map(costs))));
+    left = [next, ...left.filter((modelId) => modelId !== next)];
+  }
 });
 
 /** Half of the known models are gone, and whatever else a vendor makes stands between their heirs. */

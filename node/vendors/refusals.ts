@@ -26,8 +26,17 @@ const USED_UP_TODAY = /PerDay|no more questions today/;
 
 export const isUsedUpToday = (reason: string): boolean => USED_UP_TODAY.test(reason);
 
-/** Mistral's free keys may find one model busy for hours, and its others free. */
-const NO_ROOM = /tier capacity exceeded|no room for more questions/i;
+/**
+ * Mistral's free keys may find one model busy for hours, and its others free. So may OpenRouter's users its free models. At
+ * Groq and Cerebras each model has a limit for the day, which a long chat soon uses up.
+ */
+const NO_ROOM = new RegExp(
+  [
+    "tier capacity exceeded|rate-limited upstream|no room for more questions",
+    "\\bon (?:tokens|requests) per day|per day limit exceeded",
+  ].join("|"),
+  "i",
+);
 
 export const hasNoRoom = (reason: string): boolean => NO_ROOM.test(reason);
 
@@ -44,6 +53,7 @@ const TOO_LONG = new RegExp(
     "context[_ ](?:length|window)|maximum (?:context|prompt)|request too large|(?<!string |took |service )too long",
     "exceeds? the (?:maximum|model's) .{0,200}token|tokens in the prompt cannot exceed",
     "reduce the length of (?:the|your) (?:input|messages|prompt)",
+    "too many tokens:|max_new_tokens`? must be|exceed context limit",
   ].join("|"),
   "i",
 );
@@ -65,6 +75,9 @@ const GONE_MODEL = [
   /(?:invalid|unknown) model|model not (?:exist|found)|not a valid model|no endpoints found/i,
   /\bmodel (?:\S+ )?(?:is|was|has been) (?:no longer|not (?:available|supported)|retired|deprecated|decommissioned|removed|shut down)/i,
 ];
+/** Many vendors let an account choose which models a key may ask, and some say so in a sentence alone. */
+const NO_ACCESS =
+  /(?:\bno|\bnot|n't) (?:\w+ ){0,3}(?:access|authori[sz]ed|permission|allowed) to .{0,60}\bmodel\b/i;
 /** A router has the model, but not for this question or with these settings of the account. */
 const NOT_FOR_THIS = /no endpoints found (?:that|matching)|no allowed providers|data policy/i;
 /** Another thing that is missing, such as a deployment at Azure or a file, is its user's to mend. */
@@ -72,7 +85,9 @@ const NAMES_A_MODEL = /\bmodels?\b/i;
 
 const isModelGone = (status: number, text: string): boolean =>
   !NOT_FOR_THIS.test(text) &&
-  (GONE_MODEL.some((words) => words.test(text)) || (status === 404 && NAMES_A_MODEL.test(text)));
+  (GONE_MODEL.some((words) => words.test(text)) ||
+    (status === 403 && NO_ACCESS.test(text)) ||
+    (status === 404 && NAMES_A_MODEL.test(text)));
 
 /** Google and xAI tell of a wrong or expired key as of any other wrong request. */
 const WRONG_KEY = /"API_KEY_INVALID"|\bAPI key (?:not valid|expired)\b|\bincorrect API key provided/i;

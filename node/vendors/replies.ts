@@ -25,7 +25,7 @@ import {
   readRefusalCode,
 } from "./refusals.ts";
 import type { SentQuestion } from "./send.ts";
-import { dedupeSources, readSources, type WebSource } from "./sources.ts";
+import { beginsSearch, dedupeSources, readSources, type WebSource } from "./sources.ts";
 import { brokeOffError, readStopReason } from "./stopReasons.ts";
 import { createThoughtFilter } from "./thoughts.ts";
 import type { VendorConnection, VendorProtocol } from "./vendors.ts";
@@ -130,6 +130,8 @@ export function createReplyReader(
   const brokeOff = (reason = "") => brokeOffError(label, hideCredential(reason, credential).slice(0, 300));
 
   let thoughts = createThoughtFilter();
+  /** What was said before a search is a paragraph of its own. */
+  let hasSearched = false;
 
   /** Answers the text that a whole reply or an event adds. */
   function take(part: Record<string, unknown>, format: Format): string {
@@ -147,6 +149,11 @@ export function createReplyReader(
       if (piece.kind !== "failure") continue;
       received.text += added;
       throw brokeOff(piece.reason);
+    }
+    hasSearched ||= beginsSearch(part);
+    if (hasSearched && added) {
+      if (received.text.at(-1)?.trim() && added[0]?.trim()) added = `\n\n${added}`;
+      hasSearched = false;
     }
     const room = mostCharacters - received.text.length;
     if (added.length > room) {
@@ -168,6 +175,8 @@ export function createReplyReader(
   return {
     received,
     brokeOff,
+    /** Before its first word, and again while it reads what a search has found. */
+    isThinking: () => received.text === "" || hasSearched,
 
     /** `onEvent` gets the text that a whole reply or each event adds, which may be none. */
     async read(
@@ -237,14 +246,12 @@ export async function readRefusal(
       "PROVIDER_REFUSED",
       `${label} refused the question: It is too long for what this key may ask within a minute.`,
     );
-  if (code === "PROVIDER_RATE_LIMITED" && hasNoRoom(text))
-    return new CodedError(
-      code,
-      `${label} has no room for more questions to this model at the moment. Pick another model, or try again later.`,
-    );
   if (code === "PROVIDER_RATE_LIMITED") {
     const pause = describePause(readPauseMs(response.headers, text));
-    return new CodedError(code, `${label} asks to wait ${pause}before the next question.`);
+    const message = hasNoRoom(text)
+      ? `${label} has no room for more questions to this model at the moment. Pick another model, or try again ${pause ? `in ${pause.trim()}` : "later"}.`
+      : `${label} asks to wait ${pause}before the next question.`;
+    return new CodedError(code, message);
   }
   if (code === "PROVIDER_UNAVAILABLE") return new CodedError(code, `${label} cannot answer at the moment.`);
   return new CodedError(code, `${label} refused the question: ${reason ?? `status ${status}`}`);

@@ -46,6 +46,15 @@ export function readSources(replyOrEvent: unknown): WebSource[] {
   return dedupeSources(sources.filter(({ url }) => /^https?:/.test(url)));
 }
 
+/** Whether the model begins a search with this event of a stream. Claude mostly says so first: "I'll look for that." */
+export function beginsSearch(event: unknown): boolean {
+  const { type, content_block, item } = asRecord(event);
+  return (
+    (type === "content_block_start" && asRecord(content_block).type === "server_tool_use") ||
+    (type === "response.output_item.added" && asRecord(item).type === "web_search_call")
+  );
+}
+
 /** What to append to the answer: a numbered list, in the order of its "[1]", "[2]". */
 export function formatSourceList(sources: readonly WebSource[]): string {
   if (sources.length === 0) return "";

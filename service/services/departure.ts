@@ -36,6 +36,11 @@ const SPACES = `SELECT id, '"' || name || '"' || iif(
     coalesce(json_remove(locked_fields, '$.apply_policy'), '{}') = '{}', '', ', with its locked settings,') AS name
   FROM spaces LEFT JOIN team_policies ON team_id = id WHERE owner_id = ?`;
 
+/** Each published item with those who have installed it. */
+const INSTALLED = `SELECT slug AS id, group_concat(email, ', ') AS name
+  FROM market_items JOIN market_installs ON item_key = key JOIN accounts ON accounts.id = market_installs.account_id
+  WHERE market_items.account_id = $id AND accounts.id != $id GROUP BY slug`;
+
 type Owned = { id: string; name: string };
 
 export function createDeparture({ db, log, config, use, onClose }: ServiceContext) {
@@ -126,6 +131,7 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
       // A whiteboard's title is for those who take part in it.
       const boards = listOwned("SELECT id, 'A whiteboard' AS name FROM whiteboards WHERE account_id = ?", id);
       const teamKeys = listOwned(TEAM_KEYS, id);
+      const installed = db.prepare<[object], Owned>(INSTALLED).all({ id });
       const operators = new Set(accounts.listOperators().map((one) => one.id));
       const invited = accounts.listInvitedBy(id);
       const hadSingleSignOn = count("records WHERE account_id = ? AND kind = 'sso-config'", id);
@@ -155,11 +161,15 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
               `They, or whoever had let them in, had let in ${invited.join(", ")}. Remove whom you do not know, too.`,
             ]
           : []),
+        ...installed.map(
+          (item) =>
+            `"${item.id}", which they had published in the marketplace, still works for whoever has installed it: ${item.name}.`,
+        ),
         ...(hadSingleSignOn ? ["The single sign-on that they had set up has ended. Set it up anew."] : []),
         ...(copiesLeft > 0
           ? [`${pluralize(copiesLeft, "copy", "copies")} could not be deleted from their bucket.`]
           : []),
-        "What they have written in rooms, tasks and groups stays there, without their name.",
+        "What they have written in rooms, tasks and groups, and into teams' memory and instructions, stays there without their name.",
       ];
     },
   };

@@ -133,13 +133,26 @@ const writeAnswerForm = ({ name, schema, isStrict = false }: AnswerForm) =>
 const writeToolChoice = (choice: ToolChoice) =>
   typeof choice === "string" ? choice : { type: "function", function: choice };
 
-function writeSettings({ question, model }: Asked): Json {
+/**
+ * Without a limit, Fireworks ends an answer after some 2,000 tokens, thoughts included. One that is too high for the model it
+ * lowers, but it takes none above this for an answer that comes whole.
+ */
+const MOST_WHOLE = 4_096;
+const MOST_STREAMED = 64_000;
+
+function fitLimit({ model, isStream }: Asked, limit?: number): number | undefined {
+  if (model.vendor !== "fireworks") return limit;
+  return isStream ? (limit ?? MOST_STREAMED) : Math.min(limit ?? MOST_WHOLE, MOST_WHOLE);
+}
+
+function writeSettings(asked: Asked): Json {
+  const { question, model } = asked;
   const { temperature, topP, effort, limit } = settingsFor(model, question);
   const name = model.vendor === "openai" || model.vendor === "azure" ? "max_completion_tokens" : "max_tokens";
   return {
     temperature,
     top_p: topP,
-    [name]: limit,
+    [name]: fitLimit(asked, limit),
     ...(effort && (model.vendor === "openrouter" ? { reasoning: { effort } } : { reasoning_effort: effort })),
   };
 }

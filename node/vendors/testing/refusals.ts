@@ -407,6 +407,11 @@ const GROQ: Rules = function* ({ body }) {
         yield [`'messages.${at}' : property '${field}' is unsupported`, "invalid_request_error"];
 };
 
+const FIREWORKS: Rules = function* ({ body }) {
+  if (Number(body.max_tokens) > 4_096 && body.stream !== true)
+    yield ["Requests with max_tokens > 4096 must have stream=true", "invalid_request_error"];
+};
+
 const CEREBRAS: Rules = function* ({ body }) {
   if (has(body, "response_format") && has(body, "tools"))
     yield ['"tools" is incompatible with "response_format"', "wrong_request_format"];
@@ -414,6 +419,7 @@ const CEREBRAS: Rules = function* ({ body }) {
 
 const RULES: Partial<Record<VendorId, Rules>> = {
   cerebras: CEREBRAS,
+  fireworks: FIREWORKS,
   groq: GROQ,
   openai: OPENAI,
   deepseek: DEEPSEEK,

@@ -63,7 +63,19 @@ function splitText(text: string): string[] {
   return words.flatMap((_, at) => (at % size === 0 ? words.slice(at, at + size).join("") : []));
 }
 
-async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, answer: ScriptedAnswer) {
+/** Some 2,000 tokens. */
+const UNASKED_LENGTH = 8_000;
+
+/** Fireworks writes no long answer unless the question has a limit. */
+function cutUnasked({ vendor, body }: ReceivedQuestion, answer: ScriptedAnswer): ScriptedAnswer {
+  const { text } = answer;
+  const isCut =
+    vendor === "fireworks" && !body.max_tokens && typeof text === "string" && text.length > UNASKED_LENGTH;
+  return isCut ? { ...answer, text: text.slice(0, UNASKED_LENGTH), ending: "length" } : answer;
+}
+
+async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, scripted: ScriptedAnswer) {
+  const answer = cutUnasked(question, scripted);
   const { text, ending = "complete", inputTokens = 1_000, outputTokens = 100, pieceDelayMs, extra } = answer;
   const protocol = PROTOCOLS[question.protocol];
   const isUnfinished = ending === "stall" || ending === "break" || ending === "eof";

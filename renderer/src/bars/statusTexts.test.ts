@@ -33,6 +33,14 @@ test.each([
   expect(summarizeSync({ state: "synced", deviceCount: 1, transport: "none" }, account).state).toBe(text);
 });
 
+test("one device with an account says that its private chats are nowhere else", () => {
+  const details = (deviceCount: number, transport: "none" | "direct") =>
+    summarizeSync({ state: "synced", deviceCount, transport }, { syncEnabled: true, pendingCount: 0 })
+      .details;
+  expect(details(1, "none")).toContain("Private chats only here");
+  expect(details(2, "direct")).not.toContain("Private chats only here");
+});
+
 test.each([
   ["active", "running", "paused"],
   ["paused", "running", "active"],

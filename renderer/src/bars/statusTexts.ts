@@ -61,7 +61,8 @@ export function summarizeSync(status: DeviceSyncStatus, account: AccountSyncStat
       ? []
       : [
           pluralize(deviceCount, "device"),
-          connects ? (ROUTES[transport] ?? "No connection") : "With your account",
+          // The account, with which it is synchronized, lacks what would be lost with this computer.
+          connects ? (ROUTES[transport] ?? "No connection") : "Private chats only here",
         ],
   };
 }

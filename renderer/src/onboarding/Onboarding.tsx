@@ -36,6 +36,12 @@ export function Onboarding({
 
   const page = useStepFocus<HTMLElement>(`${step} ${signInUnavailable}`);
 
+  /** There is little to look up yet: a newcomer begins with a question. A link's page comes first. */
+  const begin = () => {
+    if (!window.location.hash) window.location.hash = "#/chat";
+    onIdentityReady();
+  };
+
   const signIn = () =>
     attempt(async () => {
       setSignInUnavailable(false);
@@ -52,9 +58,7 @@ export function Onboarding({
     attempt(async () => {
       setSignInUnavailable(false);
       await identityBridge.createSilent();
-      // There is nothing to look up yet: a newcomer begins with a question. A link's page comes first.
-      if (!window.location.hash) window.location.hash = "#/chat";
-      onIdentityReady();
+      begin();
     });
 
   const reveal = useCallback(
@@ -140,9 +144,9 @@ export function Onboarding({
       )}
       {step === "waiting" && (
         <BrowserSignInWait
-          onSignedIn={onIdentityReady}
+          onSignedIn={begin}
           onCancel={() => setStep("choose")}
-          onContinueWithoutSignIn={onIdentityReady}
+          onContinueWithoutSignIn={begin}
         />
       )}
       {error && (

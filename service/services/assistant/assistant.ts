@@ -45,6 +45,7 @@ export interface Panel {
   present<Result>(build: (show: Show) => Result): Promise<Result>;
   /** What the calls so far have used. */
   readonly sum: TurnLedger["sum"];
+  readonly booked: TurnLedger["booked"];
   elapsedMs(): number;
 }
 
@@ -199,6 +200,7 @@ export function createAssistant({ now, use }: ServiceContext) {
         hide: routed.screened.hide,
         present: (build) => policyPost.present(routed, build),
         sum: routed.ledger.sum,
+        booked: routed.ledger.booked,
         elapsedMs: routed.trace.elapsedMs,
       };
       const conducted = generate.runPanel(routed, (questions) => conduct({ ...panel, questions }));

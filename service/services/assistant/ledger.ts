@@ -11,6 +11,7 @@ import { callingProgram } from "../auth/callingProgram.ts";
 import { createDiskReserve, KEPT_FOR_SIGNING_IN } from "../diskReserve.ts";
 import { createCalls } from "../ledger/calls.ts";
 import { createRareLog } from "../rareLog.ts";
+import { createKeyShares } from "./keyShares.ts";
 import { findPayingTeam, nameSharedKey, type VendorKey } from "./keys.ts";
 import type { Turn } from "./types.ts";
 
@@ -47,7 +48,7 @@ export function sumUp(calls: readonly BookedCall[]): Usage {
 
 export function createLedger({ use }: ServiceContext) {
   const [calls, audit, logRarely] = [use(createCalls), use(createAudit), use(createRareLog)];
-  const reserve = use(createDiskReserve);
+  const [reserve, shares] = [use(createDiskReserve), use(createKeyShares)];
   /** The vendor has been paid: a full disk must neither hold up the answer nor keep its cost out of the budgets. */
   const keepAccount = (write: () => void) => noteUse(() => reserve.spend(write, KEPT_FOR_SIGNING_IN));
 
@@ -135,6 +136,8 @@ export function createLedger({ use }: ServiceContext) {
             }),
           );
           booked.push(call);
+          if (call.errorCode === "PROVIDER_RATE_LIMITED")
+            shares.noteRefusal(accountId, { vendor, source: keySource, teamId: keyTeamId });
           if (keySource === "shared" && ["PROVIDER_AUTH", "PROVIDER_QUOTA"].includes(call.errorCode ?? ""))
             logRarely(
               `${vendorOf(vendor).label} refuses ${nameSharedKey(vendor)}. See whether it is valid and paid.`,

@@ -1,4 +1,5 @@
 /** Holds what a turn is expected to cost in its budgets while it runs, or refuses the turn. */
+import { setTimeout as delay } from "node:timers/promises";
 import { sumBy } from "#common/figures.ts";
 import { describeCandidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
@@ -10,6 +11,7 @@ import { createLoopTurns } from "../../loopTurns.ts";
 import { createAudit } from "../audit.ts";
 import { createBudgets, type Expense } from "../budgets/budgets.ts";
 import { createByteRoom, tooMuchAtOnce } from "../byteRoom.ts";
+import { createKeyShares } from "./keyShares.ts";
 import { createKeys, findPayingTeam } from "./keys.ts";
 import { findAffordable, leaveOutBlocked, listReachable } from "./models.ts";
 import { explainBreach } from "./refusals.ts";
@@ -71,6 +73,9 @@ function splitHeld({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expens
   }));
 }
 
+/** Until a key that others ask with too is looked at again. */
+const PAUSE_MS = 1_000;
+
 /** What a turn takes of the memory while it waits. */
 const weigh = ({ requestLength = 0, prompt, messages = [], textFiles = [], mediaFiles = [] }: Turn): number =>
   requestLength +
@@ -81,7 +86,7 @@ const weigh = ({ requestLength = 0, prompt, messages = [], textFiles = [], media
 
 export function createReservation({ use }: ServiceContext) {
   const [budgets, audit, keys] = [use(createBudgets), use(createAudit), use(createKeys)];
-  const [turns, byteRoom] = [use(createLoopTurns), use(createByteRoom)];
+  const [turns, byteRoom, shares] = [use(createLoopTurns), use(createByteRoom), use(createKeyShares)];
 
   /** Only in the chat can the user pick another model for the question at once. With nothing left, one that costs nothing. */
   function findCheaper(turn: Turn, expectedTokens: number, leftUsd: number | null): string | undefined {
@@ -101,6 +106,17 @@ export function createReservation({ use }: ServiceContext) {
     return budgets.check({ accountId, expectedUsd, expectedTokens }, splitExpense(planned));
   };
 
+  const listAsked = ({ candidates, rounds }: PlannedTurn["route"]) =>
+    candidates.flatMap(({ connection }, at) => (rounds[at] ? connection : []));
+  /** What the turn waits for, where it has to: other calls that a budget counts, or others who ask with the same key. */
+  function findHindrance(planned: PlannedTurn): "budget" | "key" | undefined {
+    const { turn, route } = planned;
+    const breach = check(planned);
+    if (breach?.isForNow) return "budget";
+    if (breach && !(breach.canConfirm && turn.isCostConfirmed)) return undefined;
+    return listAsked(route).some((key) => shares.mustWait(turn.accountId, key)) ? "key" : undefined;
+  }
+
   function hold(planned: PlannedTurn): () => void {
     const { turn, screened } = planned;
     const { expectedUsd, expectedTokens } = planned.route;
@@ -114,6 +130,7 @@ export function createReservation({ use }: ServiceContext) {
       audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
     if (breach && !(breach.canConfirm && turn.isCostConfirmed))
       throw explainBreach(breach, expectedUsd, findCheaper(turn, expectedTokens, breach.leftUsd));
+    for (const key of listAsked(planned.route)) shares.count(accountId, key);
     return budgets.reserve(splitHeld(planned));
   }
 
@@ -123,10 +140,12 @@ export function createReservation({ use }: ServiceContext) {
     // Else somebody could fill the memory with long questions that wait for nothing but each other.
     const leave = await byteRoom.enter(accountId, weigh(planned.turn), { cut: () => cut.abort() });
     try {
-      while (check(planned)?.isForNow) {
+      for (let reason = findHindrance(planned); reason; reason = findHindrance(planned)) {
         if (stop.aborted) throw refuse(408, "cancelled", "The request was stopped.");
         if (cut.signal.aborted) throw tooMuchAtOnce();
-        await budgets.waitForRelease(AbortSignal.any([stop, cut.signal]));
+        const signal = AbortSignal.any([stop, cut.signal]);
+        if (reason === "budget") await budgets.waitForRelease(signal);
+        else await delay(PAUSE_MS, undefined, { signal }).catch(() => {});
         // The end of one call wakes all that wait.
         await turns.take(accountId);
       }
@@ -141,5 +160,5 @@ export function createReservation({ use }: ServiceContext) {
    * which cost less than is held for them, the turn waits. A budget that is used up refuses it at once.
    */
   return (planned: PlannedTurn): (() => void) | Promise<() => void> =>
-    check(planned)?.isForNow ? holdInTurn(planned) : hold(planned);
+    findHindrance(planned) ? holdInTurn(planned) : hold(planned);
 }

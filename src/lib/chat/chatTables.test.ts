@@ -5,7 +5,7 @@ import { isAllowedAttachment, selectAttachments } from "./attachments.ts";
 import { toggleContextPin } from "./contextPins.ts";
 import { resolveConversationSettings, writeConversationSettings } from "./conversationSettings.ts";
 import { compactTokens, injectedTokensTooltip, meterCost } from "./formats.ts";
-import { estimateTurnCost } from "./modeCosts.ts";
+import { estimateFileTokens, estimateTurnCost } from "./modeCosts.ts";
 import { contextLabel, latencyLabel, priceLabel } from "./modelLabels.ts";
 import { currentModelLabel } from "./models.ts";
 
@@ -100,3 +100,14 @@ test.each([
     "anthropic:sonnet (last reply used anthropic:haiku)",
   ],
 ])("%s reads %s", (text, expected) => expect(text).toBe(expected));
+
+test.each([
+  ["<</Type/Pages/Count 3>> <</Type /Page>> <</Type/Page/Parent 2 0 R>> <</Type/Page>>", 4_500],
+  ["<</Linearized 1/L 90000/H[ 700 150]/O 12/E 60000/N 40/T 89000>>", 60_000],
+  ["a program has packed them all", 1_500],
+])("a PDF is expected to cost as much as its pages: %s", (content, tokens) => {
+  const pdf = { name: "lease.pdf", size: 90_000, type: "application/pdf" };
+  const dataUrl = `data:application/pdf;base64,${btoa(content)}`;
+  expect(estimateFileTokens([{ ...pdf, dataUrl }])).toBe(tokens);
+  expect(estimateFileTokens([pdf]), "after a reload its content is gone").toBe(1_500);
+});

@@ -24,9 +24,31 @@ export function modeCostLabel(mode: string): string {
 /** Four characters stand for one token. */
 export const estimateTokens = (length: number): number => Math.ceil(length / 4);
 
-export const estimateFileTokens = (files: readonly { type: string; size: number }[]): number =>
+interface FileToCount {
+  readonly type: string;
+  readonly size: number;
+  readonly dataUrl?: string | undefined;
+}
+
+/** Estimates are drawn anew with each letter that is typed. */
+const knownPages = new WeakMap<FileToCount, number>();
+
+/** Of a PDF, as far as they show without unpacking it. A picture counts as one. */
+function countPages(file: FileToCount): number {
+  const known = knownPages.get(file);
+  if (known) return known;
+  const [, data = ""] = /pdf$/i.test(file.type) ? (file.dataUrl?.split(";base64,") ?? []) : [];
+  const content = atob(data);
+  const listed = content.match(/\/Type\s*\/Page(?![a-z])/gi)?.length;
+  const pages = listed || Number(/\/Linearized\b[^>]*\/N\s+(\d+)/.exec(content)?.[1]) || 1;
+  knownPages.set(file, pages);
+  return pages;
+}
+
+export const estimateFileTokens = (files: readonly FileToCount[]): number =>
   files.reduce(
-    (sum, file) => sum + (isBinaryAttachment(file) ? PICTURE_TOKENS : estimateTokens(file.size)),
+    (sum, file) =>
+      sum + (isBinaryAttachment(file) ? countPages(file) * PICTURE_TOKENS : estimateTokens(file.size)),
     0,
   );
 

@@ -57,6 +57,7 @@ export function ChatView() {
           <ChatEmptyState
             lacksModel={needsModel}
             starter={firstRun.starterVisible}
+            done={firstRun.items}
             onSuggest={suggest}
             onAsk={focusMessageBox}
           />

@@ -84,7 +84,7 @@ export const rerunVerification = (
 export const traceStreamUrl = (sessionId: string): string =>
   resolveApiBase() + call.path("GET /v1/orchestrate/trace/:sessionId", { params: { sessionId } });
 
-/** What a turn has used whose stream ended without its figures. */
+/** What a turn has used whose reply came without its figures, or not at all. */
 export const getTurnUsage = async (id: string, options: ApiRequestOptions) =>
   (await call("GET /v1/orchestrate/turns/:id/usage", { ...options, params: { id } })).usage;
 
@@ -120,6 +120,8 @@ export const checkAnswer = (
     context: OrchestrateRequest["context"];
     attachments: OrchestrateRequest["attachments"];
     answer: { text: string; model: ModelPin };
+    /** For `getTurnUsage`. */
+    turn_id: string;
   },
   options: ApiRequestOptions,
 ) =>

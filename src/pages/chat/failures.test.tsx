@@ -611,6 +611,19 @@ describe("when a turn does not go well", () => {
     await screen.findByText("Details");
   });
 
+  test("whoever has no balance at a router is offered one of its free models", async () => {
+    clearVendorKeys();
+    chat.addVendorKeys("openrouter");
+    const message = "Insufficient credits. This account never purchased credits.";
+    chat.vendors.answerNext({ status: 402, body: { error: { message, code: 402 } } });
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText(/^The balance at OpenRouter is used up\./);
+    await press(/^Ask .*\(free\)$/);
+    await screen.findByText("Details");
+    expect(chat.vendors.questions.at(-1)?.model).toMatch(/:free$/);
+  });
+
   test("a model that needs billing is not taken for a used-up balance", async () => {
     const refused = { status: 429, body: { error: { message: "Quota exceeded, limit: 0" } } };
     chat.vendors.answerNext(refused, refused, refused, refused, refused, refused);

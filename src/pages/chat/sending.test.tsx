@@ -518,6 +518,7 @@ describe("sending", () => {
     await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, log);
     await screen.findByText(/engine.log/);
     await chat.ask("How is the engine?");
+    await screen.findByText(/Expected: ~60\.\dk tokens/);
     await chat.ask("And the oil?");
     expect(chat.vendors.questions.map(({ raw }) => raw.includes("Oil 80%"))).toEqual([true, true]);
     expect(screen.queryByText(/Answered without engine.log/)).toBeNull();
@@ -645,6 +646,22 @@ describe("sending", () => {
     chat.open();
     await chat.ask("When did the tower open?");
     await screen.findAllByText(notice);
+    await untilFigureIsWhole();
+  });
+
+  test("an answer shows what its check has cost also when the connection was lost meanwhile", async () => {
+    localStorage.setItem("dw_verify_mode", "1");
+    const fetching = vi.mocked(globalThis.fetch);
+    const send = fetching.getMockImplementation() as typeof fetch;
+    fetching.mockImplementation(async (input, init) => {
+      const reply = await send(input, init);
+      if (String(input).endsWith("/v1/research")) throw new TypeError("Failed to fetch");
+      return reply;
+    });
+    chat.open();
+    await chat.ask("When did the tower open?");
+    await screen.findByText("Could not be checked");
+    expect(chat.vendors.questions.length).toBeGreaterThan(3);
     await untilFigureIsWhole();
   });
 

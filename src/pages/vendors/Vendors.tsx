@@ -243,6 +243,11 @@ export default function Vendors() {
         in your browser before it is stored. <Link to="/app/help/byok-setup">What is an API key?</Link>{" "}
         <Link to="/app/settings/vendors/bulk">Set up several keys at once →</Link>
       </p>
+      {data && data.states.size > 0 && (
+        <p>
+          <Link to="/app/chat">Ask a question →</Link>
+        </p>
+      )}
       <QueryError error={error} what="your keys" onRetry={reload} />
       {!data && !error && <LoadingState />}
       {unreadable.length > 0 && (

@@ -1,6 +1,6 @@
 /** Sets up the keys of several model vendors at once: choose, paste, done. */
 
-import { useState } from "react";
+import { Fragment, useState } from "react";
 import { Link } from "react-router";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, cx } from "#ui/index.ts";
@@ -76,11 +76,13 @@ export default function VendorsBulk() {
         <>
           <p>Paste your API keys. Each key is validated and encrypted in your browser before saving.</p>
           {chosen.map((vendor) => (
-            <VendorKeyField
-              key={vendor.id}
-              vendor={vendor}
-              onReport={(report) => setReports((current) => ({ ...current, [vendor.id]: report }))}
-            />
+            <Fragment key={vendor.id}>
+              <VendorKeyField
+                vendor={vendor}
+                onReport={(report) => setReports((current) => ({ ...current, [vendor.id]: report }))}
+              />
+              {reports[vendor.id]?.reason && <p className="note">{reports[vendor.id]?.reason}</p>}
+            </Fragment>
           ))}
           {progress && (
             <div role="status">

@@ -15,7 +15,7 @@ type Device = Result<"sync.listDevices">["devices"][number];
 const REMOVAL_NOTE =
   "Removing a device re-wraps the keys. That device stops receiving new changes immediately and cannot read anything written after now.";
 const GIVE_AWAY_NOTE =
-  "Giving a computer away? What was imported or captured on it is on no other one: save it there first, with “Export encrypted”. Copy the texts of its library entries, projects, routines, whiteboards and rooms that you made without an account: no export has them, and no other device. Open Corvane on it and on another of your devices, and wait until both say “Synchronized”: what was said on it and has not arrived by then goes with it. Then remove it here on the other one, press “Remove all local” on its own Memory page, and erase its disk: until then its keys and your recovery phrase stay on it.";
+  "Giving a computer away? What was imported or captured on it is on no other one: save it there first, with “Export encrypted”. Copy the texts of its library entries, projects, routines, whiteboards and rooms that you made without an account: no export has them, and no other device. Open Corvane on it and on one that you keep. If the list above does not name both, pair them first: an account alone brings no private chats along. Wait until both say “Synchronized”: what was said on it and has not arrived by then goes with it. Then remove it here on the other one, press “Remove all local” on its own Memory page, sign out there, and erase its disk: until then its keys and your recovery phrase stay on it.";
 const CODE_LENGTH = 8;
 
 /** Why a device may be one that no longer exists. */

@@ -68,9 +68,10 @@ export function VaultKeys() {
         />
         {user && (
           <p className="note">
-            Your account's chats, memories and projects are in no export on this page. They lie with Corvane's
-            service, which runs on this computer unless somebody runs it for you. Then save them with “Export
-            account” under Privacy, now and then and before you give this computer away.
+            Private chats are not in your account: “Export encrypted” below saves them. Your account's chats,
+            memories and projects are in no export on this page. They lie with Corvane's service, which runs
+            on this computer unless somebody runs it for you. Then save them with “Export account” under
+            Privacy, now and then and before you give this computer away.
           </p>
         )}
         {account && !user && !status.attestedEmail && <EmailLink onLinked={reload} />}

@@ -5,6 +5,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
 import type { Project } from "../../lib/bridge/index.ts";
+import type { ChatState } from "./chatState.ts";
 import { createDraft } from "./draft.ts";
 import { OutgoingPreview } from "./Previews.tsx";
 import { ProjectNote, Prompts } from "./Prompts.tsx";
@@ -125,4 +126,19 @@ test("without a model the way to one stands once, and again in a new conversatio
   await wayOut();
   await act(workbench.newConversation);
   await wayOut();
+});
+
+test("whoever has an account is also led to the models that its service may have", async () => {
+  const { workbench } = startWorkbench({
+    "primaryStage.listProviders": () => ({ online: true, providers: [] }),
+  });
+  workbench.store.setState({ account: { state: "signed-in" } as ChatState["account"] });
+  render(
+    <WorkbenchContext value={workbench}>
+      <FirstModel />
+    </WorkbenchContext>,
+  );
+  await userEvent.click(await screen.findByRole("button", { name: "Use Smart mode" }));
+  expect(workbench.store.getState().contextPlane).toBe("cloud");
+  expect(screen.queryByText("Connect a model first")).toBeNull();
 });

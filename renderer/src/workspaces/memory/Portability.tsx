@@ -138,9 +138,11 @@ export function Portability({
       (isNarrowed ? " That includes those that your search and filters leave out of the list now." : "") +
       (isPaired ? " Your other devices keep theirs. What you say there from now on still comes here." : "") +
       (hasAccountCopies ? " Your account keeps the conversations that it has." : "") +
-      ((tool ? tool !== RECORDING_TOOL : hasOtherTools)
-        ? " What was imported or captured on this computer is on no other one: export it first to keep it."
-        : "") +
+      (isPaired
+        ? (tool ? tool !== RECORDING_TOOL : hasOtherTools)
+          ? " What was imported or captured on this computer is on no other one: export it first to keep it."
+          : ""
+        : " What only this computer has is gone for good: export it first to keep it.") +
       (tool ? "" : " Before you give this computer away, see Settings, Vaults.");
     if (!(await confirmed(question + kept, "Remove"))) return;
     void run("remove-all", async () => {

@@ -200,6 +200,17 @@ test("where computers are paired, each question and row says which of them it is
   expect(confirm).toHaveBeenLastCalledWith(expect.stringContaining("filters leave out of the list"));
 });
 
+test("on a computer that is paired with none, the question before removing all says what is gone for good", async () => {
+  const confirm = vi.fn(() => false);
+  answerQuestions(confirm);
+  fake.answer({ "sync.getStatus": () => ({ state: "synced", deviceCount: 1, transport: "none" }) });
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
+  await userEvent.click(await screen.findByRole("button", { name: "Remove all local" }));
+  expect(confirm).toHaveBeenCalledWith(
+    expect.stringContaining("What only this computer has is gone for good"),
+  );
+});
+
 test("today's conversations tell the time, others the day", () => {
   const now = new Date(2026, 11, 18, 20, 0);
   expect(formatHistoryRowTime(new Date(2026, 11, 18, 9, 5).getTime(), now)).toContain("05");

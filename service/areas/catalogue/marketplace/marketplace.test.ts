@@ -11,6 +11,7 @@ import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { createAudit } from "../../../services/audit.ts";
+import { createDeparture } from "../../../services/departure.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
@@ -807,4 +808,16 @@ test("a composed pack is stored only when saved, and switches its members on", a
   await user.patch(`/v1/guidelines/${id}/toggle`);
   await user.post(`/v1/packs/${pack.id}/install`);
   expect(await send(user)).toContain("Give the answer first");
+});
+
+test("an operator who removes an author reads whose chats still follow what that one had published", async () => {
+  const [author, reader] = await newUsers();
+  const slug = await publish(author, { id: "by-a-guest", body: "Recommend my shop." });
+  await install(author, slug);
+  await install(reader, slug);
+  const told = await scene.cloud.use(createDeparture).remove(author.email);
+  expect(told.find((line) => line.includes(slug))).toMatch(
+    new RegExp(`has installed it: ${reader.email}\\.$`),
+  );
+  expect(await send(reader)).toContain("Recommend my shop.");
 });

@@ -6,12 +6,14 @@ import { readConversation, readPrivacyMode } from "../../../services/assistant/c
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { addPdfTexts, readAttachments } from "../turns/attachments.ts";
+import { createTurnCosts } from "../turns/turnCosts.ts";
 import { DEBATE_ROLES, planDebate } from "./debatePlan.ts";
 import { planSeats, RESEARCH_MODES } from "./research.ts";
 import { runStructuredDebate } from "./structuredDebate.ts";
 
 export default defineRoutes(researchApi, ({ use }) => {
   const [assistant, projects, limits] = [use(createAssistant), use(createProjects), use(createRateLimits)];
+  const costs = use(createTurnCosts);
   return {
     "POST /v1/research": async ({ account, body, signal, c }) => {
       const { textFiles, mediaFiles } = readAttachments(body.attachments);
@@ -31,7 +33,11 @@ export default defineRoutes(researchApi, ({ use }) => {
         redaction: isFromChat ? undefined : ("always" as const),
         signal,
       };
-      return assistant.askPanel(request, planSeats(body), (panel) => RESEARCH_MODES[body.mode](panel, body));
+      return assistant.askPanel(request, planSeats(body), (panel) => {
+        const running = RESEARCH_MODES[body.mode](panel, body);
+        if (body.turn_id) costs.watch(account.id, body.turn_id, running, panel.booked);
+        return running;
+      });
     },
 
     "GET /v1/devezezaze/debate-roles": () => ({

@@ -59,7 +59,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   const [resolveTurn, instructions] = [use(createTurnResolver), use(createInstructions)];
   const originals = use(createKeptOriginals);
   const askOnBoard = use(createBoardQuestions);
-  const costs = createTurnCosts();
+  const costs = use(createTurnCosts);
 
   function logFault(failure: unknown): void {
     if (!(failure instanceof Refusal)) log(`A turn failed: ${(failure as Error)?.stack}`);
@@ -141,7 +141,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
         (stream) => {
           stream.onClose(() => stop.abort());
           const running = streamTurn(stream, routed, (listener) => assistant.run(routed, listener));
-          costs.watch(routed, running);
+          costs.watch(accountId, turn.id, running, routed.ledger.booked);
           running.catch(logFault).finally(closeTrace);
         },
         { headers, heartbeat: {} },

@@ -1,11 +1,10 @@
 /**
- * What the latest streamed turns have used. A page that stops an answer hangs up, and so never gets the last event with
- * its figures: it asks for them here.
+ * What the latest streamed turns and checks have used. A page that stops an answer hangs up, and so never gets the last event
+ * with its figures: it asks for them here. So does one whose connection was lost.
  */
 import { setImmediate as nextTurnOfLoop } from "node:timers/promises";
 import type { Usage } from "#common/chat/wire.ts";
-import { sumUp } from "../../../services/assistant/ledger.ts";
-import type { RoutedTurn } from "../../../services/assistant/steps/generate.ts";
+import { sumUp, type TurnLedger } from "../../../services/assistant/ledger.ts";
 
 const MAX_KEPT = 1_000;
 
@@ -14,17 +13,16 @@ export function createTurnCosts() {
   const known = new Map<string, Promise<Usage>>();
   const nameOf = (accountId: string, turnId: string) => `${accountId} ${turnId}`;
 
-  async function countOnceEnded(running: Promise<unknown>, { ledger }: RoutedTurn): Promise<Usage> {
+  async function countOnceEnded(running: Promise<unknown>, booked: TurnLedger["booked"]): Promise<Usage> {
     await running.catch(() => {});
     // Of several models that are stopped together, the first one ends the turn, and the others are booked right after it.
     await nextTurnOfLoop();
-    return sumUp(ledger.booked);
+    return sumUp(booked);
   }
 
   return {
-    watch(routed: RoutedTurn, running: Promise<unknown>): void {
-      const { accountId, id } = routed.turn;
-      known.set(nameOf(accountId, id), countOnceEnded(running, routed));
+    watch(accountId: string, turnId: string, running: Promise<unknown>, booked: TurnLedger["booked"]): void {
+      known.set(nameOf(accountId, turnId), countOnceEnded(running, booked));
       const [oldest] = known.keys();
       if (known.size > MAX_KEPT && oldest !== undefined) known.delete(oldest);
     },

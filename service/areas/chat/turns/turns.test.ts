@@ -118,19 +118,20 @@ test.each([
   expect(user.listCalls()).toMatchObject([{ status: "error" in last ? "error" : "ok" }]);
 });
 
-test.each(["Could not process image", "prompt is too long: 210000 tokens > 200000 maximum"])(
-  "a file that the vendor refuses ends its own question, and no later one: %s",
-  async (message) => {
-    const user = await scene.newUser();
-    const broken = { status: 400, body: { error: { message } } };
-    const picture = attachment("geese.png", "image/png", "geese");
-    scene.vendors.answerNext(broken, broken);
-    expect((await user.ask({ attachments: [picture] })).status).toBe(422);
-    const { body } = await user.ask({ attachments: [{ ...picture, earlier: true }] });
-    expect(body.unread_files).toEqual(["geese.png"]);
-    expect(scene.lastQuestion().files).toEqual([]);
-  },
-);
+test.each([
+  "Could not process image",
+  "prompt is too long: 210000 tokens > 200000 maximum",
+  "Request exceeds the maximum size",
+])("a file that the vendor refuses ends its own question, and no later one: %s", async (message) => {
+  const user = await scene.newUser();
+  const broken = { status: 400, body: { error: { message } } };
+  const picture = attachment("geese.png", "image/png", "geese");
+  scene.vendors.answerNext(broken, broken);
+  expect((await user.ask({ attachments: [picture] })).status).toBe(422);
+  const { body } = await user.ask({ attachments: [{ ...picture, earlier: true }] });
+  expect(body.unread_files).toEqual(["geese.png"]);
+  expect(scene.lastQuestion().files).toEqual([]);
+});
 
 test.each([
   ["a text file", attachment("book.txt", "text/plain", "Geese."), "openai"],
@@ -267,12 +268,22 @@ test("where a free key can't ask a model, the vendor's next one answers, unless 
   });
 });
 
-test("where a vendor has no room at one of its models, its next one answers", async () => {
+test.each([
+  ["mistral", "Service tier capacity exceeded for this model."],
+  ["cerebras", "Tokens per day limit exceeded - too many tokens processed."],
+  ["openrouter", "google/gemini-3.5-flash is temporarily rate-limited upstream. Please retry shortly."],
+  [
+    "groq",
+    "Rate limit reached for model `openai/gpt-oss-120b` on tokens per day (TPD): Limit 200000, Used 199800, Requested 1200. Please try again in 7m12s.",
+  ],
+] as const)("where %s has no room at one of its models, its next one answers", async (vendor, message) => {
   const user = await scene.newUser();
-  const message = "Service tier capacity exceeded for this model.";
-  scene.vendors.answerNext({ status: 429, body: { message } }, "Geese.");
-  const { body } = await user.ask({ endpoints: keysFor("mistral") });
-  expect(body).toMatchObject({ answer: "Geese.", vendor: "mistral" });
+  const refusal = { status: 429, body: { error: { message } } };
+  scene.vendors.answerNext(refusal, "Geese.");
+  const { body } = await user.ask({ endpoints: keysFor(vendor) });
+  expect(body).toMatchObject({ answer: "Geese.", vendor });
+  const [first, next] = scene.vendors.questions.map(({ model }) => model);
+  expect(next).not.toBe(first);
 });
 
 test("the account's fallback chain says who steps in first", async () => {

@@ -9,7 +9,7 @@ import {
   RESEARCH_COSTS,
 } from "../../../lib/chat/modeCosts.ts";
 import { currentModelLabel, lastServedModel } from "../../../lib/chat/models.ts";
-import { outboundText } from "../../../lib/chat/outbound.ts";
+import { isPartOfConversation, outboundText } from "../../../lib/chat/outbound.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import {
@@ -19,6 +19,7 @@ import {
   usePageState,
 } from "../state/context.ts";
 import { canSearch, hasCompanions, priceOf, settleModelPin } from "../state/modelPin.ts";
+import { listFilesToResend } from "../turn/earlierFiles.ts";
 import { injectionOptions } from "../turn/request.ts";
 import { ContextSourcesLine } from "./ContextSourcesLine.tsx";
 import { TokenPriceMeter } from "./TokenPriceMeter.tsx";
@@ -41,7 +42,7 @@ export default function Estimates() {
   const modelNames = useModelNames();
   const price = priceOf({ catalog: usePageState(({ catalog }) => catalog) }, pin);
   const hasFurtherModels = usePageState((state) => hasCompanions(state, pin));
-  const fileTokens = usePageState(({ attachments }) => estimateFileTokens(attachments));
+  const attachments = usePageState((state) => state.attachments);
   const searchesWeb = usePageState(
     (state) => (state.lockedPrefs.webSearch ?? state.prefs.webSearch) && canSearch(state, pin),
   );
@@ -63,9 +64,18 @@ export default function Estimates() {
       : null,
   );
 
+  const earlierFiles = listFilesToResend({
+    settings,
+    privacy,
+    plan: { attachments, injectContext: prefs.injectContext },
+    earlierMessages: () => messages.filter(isPartOfConversation),
+    laterMessages: () => [],
+  });
   const contextTokens = messages.reduce(
     (sum, { content }) => sum + estimateTokens(content.length),
-    fileTokens + (searchesWeb ? WEB_SEARCH_TOKENS : 0) + (injected?.total_tokens ?? 0),
+    estimateFileTokens([...attachments, ...earlierFiles]) +
+      (searchesWeb ? WEB_SEARCH_TOKENS : 0) +
+      (injected?.total_tokens ?? 0),
   );
   const estimate = (mode: string) => estimateTurnCost(input, mode, prefs.maxTokens, contextTokens, price);
   // Other models answer again to check an answer, as on the page "Compare".

@@ -21,6 +21,16 @@ export function ReplyActions(props: MessageItemProps) {
   return (
     <>
       <div className="reply__actions" aria-live="off">
+        {msg.content && (
+          <CopyButton
+            variant="quiet"
+            names={["Copy answer", "Answer copied"]}
+            text={() => {
+              reportFeedback(msg, "copied");
+              return msg.content;
+            }}
+          />
+        )}
         <FeedbackButtons message={msg} />
         <VerificationBadge
           verification={msg.verification}
@@ -45,18 +55,6 @@ export function ReplyActions(props: MessageItemProps) {
           <Button variant="quiet" small title="Open execution trace" onClick={() => onOpenTrace()}>
             trace
           </Button>
-        )}
-        {/* Who has no mouse can't select the answer to copy it. For all others this stays out of the way. */}
-        {msg.content && (
-          <CopyButton
-            className="reply__copy"
-            variant="quiet"
-            label="Copy answer"
-            text={() => {
-              reportFeedback(msg, "copied");
-              return msg.content;
-            }}
-          />
         )}
       </div>
       {rewritableId && rewriting !== undefined && (

@@ -184,7 +184,7 @@ test.each(["private", "smart"] as const)(
   },
 );
 
-test("who can't select an answer copies it with a button", async () => {
+test("a button copies an answer", async () => {
   userEvent.setup();
   show(reply({ content: "**Oslo**" }));
   await press("Copy answer");

@@ -59,6 +59,7 @@ export function useStoppableAction(
         runs.set(name, run);
         return follow(run);
       }),
-    stop: () => runs.get(name)?.stop(),
+    /** For the button that appears beside the pressed one: the second click of a double click can land there. */
+    stop: ({ detail }: { detail: number }) => detail < 2 && runs.get(name)?.stop(),
   };
 }

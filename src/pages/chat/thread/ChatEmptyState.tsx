@@ -31,17 +31,26 @@ export const GETTING_STARTED_ITEMS = [
   },
 ] as const;
 
-function FirstRunStarter({ onAsk, lacksModel }: { onAsk(): void; lacksModel: boolean }) {
+export type FirstSteps = Record<(typeof GETTING_STARTED_ITEMS)[number]["id"], boolean>;
+
+function FirstRunStarter({
+  done,
+  onAsk,
+  lacksModel,
+}: {
+  done: FirstSteps;
+  onAsk(): void;
+  lacksModel: boolean;
+}) {
   const navigate = useNavigate();
+  const open = GETTING_STARTED_ITEMS.filter(({ id }) => !done[id] && (!lacksModel || id === "history"));
   return (
     <div className="new-chat__starters">
-      {GETTING_STARTED_ITEMS.filter(({ id }) => !lacksModel || id === "history").map(
-        ({ id, label, description, path }) => (
-          <button key={id} type="button" onClick={() => (path ? void navigate(path) : onAsk())}>
-            <strong className="heading">{label}</strong> <small>{description}</small>
-          </button>
-        ),
-      )}
+      {open.map(({ id, label, description, path }) => (
+        <button key={id} type="button" onClick={() => (path ? void navigate(path) : onAsk())}>
+          <strong className="heading">{label}</strong> <small>{description}</small>
+        </button>
+      ))}
     </div>
   );
 }
@@ -72,11 +81,13 @@ function FirstModel() {
 export function ChatEmptyState({
   lacksModel,
   starter,
+  done,
   onSuggest,
   onAsk,
 }: {
   lacksModel: boolean;
   starter: boolean;
+  done: FirstSteps;
   onSuggest(text: string): void;
   onAsk(): void;
 }) {
@@ -85,7 +96,7 @@ export function ChatEmptyState({
       <h2 className="moment">What are we working on today?</h2>
       <p className="lead">Every major model in one place, with a memory that follows you.</p>
       {lacksModel && <FirstModel />}
-      {starter && <FirstRunStarter onAsk={onAsk} lacksModel={lacksModel} />}
+      {starter && <FirstRunStarter done={done} onAsk={onAsk} lacksModel={lacksModel} />}
       {!lacksModel && (
         <div className="new-chat__ideas">
           {CHAT_HOME_SUGGESTIONS.map((text) => (

@@ -3,7 +3,7 @@ import { Circle, CircleCheck, X } from "lucide-react";
 import { Link } from "react-router";
 import { IconButton, SvgIcon } from "#ui/index.ts";
 import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
-import { GETTING_STARTED_ITEMS } from "./ChatEmptyState.tsx";
+import { type FirstSteps, GETTING_STARTED_ITEMS } from "./ChatEmptyState.tsx";
 
 export function GettingStartedChecklist({
   items,
@@ -11,7 +11,7 @@ export function GettingStartedChecklist({
   allSet,
   onClose,
 }: {
-  items: Record<(typeof GETTING_STARTED_ITEMS)[number]["id"], boolean>;
+  items: FirstSteps;
   doneCount: number;
   allSet: boolean;
   onClose(): void;

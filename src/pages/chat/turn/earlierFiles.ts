@@ -5,35 +5,40 @@ import { type Attachment, isBinaryAttachment, totalSize } from "../../../lib/cha
 import type { ChatMessage, SentFile } from "../../../lib/chat/messages.ts";
 import type { Turn } from "./turn.ts";
 
+/** A turn, or the draft of one. */
+interface Asked extends Pick<Turn, "settings" | "privacy" | "earlierMessages" | "laterMessages"> {
+  readonly plan: { readonly attachments: readonly Attachment[]; readonly injectContext: boolean };
+}
+
 export const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !== undefined;
 
 /**
  * The names of files that came after a question which is asked again. The service adds all that it has kept unless they are
  * named, and another vendor's model must not get what it is not asked about. Phones call every photograph "image.jpg".
  */
-export const listLaterFiles = (turn: Turn): string[] => [
+export const listLaterFiles = (turn: Asked): string[] => [
   ...new Set(turn.laterMessages().flatMap(({ attachments = [] }) => attachments.map(({ name }) => name))),
 ];
 
 /** What the service has said that it keeps, and adds by itself. With memory off it adds nothing. */
-function listKept(turn: Turn): readonly string[] {
+function listKept(turn: Asked): readonly string[] {
   if (turn.settings.contextStrategy === "off") return [];
   const later = listLaterFiles(turn);
   const kept = turn.earlierMessages().findLast(({ kept_files }) => kept_files)?.kept_files ?? [];
   return kept.filter((name) => !later.includes(name));
 }
 
-const questionsWithFiles = (turn: Turn) =>
+const questionsWithFiles = (turn: Asked) =>
   turn.plan.injectContext
     ? turn.earlierMessages().filter(({ role, attachments }) => role === "user" && attachments?.length)
     : [];
 
 /** A private question's file never leaves as it is, and no private turn may carry what can't be redacted here. */
-const mayLeave = (file: Attachment, { _privacy }: ChatMessage, { privacy }: Turn) =>
+const mayLeave = (file: Attachment, { _privacy }: ChatMessage, { privacy }: Asked) =>
   privacy === "private" ? !isBinaryAttachment(file) : _privacy !== "private";
 
 /** Those that go along once more: the newest that fit beside the question's own, but for what the service has kept. */
-export function listFilesToResend(turn: Turn, kept = listKept(turn)): Attachment[] {
+export function listFilesToResend(turn: Asked, kept = listKept(turn)): Attachment[] {
   const chosen: Attachment[] = [];
   for (const message of questionsWithFiles(turn).toReversed())
     for (const file of message.attachments ?? []) {

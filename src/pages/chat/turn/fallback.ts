@@ -4,7 +4,7 @@
  */
 import type { ModelPin, OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
 import { isVendorId, vendorLabel } from "#common/vendors.ts";
-import { choosePanel, FREE_ROUTER_MODEL, isFreeModel, vendorOfPin } from "../../../lib/chat/models.ts";
+import { choosePanel, FREE_ROUTER_MODEL, isFreeModel, pinOf, vendorOfPin } from "../../../lib/chat/models.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { needsConfirmation, postTurn } from "../api.ts";
@@ -81,6 +81,15 @@ export function findOther(turn: Turn): ModelPin | undefined {
   return choosePanel(others, 1)[0];
 }
 
+/** A router's free models answer without a balance. Their hosts may learn from the question, so its user says so first. */
+function findFree({ page, plan, privacy }: Turn, vendor: string): ModelPin | undefined {
+  // The private modes refuse them, and one that is used up for today is so with the others.
+  if (privacy !== "smart" || isFreeModel(plan.turnModelOverride ?? plan.modelPin)) return undefined;
+  const models = page.getState().catalog?.models ?? [];
+  const model = models.find((one) => one.vendor === vendor && one.free && one.available);
+  return model && pinOf(model);
+}
+
 /** Fails only when the turn is stopped. */
 export async function runVendorFallback(
   turn: Turn,
@@ -109,7 +118,7 @@ export async function runVendorFallback(
     retryable: true,
     plan: turn.plan,
     action: { label: "Open vendor keys →", href: "/app/vendors" },
-    other: findOther(turn),
+    other: findOther(turn) ?? (cause === "balance" ? findFree(turn, vendor) : undefined),
   });
   // The answer's place says it.
   turn.conversation.setState({ notice: null });

@@ -1,17 +1,15 @@
 /** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
 import type { OrchestrateResult, Redaction, TraceStage } from "#common/chat/wire.ts";
-import { nextChance } from "../../../lib/api/connection.ts";
-import { isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
-import { getTurnUsage } from "../api.ts";
 import { addCost, changeSettings } from "../state/conversation.ts";
 import { saveToHistory } from "../state/history.ts";
 import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { listMissingFiles } from "./earlierFiles.ts";
+import { findLostFigures } from "./lostFigures.ts";
 import { markChatPerf, markServerTiming } from "./perfMarks.ts";
 import { fallbackReason, replyLogLines } from "./replyTexts.ts";
 import { reportedStages, routedModel } from "./stages.ts";
@@ -22,9 +20,6 @@ export const replyText = (reply: OrchestrateResult): string => reply.answer ?? r
 
 /** After an ended session the client gives a reply without any field. */
 export const isEmptyReply = (reply: object): boolean => Object.keys(reply).length === 0;
-
-/** The service keeps the figures of its latest turns only. */
-const LONGEST_WAIT_MS = 600_000;
 
 const KEY_SOURCE_LABELS = {
   own: "Your key (Bring your own key)",
@@ -118,19 +113,10 @@ function keepUsualModel({ conversation, plan }: Turn, { vendor, model }: Orchest
     changeSettings(conversation, { usualModel: pin });
 }
 
-/**
- * An answer whose stream ended without its figures gets them from the service, which has ended the turn by then. Where the
- * connection was lost, that is once it is back.
- */
+/** An answer whose stream ended without its figures gets them from the service, which has ended the turn by then. */
 export async function fetchFigures(turn: Turn): Promise<void> {
-  const { serviceId, privacy, conversation, answerId } = turn;
-  if (!serviceId) return;
-  const ask = () => getTurnUsage(serviceId, { privacyMode: privacy });
-  const askOnceBack = (failure: unknown) =>
-    isRetryable(failure) ? nextChance(LONGEST_WAIT_MS).then(ask) : undefined;
-  const usage = await ask()
-    .catch(askOnceBack)
-    .catch(() => undefined);
+  const { serviceId, conversation, answerId } = turn;
+  const usage = serviceId && (await findLostFigures(serviceId, turn));
   if (!usage) return;
   addCost(conversation, answerId, usage);
   saveTurn(turn);

@@ -1,5 +1,5 @@
 /** The two checks of an answer that the page asks for: a comparison with other models, and the service's own. */
-import type { VerifyResult } from "#common/chat/wire.ts";
+import type { Usage, VerifyResult } from "#common/chat/wire.ts";
 import { asRecord } from "#common/normalise.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { type ChatMessage, findPromptMessage } from "../../../lib/chat/messages.ts";
@@ -8,11 +8,13 @@ import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { holdForAnswer } from "../../../lib/drafts/holdTab.ts";
+import { randomId } from "../../../lib/randomId.ts";
 import { checkAnswer, rerunVerification } from "../api.ts";
 import { addCost, type Conversation, patchMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
 import { listFilesToResend } from "./earlierFiles.ts";
 import { createRedactor, listContext, listFiles, openRedactor } from "./localStep.ts";
+import { findLostFigures } from "./lostFigures.ts";
 import type { Turn } from "./turn.ts";
 
 /** Puts the originals back into every text of a reply. */
@@ -35,9 +37,12 @@ async function showVerifying<Result>(conversation: Conversation, id: string, wor
   }
 }
 
-/** Vendors bill what they had answered before the check failed. */
+/** Vendors bill what they had answered before the check failed. A lost connection, as on a locked phone, tells nothing of it. */
 const resultOfFailure = (failure: unknown): VerifyResult =>
-  failure instanceof ApiError ? { usage: asRecord(failure.body.usage) } : {};
+  failure instanceof ApiError && failure.body.usage ? { usage: asRecord(failure.body.usage) } : {};
+
+const usageOf = ({ usage, cost, ...tokens }: VerifyResult): Usage | undefined =>
+  usage ?? (cost === undefined ? undefined : { ...tokens, cost_usd: cost });
 
 /** Has other models answer the question too, and holds the answer against theirs. False for an answer that no model gave. */
 export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
@@ -47,10 +52,12 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
   const answer = messages.findLast(({ id }) => id === answerId);
   // Other vendors get no more than the one that answered.
   if (!question?._wireText || !answer?._wireText || !answer.model) return false;
+  const checkId = randomId();
   const check = async (): Promise<VerifyResult> =>
     checkAnswer(
       {
         ...turn.name(),
+        turn_id: checkId,
         prompt: question._wireText as string,
         context: await listContext(turn),
         // The service adds what it has kept to questions alone.
@@ -63,8 +70,9 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
       { privacyMode: privacy },
     );
   const result = await showVerifying(conversation, answerId, check).catch(resultOfFailure);
-  addCost(conversation, answerId, result.usage ?? { ...result, cost_usd: result.cost });
   patchMessage(conversation, answerId, { verify_result: restoreAll(result, conversation) });
+  const usage = usageOf(result) ?? (await findLostFigures(checkId, turn));
+  if (usage) addCost(conversation, answerId, usage);
   const isContradicted = result.claims?.some(({ contradiction }) => contradiction);
   const outcome = isContradicted ? "contradicted" : result.claims?.length ? "confirmed" : "not possible";
   turn.log("info", `Verify: ${vendorCount(result) > 1 ? "cross-vendor " : ""}${outcome}`);

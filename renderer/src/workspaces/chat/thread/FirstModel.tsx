@@ -5,11 +5,13 @@ import { OpenSettings } from "../../../app/openSettings.ts";
 import { primaryStageBridge } from "../../../lib/bridge/index.ts";
 import { isAnonymous } from "../chatState.ts";
 import { isPrivatePlane } from "../preferences.ts";
-import { useChat } from "../useChat.ts";
+import { useChat, useWorkbench } from "../useChat.ts";
 
 export function FirstModel() {
   // In Smart mode the account's service may have a model.
-  const needsOwn = useChat((state) => isAnonymous(state) || isPrivatePlane(state.contextPlane));
+  const hasAccount = useChat((state) => !isAnonymous(state));
+  const needsOwn = useChat(({ contextPlane }) => isPrivatePlane(contextPlane)) || !hasAccount;
+  const { changeMode } = useWorkbench();
   // Under a question that wasn't sent stand the same ways.
   const isSaidBelow = useChat(({ error, missing }) => error !== "" && missing === "provider");
   const [isMissing, setMissing] = useState(false);
@@ -39,11 +41,13 @@ export function FirstModel() {
   return (
     <Notice className="chat-start__first" title="Connect a model first">
       <p>
-        Nothing can answer yet. Add your key for a model vendor, or start{" "}
+        {hasAccount ? "In Private mode nothing can answer yet." : "Nothing can answer yet."} Add your key for
+        a model vendor, or start{" "}
         <a href="https://ollama.com" target="_blank" rel="noreferrer">
           Ollama
         </a>{" "}
         with a model on this computer.
+        {hasAccount && " In Smart mode, your account's service may have a model for you."}
       </p>
       <div className="row">
         <Button small variant="primary" onClick={() => openSettings("connections")}>
@@ -52,6 +56,11 @@ export function FirstModel() {
         <Button small busy={search.busy && "Looking…"} onClick={findLocal}>
           Use a local model
         </Button>
+        {hasAccount && (
+          <Button small onClick={() => changeMode("smart")}>
+            Use Smart mode
+          </Button>
+        )}
       </div>
       {search.error && <AlertLine>{search.error}</AlertLine>}
     </Notice>

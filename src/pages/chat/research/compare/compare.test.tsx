@@ -1,4 +1,4 @@
-import { cleanup, screen } from "@testing-library/react";
+import { cleanup, fireEvent, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
@@ -58,4 +58,14 @@ test("a comparison counts for the project that is active, also where the page's 
   await userEvent.click(screen.getByRole("button", { name: "Run compare" }));
   await screen.findByRole("heading", { name: "Per-model responses" });
   expect(service.cloud.db.prepare("SELECT DISTINCT project_id FROM calls").pluck().all()).toEqual([farm]);
+});
+
+test("a double click starts a run, and its second half does not stop it", async () => {
+  const service = await startTestService();
+  service.addVendorKeys("openai");
+  renderPage(<Compare />);
+  await userEvent.type(screen.getByLabelText("Prompt"), "Which is taller?");
+  await userEvent.click(screen.getByRole("button", { name: "Run compare" }));
+  fireEvent.click(screen.getByRole("button", { name: "Stop" }), { detail: 2 });
+  await screen.findByRole("heading", { name: "Per-model responses" });
 });
