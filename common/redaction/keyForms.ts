@@ -67,6 +67,8 @@ const FORMS = {
   Resend: /re_[A-Za-z0-9]{8}_[A-Za-z0-9]{24}/,
   "Stripe webhook": /whsec_[A-Za-z0-9+/]{32,}=*/,
   Square: /sq0[a-z]{3}-[\w-]{22,50}|EAAA[\w-]{60}/,
+  WooCommerce: /c[ks]_[0-9a-f]{40}/,
+  "Mollie, SumUp": /live_[A-Za-z0-9]{30}|sup_(?:sk|afk)_[A-Za-z0-9]{20,64}/,
   Shopify: /shp(?:at|ca|pa|ss)_[0-9a-fA-F]{32}/,
   Plaid: /access-(?:sandbox|development|production)-[0-9a-f-]{36}/,
   // Work tools

@@ -5,13 +5,18 @@
 import { listMatches } from "../listMatches.ts";
 import { isSecretWord } from "./formPasswords.ts";
 import { isPasswordInList } from "./notedPasswords.ts";
-import { anyOf } from "./noteWords.ts";
+import { anyOf, BEGINS } from "./noteWords.ts";
 
 /** In the plural, where a language has one: below "Password", a form may have other fields. */
 const NAMES = anyOf(
   `passwords|passcodes|password list|passwörter|kennwörter|passwortliste|zugangsdaten|mots de passe|contraseñas|contrasenyes|senhas|palavras-passe|elenco password|le password|mie password|wachtwoorden
   lösenord|adgangskoder|kodeord|passord|salasanat|salasanoja|salasanani|paroolid|hasła|hesla|heslá|gesla|lozinke|zaporke|jelszavak|jelszavaim|şifreler|şifrelerim|parolalar|parole|slaptažodžiai|fjalëkalimet|mật khẩu|kata sandi
   пароли|паролі|пароле|лозинке|құпиясөздер|κωδικοί|συνθηματικά|كلمات المرور|كلمات مرور|كلمات السر|كلمات سر|رمزهای عبور|گذرواژه‌ها|סיסמאות|ססמאות|پاس ورڈ|पासवर्ड|পাসওয়ার্ড|கடவுச்சொற்கள்|비밀번호|패스워드|パスワード|密码|密碼|口令|รหัสผ่าน`,
+);
+/** In a file's name one of them is enough, also for many. */
+const FILE_NAMES = anyOf(
+  "password|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|hasło|heslo|jelszó|şifre|пароль|logins|zugänge",
+  "api[ _-]?keys?",
 );
 const HEADING = new RegExp(
   String.raw`(?:${NAMES})[^\n\d.:;=?!|,"'{}<>、。।？]{0,30}(?:20\d\d)?[:*_]{0,3}[ \t]*\r?\n`,
@@ -22,6 +27,24 @@ const BEFORE = /\n[^\n\d.:;=?!|,"'(){}<>、。।？]{0,30}$/;
 /** What may stand there if a colon ends the line: "Can you sort these? My passwords:" */
 const SENTENCE_BEFORE = /\n[^\n:=|{}<>]{0,120}$/;
 const ENDS_WITH_COLON = /:[*_]{0,3}\s*$/;
+/**
+ * The name of a file that says what it holds. In it nobody writes "password" in front of each. Behind it stands what an agent's
+ * tools put between a file's path and its text, as it is read out of their JSON.
+ */
+const FILE = new RegExp(
+  String.raw`${BEGINS}(?:${NAMES}|${FILE_NAMES})[^\n/]{0,40}\.(?:txt|md|markdown|csv|tsv|rtf|pdf)(?<mark> ---|:|\n,\ncontent\n:)?[ \t]*\r?\n`,
+  "giu",
+);
+export const isPasswordFile = (name: string): boolean => `${name}\n`.search(FILE) >= 0;
+/** How the window and the chats show a file above its text. A patch has its name in such a line too, without an end. */
+const SHOWN: readonly (readonly [begin: string, mark: string | undefined])[] = [
+  ["--- ", " ---"],
+  ["Present text of ", ":"],
+  ["Name: ", undefined],
+  ["", "\n,\ncontent\n:"],
+];
+/** Where the file ends, and the next one or an earlier chat begins, whose figures are no passwords. */
+const OTHER_TEXT = /^(?:--- .* ---\s*$|<\/[\w-]+>|From the earlier conversation “)/;
 /** What opens a line: a sign or a number, and the account. */
 const ACCOUNT = /^[ \t]*(?:(?:[-*•+]|\d{1,3}[.)])[ \t]+)?[*_]{0,2}[^\s:=|]{1,40}(?:[ \t]*[:=|])?/u;
 const WORD = /[^\s"'`„“”|]{4,64}/g;
@@ -62,45 +85,70 @@ function findInLine(line: string): { passwords: Span[]; word?: Span | undefined 
   };
 }
 
-/** Up to a heading of another kind, a sentence, or some lines that list nothing. One such line begins another part. */
+interface ListEnd {
+  /** Of the heading. Another one of its level ends the list. */
+  readonly level: number;
+  /** So far its lines are indented. */
+  readonly least: number;
+}
+
+/**
+ * Up to a heading of another kind, a sentence, or some lines that list nothing. One such line begins another part. Without
+ * `listEnd` it is a whole file. Returns where it ends.
+ */
+function* findInList(text: string, from: number, listEnd?: ListEnd): Generator<Span, number> {
+  let start = from;
+  let [passwords, words]: [Span[], Span[]] = [[], []];
+  for (let others = 0; start < text.length && (!listEnd || others < MOST_OTHERS); ) {
+    const next = text.indexOf("\n", start);
+    const end = next < 0 ? text.length : next;
+    const line = text.slice(start, Math.min(end, start + LONGEST_LINE));
+    if (OTHER_TEXT.test(line)) break;
+    const isText = end - start > LONGEST_LINE || SENTENCE.test(line);
+    if (listEnd) {
+      const { level, least } = listEnd;
+      const headingLevel = /^#*/.exec(line)?.[0].length ?? 0;
+      const isOutside = line.trim() !== "" && line.search(/[^ \t]/) < least && !SIGN.test(line);
+      if (isText || isOutside || (headingLevel > 0 && headingLevel <= level)) break;
+    }
+    const found = isText ? { passwords: [] } : findInLine(line);
+    const at = start;
+    const place = ([first, last]: Span): Span => [at + first, at + last];
+    if (found.passwords.length > 0) passwords.push(...found.passwords.map(place));
+    else if (found.word) words.push(place(found.word));
+    else if (line.trim() && listEnd) {
+      if (passwords.length >= words.length) yield* [...passwords, ...words];
+      [passwords, words] = [[], []];
+      others++;
+    }
+    if (found.passwords.length > 0 || found.word) others = 0;
+    start = end + 1;
+  }
+  if (passwords.length >= words.length) yield* [...passwords, ...words];
+  return start;
+}
+
+function* findInFiles(text: string) {
+  let done = 0;
+  for (const { 0: name, index, groups } of listMatches(text, FILE)) {
+    if (index < done) continue;
+    const lineStart = text.lastIndexOf("\n", index - 1) + 1;
+    const isShown = SHOWN.some(([begin, mark]) => groups?.mark === mark && text.startsWith(begin, lineStart));
+    if (isShown) done = yield* findInList(text, index + name.length);
+  }
+}
+
 export function* findListedPasswords(text: string) {
+  yield* findInFiles(text);
   let done = 0;
   for (const { 0: heading, index } of listMatches(text, HEADING)) {
-    let start = index + heading.length;
+    const start = index + heading.length;
     const before = `${index > REACH ? "" : "\n"}${text.slice(Math.max(0, index - REACH), index)}`;
     const isHeading = BEFORE.test(before) || (ENDS_WITH_COLON.test(heading) && SENTENCE_BEFORE.test(before));
     if (start <= done || !isHeading) continue;
     const level = /(?<!#)#{1,6}(?=[^\n#]*$)/.exec(before)?.[0].length ?? 6;
     // Another entry of the list in which "Change passwords" is one holds none, unless a sign stands before its value.
     const entry = /\n([ \t]*)[-*•+][ \t]+\S[^\n]*$/.exec(before);
-    const least = entry ? (entry[1] ?? "").length + 1 : 0;
-    let [passwords, words]: [Span[], Span[]] = [[], []];
-    for (let others = 0; start < text.length && others < MOST_OTHERS; ) {
-      const next = text.indexOf("\n", start);
-      const end = next < 0 ? text.length : next;
-      const line = text.slice(start, Math.min(end, start + LONGEST_LINE));
-      const headingLevel = /^#*/.exec(line)?.[0].length ?? 0;
-      const isOutside = line.trim() !== "" && line.search(/[^ \t]/) < least && !SIGN.test(line);
-      if (
-        isOutside ||
-        end - start > LONGEST_LINE ||
-        SENTENCE.test(line) ||
-        (headingLevel > 0 && headingLevel <= level)
-      )
-        break;
-      const found = findInLine(line);
-      const place = ([from, to]: Span): Span => [start + from, start + to];
-      if (found.passwords.length > 0) passwords.push(...found.passwords.map(place));
-      else if (found.word) words.push(place(found.word));
-      else if (line.trim()) {
-        if (passwords.length >= words.length) yield* [...passwords, ...words];
-        [passwords, words] = [[], []];
-        others++;
-      }
-      if (found.passwords.length > 0 || found.word) others = 0;
-      start = end + 1;
-    }
-    if (passwords.length >= words.length) yield* [...passwords, ...words];
-    done = start;
+    done = yield* findInList(text, start, { level, least: entry ? (entry[1] ?? "").length + 1 : 0 });
   }
 }

@@ -11,6 +11,7 @@ import { sharePending } from "#node/queue.ts";
 import { type Found, joinPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
 import { relativePathWithin } from "#node/relativePathWithin.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import { BEGINNING, bytesFor } from "./contextText.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
 import { type FileName, findNamedFiles, readFileName } from "./namedFiles.ts";
@@ -46,6 +47,9 @@ interface KnownFile extends FileName {
 const CHARACTERS = 3_600;
 /** Of those that the question names, which is about all that they hold. */
 const NAMED_CHARACTERS = 24_000;
+/** A longer question says by itself what it is about. */
+const LONGEST_FOLLOW_UP = 60;
+const FOLLOWED_QUESTIONS = 3;
 /** Tells the model, which would take the part for the whole, and add up a table's first rows alone. */
 const CUT_MARK = "\n[The file is longer. These are parts of it.]";
 /**
@@ -72,6 +76,16 @@ async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
 interface Place {
   readonly above: string;
   readonly folder: string;
+}
+
+/**
+ * "And in total?" has no word of the table that it asks about. What was asked right before it names that table, the latest
+ * question first.
+ */
+function findSubjects(question: string, earlier: readonly Message[]): string[] {
+  if (question.length > LONGEST_FOLLOW_UP) return [];
+  const asked = earlier.filter(({ role }) => role === "user").map(({ content }) => content);
+  return asked.slice(-FOLLOWED_QUESTIONS).reverse();
 }
 
 /** Nothing for files on two disks: they share the root at the most, and the way from there names the user. */
@@ -211,14 +225,22 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     }
   }
 
-  async function choose(question: string): Promise<FilePassages[]> {
+  async function choose(question: string, earlier: readonly Message[] = []): Promise<FilePassages[]> {
     const within = (ms: number) => wait(ms, "late" as const, { ref: false });
     const patience = hasReadAll && known.size > VERY_MANY ? FOLLOWING_PATIENCE_MS : PATIENCE_MS;
     const isLate = (await Promise.race([followFiles(), within(patience)])) === "late";
-    const find = async () => ({
-      chosen: await index.choose(question, readWithName, PATIENCE_MS),
-      named: findNamedFiles(question, known.values()),
+    const findFor = async (asked: string) => ({
+      chosen: await index.choose(asked, readWithName, PATIENCE_MS),
+      named: findNamedFiles(asked, known.values()),
     });
+    async function find() {
+      let found = await findFor(question);
+      for (const subject of findSubjects(question, earlier)) {
+        if (found.chosen.length + found.named.length > 0) break;
+        found = await findFor(subject);
+      }
+      return found;
+    }
     let { chosen, named } = await find();
     if (isLate) {
       // A slow disk takes longer for all files. Those that answer count as they are now.
@@ -257,8 +279,8 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     },
     choose,
     /** The same for a question that leaves this computer. */
-    chooseToSend: async (question: string): Promise<FilePassages[]> =>
-      (await choose(question)).map((passages) => ({
+    chooseToSend: async (question: string, earlier?: readonly Message[]): Promise<FilePassages[]> =>
+      (await choose(question, earlier)).map((passages) => ({
         ...passages,
         text: hideNamedElsewhere(passages.text, known.get(passages.path)?.passages.join("\n") ?? ""),
       })),

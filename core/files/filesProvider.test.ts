@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { redact } from "#common/redaction/redaction.ts";
@@ -355,6 +355,29 @@ test("a change of a file counts from the next question on, and what is gone or m
   rmSync(join(project, "c.txt"));
   write({ "new/b.py": "newer geese" });
   expect(await ask()).toBe("--- new/b.py ---\nnewer geese");
+});
+
+test("a follow-up gets the files of the questions right before it, unless its own words find some", async () => {
+  const { provider, project, write, add } = start();
+  write({
+    "barn.md": "The barn door is two metres wide.",
+    "sales.csv": "Month;Jars\nNovember;305\nDecember;471",
+  });
+  await add(project);
+  await add(join(project, "sales.csv"), "file");
+  const [jars, door] = ["How many jars did I sell in December?", "How wide is the barn door?"];
+  const ask = async (question: string, ...before: string[]) => {
+    const said = before.flatMap((content) => [
+      { role: "user", content } as const,
+      { role: "assistant", content: "The barn door is closed." } as const,
+    ]);
+    return (await provider.getContext(question, said)).paths.map((path) => basename(path));
+  };
+  expect(await ask("And in total?")).toEqual([]);
+  expect(await ask("And in total?", door, jars)).toEqual(["sales.csv"]);
+  expect(await ask("And on average?", door, jars, "And in total?")).toEqual(["sales.csv"]);
+  expect(await ask(door, jars)).toEqual(["barn.md"]);
+  expect(await ask(`Translate: ${"Le vent se lève, il faut tenter de vivre. ".repeat(4)}`, jars)).toEqual([]);
 });
 
 test("of files with one name that were added by themselves, the folders tell whose they are", async () => {

@@ -7,6 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { clampNumber } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
 import { createKeyedQueue } from "#node/queue.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { isReceived } from "../paths.ts";
 import type { VectorStore } from "../retrieval/types.ts";
@@ -59,12 +60,12 @@ export type FilesProvider = Provider<
   isOthers(path: string): Promise<boolean>;
   /** What the files that the user has added say about a question. */
   recall(question: string): Promise<FilePassages[]>;
-  /** The same for a question that leaves this computer. */
-  recallToSend(question: string): Promise<FilePassages[]>;
+  /** The same for a question that leaves this computer. `earlier` is what was said before it. */
+  recallToSend(question: string, earlier?: readonly Message[]): Promise<FilePassages[]>;
   /** The same of one added path alone, once all of its files are read. */
   recallFrom(path: string, question: string): Promise<FilePassages[]>;
   /** The same as one text, for a chat turn. */
-  getContext(question: string): Promise<FileContext>;
+  getContext(question: string, earlier?: readonly Message[]): Promise<FileContext>;
   /** Puts back what the on-device index lacks of the added paths, and reads the files for the first question. */
   restoreDocuments(): Promise<void>;
 };
@@ -245,8 +246,8 @@ export function createFilesProvider({
       await recall.prepare();
       return recall.choose(question);
     },
-    async getContext(question) {
-      const passages = await fileRecall.chooseToSend(question);
+    async getContext(question, earlier) {
+      const passages = await fileRecall.chooseToSend(question, earlier);
       return {
         text: passages.map(({ name, text }) => `--- ${name} ---\n${text}`).join("\n\n"),
         paths: passages.map(({ path }) => path),

@@ -145,7 +145,7 @@ export interface ShaperOptions {
   readonly readProject?: (projectId: string) => Promise<ProjectContext>;
   /** The imported chats and those of the account, which are not in the vault. */
   readonly recallChats?: (question: string, staysHere: boolean) => Promise<readonly Passage[]>;
-  readonly recallFiles?: (question: string) => Promise<readonly Passage[]>;
+  readonly recallFiles?: (question: string, earlier: readonly Message[]) => Promise<readonly Passage[]>;
 }
 
 /** The newest first; what has no day comes last. */
@@ -175,7 +175,7 @@ export async function shapeQuestion(
         )) ?? []);
   };
   const matches = contextEnabled ? await ask() : [];
-  const files = contextEnabled && !shareId ? ((await recallFiles?.(question)) ?? []) : [];
+  const files = contextEnabled && !shareId ? ((await recallFiles?.(question, messages)) ?? []) : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
   const recalled = contextEnabled && !shareId ? ((await recallChats?.(question, staysHere)) ?? []) : [];

@@ -72,8 +72,8 @@ export function createPrivacyGroup(
           found,
           choices,
           readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
-          recallFiles: async (question) =>
-            (await getFiles().recallToSend(question)).map(({ path, name, text }) => ({
+          recallFiles: async (...asked) =>
+            (await getFiles().recallToSend(...asked)).map(({ path, name, text }) => ({
               id: path,
               title: basename(path),
               // Of many contracts, only the name tells whose is whose. An earlier answer may say what has changed since.

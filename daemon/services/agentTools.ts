@@ -103,6 +103,8 @@ export function createAgentTools(options: {
         async run({ path, offset }, run) {
           const { content, nextOffset } = await repositories.read(path, offset, knownTo(run));
           return {
+            // A file's name can say that it holds passwords, which are hidden then.
+            path,
             content,
             ...(nextOffset && { cut: `The file goes on. Read on with "offset": ${nextOffset}.` }),
           };
@@ -110,7 +112,9 @@ export function createAgentTools(options: {
       },
       {
         name: "write_file",
-        description: "Write a text file as a whole, a new one or in the place of an old one.",
+        // Asked to sort files, models would copy them and empty the old ones.
+        description:
+          "Write a text file as a whole, a new one or in the place of an old one. No file can be moved, renamed or deleted: where that is wanted, say so in your answer.",
         input: `{"path": "${names[0]}/…", "content": "the whole text"}`,
         sideEffects: ["file_write"],
         needsApproval: true,

@@ -5,6 +5,7 @@ import { basename } from "node:path";
 import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
@@ -145,7 +146,7 @@ export function createChatRuntimeProvider(
     timeoutMs: MODEL_TIMEOUT_MS,
     maxResponseBytes: CHAT_REPLY_CAP,
   }),
-  contextProvider?: { getContext(question: string): Promise<FileContext> },
+  contextProvider?: { getContext(question: string, earlier: readonly Message[]): Promise<FileContext> },
   sharedHistory?: Pick<SharedHistory, "keep">,
   /** Hears of each turn that is not saved. */
   onUnsaved: (sessionId: string) => void = () => {},
@@ -175,7 +176,7 @@ export function createChatRuntimeProvider(
     const request = requestOf(params);
     if (request.prompt.trim() === "") throw new Error("Prompt is required.");
     const files = request.contextEnabled
-      ? await contextProvider?.getContext(request.prompt).catch(() => undefined)
+      ? await contextProvider?.getContext(request.prompt, request.messages).catch(() => undefined)
       : undefined;
 
     const followed = params.turnId ? await follow(params.turnId, live) : undefined;

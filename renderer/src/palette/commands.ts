@@ -120,7 +120,7 @@ export const PALETTE_COMMANDS: readonly PaletteCommand[] = [
       "Tasks, plans, and progress across every project",
       "G W",
       "W",
-      "work tasks board plan portfolio kanban todo",
+      "work tasks board plan portfolio kanban todo agents",
     ],
     [
       route("people"),
@@ -176,7 +176,7 @@ export const PALETTE_COMMANDS: readonly PaletteCommand[] = [
       "Model Context Protocol, editors, and system permissions",
       "S I",
       "I",
-      "integrations mcp developer vscode cursor",
+      "integrations mcp developer vscode cursor agents browser",
     ],
   ]),
   ...CONTROLS.map(

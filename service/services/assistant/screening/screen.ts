@@ -9,6 +9,7 @@ import { listMatches } from "#common/listMatches.ts";
 import { parseJson } from "#common/normalise.ts";
 import { createKnownValues, textBefore } from "#common/redaction/knownValues.ts";
 import { mayHoldSecret } from "#common/redaction/namedElsewhere.ts";
+import { isPasswordFile } from "#common/redaction/passwordLists.ts";
 import {
   type DetectDetails,
   joinSpans,
@@ -145,6 +146,10 @@ export function createTextScreen<Given extends Rule>(
         const answer = text.slice(0, ANSWER_LENGTH);
         if (at > 0 && mayHoldSecret(answer)) pseudonyms.hideBehind(textBefore(said, at), answer);
       }
+    },
+    /** Finds the passwords of a list that only its file's name gives away, for `screenKnown`. */
+    learnListed(fileName: string, text: string): void {
+      if (isPasswordFile(fileName)) pseudonyms.hideBehind(`Name: ${fileName}\n`, text);
     },
     /** Hides what was found in another text of the turn, and changes nothing else. */
     screenKnown,

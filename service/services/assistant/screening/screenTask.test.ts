@@ -57,6 +57,19 @@ test("an answer to a question for a password is hidden, though only the message 
   expect(screenHere({ texts }).result.texts[0]).toBe("[PASSWORD_1] Please make a sign for guests.");
 });
 
+test("of an attached list, the file's name alone can say that it holds passwords", () => {
+  const screenFile = (name: string) =>
+    screenHere({
+      texts: [
+        { text: "Which of these are old?", as: "input" },
+        { text: name, as: "further" },
+        { text: "I never remember them.\nEtsy klee5blatt\nBank Rapsfeld!8", as: "input" },
+      ],
+    }).result.texts.at(-1);
+  expect(screenFile("My passwords.txt")).toBe("I never remember them.\nEtsy [PASSWORD_1]\nBank [PASSWORD_2]");
+  expect(screenFile("seeds.txt")).toContain("klee5blatt");
+});
+
 test("a placeholder that stands in a program's file is given to no detail", () => {
   const write = (text: string) =>
     JSON.stringify({ messages: [{ file_data: `data:text/plain;base64,${btoa(text)}` }] });

@@ -61,6 +61,11 @@ export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResul
     const [prompt = "", ...files] = ofKind("input");
     screen.learnAnswers([...ofKind("earlier", "answer"), prompt]);
     for (const file of files) screen.learnAnswers([prompt, file]);
+    for (const [at, { text, as }] of task.texts.entries()) {
+      // A file's name stands right before its text.
+      const name = task.texts[at - 1];
+      if (as === "input" && name?.as === "further") screen.learnListed(name.text, text);
+    }
     return { texts: hidden.map(screen.screenKnown), length: 0 };
   }
   const { json, length } = hideRequest(task.request, task.conversation, screen);
