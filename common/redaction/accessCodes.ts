@@ -13,7 +13,7 @@ export const PINS = anyOf(
    kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
    код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|驗證碼
    핀번호|인증번호|بين كود|پن کوڈ|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
-  String.raw`${BEGINS}(?:[הלב]?פין|کا پن)(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,
+  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน)(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,
 );
 const PIN_IN_CAPITALS = /(?<![\p{L}\d_-])(?:PIN|PUK)(?![\d_])/gu;
 const PIN = new RegExp(PINS, "giu");
@@ -28,7 +28,7 @@ export const CODES = anyOf(
 const CODE = new RegExp(CODES, "giu");
 /** In front of them, a comma or a number ends what is said of a phone: "Telefon 601 234 567, kod klienta: …" */
 const PHONES = anyOf(
-  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰`,
+  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰|มือถือ|โทรศัพท์`,
 );
 /** What such a code opens. */
 const OPENED = new RegExp(
@@ -38,7 +38,7 @@ const OPENED = new RegExp(
      portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab
      ma carte|code carte|karty|kartě|cardul|mijn pas|bankpas|kapu(?![ctz])|interfon|під['ʼ’]їзд|כספומט|בניין|锁屏|解锁|行李箱|잠금|도어락
      ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
-     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|ล็อค|เข้าบ้าน|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
+     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
     String.raw`(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),

@@ -52,15 +52,22 @@ const NOTED_WITH_KIND = writeNoted(
 /** "to" also stands for "is": "hasło to …" names no purpose that goes on up to the next line. */
 const NOTED_AT_ONCE = writeNoted("");
 
+/** "รหัส" is any code; beside an account, or for one, it is the password: "รหัสเฟส", "ไอดี somchai รหัส …". */
+const THAI_CODE = String.raw`รหัส(?:(?=เฟ[สซ]|ไอจี|อินสตา|ไลน์|เน็ต|อินเทอ?ร์เน็ต|อีเมล|เมล|คอม|โน้ตบุ๊ก|เกม|แอป|ยูทูบ)|(?<=(?:ไอดี|ยูส|ชื่อผู้ใช้|เมล|user|@)[^\n]{1,60}รหัส)(?=[ \t:]))`;
 /** In other scripts, Latin letters and digits behind such a word are the password, whatever stands between. */
 const FOREIGN_NAMES = anyOf(
   `парол|лозинк|құпиясөз|құпия сөз|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور|رمز الدخول|باسورد|باسوورد
   گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|비번|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน|พาสเวิร์ด|รหัส wi-?fi|รหัสไวไฟ
   ססמ|پاس ورڈ|پاسورڈ|கடவுச்சொ|பாஸ்வேர்ட|పాస్‌వర్డ్|પાસવર્ડ|ਪਾਸਵਰਡ|ಪಾಸ್‌ವರ್ಡ್|പാസ്‌വേഡ്|പാസ്‌വേർഡ്|പാസ്‌വേര്‍ഡ്|මුරපද|පාස්වර්ඩ්|პაროლ|գաղտնաբառ|нууц үг|የይለፍ ቃ|ពាក្យសម្ងាត់|លេខសម្ងាត់|ລະຫັດຜ່ານ|စကားဝှက်|合言葉`,
-  String.raw`(?<!ταχυδρομικ[όο]ς )κωδικ[όο](?!ς (?:προϊ[όο]ν|πελ[άα]τ|ε[ίι]δο|παραγγελ))|암호(?=[ \t]?[:：])|(?<![\p{sc=Katakana}ー])パス(?=[:：][ \t]?(?=\S{0,40}\d)[^\s./\\_]{5,64}(?:\s|$))|password(?=[ \t]?${OTHER_LETTER})|pw(?=は)|(?:暗号化|セキュリティ|ネットワーク)キー`,
+  String.raw`(?<!ταχυδρομικ[όο]ς )κωδικ[όο](?!ς (?:προϊ[όο]ν|πελ[άα]τ|ε[ίι]δο|παραγγελ))|암호(?=[ \t]?[:：])|(?<![\p{sc=Katakana}ー])パス(?=[:：][ \t]?(?=\S{0,40}\d)[^\s./\\_]{5,64}(?:\s|$))|password(?=[ \t]?${OTHER_LETTER})|pw(?=は)|(?:暗号化|セキュリティ|ネットワーク)キー|${THAI_CODE}`,
 );
+/**
+ * An ending, or all that the password is for where a script has no blanks: "รหัสผ่านเฟซบุ๊กของผมคือ …". So long a sentence
+ * may also name a machine, unless a word for "is", a sign or a word with a number follows.
+ */
+const JOINED = String.raw`(?:[\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]{13,48}(?:(?<=คือ|เป็น|ว่า|ແມ່ນ|គឺ)|(?=[ \t]{0,3}[:=]|[ \t][a-z]{3,40}\d{2,6}(?![a-z\d])))|[^\0-\x7f]{0,12})`;
 const FOREIGN = new RegExp(
-  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}${MARKS}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>[!-~\p{sc=Cyrillic}\p{sc=Greek}]{8,64})(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
+  String.raw`(?:${FOREIGN_NAMES})${JOINED}${MARKS}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>[!-~\p{sc=Cyrillic}\p{sc=Greek}]{8,64})(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
   "dgiu",
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
@@ -205,7 +212,7 @@ function* matchNoted(text: string) {
 const NAME_IN_CODE = /^[a-z]+(?:_[a-z\d]+)+$/;
 /** "wifi code for the Arduino-Nano33" */
 const BEHIND_ARTICLE = new RegExp(String.raw`(?<!\p{L})(?:${ARTICLES})[ \t]$`, "iu");
-const ENDS_CLAUSE = /^[ \t]*(?:[.,;!?)]|\r?\n|$|hai(?!\p{L}))/u;
+const ENDS_CLAUSE = /^[ \t]*(?:[.,;!?)]|\r?\n|$|(?:hai|nhé|nha|ạ|ya)(?!\p{L}))/u;
 const ENDS_LINE = /^[ \t]*(?:\r?\n|$)/;
 /**
  * "wifi şifresi papatya77", "password marmot77 doesn't work": where nothing stands for "is". On a label or in a mail, the

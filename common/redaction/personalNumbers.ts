@@ -70,8 +70,8 @@ const OTHER_ID_WORDS = anyOf(
   `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d['’]identité|documento de identidad|cédula|carta d['’]identità
    dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|αφμ|αμκα|ταυτότητα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
    الرقم القومي|رقم قومي|رقم الهوية|رقم هوية|الهوية الوطنية|رقم الاقامة|کد ملی|شماره ملی|आधार|पैन|জাতীয় পরিচয়পত্র
-   マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|บัตรประชาชน|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
-  String.raw`t\.c\.|${BEGINS}(?:tc(?=:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|(?:nik|инн|іпн)(?!\p{L}))`,
+   マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|บัตรประชาชน|บัตร ปชช|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
+  String.raw`t\.c\.|${BEGINS}(?:tc(?=(?:['’]\p{L}{1,4})?(?: (?:no|num)\p{L}{0,6})?\.?:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|(?:nik|инн|іпн)(?!\p{L}))`,
 );
 
 /** Digits with the usual signs between them, and at most a few letters at either end. */
@@ -92,8 +92,8 @@ const MARKED_ID =
 const PHONE =
   /(?<![\w+])(?!\d{4}-\d\d-\d\d|\d{1,3}(?: \d{3}){0,4} 000(?!\d))\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
 const PHONE_WORDS = [
-  String.raw`(?<![\p{L}\d])(?:tél(?:éphone)?(?!\p{L})|tel(?:ephone|efon(?:[aeoiu]|szám\p{L}{0,6}|n[íi] [čc][íi]slo)?|éfono|efoon|em[óo]vel)?|phone|mobile?|mobiel|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor|(?:appel(?:er|ez|le)(?:-\p{L}{2,4})?|joignable) au|call (?:me|him|her|us|them) (?:on|at))`,
-  "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร",
+  String.raw`(?<![\p{L}\d])(?:tél(?:éphone)?(?!\p{L})|tel(?:ephone|efon(?:[aeoiu]m?|szám\p{L}{0,6}|n[íi] [čc][íi]slo)?|éfono|efoon|em[óo]vel)?|phone|mobile?|mobiel|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor|(?:appel(?:er|ez|le)(?:-\p{L}{2,4})?|joignable) au|call (?:me|him|her|us|them) (?:on|at))`,
+  "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร|เบอร์|พร้อมเพย์|ติดต่อ",
 ].join("|");
 const AFTER_PHONE = new RegExp(
   String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}|\.?[ -]?(?:number|nummer|no|nr))\.?${IS}(?: (?:le|au))?["'*\x60 :#=]{0,6}$`,

@@ -112,6 +112,11 @@ const OF_WIFI = new RegExp(
   String.raw`(?:${WIFI}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}(?:[^\0-\x7f]{1,3}-)?${WIFI})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}|הוא|היא|هو|هي|είναι))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
   "dgiu",
 );
+/** "Mật khẩu wifi nhà mình hoasen77", "hasło wifi w domu …": a few words on, only a word with a number counts. */
+const FAR_BEHIND = new RegExp(
+  String.raw`${OTHER_NAMES}(?=[^\n\d:=|.,;()]{6,120}\d)(?:[ \t][^\s\d:=|.,;()]{1,20}){1,4}[ \t]{1,3}${MARKS}(?<value>\p{L}{4,40}\d{2,6}[!?]?)(?=${MARKS}[ \t]{0,8}(?:[.,;!?)]|\r?\n|$|(?:nhé|nha|ạ|ya)(?!\p{L})))`,
+  "dgiu",
+);
 const PLACE = String.raw`(?:(?:do|na|k|от|для|к|od|pro|till|til|för|la|για|ל)[ \t])?`;
 /** The same in all other languages: "hasło do wifi: słonecznik", and a line that holds nothing but "wifi şifresi papatya". */
 const ELSEWHERE = [
@@ -145,7 +150,7 @@ export function* findTurnedPasswords(text: string) {
         const span = indices?.groups?.[kind];
         if (span && !NOBODY.test(groups[kind] ?? "")) yield span;
       }
-  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, OF_WIFI, CLAVE, CHANGED_TO])
+  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, OF_WIFI, CLAVE, CHANGED_TO, FAR_BEHIND])
     for (const { groups, indices } of listMatches(text, pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
   for (const { groups = {}, indices } of listMatches(text, JUDGED)) {

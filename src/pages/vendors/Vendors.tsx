@@ -4,6 +4,7 @@ import { useRef, useState } from "react";
 import { Link } from "react-router";
 import { vendorLabel } from "#common/vendors.ts";
 import {
+  announce,
   Badge,
   Button,
   isComposingKey,
@@ -121,10 +122,13 @@ function ProviderRow({
       message: "Its models can't answer with your key until you add one again.",
       confirmLabel: "Remove",
     });
-    if (confirmed && (await removal.run(() => deleteVendorKey(id)))) onChanged();
+    if (!confirmed || !(await removal.run(() => deleteVendorKey(id)))) return;
+    announce(`Key removed: ${label}`);
+    onChanged();
   };
   const finishEditing = () => {
     setEditing(false);
+    announce(`Key stored: ${label}`);
     onChanged();
   };
 
