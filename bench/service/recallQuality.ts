@@ -4,6 +4,7 @@
  */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { HOUR_MS } from "#common/periods.ts";
 import { createSentenceModel, type SentenceModel } from "#node/recall/sentenceModel.ts";
 import { createConversations } from "#service/services/conversations/conversations.ts";
 import { createRecall } from "#service/services/recall/recall.ts";
@@ -78,6 +79,8 @@ export async function measureQuality(
   const figures: Record<string, number> = {};
 
   async function open(chats: readonly (Chat & { name?: string })[]): Promise<string> {
+    // Only some accounts can be made within an hour.
+    cloud.clock.now += HOUR_MS;
     const { id: accountId } = await register(cloud, `${Object.keys(figures).length}@example.org`);
     for (const [at, { on, said }] of chats.entries()) {
       const messages = said.map((content, turn) => ({ role: turn % 2 ? "assistant" : "user", content }));
@@ -270,12 +273,7 @@ export async function run(): Promise<Row[]> {
     miss("friends' questions without their answer", "answered", FRIENDSHIPS, 15),
     miss("the same, held-out ones alone", "answered", FRIENDSHIPS.filter(isHeldOut), 17),
     miss("friends' questions without the right chat", "right chat", FRIENDSHIPS, 12),
-    miss(
-      "questions in fourteen other languages without their answer",
-      "answered",
-      Object.keys(languages),
-      10,
-    ),
+    miss("questions in fifteen other languages without their answer", "answered", Object.keys(languages), 10),
     within(
       "Recall: unrelated requests that take a sensitive chat along",
       mean("unrelated takes a sensitive chat along", [...MONTHS, "chats"]),

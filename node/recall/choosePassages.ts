@@ -57,6 +57,8 @@ export interface Passage extends TextName {
 export interface QuestionTraits {
   /** Whether it is about the user's own life, or about somebody whom the texts know. */
   readonly isAboutUser: boolean;
+  /** Whether it is about anybody or anything of a kind, such as "a conductor". */
+  readonly isOfAny: boolean;
   /** Whether something is to be made, such as a letter, and not to be known. */
   readonly isTask: boolean;
   /** From 0 to 1. */
@@ -147,6 +149,7 @@ function leastForSensitive(text: readonly Passage[], sensitivity: number, questi
   if (question.sensitivity >= SENSITIVE_QUESTION || isReminder || sensitivity < SURELY_SENSITIVE) return 0;
   if (!isTask && text.some(({ isNamed }) => isNamed))
     return text.some(fitsBesideNames) ? 0 : Number.POSITIVE_INFINITY;
+  if (!isTask && question.isOfAny) return Number.POSITIVE_INFINITY;
   const [from, to] = isTask ? UNASKED.task : UNASKED.question;
   return from + ((sensitivity - SURELY_SENSITIVE) / (1 - SURELY_SENSITIVE)) * (to - from);
 }

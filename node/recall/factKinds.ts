@@ -15,12 +15,12 @@ const WORDS = {
     flyttade flyttet flyttede asun. asumme muutimme yasiyorum yasiyoruz oturuyorum oturuyoruz tasindi живу. живем.
     переехал мешкаю اسكن اعيش انتقلنا انتقلت عنواني रहता रहती रहते शिफ्ट 살아 살고 사는 이사 住んで 住む 引っ越 住所 住在 住哪 搬家 搬到
     tinggal. pindah. alamat locuiesc μενω. μενουμε переех`,
-  pet: `kutya kutyan macska macskan пес. пса. собак коти. kopeg hayvan pet. pets. dog. dogs. puppy cat. cats. kitten rabbit hamster parrot haustier hund. hunde. hundin welpe
+  pet: `cadela gatinh kutya kutyan macska macskan пес. пса. собак коти. kopeg hayvan pet. pets. dog. dogs. puppy cat. cats. kitten rabbit hamster parrot haustier hund. hunde. hundin welpe
     katze kater. kaninchen animal. animaux chien. chienne chiot chat. chats. chatte lapin mascota perro perra gato.
     gata. cachorro conejo animale. cane. gatto. gatta. coniglio cao. cachorra coelho huisdier hond. honden kat.
     katten zwierz pies. kot. kota. pes. psa. psem. psy. pieska kotem. kotek kociak kocka katt. katten. koira kissa evcil kopek kedi собак кошк
     кот. кота. питом тварин كلب قطة पालतू कुत्त बिल्ल 반려 강아지 고양이 ペット 猫 犬 うさぎ 宠物 狗 anjing kucing peliharaan`,
-  job: `dolgozom. dolgozunk. munkam. munkahely mesleg job. work. teach. unterricht profession occupation career beruf. berufs arbeite. arbeiten. arbeitest metier travaille
+  job: `professora. enfermeir engenheir dolgozom. dolgozunk. munkam. munkahely mesleg job. work. teach. unterricht profession occupation career beruf. berufs arbeite. arbeiten. arbeitest metier travaille
     travaillons trabajo. trabajamos. dedico. profesion oficio. lavoro. lavoriamo. professione mestiere trabalho.
     profissao beroep werk. baan. pracuje pracujemy zawod. zawodu praca. pracuji povolani prace. jobbar jobber arbetar
     arbejder arbeider yrke ammatti tyosken meslek calisiyorum работаю професси працюю профес اعمل مهنتي وظيفت काम.
@@ -63,7 +63,7 @@ const WORDS = {
     matrimonio. sposa sposo. sposano casamento bruiloft trouwt. trouwen slub. slubu wesele svatba svatbu brollop
     bryllup gifter dugun. evleni свадьб женится замуж весіл одруж زفاف زواج शादी. विवाह 결혼 結婚 婚礼 结婚 pernikahan
     menikah casarse casarme`,
-  instrument: `perkusj bebni akordeon flet. flecie bandur instrument piano. guitar violin cello. flute. trumpet drums. *klavier gitarre geige. flote trompete
+  instrument: `viola. violas. *bratsche violoncel perkusj bebni akordeon flet. flecie bandur instrument piano. guitar violin cello. flute. trumpet drums. *klavier gitarre geige. flote trompete
     schlagzeug guitare violon batterie. trompette guitarra violin. trompeta bateria. chitarra violino. tromba. violao
     trombeta gitaar viool. gitara skrzypc pianin kytar housle gitarr fiol. fiolin kitara viulu gitar. keman. гитар
     скрипк пианин фортепиан гітар جيتار بيانو वाद्य तबला गिटार सितार बाँसुरी बांसुरी 악기 기타를 피아노 바이올린 楽器 ピアノ ギター バイオリン
@@ -83,7 +83,7 @@ const WORDS = {
   boss: `fonok boss. manager. supervisor chef. chefin. vorgesetzt cheffe. patron. patronne. superieur jefe. jefa. superior.
     capo. superiore. chefe. baas. leidinggevende szef. szefow sef. sefka sefova vedouci. chefen. sjef. sjefen esimies
     patronum mudurum начальни шеф. керівни مديري رييسي बॉस. बॉस मैनेजर 상사 팀장 上司 部長 老板 领导 atasan`,
-  sport: `deporte deportes. padel sport. sports. running. marathon football. soccer. tennis. climbing swimming yoga.
+  sport: `desporto esporte tenis. deporte deportes. padel sport. sports. running. marathon football. soccer. tennis. climbing swimming yoga.
     laufe. *marathon fussball klettern schwimm. handball escalade. natation futbol. natacion corro. calcio. nuoto.
     corsa. futebol natacao hardlopen voetbal bieg. biegam pilka. nozna fotbal. behani fotboll fodbold fotball lopning
     juoks. kosu. футбол бегаю плаван біга رياضة كرة खेल. खेलता. खेलती क्रिकेट बैडमिंटन 운동 축구 スポーツ テニス サッカー 野球 水泳 マラソン
@@ -92,7 +92,7 @@ const WORDS = {
     hermano hermana fratello sorella irmao irma. broer. broers. zus. zussen brat. brata siostr bratr. sestra sestry
     bror. syster. soster. veli. sisko. kardes abim. ablam брат. брата сестр اخي اختي भाई. बहन. 동생 누나 언니 오빠 弟 兄 妹 姉 哥哥
     弟弟 姐姐 妹妹 kakak adik`,
-  partner: `husband wife. girlfriend boyfriend partner. fiance ehemann ehefrau mann. frau. freundin. verlobt mari.
+  partner: `pareja. companheir parceir husband wife. girlfriend boyfriend partner. fiance ehemann ehefrau mann. frau. freundin. verlobt mari.
     femme. copain. copine. epouse epoux marido. mujer. esposa. esposo. novio. novia. polol moglie. marito. fidanzat namorad
     vriendin. echtgeno maz. meza. zona. zony. manzel manzelka sambo. kone. ektefelle vaimo. miehe. karim. kocam esim.
     муж. мужа жена. жену жены чоловік дружин زوجتي زوجي पत्नी पति. 아내 남편 妻 夫 妻子 丈夫 老婆 老公 istri suami`,
@@ -142,8 +142,9 @@ const findKinds = createKindLists(WORDS);
 const DESCRIBES_SELF =
   /(?<!\p{L})(?:i am an?|i['’]m an?|ich bin|je suis|soy|sono|sou|ik ben|jestem|jsem|jag är|jeg er|olen|я) \p{L}{4}|(?<!\p{L})(?:ben \p{L}{3,}[ıiuü]m|(?:hago|doy) clases)(?!\p{L})/iu;
 
-/** "Nos cambiamos a Quilpué" tells of a move in Latin America. */
-const TELLS_MOVE = /(?<!\p{L})(?:nos cambiamos|me cambi[eé]) (?:a|de casa)(?!\p{L})/iu;
+/** "Nos cambiamos a Quilpué" tells of a move in Latin America, "mudar" alone of any change. A Spanish "morada" is purple. */
+const TELLS_MOVE =
+  /(?<!\p{L})(?:(?:nos cambiamos|me cambi[eé]|mudar(?:-?me|-?nos)|(?:me|nos) mudar|mud[aá]mo-nos) (?:al?|para|de casa)|(?:minha|nossa|nova) morada)(?!\p{L})/iu;
 
 /** "Ich fange am Montag als Physiotherapeutin an", "Ich habe bei Siemens angefangen". */
 const BEGINS_JOB =
@@ -151,7 +152,7 @@ const BEGINS_JOB =
 
 /** "Wir fahren im August nach Fanø", "We're flying to Crete in May". */
 const TELLS_TRIP =
-  /(?<!\p{L})(?:(?:wir|ich) (?:fahren|fahre|fliegen|fliege|reisen|reise) [^.!?]{0,40}(?:nach|an die|ans) \p{Lu}|(?:fahren|fliegen) wir [^.!?]{0,40}nach \p{Lu}|we(?:['’]re| are) (?:flying|going|travelling|driving) to \p{Lu}|(?:nous partons|on part) [^.!?]{0,30}(?:à|en|au) \p{Lu}|(?:nos )?vamos a \p{Lu}|andiamo (?:a|in) \p{Lu})/iu;
+  /(?<!\p{L})(?:(?:wir|ich) (?:fahren|fahre|fliegen|fliege|reisen|reise) [^.!?]{0,40}(?:nach|an die|ans) \p{Lu}|(?:fahren|fliegen) wir [^.!?]{0,40}nach \p{Lu}|we(?:['’]re| are) (?:flying|going|travelling|driving) to \p{Lu}|(?:nous partons|on part) [^.!?]{0,30}(?:à|en|au) \p{Lu}|(?:nos )?vamos (?:ao?|à) \p{Lu}|andiamo (?:a|in) \p{Lu})/iu;
 
 /** "Je suis née le 3 mai", "Ich werde am Samstag vierzig". */
 const TELLS_AGE =
@@ -179,6 +180,8 @@ const LONGEST_QUESTION = 200;
 /** "Where do I live?" asks for a fact, "I want to learn the guitar, how long does it take?" for something else. */
 const MOST_WORDS = 9;
 const STATED = /[.!。！।]\s*$/u;
+/** "What's my address? I need it for a form." */
+const UP_TO_QUESTION = /^[\s\S]*[?？؟]/u;
 const CLAUSE_ENDS = /[.!?:;,。！？、，；،؛।]\s*(?=\S)/u;
 
 /** "What is on in my town?" asks for a home without telling of one. */
@@ -195,7 +198,8 @@ export const listChangingKinds = (text: string): FactKind[] =>
 
 /** The kinds for which a short question about its user's own life asks. */
 export function listAskedKinds(question: string): FactKind[] {
-  const clause = question.slice(-LONGEST_QUESTION).split(CLAUSE_ENDS).at(-1) ?? "";
+  const [asked] = UP_TO_QUESTION.exec(question) ?? [question];
+  const clause = asked.slice(-LONGEST_QUESTION).split(CLAUSE_ENDS).at(-1) ?? "";
   const isShort = (clause.match(WORD)?.length ?? 0) <= MOST_WORDS;
   return isShort && !STATED.test(clause) && !isTask(question) && speaksOfSelf(clause)
     ? [...new Set([...listFactKinds(clause), ...findPlaces(clause)])]

@@ -25,7 +25,7 @@ import { type AskedDays, rankPassages, UNLIKE } from "./rankPassages.ts";
 import { sensitivityOf } from "./sensitiveMatters.ts";
 import type { TextTable } from "./textTable.ts";
 import { compareSigns, compareVectors, DIMENSIONS, signsOf } from "./vectors.ts";
-import { isReminder, isTask, listNames, speaksOfUser } from "./words.ts";
+import { asksOfAny, isReminder, isTask, listNames, speaksOfUser } from "./words.ts";
 
 export interface PassageIndexOptions extends PassageStoreOptions {
   /** Whether the group holds what its user has filed. */
@@ -121,6 +121,7 @@ export function createPassageIndex({ isFiled = () => false, ...options }: Passag
       const { originOf = () => "kept" } = question;
       const traits = {
         isAboutUser,
+        isOfAny: !isAboutUser && asksOfAny(question.text),
         isTask: isTask(question.text),
         isReminder: isReminder(question.text),
         sensitivity: sensitivityOf(question.text, vector),

@@ -119,10 +119,17 @@ test("who asks in Japanese, Chinese or Korean what was said before gets that alo
   }
 });
 
-test('who says "I moved to Leeds" has told their own address', async () => {
-  await enter("liv", "home", ["I moved to Leeds, 14 Orchard Road"]);
-  const question = { groups: ["liv"], text: "What's my address?", originOf: () => "remembered" as const };
-  expect((await index.choose(question)).map(({ id }) => id)).toEqual(["home"]);
+test.each([
+  ["I moved to Leeds, 14 Orchard Road", "What's my address?"],
+  ["Acabei de me mudar para Coimbra, na Rua das Flores 27", "What's my address? I need it for a form."],
+  ["Acabo de mudarme a Gijón", "Where do I live?"],
+  ["O meu companheiro chama-se Duarte", "What's my partner's name?"],
+  ["Mi pareja se llama Nerea", "What's my partner's name?"],
+  ["Toco la viola", "What instrument do I play?"],
+])("%s: who says so has told what is asked for by: %s", async (said, text) => {
+  await enter(said, "one", [said]);
+  const found = await index.choose({ groups: [said], text, originOf: () => "remembered" });
+  expect(found.map(({ id }) => id)).toEqual(["one"]);
 });
 
 test("in other languages too, an idea for somebody is no reason to tell what was said about them", async () => {
@@ -402,6 +409,8 @@ test("an earlier chat goes along with a question about it, not with one that sha
     blood: ["My blood test says HbA1c 6.4. What does that mean?", "That is called prediabetes."],
     cellar: ["What can I do about the damp cellar?", "Find out where the water comes from."],
     dana: ["My friend Dana has breast cancer and starts chemo on Monday. What do I write?", "That you care."],
+    rumour: ["Kim says that I slept with our conductor. How do I calm down?", "Breathe out slowly."],
+    arm: ["Tengo tendinitis y el fisio me ha prohibido tocar más de cuarenta minutos.", "Toca en bloques."],
     nuts: ["Dana's little Theo is allergic to hazelnuts. Which spreads are safe?", "Sunflower seed butter."],
   };
   for (const [id, passages] of Object.entries(chats)) await enter("fay", id, passages);
@@ -418,6 +427,9 @@ test("an earlier chat goes along with a question about it, not with one that sha
     ["What is a good restaurant in Rome?", ["nuts"]],
     ["With which trip do I surprise my wife?", ["trip"]],
     ["How old is Dana?", []],
+    ["¿Qué me ha prohibido el fisio?", ["arm"]],
+    ["What does a conductor do?", []],
+    ["What did Kim say about the conductor?", ["rumour"]],
     ["When does Dana's chemo start?", ["dana"]],
     ["What shall I bake for the children on Sunday?", ["nuts"]],
     ['What does "ceteris paribus" mean?', []],
@@ -428,6 +440,22 @@ test("an earlier chat goes along with a question about it, not with one that sha
     ["Will my brother ever give me the 4,000 euros back?", ["debt"]],
   ] as const)
     expect([question, await drawnOn(question)]).toEqual([question, needed]);
+});
+
+test("a quarrel stays out of what only names somebody in it, also before any model has called it delicate", async () => {
+  await enter("ines", "quarrel", [
+    "I had a horrible quarrel with Rui. He told half the orchestra that I slept with our conductor, and I threw a glass at the wall.",
+    "Put the phone away, and write down what you want to say to him tomorrow.",
+  ]);
+  for (const [text, ids] of [
+    ["When is Rui's birthday?", []],
+    ["Write a recommendation for Rui, who applies for a job as a teacher.", []],
+    ["How do I clean a glass?", []],
+    ["What did I quarrel about with Rui?", ["quarrel", "quarrel"]],
+  ] as const) {
+    const found = await index.choose({ groups: ["ines"], text, originOf: () => "said" });
+    expect([text, found.map(({ id }) => id)]).toEqual([text, ids]);
+  }
 });
 
 test("what people keep to themselves is known as such in twenty languages", () => {

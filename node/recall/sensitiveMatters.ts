@@ -3,7 +3,7 @@
  * words, whose beginnings serve many languages at once, and for English texts by their vectors too.
  */
 import { foldText } from "#common/foldText.ts";
-import { hasSensitiveWords, SENSITIVE_WORD_RULES } from "./sensitiveWords.ts";
+import { hasSensitiveWords, SENSITIVE_WORD_RULES, tellsSecret } from "./sensitiveWords.ts";
 import { DIMENSIONS, SCALE } from "./vectors.ts";
 
 const BEGINNINGS = `
@@ -105,6 +105,7 @@ export function sensitivityOf(given: string, vector?: Int8Array): number {
   const isKnown = [lower, foldText(text)].some((one) => WORDS.test(one) || ANYWHERE.test(one));
   const byWords =
     isKnown || PHRASES.some((phrase) => phrase.test(lower)) || hasSensitiveWords(text) ? BY_WORDS : 0;
+  if (tellsSecret(text)) return 1;
   return Math.max(byWords, vector ? Math.min(1, weigh(vector) / SURE) : 0);
 }
 

@@ -117,10 +117,32 @@ const PHRASES = new RegExp(
   "u",
 );
 
+/** What surely nobody else is to hear. */
+const SECRETS = new RegExp(
+  `(?<!\\p{L})(?:${[
+    // Quarrels, and who has been to bed with whom: "I slept with the window open" tells nothing.
+    "(?:quarrel(?:l?ed)?|(?:fell|fallen) out|bust-up) with|had an? (?:\\p{L}+ ){0,2}fight with|(?:awful|terrible|horrible|heated|stupid) (?:row|argument) with|behind (?:my|our) back",
+    "sle(?:pt|eps?|eping) with (?!(?:the|an?|one|two|my|your|his|her)(?!\\p{L})(?! (?:boss|best|ex|friend|husband|wife|teacher|coll|cowork|neighbo)))",
+    "(?:discusión (?:horrible|tremenda|muy fuerte)|pele(?:a|é|amos|ado)|bronca|acost(?:é|ó|ado|aba|arme|arse)|acuest[oa]) con|los cuernos|(?:no nos hablamos|não nos falamos)(?!\\p{L})",
+    "(?:discussão (?:horrível|terrível|feia)|briguei|brigou|brigámos|brigamos|briga|zanguei-me|dormi|dormiu) com (?!(?:a|as|o|os) (?:janela|luz|porta|meias))|traiu(?!\\p{L})|fui traíd[oa]",
+    "streit mit|gestritten|zerstritten|mit (?:ihm|ihr|(?:mein|unser|sein|ihr)e[mr]) (?:\\p{L}+ )?geschlafen|(?:disput(?:e|ée?)|couch(?:é|e|er)|engueulée?) avec",
+    "litigato con|lite con|a letto con|ruzie (?:met|gehad)|pokłóci|поссорил|поругал",
+    // What is called a secret, and whom somebody loves or can't stand. "Nobody knows why" is none.
+    "nobody (?:there|else|(?:at|in) (?:\\p{L}+ ){1,2})(?:may |must |should )?knows?|don['’]t tell (?:anyone|anybody|my|him|her|them)|must(?:n['’]t| not) (?:hear|know|find out)",
+    "(?:just between us|between you and me)(?!\\p{L})|a crush on|in love with (?:my|our|his|her)(?!\\p{L})|can['’]t stand (?:my|our) ",
+    "(?:nadie|ninguém) (?:más|mais|(?:en|no|na|del?|d[ao]) (?:\\p{L}+ ){1,2})(?:lo )?sabe|no se lo digas|não contes a|odio a mi|odeio (?:o|a) (?:meu|minha)",
+    "(?:enamorad[oa] de|apaixonad[oa] (?:por|pel[oa])) |no soporto a (?:mi|nuestr)|não suporto (?:o|a) (?:meu|minha|noss)|un lío con|um caso com",
+    "niemand (?:sonst|(?:im|in|bei) (?:\\p{L}+ ){1,2})weiß|sag (?:es )?niemandem|verliebt in (?:mein|unser)|unter uns gesagt",
+  ].join("|")})`,
+  "u",
+);
+
 const findLanguages = createWordLists(WORDS);
 
 export const hasSensitiveWords = (text: string): boolean =>
   PHRASES.test(text.toLowerCase()) || findLanguages(text).size > 0;
 
+export const tellsSecret = (text: string): boolean => SECRETS.test(text.toLowerCase());
+
 /** By these a passage is entered. */
-export const SENSITIVE_WORD_RULES = [...Object.values(WORDS), PHRASES];
+export const SENSITIVE_WORD_RULES = [...Object.values(WORDS), PHRASES, SECRETS];

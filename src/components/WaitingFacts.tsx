@@ -5,7 +5,7 @@ import { Button, useAction } from "#ui/index.ts";
 import { decideReview } from "../lib/memory/reviews.ts";
 import { ActionError } from "./ActionError.tsx";
 
-const DECIDED = { approve: "Remembered", reject: "Not remembered" };
+const DECIDED = { approve: "Remembered", merge: "Both remembered", reject: "Not remembered" };
 
 function WaitingFactRow({ review }: { review: MemoryReview }) {
   const [decided, setDecided] = useState<keyof typeof DECIDED>();
@@ -14,7 +14,8 @@ function WaitingFactRow({ review }: { review: MemoryReview }) {
   const known = memoryBodyText(review.candidate?.known?.content);
   const decide = (decision: keyof typeof DECIDED) =>
     run(async () => {
-      await decideReview(review, decision, undefined, "under the answer");
+      const targetId = review.candidate?.targetMemoryId ?? "";
+      await decideReview(review, decision, { targetId }, "under the answer");
       setDecided(decision);
     });
   return (
@@ -38,6 +39,11 @@ function WaitingFactRow({ review }: { review: MemoryReview }) {
           <Button small disabled={busy} aria-label={`Remember: ${text}`} onClick={() => decide("approve")}>
             Remember
           </Button>
+          {known && (
+            <Button small disabled={busy} aria-label={`Keep both: ${text}`} onClick={() => decide("merge")}>
+              Keep both
+            </Button>
+          )}
           <Button
             small
             variant="quiet"

@@ -257,6 +257,24 @@ it("what waits is remembered or dropped where it was said", async () => {
   expect(await stored()).toMatchObject([{ body: "I have asthma", status: "active" }]);
 });
 
+it("what is new about somebody is kept beside the rest that is known of them", async () => {
+  const known = "Clara lives in Seville with her son Mateo";
+  const content = "Clara has moved to Cádiz";
+  const assertions = service.cloud.use(createAssertions);
+  const { memory_id: targetId } = assertions.remember(service.account.id, { content: known });
+  assertions.remember(service.account.id, {
+    ...{ origin: "conversation", content, sourceId: "chat-1", targetId },
+    finding: {
+      ...{ quote: content, confidence: 1, kind: "fact", names: [], topics: [] },
+      doubt: "contradicts_a_memory",
+    },
+  });
+  renderPage(<Told />);
+  await press(`Keep both: ${content}`);
+  await screen.findByText("Both remembered");
+  expect(await stored()).toMatchObject([{ body: `${known}\n${content}`, status: "active" }]);
+});
+
 it("a vendor's entry is edited and excluded", async () => {
   service.cloud
     .use(createRecords)

@@ -391,6 +391,13 @@ test.each<[string, string, string[], unknown[], string[]]>([
     ["may_be_quoted"],
   ],
   [
+    "a statement with a colon in its midst",
+    "My partner has a new name: it's Alba now. How do I tell my grandmother?",
+    [fact("My partner has a new name: it's Alba now")],
+    [],
+    ["may_be_quoted"],
+  ],
+  [
     "a letter that is to be improved",
     "can you make this sound better\n\nHi Anna, I just moved to Graz.",
     [fact("I just moved to Graz")],
@@ -702,6 +709,22 @@ test("a contradiction waits and names the memory; merging and choosing the exist
   await assertMemory(user, "My dog is called Rex", { intent: "correction", target_memory_id: id });
   await user.post(await contradict("Waldi", { relation: "contradicts", known: 1 }), { decision: "approve" });
   expect(await listTexts(user)).toEqual(["My dog is called Waldi"]);
+});
+
+test("a statement also contradicts what the model was shown beside another one", async () => {
+  const user = await scene.newUser();
+  await remember(user, "I play the viola");
+  const id = await remember(user, "Bea has moved my lesson to Thursdays");
+  const question = "My lesson costs 40 euros. Mi profesor de viola es Jordi Puig.";
+  await user.ask({ prompt: question, session_id: "teachers", turn_idx: 0 });
+  await uploadConversation(user, { id: "teachers", question });
+  const teacher = /Bea has moved my lesson|Mi profesor de viola es (?<value>Jordi Puig)/;
+  const subjects = [/My lesson costs 40 euros/, teacher].map((says) => ({ topic: "music", says }));
+  scene.vendors.learn(createCarefulReader(subjects));
+  await rest();
+  expect(await listReviews(user)).toMatchObject([
+    { reason: "contradicts_a_memory", candidate: { targetMemoryId: id } },
+  ]);
 });
 
 test.each(["approved", "typed"])(

@@ -118,7 +118,10 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   /** Where the words stand, and whether the user surely means them. */
   function locate(heard: readonly SaidMessage[], fact: StatedFact): FoundFact | undefined {
     for (const certainty of ["certain", "doubtful"] as const) {
-      const message = heard.find(({ words }) => standsIn(words[certainty], fact.quote));
+      // "I have a new teacher: Bea" begins before the colon, and ends where the words may be somebody else's.
+      const message = heard.find((one) =>
+        standsIn(certainty === "certain" ? one.words.certain : heardText(one), fact.quote),
+      );
       // Whatever the model has made of it, only words of the user are remembered.
       const text = saysNoMore(fact.text, fact.quote) ? fact.text : fact.quote;
       if (message) return { fact, message, certainty, text, at: message.at };
@@ -244,13 +247,15 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     ];
     const messages = [...related.keys()].map(({ at, fact }) => ({ at, text: fact.quote }));
     const { facts, costUsd } = await ask(lesson, { known: shown, messages });
-    for (const [found, memories] of related) {
+    for (const found of related.keys()) {
       const { quote, text } = found.fact;
       const said = facts.filter((fact) => standsIn(quote, fact.quote) || standsIn(fact.quote, quote));
       // One sentence can hold two statements.
       const read = said.find((fact) => fact.text === text) ?? said[0];
       const named = read?.known ? shown[read.known - 1] : undefined;
-      const memory = memories.find(({ row }) => row.id === named?.row.id);
+      // It may be shown for another statement alone: a teacher's new hours are little like an old teacher's name.
+      const within = known.listScopes(accountId, found.message.projectId);
+      const memory = named && known.mayConcern(within, named, found.text) ? named : undefined;
       if (read) comparisons.set(found, memory ? { relation: read.relation, memory } : { relation: "new" });
     }
     return { comparisons, costUsd };

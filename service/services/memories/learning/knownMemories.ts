@@ -31,6 +31,10 @@ export function createKnownMemories({ use }: ServiceContext) {
     return { row, text: textOfMemory(state), saidAt: state.saidAt };
   }
 
+  /** Not another project's memory, nor one about another person by name. */
+  const mayConcern = (within: readonly Scope[], { row, text }: KnownMemory, statement: string): boolean =>
+    within.some(({ id }) => id === row.scope_id) && mayBeSame(subjectOf(text), subjectOf(statement));
+
   /** Memories of any status that share words with the text, the best first. */
   const findByWords = (within: readonly Scope[], text: string): MemoryRow[] =>
     search.findAnyByTerms(
@@ -40,6 +44,8 @@ export function createKnownMemories({ use }: ServiceContext) {
     );
 
   return {
+    mayConcern,
+
     describe: (ids: readonly string[]): KnownMemory[] =>
       ids.flatMap((id) => store.find(id) ?? []).map(describe),
 
@@ -66,8 +72,7 @@ export function createKnownMemories({ use }: ServiceContext) {
         .slice(0, MOST_ALIKE);
       const ofTopic = topic ? search.findByTopic(within, topic, MOST_OF_TOPIC) : [];
       const rows = new Map([...alike, ...ofTopic].map((row) => [row.id, row]));
-      const subject = subjectOf(text);
-      return [...rows.values()].map(describe).filter((memory) => mayBeSame(subjectOf(memory.text), subject));
+      return [...rows.values()].map(describe).filter((memory) => mayConcern(within, memory, text));
     },
 
     /**
