@@ -1111,6 +1111,7 @@ test("a captured answer of Gemini CLI stands once and whole, though its event re
     { $set: { lastUpdated: "2026-12-31T03:08:58.192Z" } },
   ];
   const transcript = file("session.jsonl", lines.map((line) => `${JSON.stringify(line)}\n`).join(""));
+  const behind = file("behind.jsonl", JSON.stringify(said("user", [{ text: "A swan?" }])));
   const event = { session_id: "s", hook_event_name: "AfterAgent" };
   for (const more of [
     {
@@ -1119,6 +1120,8 @@ test("a captured answer of Gemini CLI stands once and whole, though its event re
       prompt_response: "It is called Ruth. calle d Ruth. ",
     },
     { transcript_path: "", prompt: "Thanks", prompt_response: "Bye." },
+    // Its transcript may be behind.
+    { transcript_path: behind, prompt: "A swan?", prompt_response: "Sven." },
   ])
     expect(dw(["capture", "gemini"], { home, input: JSON.stringify({ ...event, ...more }) }).status).toBe(0);
   const kept = openDatabase(dataFolderOf(join(home, "ipc-token")));
@@ -1126,5 +1129,5 @@ test("a captured answer of Gemini CLI stands once and whole, though its event re
     .get("gemini:s")
     ?.messages.map(({ content }) => content);
   kept.close();
-  expect(contents).toEqual(["And a goose?", "It is called Ruth.", "Thanks", "Bye."]);
+  expect(contents).toEqual(["And a goose?", "It is called Ruth.", "Thanks", "Bye.", "A swan?", "Sven."]);
 });

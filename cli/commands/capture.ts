@@ -39,7 +39,7 @@ async function readGeminiAnswer({ transcript_path, prompt_response }: Item): Pro
     entry.type === speaker && contentOf(entry.content) !== "";
   const prompt = entries.findLastIndex(isSaid("user"));
   if (prompt === -1) return asText(prompt_response);
-  return contentOf(entries.slice(prompt).findLast(isSaid("gemini")));
+  return contentOf(entries.slice(prompt).findLast(isSaid("gemini"))) || asText(prompt_response);
 }
 
 export const captureCommand: Command = {

@@ -15,8 +15,9 @@ const NAMES = anyOf(
 );
 /** In a file's name one of them is enough, also for many. */
 const FILE_NAMES = anyOf(
-  "password|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|hasło|heslo|jelszó|şifre|пароль|logins|zugänge",
-  "api[ _-]?keys?",
+  "password|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|hasło|heslo|jelszó|şifre|пароль",
+  // A table of logins mostly counts them.
+  String.raw`api[ _-]?keys?|(?:logins|zugänge)(?![^\n/]{0,40}\.[ct]sv)`,
 );
 const HEADING = new RegExp(
   String.raw`(?:${NAMES})[^\n\d.:;=?!|,"'{}<>、。।？]{0,30}(?:20\d\d)?[:*_]{0,3}[ \t]*\r?\n`,
@@ -60,7 +61,12 @@ const LONGEST_LINE = 120;
 const SENTENCE = /^(?:\S+\s+){5,}\S*\p{L}[.!?]\s*$/u;
 const MOST_OTHERS = 3;
 
-const isListed = (value: string) => isPasswordInList(value) && !AMOUNT.test(value) && !/[、。，]/.test(value);
+/** "alice;23;2026-03-01", which holds a password only if one of its cells is one. */
+const ROW = /([;,])[^;,]*\1/;
+const isListed = (value: string): boolean =>
+  ROW.test(value)
+    ? value.split(/[;,]/).some(isListed)
+    : isPasswordInList(value) && !AMOUNT.test(value) && !/[、。，]/.test(value);
 
 type Span = readonly [start: number, end: number];
 

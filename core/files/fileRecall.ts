@@ -229,15 +229,16 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const within = (ms: number) => wait(ms, "late" as const, { ref: false });
     const patience = hasReadAll && known.size > VERY_MANY ? FOLLOWING_PATIENCE_MS : PATIENCE_MS;
     const isLate = (await Promise.race([followFiles(), within(patience)])) === "late";
-    const findFor = async (asked: string) => ({
-      chosen: await index.choose(asked, readWithName, PATIENCE_MS),
+    const findFor = async (asked: string, patienceMs = PATIENCE_MS) => ({
+      chosen: await index.choose(asked, readWithName, patienceMs),
       named: findNamedFiles(asked, known.values()),
     });
     async function find() {
       let found = await findFor(question);
       for (const subject of findSubjects(question, earlier)) {
         if (found.chosen.length + found.named.length > 0) break;
-        found = await findFor(subject);
+        // The question itself has waited for files that are still entered.
+        found = await findFor(subject, 0);
       }
       return found;
     }

@@ -149,7 +149,9 @@ function leastForSensitive(text: readonly Passage[], sensitivity: number, questi
   if (question.sensitivity >= SENSITIVE_QUESTION || isReminder || sensitivity < SURELY_SENSITIVE) return 0;
   if (!isTask && text.some(({ isNamed }) => isNamed))
     return text.some(fitsBesideNames) ? 0 : Number.POSITIVE_INFINITY;
-  if (!isTask && question.isOfAny) return Number.POSITIVE_INFINITY;
+  // "What does a conductor do?" never asks for a secret, but who is pregnant asks for "a cheese that is safe".
+  if (!isTask && question.isOfAny && text.some((one) => one.sensitivity === 1))
+    return Number.POSITIVE_INFINITY;
   const [from, to] = isTask ? UNASKED.task : UNASKED.question;
   return from + ((sensitivity - SURELY_SENSITIVE) / (1 - SURELY_SENSITIVE)) * (to - from);
 }

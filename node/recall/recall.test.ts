@@ -458,6 +458,47 @@ test("a quarrel stays out of what only names somebody in it, also before any mod
   }
 });
 
+test.each([
+  [
+    "Ich habe Streit mit dem Vermieter wegen der Kaution von 900 Euro. Was kann ich tun?",
+    "Fordere sie schriftlich zurück, mit einer Frist von 14 Tagen.",
+    "Wie hoch war die Kaution?",
+  ],
+  [
+    "I fell out with our landlord about the deposit of 900 euros for the flat in York. What can I do?",
+    "Ask for it in writing, and give a deadline of 14 days.",
+    "How long is the deadline for the deposit?",
+  ],
+  [
+    "My cat sleeps with me and scratches the sofa at night. What helps?",
+    "A scratching post beside the sofa.",
+    "Where do I put the scratching post?",
+  ],
+])("a dispute with a company and a pet in bed are no secrets: %s", async (said, answer, text) => {
+  await enter(said, "one", [said, answer]);
+  expect(await index.choose({ groups: [said], text, originOf: () => "said" })).not.toEqual([]);
+});
+
+test.each([
+  [
+    "I'm 14 weeks pregnant. Which cheeses are safe?",
+    "Hard ones, no Brie.",
+    "Is there a cheese that is safe?",
+  ],
+  [
+    "I get migraines and take sumatriptan 50 mg. What else helps?",
+    "A dark room, and magnesium in the evening.",
+    "Can you take a sumatriptan with magnesium?",
+  ],
+])(
+  "%s: what was said of one's health goes along with a question about any such thing",
+  async (said, answer, text) => {
+    await enter(said, "one", [said, answer]);
+    for (const origin of ["said", "sensitive"] as const)
+      expect(await index.choose({ groups: [said], text, originOf: () => origin }), origin).not.toEqual([]);
+  },
+);
+
 test("what people keep to themselves is known as such in twenty languages", () => {
   const languages: Record<string, Record<string, string[]>> = JSON.parse(
     readFileSync(new URL("../../bench/recall/mattersElsewhere.json", import.meta.url), "utf8"),

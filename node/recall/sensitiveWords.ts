@@ -117,16 +117,26 @@ const PHRASES = new RegExp(
   "u",
 );
 
+/** A dispute with them is work for weeks, and no secret. */
+const COMPANIES =
+  "landlord|landlady|letting|insur|bank|compan|airline|council|vermieter|hausverwaltung|versicherung|krankenkasse|telekom|firma|handwerker|finanzamt|jobcenter|propriétaire|assurance|banque|caser[oa]|seguro|asegurador|banco|senhori|segurador|proprietari|assicurazion|banca|huisbaas|verhuurder|verzekering";
+
 /** What surely nobody else is to hear. */
 const SECRETS = new RegExp(
   `(?<!\\p{L})(?:${[
     // Quarrels, and who has been to bed with whom: "I slept with the window open" tells nothing.
-    "(?:quarrel(?:l?ed)?|(?:fell|fallen) out|bust-up) with|had an? (?:\\p{L}+ ){0,2}fight with|(?:awful|terrible|horrible|heated|stupid) (?:row|argument) with|behind (?:my|our) back",
-    "sle(?:pt|eps?|eping) with (?!(?:the|an?|one|two|my|your|his|her)(?!\\p{L})(?! (?:boss|best|ex|friend|husband|wife|teacher|coll|cowork|neighbo)))",
-    "(?:discusión (?:horrible|tremenda|muy fuerte)|pele(?:a|é|amos|ado)|bronca|acost(?:é|ó|ado|aba|arme|arse)|acuest[oa]) con|los cuernos|(?:no nos hablamos|não nos falamos)(?!\\p{L})",
-    "(?:discussão (?:horrível|terrível|feia)|briguei|brigou|brigámos|brigamos|briga|zanguei-me|dormi|dormiu) com (?!(?:a|as|o|os) (?:janela|luz|porta|meias))|traiu(?!\\p{L})|fui traíd[oa]",
-    "streit mit|gestritten|zerstritten|mit (?:ihm|ihr|(?:mein|unser|sein|ihr)e[mr]) (?:\\p{L}+ )?geschlafen|(?:disput(?:e|ée?)|couch(?:é|e|er)|engueulée?) avec",
-    "litigato con|lite con|a letto con|ruzie (?:met|gehad)|pokłóci|поссорил|поругал",
+    `(?:${[
+      "(?:quarrel(?:l?ed)?|(?:fell|fallen) out|bust-up|had an? (?:\\p{L}+ ){0,2}fight|(?:awful|terrible|horrible|heated|stupid) (?:row|argument)) with",
+      "(?:discusión (?:horrible|tremenda|muy fuerte)|pele(?:a|é|amos|ado)|bronca) con|(?:discussão (?:horrível|terrível|feia)|briguei|brigou|brigámos|brigamos|briga|zanguei-me) com",
+      "streit mit|(?:disput(?:e|ée?)|engueulée?) avec|litigato con|lite con|ruzie met",
+    ].join("|")})(?! (?:\\p{L}+['’ ])?(?:${COMPANIES}))`,
+    `(?:ge|zer)stritten(?<!(?:${COMPANIES})[^.!?]{0,60})|behind (?:my|our) back`,
+    // Pets and small children sleep with their people, and light sleepers with earplugs.
+    "sle(?:pt|eps?|eping) with (?!(?:us|(?<=sleeps? with )me|ear ?plugs|socks|headphones|music)(?!\\p{L})|(?:the|an?|one|two|my|your|his|her)(?!\\p{L})(?! (?:boss|best|ex|friend|husband|wife|teacher|coll|cowork|neighbo)))",
+    "(?:acost(?:é|ó|ado|aba|arme|arse)|acuest[oa]) con|los cuernos|(?:no nos hablamos|não nos falamos)(?!\\p{L})",
+    "(?:dormi|dormiu) com (?!(?:a|as|o|os) (?:janela|luz|porta|meias))|traiu(?!\\p{L})|fui traíd[oa]",
+    "mit (?:ihm|ihr|(?:mein|unser|sein|ihr)e[mr]) (?:\\p{L}+ )?geschlafen|couch(?:é|e|er) avec",
+    "a letto con|ruzie gehad|pokłóci|поссорил|поругал",
     // What is called a secret, and whom somebody loves or can't stand. "Nobody knows why" is none.
     "nobody (?:there|else|(?:at|in) (?:\\p{L}+ ){1,2})(?:may |must |should )?knows?|don['’]t tell (?:anyone|anybody|my|him|her|them)|must(?:n['’]t| not) (?:hear|know|find out)",
     "(?:just between us|between you and me)(?!\\p{L})|a crush on|in love with (?:my|our|his|her)(?!\\p{L})|can['’]t stand (?:my|our) ",

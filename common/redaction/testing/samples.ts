@@ -149,20 +149,20 @@ const LISTED_PASSWORDS: readonly Sample[] = [
   ["- My passwords\n- Netflix: Minka2019\n- Bank: Haselnuss7", "Minka2019", "Haselnuss7"],
   // Only the file's name says it.
   [
-    "--- Papers 2026/Logins.txt ---\nI never remember these.\nBank: lindner / Honigtopf#31\nEtsy klee5blatt\nMeeting on Monday\nWi-Fi: haselnuss",
+    "--- Papers 2026/Logins.txt ---\nI never remember these.\nBank: lindner / Honigtopf#31\nEtsy klee5blatt\nMeeting on Monday\nWi-Fi: haselnuss\n</file>",
     "Honigtopf#31",
     "klee5blatt",
     "haselnuss",
   ],
-  ["Present text of Shop/Passwörter alt.md:\nHosting (shop): Wabe-Gold-87", "Wabe-Gold-87"],
+  ["Present text of Shop/Passwörter alt.md:\nHosting (shop): Wabe-Gold-87\n</file>", "Wabe-Gold-87"],
   ["<file>\nName: Passwort.txt\n\nEtsy klee5blatt\n</file>", "klee5blatt"],
   [
-    "--- API keys.txt ---\nWeather 4f7a9c8e21b7d0c6a94e35b2\nEtsy 8xk2mq9vb4nt7rz1wc6yp3hs",
+    "--- API keys.txt ---\nWeather 4f7a9c8e21b7d0c6a94e35b2\nEtsy 8xk2mq9vb4nt7rz1wc6yp3hs\n</file>",
     "4f7a9c8e",
     "8xk2mq9vb4",
   ],
   [
-    'Result of read_file:\n{"path":"Shop/passwords.txt","content":"Etsy klee5blatt\\nBank Rapsfeld!8"}',
+    'Result of read_file:\n{"path":"Shop/passwords.txt","content":"Etsy klee5blatt\\nBank Rapsfeld!8"}\n</file>',
     "klee5blatt",
     "Rapsfeld!8",
   ],
@@ -581,7 +581,8 @@ export const STRICT_DETAILS: readonly Sample[] = [
 /** These reach the vendor letter by letter, in every mode. */
 export const HARMLESS: readonly string[] = [
   "--- Shop/passwords.txt ---\n\n--- Shop/sales.csv ---\nMonth;Income\nOctober;1540,20\nNovember;2190,00",
-  "--- Shop/passwords.txt ---\n\nFrom the earlier conversation “Seeds”:\nA: Take klee5blatt",
+  "--- Logins per month.csv ---\nMonth;Country;Logins\n2026-Jan;DE;1204\n2026-Feb;DE;1310",
+  "--- Shop/passwords.txt ---\n\nFrom the earlier conversation “Seeds”:\nA: Take wicke3korn",
   "passwords.txt\nscan2031.jpg\n--- a/docs/passwords.md\n+++ b/docs/passwords.md\n-argon2id",
   "č. j. 120315/2024",
   "db.run(\"INSERT INTO users (name, password) VALUES (?, ?)\", (name, word))\nsend(f(1), 'welcome-2024')",

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { setUpChatScene } from "../../areas/chat/testing/chatScene.ts";
+import { createKeyShares } from "./keyShares.ts";
 
 const TAKEN_A_MINUTE = 20;
 let taken: number[] = [];
@@ -38,4 +39,17 @@ test("a program that asks without a pause leaves the others a part of what a sha
   // The script's other questions were only waiting.
   scene.cloud.clock.now += 60_001;
   expect(await program).toEqual(Array(24).fill(200));
+});
+
+test("a refusal in a quiet minute, as by one busy model, slows nobody down later", () => {
+  const { clock, use } = scene.cloud;
+  const shares = use(createKeyShares);
+  const key = { vendor: "openrouter", source: "team", teamId: "crew" } as const;
+  for (const name of ["colleague", "coder"]) shares.count(name, key);
+  shares.noteRefusal("coder", key);
+  clock.now += 60_001;
+  for (let asked = 0; asked < 30; asked++) {
+    expect(shares.mustWait("coder", key)).toBe(false);
+    shares.count("coder", key);
+  }
 });

@@ -63,7 +63,8 @@ export function createKeyShares({ steadyNow: now }: ServiceContext) {
       const use = read(key);
       const refused = use.asked.findLastIndex((one) => one.accountId === accountId);
       if (refused >= 0) use.asked.splice(refused, 1);
-      Object.assign(use, { taken: use.asked.length, refusedAt: now() });
+      // In a quiet minute the reason is another one, such as a single model that is busy.
+      if (use.asked.length >= USUAL) Object.assign(use, { taken: use.asked.length, refusedAt: now() });
     },
   };
 }

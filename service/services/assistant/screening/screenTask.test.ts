@@ -70,6 +70,24 @@ test("of an attached list, the file's name alone can say that it holds passwords
   expect(screenFile("seeds.txt")).toContain("klee5blatt");
 });
 
+test("of a table whose name only sounds like passwords, no row is taken for one", () => {
+  const screenFile = (name: string, text: string) =>
+    screenHere({
+      texts: [
+        { text: "What does it say?", as: "input" },
+        { text: name, as: "further" },
+        { text, as: "input" },
+      ],
+    }).result.texts.at(-1);
+  for (const [name, table] of [
+    ["Zugänge März.csv", "Artikel;Menge;Datum;Preis\nDrucker;3;02.03.2026;450,00"],
+    ["Parole chiave.csv", "parola,volume,cpc\nscarpe,900,0.31\nstivali,700,0.28"],
+    ["logins march.csv", "user;logins;last\nalice;23;2026-03-01"],
+  ] as const)
+    expect(screenFile(name, table)).toBe(table);
+  expect(screenFile("Passwörter.csv", "Etsy;ada;klee5blatt\nBank;ada;Rapsfeld!8")).not.toMatch(/klee|Raps/);
+});
+
 test("a placeholder that stands in a program's file is given to no detail", () => {
   const write = (text: string) =>
     JSON.stringify({ messages: [{ file_data: `data:text/plain;base64,${btoa(text)}` }] });

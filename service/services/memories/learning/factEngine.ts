@@ -247,7 +247,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     ];
     const messages = [...related.keys()].map(({ at, fact }) => ({ at, text: fact.quote }));
     const { facts, costUsd } = await ask(lesson, { known: shown, messages });
-    for (const found of related.keys()) {
+    for (const [found, memories] of related) {
       const { quote, text } = found.fact;
       const said = facts.filter((fact) => standsIn(quote, fact.quote) || standsIn(fact.quote, quote));
       // One sentence can hold two statements.
@@ -255,7 +255,10 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       const named = read?.known ? shown[read.known - 1] : undefined;
       // It may be shown for another statement alone: a teacher's new hours are little like an old teacher's name.
       const within = known.listScopes(accountId, found.message.projectId);
-      const memory = named && known.mayConcern(within, named, found.text) ? named : undefined;
+      const isMeant =
+        named &&
+        (memories.some(({ row }) => row.id === named.row.id) || known.mayConcern(within, named, found.text));
+      const memory = isMeant ? named : undefined;
       if (read) comparisons.set(found, memory ? { relation: read.relation, memory } : { relation: "new" });
     }
     return { comparisons, costUsd };
