@@ -160,7 +160,9 @@ export function createHistoryReader(db: Database, findLocalModel: (id: string) =
     /** How many conversations of other accounts are left out unless they are asked for. */
     countOthers: (): number =>
       db
-        .prepare<[], number>(`SELECT count(*) FROM conversations WHERE ${IS_LISTED} AND NOT ${isOwn}`)
+        .prepare<[], number>(
+          `SELECT count(*) FROM conversations WHERE id IN (${SELECT_OTHERS}) AND ${IS_LISTED}`,
+        )
         .pluck()
         .get() ?? 0,
 
