@@ -11,6 +11,8 @@ import { createAssertions } from "../../services/memories/assertions.ts";
 import { CONTRADICTION } from "../../services/memories/reviews.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../chat/testing/chatScene.ts";
+import { remember } from "../memory/testing/memories.ts";
+import { createMemoryTools } from "./tools.ts";
 
 const scene = setUpChatScene({ CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY });
 const CALLBACK = "http://localhost:33418/callback";
@@ -458,4 +460,14 @@ test("a program hears that end-to-end encrypted conversations can't be searched"
   expect(await search()).not.toContain("encrypted");
   scene.cloud.db.prepare("UPDATE accounts SET encryption_salt = 'x' WHERE id = ?").run(user.id);
   expect(await search()).toContain("end-to-end encrypted");
+});
+
+test("a program that may only write learns nothing of what is delicate", async () => {
+  const user = await scene.newUser();
+  await remember(user, "The user has epilepsy.", { sensitive_consent: true });
+  const keep = (fact: string) =>
+    scene.cloud
+      .use(createMemoryTools)
+      .call("remember_fact", { accountId: user.id, program: "editor" }, { fact });
+  expect(await keep("The user has epilepsy.")).toEqual(await keep("The user has asthma."));
 });

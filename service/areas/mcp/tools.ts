@@ -93,11 +93,13 @@ export function createMemoryTools({ now, use }: ServiceContext) {
     return async (text) => lastingPlaceholders.writeForProgram(accountId, await screen.hide(text), screen);
   }
 
-  /** Many programs keep the same fact in each session. The answer must not tell them what is known already. */
+  /** Many programs keep the same fact in each session. */
   function findRepeated(accountId: string, fact: string): "review" | "known" | undefined {
     const own = knownMemories.listScopes(accountId, null);
     const row = knownMemories.findRepeated(own, fact);
-    if (!row) return knownMemories.findWaiting(own, fact).length > 0 ? "review" : undefined;
+    // Nothing delicate is answered as known: a program that may only write could try out what its user has.
+    if (!row || store.stateOf(row).sensitive)
+      return knownMemories.findWaiting(own, fact).length > 0 ? "review" : undefined;
     const { authority, saidAt } = store.stateOf(row);
     // "In three weeks" counts from the day on which it was said last. What the user has said themselves keeps its own.
     if (authority === "program" && startOfDay(saidAt) < startOfDay(now()))
