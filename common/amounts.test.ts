@@ -20,6 +20,9 @@ test.each([
   ["1.250.000", 1_250_000],
   ["USD 20", 20],
   ["20,50 US$", 20.5],
+  ["20,-", 20],
+  ["$1.250,--", 1250],
+  ["1’250.–", 1250],
   ["", null],
 ])("%j is the amount %j", (typed, value) => expect(readAmount(typed)).toEqual({ value }));
 
@@ -39,6 +42,7 @@ test.each([
   ["0", "Enter an amount of $0.01 or more."],
   ["1.23456", "Enter an amount with at most 4 decimals."],
   ["20 €", "Amounts are in US dollars. Enter the figure alone, such as 12.50."],
+  ["20,- €", "Amounts are in US dollars. Enter the figure alone, such as 12.50."],
   ["20,50 Euro", "Amounts are in US dollars. Enter the figure alone, such as 12.50."],
   ["ten", "Enter an amount in figures, such as 12.50."],
   ["1e5", "Enter an amount in figures, such as 12.50."],

@@ -19,6 +19,8 @@ const COMMA_DECIMALS = /^(\d*,\d{1,2}|\d*,\d{4}|0?,\d{3})$/;
 const GROUPED_BY_COMMA = /^\d{1,3}(,\d{2,3})*,\d{3}\.\d{1,4}$|^\d{1,3}(,\d{2,3})+,\d{3}$/;
 /** "1.250,50", "1.250.000" */
 const GROUPED_BY_POINT = /^\d{1,3}(\.\d{3})+,\d{1,2}$|^\d{1,3}(\.\d{3}){2,}$/;
+/** "20,-" and the Swiss "20.–": no cents. */
+const NO_CENTS = /(?<=\d[.,])[-–—]{1,2}$/;
 const DOLLARS = /^(-?)\s*(?:USD|(?:US)?\$)\s*|(?<!\s)\s*(?:USD|(?:US)?\$)$/gi;
 const OTHER_CURRENCY = /\p{Sc}|(?<!\p{L})(?:euros?|eur|gbp|chf)(?!\p{L})/iu;
 
@@ -55,7 +57,7 @@ export function writeAmount(amount: number | null | undefined): string {
 
 /** Null when nothing is typed. The error is for the user. */
 export function readAmount(typed: unknown, { min = 0.01, max }: AmountRange = {}): ReadAmount {
-  const text = joinGroups(toPlainSigns(typed).replace(DOLLARS, "$1"));
+  const text = joinGroups(toPlainSigns(typed).replace(DOLLARS, "$1").replace(NO_CENTS, "00"));
   if (text === "") return { value: null };
   const isNegative = text.startsWith("-");
   const value = readNumber(text.replace(/^-\s*/, ""));

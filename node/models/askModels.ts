@@ -65,6 +65,8 @@ export interface Contribution extends VendorAnswer {
 /** What one of several models said, or why it said nothing. */
 export interface PanelAnswer {
   readonly candidate: Candidate;
+  /** Who was to answer. The vendor's next model is the `candidate` where this one has gone. */
+  readonly asked: Candidate;
   readonly answer?: VendorAnswer;
   readonly error?: string;
 }
@@ -325,8 +327,8 @@ export function createQuestions(
       const wanted = asked[at] as Candidate;
       const candidate = successors.get(idOf(wanted)) ?? wanted;
       return outcome.status === "fulfilled"
-        ? { candidate, answer: outcome.value }
-        : { candidate, error: failureText(outcome.reason) };
+        ? { candidate, asked: wanted, answer: outcome.value }
+        : { candidate, asked: wanted, error: failureText(outcome.reason) };
     };
     const enough = new AbortController();
     const signal = turn.signal ? AbortSignal.any([turn.signal, enough.signal]) : enough.signal;

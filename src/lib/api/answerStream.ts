@@ -65,7 +65,7 @@ export async function readAnswer(reply: PendingReply, options: AnswerOptions): P
   const message = streamErrorMessage(error);
   if (!result.content) {
     const code = error === "stream_idle_timeout" ? error : "stream_error";
-    throw new ApiError({ message, code });
+    throw new ApiError({ message, code, body: { usage: result.usage } });
   }
   result.interrupted = message;
   return result;

@@ -1,5 +1,11 @@
 /** What an answer has used: its own calls, and those that prepare or check it. */
 import type { Usage } from "#common/chat/wire.ts";
+import { asRecord } from "#common/normalise.ts";
+import { ApiError } from "../api/errors.ts";
+
+/** Vendors bill what they had read and written before the failure. A lost connection tells nothing of it. */
+export const usageOfFailure = (failure: unknown): Usage | undefined =>
+  failure instanceof ApiError && failure.body.usage ? asRecord(failure.body.usage) : undefined;
 
 export function addUsage(one: Usage | null | undefined, other: Usage): Usage {
   const sum = (figure: "input_tokens" | "output_tokens" | "cost_usd") =>

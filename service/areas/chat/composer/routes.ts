@@ -1,5 +1,6 @@
 /** A prompt before it is sent: what would be hidden of it, and rewrites of it. */
 import { composerApi } from "#common/api/composer.ts";
+import type { Usage } from "#common/chat/wire.ts";
 import { replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { Refusal, refuse } from "../../../errors.ts";
@@ -27,6 +28,9 @@ const PREPARE_TIMEOUT_MS = 9_000;
 const MAX_PREPARED_LENGTH = 8_000;
 const HISTORY_LENGTH = 6_000;
 
+/** Of a rewrite, or of the refusal in its place, which may have cost something too. */
+const withUsage = ({ usage }: { usage?: Usage | null }) => (usage?.total_tokens ? { usage } : {});
+
 export default defineRoutes(composerApi, ({ use }) => {
   const [assistant, resolveTurn, policyPre] = [
     use(createAssistant),
@@ -42,7 +46,10 @@ export default defineRoutes(composerApi, ({ use }) => {
     const result = requireAnswer(
       await assistant.ask({ ...asked, routing: { quality: "cheap", ...request.routing } }),
     );
-    if (result.cut) throw refuse(502, "answer_cut", "The rewrite was cut off, so your text stays as it is.");
+    if (result.cut)
+      throw refuse(502, "answer_cut", "The rewrite was cut off, so your text stays as it is.", {
+        usage: result.reply.usage,
+      });
     return { ...result, text: result.text.trim() };
   }
 
@@ -106,14 +113,13 @@ export default defineRoutes(composerApi, ({ use }) => {
           keepsPlaceholders(prompt, text) &&
           listStarted(prompt) === listStarted(text) &&
           (await findViolations(prompt, text)).length === 0;
-        const { usage } = reply;
         return {
           degraded: !isFaithful,
-          ...(usage && { usage }),
+          ...withUsage(reply),
           ...(isFaithful && { reformulated_prompt: text }),
         };
       } catch (failure) {
-        if (failure instanceof Refusal) return { degraded: true };
+        if (failure instanceof Refusal) return { degraded: true, ...withUsage(failure.fields) };
         throw failure;
       }
     },

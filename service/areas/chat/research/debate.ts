@@ -46,7 +46,7 @@ export async function holdDebate(
   const rounds = [opening.panel];
   const latest = new Map<Debater, VendorAnswer>();
   const take = (panel: readonly PanelAnswer[]) => {
-    for (const { candidate, answer } of panel) if (answer) latest.set(candidate, answer);
+    for (const { asked, answer } of panel) if (answer) latest.set(asked, answer);
   };
   take(opening.panel);
 

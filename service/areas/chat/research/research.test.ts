@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { DUZADODUDUV_STRATEGY_ID } from "#common/chat/research.ts";
 import type { Candidate, Questions } from "#node/models/askModels.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
-import type { Answer, ReceivedQuestion } from "#node/vendors/testing/testVendors.ts";
+import { type Answer, type ReceivedQuestion, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 import { holdDebate } from "./debate.ts";
 import { synthesise } from "./synthesis.ts";
@@ -116,6 +116,22 @@ test("a failed engine does not fail the run, a cut one says so, and no models me
   expect((await research({ models: [] })).meta.models_used).toBe(2);
 });
 
+test("who answers for a retired model is paid, and so is shown: side by side, and in each round of a debate", async () => {
+  // What a key can't reach is remembered.
+  const openai = { api_key: `${TEST_KEY}-retired` };
+  await user.ask({ endpoints: { ...keysFor("google"), openai } });
+  const retired = { status: 404, body: { error: { message: "It was retired.", code: "model_not_found" } } };
+  script = { [GPT_MINI]: retired, "Criticise the other": "Revised.\nPOSITION: AGREE" };
+  const { sources } = await research({});
+  expect(sources).toMatchObject([{ ok: true }, { ok: true }, { ok: true }]);
+  const standIn = sources[0].model.replace("openai:", "");
+  expect([sources[0].text, standIn === GPT_MINI]).toEqual([`${standIn} has spoken.`, false]);
+  const { transcript } = await research({ mode: "debate", rounds: 1 });
+  expect(transcript).toMatchObject(
+    Array(2).fill({ answers: [{ ok: true, model: sources[0].model }, { ok: true }, { ok: true }] }),
+  );
+});
+
 test.each([
   ["AGREE", 1, 1],
   ["DISAGREE", 3, 0],
@@ -139,7 +155,10 @@ test("models that think for minutes leave time for the verdict", async () => {
     askAll: async (_label: string, _text: unknown, asked: readonly Candidate[]) => {
       left -= 130_000;
       const answer = { text: "Geese.", latencyMs: 130_000 };
-      return { panel: asked.map((candidate) => ({ candidate, answer })), answers: [answer] };
+      return {
+        panel: asked.map((candidate) => ({ candidate, asked: candidate, answer })),
+        answers: [answer],
+      };
     },
   } as unknown as Questions;
   const debaters = [{ modelId: GPT }, { modelId: GEMINI }] as Candidate[];

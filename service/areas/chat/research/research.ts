@@ -7,6 +7,7 @@ import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
 import type { Panel } from "../../../services/assistant/assistant.ts";
+import { pinOf } from "../../../services/assistant/models.ts";
 import type { PanelPlan } from "../../../services/assistant/routing/panelRoute.ts";
 import type { Show } from "../../../services/assistant/steps/policyPost.ts";
 import { holdDebate } from "./debate.ts";
@@ -29,11 +30,11 @@ export function planSeats({ mode, models, rounds, stages, answer }: ResearchBody
 function describeResponse(
   show: Show,
   model: string,
-  { answer, error }: Omit<PanelAnswer, "candidate"> = {},
+  { answer, error }: Pick<PanelAnswer, "answer" | "error"> = {},
 ): EngineResponse {
   if (!answer) return { model, ok: false, error: error ?? UNREACHABLE };
   return {
-    model,
+    model: pinOf(answer),
     ok: true,
     text: show(withCutNote(answer)),
     input_tokens: answer.inputTokens,
@@ -62,8 +63,7 @@ const describeRound = ({ seats }: Panel, round: readonly PanelAnswer[], show: Sh
     describeResponse(
       show,
       pin,
-      round.find((entry) => entry.candidate === candidate) ??
-        (candidate && { error: "It has left the debate." }),
+      round.find(({ asked }) => asked === candidate) ?? (candidate && { error: "It has left the debate." }),
     ),
   );
 

@@ -4,6 +4,7 @@ import { X } from "lucide-react";
 import { useState } from "react";
 import { formatFixedUsd } from "#common/figures.ts";
 import { AlertLine, Button, Chip, errorText, IconButton, useAction, useLoad } from "#ui/index.ts";
+import { usageOfFailure } from "../../../lib/chat/usage.ts";
 import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { isLevelAtLeast, useUserMode } from "../../../lib/preferences/userMode.tsx";
 import {
@@ -41,7 +42,8 @@ export default function RewriteMessage({
   messageId: string;
   open: boolean;
   onClose(): void;
-  onRewritten(result: RewriteResult): void;
+  /** A failed rewrite has no text, and may have cost something all the same. */
+  onRewritten(result: Partial<RewriteResult>): void;
 }) {
   const { level } = useUserMode();
   const [selected, setSelected] = useState<Instruction>();
@@ -71,7 +73,12 @@ export default function RewriteMessage({
   };
   const submit = (instruction: Instruction) =>
     rewrite.run(async () => {
-      onRewritten(await rewriteReply(requestFor(instruction)));
+      const result = await rewriteReply(requestFor(instruction)).catch((failure) => {
+        const usage = usageOfFailure(failure);
+        if (usage) onRewritten({ usage });
+        throw failure;
+      });
+      onRewritten(result);
       setSelected(undefined);
       if (instruction === "custom") removeSent(customText);
       close();

@@ -40,6 +40,6 @@ export interface MessageItemProps {
   onTryAnother?: ((pin: ModelPin | null) => void) | undefined;
   onRerunVerification?: (() => void) | undefined;
   onOpenTrace?: (() => void) | undefined;
-  onRewrite?: ((result: RewriteResult) => void) | undefined;
+  onRewrite?: ((result: Partial<RewriteResult>) => void) | undefined;
   onHintAction?: ((action: HintAction) => void) | undefined;
 }

@@ -161,8 +161,10 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           excludeVendor={vendorToLeaveOut(message)}
           verifying={verifying.includes(id)}
           onRewrite={({ rewritten, usage }) => {
-            const _rewritten = restorePseudonyms(rewritten, conversation.reversalMap);
-            patchMessage(conversation, id, { _rewritten });
+            if (rewritten)
+              patchMessage(conversation, id, {
+                _rewritten: restorePseudonyms(rewritten, conversation.reversalMap),
+              });
             if (usage) addCost(conversation, id, usage);
             saveChange(conversation, id);
           }}

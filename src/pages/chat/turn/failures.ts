@@ -1,9 +1,9 @@
 /** What the user sees when a turn is stopped, refused or fails. */
-import type { CapViolation, CapViolationAction, Usage } from "#common/chat/wire.ts";
+import type { CapViolation, CapViolationAction } from "#common/chat/wire.ts";
 import { asRecord } from "#common/normalise.ts";
 import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
-import { addUsage } from "../../../lib/chat/usage.ts";
+import { usageOfFailure } from "../../../lib/chat/usage.ts";
 import { formatStart } from "../../../lib/format.ts";
 import { changeSettings } from "../state/conversation.ts";
 import { keepQuestion } from "../state/history.ts";
@@ -104,7 +104,6 @@ export function showStopped(turn: Turn, received: string): void {
     model: routedModel(liveStages),
     trace_stages: reportedStages(liveStages),
     redactions: listLocalRedactions(turn),
-    usage: turn.spentBefore.reduce<Usage | undefined>(addUsage, undefined),
     _wireText: received,
     _receivedAt: new Date().toISOString(),
   });
@@ -151,7 +150,9 @@ export function showFailure(turn: Turn, failure: unknown): void {
   const content = `${cause}: ${text}${named}`;
   const hasAnswer = conversation.getState().messages.some(({ id }) => id === turn.answerId);
   const isBack = !retryable && !hasAnswer && putBack(page, conversation, plan);
-  if (!isBack) turn.putAnswer({ content, error: true, retryable, plan, other });
+  const usage = usageOfFailure(failure);
+  if (!isBack) turn.putAnswer({ content, error: true, retryable, plan, other, usage });
+  if (!usage) void fetchFigures(turn);
   // The error has taken the place of what had come.
   if (conversation.answering) keepQuestion(conversation, plan.id, turn.projectId);
   conversation.setState({ notice: isBack ? content : null });

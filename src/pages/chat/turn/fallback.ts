@@ -2,7 +2,7 @@
  * After a vendor has refused the key or the bill: asks the others, then the free router. Where the user has picked a model
  * for the conversation, another vendor gets it only when they say so.
  */
-import type { ModelPin, OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
+import type { ModelPin, OrchestrateRequest, OrchestrateResult, Usage } from "#common/chat/wire.ts";
 import { isVendorId, vendorLabel } from "#common/vendors.ts";
 import { choosePanel, FREE_ROUTER_MODEL, isFreeModel, pinOf, vendorOfPin } from "../../../lib/chat/models.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
@@ -95,7 +95,10 @@ export async function runVendorFallback(
   turn: Turn,
   request: OrchestrateRequest,
   { vendor, cause }: VendorFailure,
+  /** What the failure has cost all the same. */
+  spent: Usage | null | undefined,
 ): Promise<void> {
+  if (spent) turn.spentBefore.push(spent);
   const reply = findPicked(turn) ? null : await askOthers(turn, request, vendor).catch(() => null);
   turn.signal.throwIfAborted();
   const label = isVendorId(vendor) ? vendorLabel(vendor) : vendor;

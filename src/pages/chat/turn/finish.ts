@@ -2,7 +2,6 @@
 import type { OrchestrateResult, Redaction, TraceStage } from "#common/chat/wire.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
-import { addUsage } from "../../../lib/chat/usage.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { addCost, changeSettings } from "../state/conversation.ts";
@@ -50,7 +49,6 @@ function toMessage(turn: Turn, received: OrchestrateResult): Omit<ChatMessage, "
   return {
     ...details,
     content: replyText(reply),
-    usage: turn.spentBefore.reduce<ChatMessage["usage"]>(addUsage, reply.usage),
     // An answer that broke off ends without its details.
     model: reply.model ?? routedModel(conversation.getState().liveStages),
     trace,
@@ -113,13 +111,17 @@ function keepUsualModel({ conversation, plan }: Turn, { vendor, model }: Orchest
     changeSettings(conversation, { usualModel: pin });
 }
 
-/** An answer whose stream ended without its figures gets them from the service, which has ended the turn by then. */
+/**
+ * An answer whose stream ended without its figures gets them from the service, which has ended the turn by then. So does the
+ * error in its place, for the next try.
+ */
 export async function fetchFigures(turn: Turn): Promise<void> {
   const { serviceId, conversation, answerId } = turn;
   const usage = serviceId && (await findLostFigures(serviceId, turn));
   if (!usage) return;
   addCost(conversation, answerId, usage);
-  saveTurn(turn);
+  const answer = conversation.getState().messages.findLast(({ id }) => id === answerId);
+  if (answer && !answer.error) saveTurn(turn);
 }
 
 export function finishTurn(turn: Turn, reply: OrchestrateResult, extra: Partial<ChatMessage> = {}): void {

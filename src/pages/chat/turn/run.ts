@@ -3,6 +3,7 @@ import type { OrchestrateRequest } from "#common/chat/wire.ts";
 import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { lastServedModel, modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameReader } from "../../../lib/chat/outbound.ts";
+import { usageOfFailure } from "../../../lib/chat/usage.ts";
 import { needsConfirmation, postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
 import { removeMessage } from "../state/conversation.ts";
 import { priceOf } from "../state/modelPin.ts";
@@ -108,7 +109,7 @@ async function takeReply(turn: Turn, request: OrchestrateRequest, reply: TurnRep
   if (!failed || isForThisComputer(request)) return finishTurn(turn, reply);
   removeMessage(turn.conversation, turn.answerId);
   turn.conversation.setState({ phase: "loading" });
-  await runVendorFallback(turn, request, failed);
+  await runVendorFallback(turn, request, failed, reply.usage);
 }
 
 async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
@@ -123,7 +124,7 @@ async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
       detectVendorAuthFailure(failure) ??
       detectFailureInStream(failure, turn.conversation.getState().liveStages);
     if (!failed || isForThisComputer(request)) throw failure;
-    return runVendorFallback(turn, request, failed);
+    return runVendorFallback(turn, request, failed, usageOfFailure(failure));
   }
 
   const { data: reply, headers } = answer;

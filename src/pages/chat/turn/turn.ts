@@ -11,6 +11,7 @@ import {
   withoutFiltered,
   withoutRepeated,
 } from "../../../lib/chat/outbound.ts";
+import { addUsage } from "../../../lib/chat/usage.ts";
 import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
@@ -26,6 +27,8 @@ import type { ChatPage } from "../state/page.ts";
 import { isHistoryEncrypted } from "../state/storedCopy.ts";
 
 export type Turn = ReturnType<typeof createTurn>;
+
+const usagesOf = (messages: readonly ChatMessage[]) => messages.flatMap(({ usage }) => usage ?? []);
 
 /** The settings are those of the moment the run starts: a change while it runs holds for the next turn. */
 export function createTurn(page: ChatPage, conversation: Conversation, plan: TurnPlan, signal: AbortSignal) {
@@ -50,6 +53,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
   // Another project may be chosen before the answer is there.
   const projectId = projectsStore.getState().activeProject?.id;
   const isOpen = () => page.host !== null && page.getState().conversation === conversation;
+  const spentBefore: Usage[] = [];
 
   return {
     page,
@@ -63,8 +67,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     pickedModel,
     projectId,
     startedAt: performance.now(),
-    /** What was paid before the answer, for rewording the question. */
-    spentBefore: [] as Usage[],
+    /** What was paid before the answer: for rewording the question, and for tries that have failed. */
+    spentBefore,
     /** The service's id of the run, once its stream has begun. */
     serviceId: undefined as string | undefined,
     /** For every request of the run. */
@@ -79,7 +83,9 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     /** Shows the question, once, as not yet sent. A retry takes the place of the earlier error. */
     showPrompt(): void {
       const { prompt, classified, attachments, lostFiles = [] } = plan;
-      removeMessages(conversation, (message) => message.plan?.id === plan.id && !message.interrupted);
+      const isFailedTry = (message: ChatMessage) => message.plan?.id === plan.id && !message.interrupted;
+      spentBefore.push(...usagesOf(conversation.getState().messages.filter(isFailedTry)));
+      removeMessages(conversation, isFailedTry);
       putMessage(conversation, {
         id: plan.id,
         role: "user",
@@ -103,20 +109,24 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     patchPrompt: (patch: Partial<ChatMessage>) => patchMessage(conversation, plan.id, patch),
     markUnsent: () => patchMessage(conversation, plan.id, { _unsent: !hasHalf() }),
 
-    putAnswer(fields: Omit<ChatMessage, "role">): ChatMessage {
+    /** `usage` is what this run's own calls have used. */
+    putAnswer({ usage, ...fields }: Omit<ChatMessage, "role">): ChatMessage {
       // The stream tells it with the first word. An answer that is stopped or breaks off never gets the rest of its details.
       const { context_meta } = conversation.getState().messages.findLast(({ id }) => id === answerId) ?? {};
+      const isFinished = !fields.error && !fields._streaming;
+      const halves = isFinished ? listHalves(conversation, plan.id) : [];
+      const earlier = fields._streaming ? [] : [...spentBefore, ...usagesOf(halves)];
       const answer = {
         ...(context_meta && { context_meta }),
         ...fields,
+        usage: earlier.reduce<ChatMessage["usage"]>(addUsage, usage),
         ...marks,
         picked_model: pickedModel,
         id: answerId,
         role: "assistant" as const,
       };
       // The half stays until then: streamed words may still turn out to be a vendor's complaint.
-      if (!fields.error && !fields._streaming) {
-        const halves = listHalves(conversation, plan.id);
+      if (isFinished) {
         removeMessages(conversation, (message) => halves.includes(message));
         if (isForHistory(answer, isHistoryEncrypted()))
           changeSettings(conversation, { storedPick: pickedModel });

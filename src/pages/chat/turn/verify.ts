@@ -1,16 +1,16 @@
 /** The two checks of an answer that the page asks for: a comparison with other models, and the service's own. */
 import type { Usage, VerifyResult } from "#common/chat/wire.ts";
-import { asRecord } from "#common/normalise.ts";
-import { ApiError } from "../../../lib/api/errors.ts";
 import { type ChatMessage, findPromptMessage } from "../../../lib/chat/messages.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { usageOfFailure } from "../../../lib/chat/usage.ts";
 import { holdForAnswer } from "../../../lib/drafts/holdTab.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { checkAnswer, rerunVerification } from "../api.ts";
 import { addCost, type Conversation, patchMessage } from "../state/conversation.ts";
+import { saveChange } from "../state/history.ts";
 import type { ChatPage } from "../state/page.ts";
 import { listFilesToResend } from "./earlierFiles.ts";
 import { createRedactor, listContext, listFiles, openRedactor } from "./localStep.ts";
@@ -36,10 +36,6 @@ async function showVerifying<Result>(conversation: Conversation, id: string, wor
     stopHolding();
   }
 }
-
-/** Vendors bill what they had answered before the check failed. A lost connection, as on a locked phone, tells nothing of it. */
-const resultOfFailure = (failure: unknown): VerifyResult =>
-  failure instanceof ApiError && failure.body.usage ? { usage: asRecord(failure.body.usage) } : {};
 
 const usageOf = ({ usage, cost, ...tokens }: VerifyResult): Usage | undefined =>
   usage ?? (cost === undefined ? undefined : { ...tokens, cost_usd: cost });
@@ -69,7 +65,9 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
       },
       { privacyMode: privacy },
     );
-  const result = await showVerifying(conversation, answerId, check).catch(resultOfFailure);
+  const result = await showVerifying(conversation, answerId, check).catch(
+    (failure): VerifyResult => ({ usage: usageOfFailure(failure) }),
+  );
   patchMessage(conversation, answerId, { verify_result: restoreAll(result, conversation) });
   const usage = usageOf(result) ?? (await findLostFigures(checkId, turn));
   if (usage) addCost(conversation, answerId, usage);
@@ -102,6 +100,7 @@ export async function verifyAgain(page: ChatPage, answer: ChatMessage): Promise<
     if (usage) addCost(conversation, id, usage);
     if (verification)
       patchMessage(conversation, id, { verification: restoreAll(verification, conversation) });
+    saveChange(conversation, id);
   };
   // When it fails, the answer keeps the verification that it has.
   await showVerifying(conversation, id, check).catch(() => {});

@@ -69,6 +69,13 @@ function AnswerParts({ message }: { message: HistoryMessage }) {
   );
 }
 
+/** The service notes what the answer's own turn has used. The message also knows of earlier tries, checks and rewrites. */
+function withWholeUsage(snapshot: TurnSnapshot, { usage }: HistoryMessage): TurnSnapshot {
+  const { input_tokens: tokens_in, output_tokens: tokens_out, cost_usd } = asRecord(usage);
+  const figures = Object.entries({ tokens_in, tokens_out, cost_usd });
+  return { ...snapshot, ...Object.fromEntries(figures.filter(([, figure]) => typeof figure === "number")) };
+}
+
 export function MessageBubble({
   message,
   snapshot,
@@ -104,7 +111,7 @@ export function MessageBubble({
           {time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}
         </time>
       )}
-      {snapshot && <SnapshotPill snapshot={snapshot} />}
+      {snapshot && <SnapshotPill snapshot={withWholeUsage(snapshot, message)} />}
     </article>
   );
 }
