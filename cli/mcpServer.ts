@@ -13,9 +13,10 @@ import { createStoredTests } from "#daemon/services/retiredFacts.ts";
 import type { Database } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
+import { wrapInTag } from "#node/models/wrapInTag.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { createSentenceModel, type SentenceModel } from "#node/recall/sentenceModel.ts";
-import { createToolServer, type ServedTool } from "#node/toolServer.ts";
+import { createToolServer, SAVED_MATERIAL, type ServedTool } from "#node/toolServer.ts";
 import { withDatabase } from "./command.ts";
 
 const PASSAGE_MAX = 2_000;
@@ -38,6 +39,8 @@ const TOOLS = {
 
 type Hide = (text: string) => string;
 
+const showConversation = (text: string) => wrapInTag("saved_text", text);
+
 async function search(recall: HistoryRecall, input: unknown, hide: Hide): Promise<string> {
   const { query, limit } = TOOLS.search_history.input.parse(input);
   const found = await recall.search(query, limit, { staysHere: false });
@@ -45,12 +48,14 @@ async function search(recall: HistoryRecall, input: unknown, hide: Hide): Promis
     // An id looks as random as a key, and opens the conversation.
     [
       `id: ${id}`,
-      hide(
-        `${title} (${tool}, ${describeDays(timestamp, begunAt)})\n${cutBeforeSecret(passage, PASSAGE_MAX)}`,
+      showConversation(
+        hide(
+          `${title} (${tool}, ${describeDays(timestamp, begunAt)})\n${cutBeforeSecret(passage, PASSAGE_MAX)}`,
+        ),
       ),
     ].join("\n"),
   );
-  return shown.join("\n\n---\n\n") || "Nothing was found.";
+  return shown.length > 0 ? [SAVED_MATERIAL, ...shown].join("\n\n---\n\n") : "Nothing was found.";
 }
 
 function read(history: History, recall: HistoryRecall, input: unknown, hide: Hide): string {
@@ -59,7 +64,7 @@ function read(history: History, recall: HistoryRecall, input: unknown, hide: Hid
   // What a model on this computer has answered goes to no vendor.
   if (!found || history.findLocalModel(id)) throw new Error("There is no conversation with that id.");
   const { title, text } = recall.readInForce(found, CONVERSATION_MAX);
-  return hide(`${title}\n\n${text}`);
+  return `${SAVED_MATERIAL}\n\n${showConversation(hide(`${title}\n\n${text}`))}`;
 }
 
 /** Answers a program's calls. It reads beside the daemon, and sees what that one changes. */

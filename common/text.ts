@@ -20,5 +20,8 @@ export const csvToList = (text = ""): string[] =>
 export const withoutQuotes = (phrase: string): string =>
   /^["“”„«]([^"“”„«»]+)["“”»]$/.exec(phrase.trim())?.[1]?.trim() ?? phrase;
 
+/** For a text that stands among others as an entry of its own: no line of it looks like the next entry. */
+export const indentLines = (text: string): string => text.replace(/\r\n?|[\n\u2028\u2029]/g, "$&  ");
+
 /** The text as a regular expression that finds just that. */
 export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");

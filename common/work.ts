@@ -33,9 +33,10 @@ export const describeTask = (task: {
   readonly description: string | null;
   readonly acceptance_criteria: string | null;
 }): string[] =>
-  [task.description, task.acceptance_criteria && `A good result: ${task.acceptance_criteria}`].flatMap(
-    (text) => text || [],
-  );
+  [
+    task.description && `Description: ${task.description}`,
+    task.acceptance_criteria && `A good result: ${task.acceptance_criteria}`,
+  ].flatMap((text) => text || []);
 
 /** A time of exactly midnight UTC stands for that calendar day, wherever it is read. */
 export const isCalendarDay = (time: number): boolean => time % DAY_MS === 0;

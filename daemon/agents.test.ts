@@ -312,6 +312,12 @@ test("what a run has read decides what it may still do unasked, whatever a page 
     { flagged: true, confirmAddress: true },
   ]);
   expect(results[5]).toContain("did not allow");
+
+  // A colleague or a stranger may have written the task.
+  plan({ tool: "browser__navigate", input: { url: "https://recipes.test/" } }, { answer: "Done." });
+  await start("Find a recipe", { agentRef: "corvane://work/p1/t7" });
+  await finished();
+  expect(calls.at(-1)).toMatchObject({ flagged: true, confirmAddress: false });
   host.close();
   runner.stop();
 });

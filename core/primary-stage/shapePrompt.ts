@@ -8,6 +8,7 @@ import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/redaction.ts";
 import type { RedactionMode } from "#common/vocabulary.ts";
 import { tellDay, tellEarlierDays } from "#node/models/tellDay.ts";
+import { wrapInTag } from "#node/models/wrapInTag.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { ConversationRecall } from "../retrieval/conversationRecall.ts";
@@ -112,7 +113,7 @@ export function shapePrompt({
       ...(earlierDays ? [earlierDays] : []),
       ...(asksToForget(question) ? [HOW_TO_FORGET_IN_WINDOW] : []),
       ...(standing ? [`<project-instructions>${standing}</project-instructions>`] : []),
-      ...(memory.length > 0 ? [["<memory-context>", ...memory, "</memory-context>"].join("\n")] : []),
+      ...(memory.length > 0 ? [wrapInTag("memory-context", memory.join("\n"))] : []),
       `<user-question>${asked}</user-question>`,
     ]
       .join("\n\n")

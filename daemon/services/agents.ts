@@ -274,7 +274,8 @@ export function createAgents(options: {
       };
       tell({ name: "run.started", run });
 
-      const seen = { web: false, personal: false };
+      // Others write tasks, too.
+      const seen = { web: workRef !== undefined, personal: false };
       const projectId = workRef?.projectId ?? projects.active()?.id;
       const selected = choices.selected();
       const work: Work = { run, goal, projectId, model, selected, tell, signal: stop.signal, seen };

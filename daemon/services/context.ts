@@ -2,6 +2,7 @@
 import { dropInvisible } from "#common/knownTricks.ts";
 import { asksToForget, HOW_TO_FORGET_IN_WINDOW } from "#common/memory.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
+import { wrapInTag } from "#node/models/wrapInTag.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import type { Services } from "../services.ts";
 import type { Remembered } from "./accountMemories.ts";
@@ -63,8 +64,7 @@ export async function contextFor(
     except: pinned.map(({ id }) => id),
     staysHere: turn.staysHere,
   });
-  const text = [
-    ...[retiredFacts.noteFor(turn.messages, turn.staysHere)].filter(Boolean),
+  const found = [
     ...(turn.given ? [turn.given] : []),
     ...pinned.map(
       (memory) => `From the pinned conversation “${memory.title}” of ${memory.saidOn}:\n${memory.text}`,
@@ -75,6 +75,11 @@ export async function contextFor(
         ({ title, passage, timestamp, begunAt }) =>
           `From the earlier conversation “${title}” of ${describeDays(timestamp, begunAt)}:\n${passage}`,
       ),
+  ];
+  const text = [
+    ...[retiredFacts.noteFor(turn.messages, turn.staysHere)].filter(Boolean),
+    // Each by itself: a file must not go on with what looks like a conversation of the user's.
+    ...found.map((one) => wrapInTag("saved_text", one)),
   ].join("\n\n");
   const { memories } = turn.remembered;
   // A project's may be a colleague's, and what can't be seen nobody has read.

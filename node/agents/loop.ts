@@ -8,6 +8,7 @@ import { asRecord, asText } from "#common/normalise.ts";
 import { refuseCommand } from "../commands.ts";
 import { isCodedError } from "../errors.ts";
 import { findJson } from "../models/jsonReply.ts";
+import { wrapInTag } from "../models/wrapInTag.ts";
 import type { Message } from "../vendors/messages.ts";
 import { writeToolResult } from "./toolResult.ts";
 
@@ -77,7 +78,7 @@ Tools:
 ${tools.map(({ name, description, input }) => `- ${name}: ${description} Input: ${input}`).join("\n")}
 
 The goal:
-${goal}`;
+${wrapInTag("goal", goal)}`;
 
 /** Models forget to escape the quotation marks of a long answer. What they have written is to be read all the same. */
 function readAnswer(content: string): string {

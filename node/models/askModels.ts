@@ -154,8 +154,9 @@ function arrange(
 ): Pick<VendorCall, "system" | "messages" | "keepsEarlier"> {
   const [first, ...others] = earlier;
   const { content, files = [] } = question;
+  const told = material && wrapInTag("context", material);
   if (first?.role !== "user")
-    return { system: joinTexts(system, material), messages: [...earlier, { role: "user", ...question }] };
+    return { system: joinTexts(system, told), messages: [...earlier, { role: "user", ...question }] };
   return {
     system,
     messages: [
@@ -163,7 +164,7 @@ function arrange(
       ...others,
       {
         role: "user",
-        content: joinTexts(material && wrapInTag("context", material), content),
+        content: joinTexts(told, content),
         files: files.filter(({ isEarlier }) => !isEarlier),
       },
     ],

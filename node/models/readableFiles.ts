@@ -3,6 +3,7 @@ import { sumBy } from "#common/figures.ts";
 import { takesFile } from "../vendors/capabilities.ts";
 import { contextWindowOf, estimateTokens, type ReachedModel } from "../vendors/catalogue.ts";
 import { isPdf, type MediaFile } from "../vendors/messages.ts";
+import { wrapInTag } from "./wrapInTag.ts";
 
 /** As the user is told of it, such as "GIF pictures". */
 export const describeKind = (file: MediaFile): string =>
@@ -18,7 +19,7 @@ const EXTRACT_NOTE = "(Only the text of this PDF. Its pictures and scanned pages
 
 /** The tag sets the file apart from the question. */
 export const showFile = ({ name, text, isExtract }: ShownFile): string =>
-  `<file>\nName: ${name}\n${isExtract ? EXTRACT_NOTE : ""}\n${text}\n</file>`;
+  wrapInTag("file", `Name: ${name}\n${isExtract ? EXTRACT_NOTE : ""}\n${text}`);
 
 /** Also by its text alone. */
 export const canRead = (model: ReachedModel, file: MediaFile): boolean =>

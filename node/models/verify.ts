@@ -5,6 +5,7 @@
 import { asRecord, capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
 import type { VerifyLevel } from "#common/vocabulary.ts";
 import { extractJson } from "./jsonReply.ts";
+import { wrapInTag } from "./wrapInTag.ts";
 
 export interface Verification {
   readonly level: VerifyLevel;
@@ -56,7 +57,7 @@ export async function verifyAnswer(options: {
   }
 
   const reply = await review(
-    `${REVIEW}\n\n<question>\n${question}\n</question>\n\n<answer>\n${answer}\n</answer>`,
+    `${REVIEW}\n\n${wrapInTag("question", question)}\n\n${wrapInTag("answer", answer)}`,
   ).catch(() => "");
   const found = extractJson(reply);
   return {

@@ -2,6 +2,7 @@
 import { asRecord, capList, trimText } from "#common/normalise.ts";
 import { refuseCommand } from "../commands.ts";
 import { extractJson } from "../models/jsonReply.ts";
+import { wrapInTag } from "../models/wrapInTag.ts";
 
 export interface NoteGroup {
   readonly title: string;
@@ -36,7 +37,7 @@ function requireList(found: unknown): unknown[] {
 /** The daemon and the service each hand in their own way to a model. */
 export function createRoomSynthesis(askModel: (prompt: string, signal: AbortSignal) => Promise<string>) {
   async function ask(task: keyof typeof TASKS, notes: readonly string[], signal: AbortSignal) {
-    const listed = notes.map((note, at) => `<note number="${at + 1}">\n${note}\n</note>`).join("\n");
+    const listed = notes.map((note, at) => wrapInTag(`note-${at + 1}`, note)).join("\n");
     return extractJson(await askModel(`${TASKS[task]}\n\n${listed}`, signal));
   }
 

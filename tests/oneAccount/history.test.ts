@@ -492,7 +492,7 @@ test("what the account remembers goes along with a question that the account get
   };
   const { system, sources } = await ask();
   expect(system).toMatch(
-    /^Use metres\.\n\nToday is [^\n]+\n\nWhat is remembered about the user:\n- My dentist is Kim Osei\. \(said on [-\d]{10}\)\n.*What Corvane remembers/,
+    /^Use metres\.\n\nToday is [^\n]+\n\n<context>\nWhat is remembered about the user:\n- My dentist is Kim Osei\. \(said on [-\d]{10}\)\n.*What Corvane remembers/,
   );
   expect(sources).toEqual([fact]);
 

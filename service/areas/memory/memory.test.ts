@@ -611,6 +611,25 @@ test("a shared text that would steer every answer waits for its user's word", as
   expect(await used("How tall are giraffes?")).toEqual([]);
 });
 
+test("a text that was shared from elsewhere is no word of the user's, until they say the same", async () => {
+  const text = "I live in Porto now, and my dentist is Ana.";
+  const { memory_id } = (await ada.post("/v1/sources/share-ingest", { text })).body;
+  const recall = { question: "Who is my dentist?", project_id: null };
+  const read = async () => [
+    (await retrieve(recall.question)).text,
+    (await ada.post(`${MEMORY}/recall`, recall)).body.memories[0].text,
+  ];
+  expect(await read()).toEqual([
+    expect.stringMatching(/\[Text from another app of \S+ I live/),
+    expect.stringMatching(/Ana\. \(from another app, saved on/),
+  ]);
+  await assertMemory(ada, "My dentist is Ana.", { intent: "correction", target_memory_id: memory_id });
+  expect(await read()).toEqual([
+    expect.stringMatching(/\[Memory of \S+ My dentist/),
+    expect.stringMatching(/Ana\. \(said on/),
+  ]);
+});
+
 test("the library filters and pages, and finds words while they are typed", async () => {
   await remember(ada, "Flights leave from Bergen.");
   await ada.post("/v1/capture", {

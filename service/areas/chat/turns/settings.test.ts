@@ -963,8 +963,8 @@ test("the estimate counts what the turn then adds", async () => {
   const { injected } = (await user.post("/v1/orchestrate/estimate", estimate)).body;
   const { body } = await user.ask({ ...ABOUT_GEESE, ...asked });
   expect(injected.memory_tokens).toBe(body.context_meta.tokens_injected);
-  // Every question tells the day, with nothing of the user's.
-  const added = scene.lastQuestion().system.replace(/Today is [^\n]+\s*/, "");
+  // Every question tells the day and sets apart what was found, with nothing of the user's.
+  const added = scene.lastQuestion().system.replace(/Today is [^\n]+\s*|<\/?context>\s*/g, "");
   expect(injected.total_tokens).toBeCloseTo(added.length / 4, -1);
 });
 

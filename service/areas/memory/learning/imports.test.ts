@@ -207,7 +207,7 @@ test("what an import says is as old as its chats: the newest statement holds, wh
   const [{ id }] = (await user.get("/v1/tesk/memory?q=golf")).body.memories;
   await user.ask({ prompt: "Which tyres do I need?", prompt_options: { used_memory_ids: [id] } });
   expect(scene.lastQuestion().system).toMatch(
-    /drive a Golf\n\(May be outdated: on 2025-06-01 the user wrote "bought a Skoda"/,
+    /drive a Golf\n {2}\(May be outdated: on 2025-06-01 the user wrote "bought a Skoda"/,
   );
 });
 

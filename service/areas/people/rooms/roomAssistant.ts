@@ -124,7 +124,7 @@ export function createRoomAssistant({ use }: ServiceContext) {
       const notes = recent.filter(isRead);
       return readNewest(notes, async (read) => {
         const instructions = [
-          `You assist in the shared room "${room.name}", where ${nameOf(asker.accountId)} asks you.`,
+          `You assist in the shared room ${JSON.stringify(room.name)}, where ${nameOf(asker.accountId)} asks you.`,
           "Write plain text without markdown.",
           MODE_INSTRUCTIONS.get(room.mode),
           read.length > 0 && NOTES_ARE_SIGNED,

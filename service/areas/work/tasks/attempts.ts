@@ -5,6 +5,7 @@ import type { ExecutionPolicy, WorkComment, WorkExecution, WorkQuote } from "#co
 import { roundUsd } from "#common/figures.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { type AccountPreferences, pickTimeZone } from "#common/preferences.ts";
+import { indentLines } from "#common/text.ts";
 import { describeTask, type ExecutionStatus, isActiveExecution } from "#common/work.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
@@ -160,7 +161,8 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     const newest = takeWithinLength([...all].reverse(), ({ body }) => body.length, MOST_COMMENTED);
     const chosen = preferences.get(accountId);
     const heldBack: HeldPassage[] = [];
-    const read = (text: string) => (items.isImported(item.id) ? holdBackTricks(text, heldBack) : text);
+    const isImported = items.isImported(item.id);
+    const read = (text: string) => indentLines(isImported ? holdBackTricks(text, heldBack) : text);
     const goal = [
       `Do this task, and give its result as your answer: ${read(item.title)}`,
       ...describeTask(item).map(read),

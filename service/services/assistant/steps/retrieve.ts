@@ -4,6 +4,7 @@ import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { pickTimeZone } from "#common/preferences.ts";
 import { hideKnown } from "#common/redaction/knownValues.ts";
 import { PLACEHOLDER } from "#common/redaction/pseudonyms.ts";
+import { indentLines } from "#common/text.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import { showFile } from "#node/models/readableFiles.ts";
 import { describeDays } from "#node/recall/passages.ts";
@@ -168,7 +169,7 @@ export function createRetrieve({ use }: ServiceContext) {
       .listForQuestion(memoryTeamIds, teamId)
       .filter(({ content }) => !isNever(content));
     const note = teamMemory.noteFor(memoryTeamIds, teamId);
-    const lines = facts.map(({ content }) => `- ${content}`).join("\n");
+    const lines = facts.map(({ content }) => `- ${indentLines(content)}`).join("\n");
     const source = { id: "team-memory", title: "Team memory", source: "team", score: 1 };
     return facts.length === 0
       ? { text: "", sources: [] }

@@ -2,6 +2,7 @@
 import type { WorkComment, WorkItemDetails } from "#common/api/work/tasks.ts";
 import { MAX_GOAL } from "#common/desktopFrame.ts";
 import { holdBackTricks } from "#common/knownTricks.ts";
+import { indentLines } from "#common/text.ts";
 import { describeTask } from "#common/work.ts";
 
 const CUT = "\n\n[This task is longer. Only its beginning stands here: say so in your answer.]";
@@ -10,14 +11,14 @@ const OLDER = "\n\nOlder comments are left out.";
 const ROOM = MAX_GOAL - CUT.length;
 
 const writeComment = ({ attempt_id, body, created_at }: WorkComment) =>
-  `\n\n${attempt_id ? "From an earlier run" : "A comment"}, ${created_at.slice(0, 10)}: ${body}`;
+  `\n\n${attempt_id ? "From an earlier run" : "A comment"}, ${created_at.slice(0, 10)}: ${indentLines(body)}`;
 
 /** The newest comments go along as far as there is room. */
 export function writeTaskGoal(
   { item, is_from_outside }: Pick<WorkItemDetails, "item" | "is_from_outside">,
   comments: readonly WorkComment[],
 ): string {
-  const read = (text: string) => (is_from_outside ? holdBackTricks(text, []) : text);
+  const read = (text: string) => indentLines(is_from_outside ? holdBackTricks(text, []) : text);
   const task = [
     // The result is found again by its first words.
     `${read(item.title)} (Do this task, and give its result as your answer.)`,
