@@ -10,52 +10,62 @@ export const PINS = anyOf(
   `pin-code|pin code|pincode|pinkod|pin-kod|pin kod|pin-koodi|pinkoodi|tunnusluku|sim pin|geheimzahl|code secret|codice segreto|código secreto|code confidentiel|code personnel|code pin|codice pin|código pin
    kart şifre|kartımın şifre|código de seguridad|código de segurança|codice di sicurezza|code de sécurité|cryptogramme|prüfziffer|kartenprüfnummer|security code
    one-time code|one-time password|verification code|confirmation code|login code|2fa code|passcode|bestätigungscode|einmalcode|code de vérification|código de verificación|codice di verifica|código de verificação
-   kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
-   код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|驗證碼
+   kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|access code|kenncode|código de acceso|código de acesso|codice d'accesso|code d'accès|toegangscode|kod dostępu|код доступа|mật mã|kode sandi|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
+   код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|短信码|驗證碼
    핀번호|인증번호|بين كود|پن کوڈ|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
-  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน)(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,
+  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน)(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[*_]{0,3}[ \t]?(?:->|[:=→–—-])?[*_\x60"' \t]{0,4}\d{4,8}(?!\d)))`,
 );
-const PIN_IN_CAPITALS = /(?<![\p{L}\d_-])(?:PIN|PUK)(?![\d_])/gu;
+const PIN_IN_CAPITALS = /(?<![\p{L}\d_]|(?<!\p{L})-)(?:PIN|PUK)(?![\d_])/gu;
 const PIN = new RegExp(PINS, "giu");
 
 /** What also names codes in programs, laws and shops. */
 export const CODES = anyOf(
   `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
-   код|шифр|κωδικό|קוד|קודן|رمز|كود|الرقم السري|कोड|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
+   код|шифр|κωδικό|קוד|קודן|رمز|كود|کد|الرقم السري|कोड|কোড|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
   // "ma" is a part of "main" and "email", "mã" of "irmã", and "pin" of "shopping". "COD" is paid on delivery.
-  String.raw`${BEGINS}(?:mã|pin|codi|codul|cod(?=[ \t](?:de|la|pentru|acces|card|interfon|alarm|seif|u[șşs]|poart)))(?!\p{L})`,
+  String.raw`${BEGINS}(?:mã|mk|pin|codi|codul|cod(?=[ \t](?:sms|de|la|pentru|acces|card|interfon|alarm|seif|u[șşs]|poart)))(?!\p{L})`,
 );
 const CODE = new RegExp(CODES, "giu");
 /** In front of them, a comma or a number ends what is said of a phone: "Telefon 601 234 567, kod klienta: …" */
 const PHONES = anyOf(
   `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰|มือถือ|โทรศัพท์`,
 );
+/** "Boîte à clés", "sleutelkluisje": what hangs at the door of a holiday home. */
+const KEY = anyOf(
+  "clé|clef|schlüssel|llave|chiav|chave|klucz|klíč|kľúč|ključ|sleutel|nyckel|nøgle|nøkkel|avain|võtme|anahtar|kulcs|chei|ключ|κλειδι|מפתח|مفاتيح|کلید|キー|钥匙|鑰匙|열쇠|กุญแจ|chìa khóa|kunci",
+  String.raw`(?<!\p{L})keys?`,
+);
+const BOX = anyOf(
+  "box|boks|boîte|caja|cassett|caixa|cofre|coffre|kluis|kast|tresor|safe|skrzyn|schrán|doboz|széf|cuti|skåp|lokero|kapp|kutu|kutij|κουτ|сейф|скриньк|כספת|صندوق|جعبه|ボックス|盒|箱|함|กล่อง|hộp|kotak",
+);
+export const KEY_BOX = String.raw`(?:(?:${KEY})\p{L}{0,4}[ \t-]?(?:${BOX})\p{L}{0,5}|(?:${BOX})\p{L}{0,5}(?:[ \t]\p{L}{1,5}){0,2}[ \t]?(?:${KEY})\p{L}{0,4})`;
+
 /** What such a code opens. */
 const OPENED = new RegExp(
   anyOf(
-    `digicode|keybox|key safe|wifi|wi-fi|wlan|door|gate|alarm|locker|garage|entry|entrance|intercom|keypad|key box|lockbox|padlock|front desk|barn|bike|suitcase|credit card|bank card|debit card|voicemail
+    `digicode|keybox|key safe|wifi|wi-fi|wlan|sms|смс|एसएमएस|এসএমএস|پیامک|短信|簡訊|문자|tekstiviest|door|gate|alarm|locker|garage|entry|entrance|intercom|keypad|key box|lockbox|padlock|front desk|barn|bike|suitcase|credit card|bank card|debit card|voicemail
      alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
-     portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab
-     ma carte|code carte|karty|kartě|cardul|mijn pas|bankpas|kapu(?![ctz])|interfon|під['ʼ’]їзд|כספומט|בניין|锁屏|解锁|行李箱|잠금|도어락
+     portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|ajtó|poart|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab
+     apartman|ma carte|code carte|karty|kartě|cardul|mijn pas|bankpas|kapu(?![ctz])|interfon|під['ʼ’]їзд|כספומט|בניין|锁屏|解锁|行李箱|잠금|도어락
      ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
-     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
+     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|통장|ประตู|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
-    String.raw`(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
+    String.raw`${KEY_BOX}|(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|u[șşs]ă|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),
   "iu",
 );
 /** "error code", "code promo", "kod błędu" */
 const OTHER_CODE =
-  /(?:hs|tariff|nominal|account|category|course|fire|error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류|client|klient|klant|müşteri|клиент|клієнт|לקוח|العميل|お客様|produ[ck]?t|produs|ürün|товар|מוצר|المنتج|商品|arti[ck]|artíc|cikk|stok|окпо|єдрпоу|pkwiu|kresk|pocztow|rabat|couleur|colore?(?!\p{L})|kolor|цвет|renk|カラー|สินค้า|उत्पाद|скидк|знижк|קופון|خصم|充電)/iu;
+  /(?:hs|tariff|nominal|account|category|course|fire|error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류|client|klient|klant|müşteri|клиент|клієнт|לקוח|العميل|お客様|produ[ck]?t|produs|ürün|товар|מוצר|المنتج|商品|arti[ck]|artíc|cikk|stok|окпо|єдрпоу|pkwiu|kresk|pocztow|rabat|couleur|colore?(?!\p{L})|kolor|цвет|renk|カラー|สินค้า|उत्पाद|скидк|знижк|קופון|(?:ال)?خصم|تخفیف|充電)/iu;
 
-const VALUE = String.raw`(?<value>[#*]?\d(?:(?:[ -]|[AB](?=\d))?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£¥₽₹₺円元원]|(?:руб|грн|zł|kč|ft|lei|tl|ريال|שקל|روپے|lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
+const VALUE = String.raw`(?<value>[#*]?(?:[AB](?=\d{4}))?\d(?:(?:[ -]|[AB](?=\d))?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£¥₽₹₺円元원]|(?:руб|грн|zł|kč|ft|lei|tl|ريال|שקל|روپے|lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
 /** "Code portail 4471", "código de la puerta 4471": Romance languages name what is opened behind the code. */
 const THING_BEHIND = String.raw`[ \t](?:d(?:e(?:l(?:la)?)?|[uao])[ \t])?(?:la[ \t]|(?:d(?:e l)?|l)['’])?(?:porte|portail|immeuble|entrée|alarme|coffre|garage|carte(?: bleue| bancaire)?|puerta|portal|alarma|portone|porta|cancello|allarme|portão|cofre)`;
-const SIGNS = String.raw`[ \t"'“”„*_#]{0,4}`;
+const SIGNS = String.raw`[ \t"'“”„\x60*_#]{0,4}`;
 /** Behind "is" or a colon anything may be the code; directly behind its name it isn't a year. */
 const followedBy = (least: number) =>
   new RegExp(
-    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?[:：=|—–-])${SIGNS}|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
+    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?(?:->|[:：=|→—–-]))${SIGNS}(?:[ \t]{0,3}\r?\n[ \t]{0,8}(?=\d{4,8}[ \t]{0,8}(?:\r?\n|$)))?|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
     "diuy",
   );
 /** "PIN of my card 4471": a few words, of which one names what is opened. */
@@ -65,6 +75,8 @@ const BEHIND_PIN = followedBy(3);
 const BEHIND_CODE = followedBy(4);
 /** How far before its code a thing is named: "the safe's new combination". */
 const REACH = 24;
+/** "The lockbox is on the railing, code 2580" */
+const REACH_AT_ONCE = 60;
 
 function findBehind(text: string, end: number, pattern: RegExp) {
   pattern.lastIndex = end;
@@ -81,8 +93,28 @@ const IN_FRONT = new RegExp(
   "gu",
 );
 
+export const isOtherCode = (words: string): boolean => OTHER_CODE.test(words);
+
+/** "Code für die Garage?", but not "What's the zip code of the house?" */
+export function asksForCode(question: string): boolean {
+  if ([PIN_IN_CAPITALS, PIN].some((names) => question.search(names) >= 0)) return true;
+  const at = question.search(CODE);
+  const isOther = OTHER_CODE.test(question.slice(0, Math.max(0, at))) || OTHER_CODE.test(question.slice(at));
+  return (
+    at >= 0 &&
+    !isOther &&
+    (OPENED.test(question) ||
+      /(?<!\p{L})(?:the|der|le|el|il|o|de) (?:\p{L}{0,3}code|código|codice)$/iu.test(question))
+  );
+}
+
+/** "PIN Sparkasse 4471": whose it is, on a line of its own. */
+const PIN_LINE =
+  /\d{4,8}(?=[ \t]{0,8}(?:\r?\n|$))(?<=(?:^|\n)[^\p{L}\d\n]{0,6}(?:\p{L}{2,12}[ \t-])?PIN(?:[ \t](?!ISO)\p{L}{2,14}){1,2}[ \t]:?[ \t]?(?!(?:19|20)\d\d(?!\d))\d{4,8})/giu;
+
 export function* findPins(text: string) {
-  for (const { 0: code, index } of listMatches(text, IN_FRONT)) yield [index, index + code.length] as const;
+  for (const pattern of [IN_FRONT, PIN_LINE])
+    for (const { 0: code, index } of listMatches(text, pattern)) yield [index, index + code.length] as const;
   for (const names of [PIN_IN_CAPITALS, PIN])
     for (const { 0: name, index } of listMatches(text, names)) {
       const found = findBehind(text, index + name.length, BEHIND_PIN);
@@ -94,8 +126,9 @@ export function* findAccessCodes(text: string) {
   for (const { 0: name, index } of listMatches(text, CODE)) {
     const found = findBehind(text, index + name.length, BEHIND_CODE);
     if (!found) continue;
-    const before = text.slice(Math.max(0, index - REACH), index).replace(/^.*[.;?!\n。]/s, "");
     const between = text.slice(index + name.length, found[0]);
+    const reach = /^[: ]{1,3}$/.test(between) ? REACH_AT_ONCE : REACH;
+    const before = text.slice(Math.max(0, index - reach), index).replace(/^.*[.;?!\n。]/s, "");
     if (
       !OTHER_CODE.test(before) &&
       !OTHER_CODE.test(between) &&

@@ -3,6 +3,7 @@
  * picture that lets guests into a wifi. There a plain word is the secret, unless it says of what kind the secret is.
  */
 import { listMatches } from "../listMatches.ts";
+import { OTHER_NAMES } from "./notedPasswords.ts";
 import { anyOf } from "./noteWords.ts";
 import { findBehindNames, findInColumns } from "./separatedSecrets.ts";
 
@@ -57,7 +58,7 @@ const IN_PLACES: readonly RegExp[] = [
   ),
   // A row of two cells; with a line of strokes below, it is a table's head.
   new RegExp(
-    String.raw`(?<=^|\n)\|?[^|\n]{0,40}(?<!\/)(?:${NAMES})[^|\n]{0,20}\|[ \t]{0,8}(?<value>[^\s|]{4,64})[ \t]{0,8}\|?[ \t]{0,8}(?=\r?\n(?!\|?[ \t]?:?-)|$)`,
+    String.raw`(?<=^|\n)\|?[^|\n]{0,40}(?<!\/)(?:${NAMES}|${OTHER_NAMES})[^|\n]{0,20}\|[ \t]{0,8}(?<value>[^\s|]{4,64})[ \t]{0,8}\|?[ \t]{0,8}(?=\r?\n(?!\|?[ \t]?:?-)|$)`,
     "dgiu",
   ),
 ];

@@ -25,3 +25,8 @@ export const PLACES = "in|im|am|auf|beim|dans|en|sur|su|op";
 /** What stands between a name and its value there. */
 export const IS_WORDS =
   "is|are|was|were|ist|sind|war|waren|lautet|lauten|luidt|lyder|brzmi|zní|est|sont|c['’]est|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to|hai";
+/** What people have passwords for, by names that are the same everywhere. */
+export const SERVICES =
+  "wi-?fi|wlan|e-?mail|internet|router|admin|root|netflix|spotify|gmail|google|facebook|instagram|amazon|paypal|icloud|outlook|zoom";
+/** The same word everywhere, in a few scripts. */
+export const WIFI = String.raw`wi-?fi|wlan|вай-?фа[йя]|와이파이|ワイファイ|[להב]?ו{1,2}י{1,2}[ -]?פיי?|(?:ال)?وا[يی][ \u200c]?فا[يی]|वाई-?फाई|ওয়াই-?ফাই|ไว-?ไฟ`;

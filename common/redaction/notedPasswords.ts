@@ -4,13 +4,13 @@
  */
 import { listMatches } from "../listMatches.ts";
 import { isLongAndRandom } from "./namedSecrets.ts";
-import { ARTICLES, anyOf, IS_WORDS, OTHER_LETTER, PLACES, PREPOSITIONS } from "./noteWords.ts";
+import { ARTICLES, anyOf, IS_WORDS, OTHER_LETTER, PLACES, PREPOSITIONS, SERVICES } from "./noteWords.ts";
 
 /** A letter or a hyphen in front belongs to these: "WLAN-Passwort", "wifiwachtwoord". */
 const NAMES = anyOf(
   `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
   mot de passe|mots de passe|motdepasse|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
-  String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:kablosuz|wi-?fi|modem)(?: ağ)? anahtarı|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[ \t]?:| de)`,
+  String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:kablosuz|wi-?fi|modem)(?: ağ)? anahtarı|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[*_]{0,3}[ \t]?(?:[:=–—→]|-[ \t])| de)`,
 );
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =
@@ -18,7 +18,7 @@ const NAMES_WITH_ENDINGS =
   şifre|şifrə|slaptažod|fjalëkalim|mật khẩu|kata sandi|kata laluan|lykilorð|wagwoord|contrasinal|pasahitz|pasvort|nenosiri|neno la siri|nywila|cyfrinair|gyfrinair|pasfhocal`);
 const SHORT_NAMES = `passwd|pwd?|psw|passkey|(?:recovery|backup) codes?|(?:ww|lösen|sandi|mk(?<=(?:tk|id|user)[ :][^\n]{1,60}mk))(?=[ \t]?[:=])|pass(?<=(?:my|mi|mein|mon)[ \t]pass)(?=[ \t](?:${IS_WORDS})[ \t])`;
 /** "for the barn", "vom Router", "Kata sandi wifi". */
-const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root|netflix|spotify|gmail|google|facebook|instagram|amazon|paypal|icloud|outlook|zoom|(?:saya|ko|langu)(?=[ \t]\S{0,40}\d))(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,80}?)?`;
+const PURPOSE = String.raw`(?:[ \t](?:${SERVICES}|(?:saya|ko|langu)(?=[ \t]\S{0,40}\d))(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,80}?)?`;
 const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}(?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu)[ \t])?`;
 export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 /** Of a value as it stands in a note. A star may be bold letters' end, and a bracket that of "(Passwort: …)". */
@@ -57,7 +57,7 @@ const THAI_CODE = String.raw`รหัส(?:(?=เฟ[สซ]|ไอจี|อ�
 /** In other scripts, Latin letters and digits behind such a word are the password, whatever stands between. */
 const FOREIGN_NAMES = anyOf(
   `парол|лозинк|құпиясөз|құпия сөз|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور|رمز الدخول|باسورد|باسوورد
-  گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|비번|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน|พาสเวิร์ด|รหัส wi-?fi|รหัสไวไฟ
+  گذرواژه|رمز من|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|비번|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน|พาสเวิร์ด|รหัส wi-?fi|รหัสไวไฟ
   ססמ|پاس ورڈ|پاسورڈ|கடவுச்சொ|பாஸ்வேர்ட|పాస్‌వర్డ్|પાસવર્ડ|ਪਾਸਵਰਡ|ಪಾಸ್‌ವರ್ಡ್|പാസ്‌വേഡ്|പാസ്‌വേർഡ്|പാസ്‌വേര്‍ഡ്|මුරපද|පාස්වර්ඩ්|პაროლ|գաղտնաբառ|нууц үг|የይለፍ ቃ|ពាក្យសម្ងាត់|លេខសម្ងាត់|ລະຫັດຜ່ານ|စကားဝှက်|合言葉`,
   String.raw`(?<!ταχυδρομικ[όο]ς )κωδικ[όο](?!ς (?:προϊ[όο]ν|πελ[άα]τ|ε[ίι]δο|παραγγελ))|암호(?=[ \t]?[:：])|(?<![\p{sc=Katakana}ー])パス(?=[:：][ \t]?(?=\S{0,40}\d)[^\s./\\_]{5,64}(?:\s|$))|password(?=[ \t]?${OTHER_LETTER})|pw(?=は)|(?:暗号化|セキュリティ|ネットワーク)キー|${THAI_CODE}`,
 );
@@ -67,12 +67,12 @@ const FOREIGN_NAMES = anyOf(
  */
 const JOINED = String.raw`(?:[\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]{13,48}(?:(?<=คือ|เป็น|ว่า|ແມ່ນ|គឺ)|(?=[ \t]{0,3}[:=]|[ \t][a-z]{3,40}\d{2,6}(?![a-z\d])))|[^\0-\x7f]{0,12})`;
 const FOREIGN = new RegExp(
-  String.raw`(?:${FOREIGN_NAMES})${JOINED}${MARKS}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>[!-~\p{sc=Cyrillic}\p{sc=Greek}]{8,64})(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
+  String.raw`(?:${FOREIGN_NAMES})${JOINED}${MARKS}(?:[ \t](?:(?:[^\0-\x7f–—→]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→–—-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>(?:[!-~\p{sc=Cyrillic}\p{sc=Greek}]{8,64}|(?<=:[ \t]{0,3}\r?\n[ \t]{0,8})[!-~]{6,7}))(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
   "dgiu",
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
 const NO_PASSWORD =
-  /\dArray\b|\d(?:characters?|chars?|letters|digits|days|zeichen|stellen|tage)$|^0x[\da-f]+$|[(){}[\]/\\…]|^[^@]*@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d{1,4}(?:\p{L}{0,4}\d?$|[^\p{L}\d])/iu;
+  /\dArray\b|\d(?:characters?|chars?|letters|digits|days|zeichen|stellen|tage)$|^0x[\da-f]+$|[(){}[\]/\\…]|^[^@]*@.+\.\p{L}|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d{1,4}(?:\p{L}{0,4}\d?$|[^\p{L}\d])/iu;
 const DIGIT_AND_LETTER = /^(?=.*\d).*\p{L}/u;
 /** For a value that nothing but white space parts from the word before it. */
 const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d.*\d)/u;
@@ -106,6 +106,9 @@ const HAS_DIGIT_INSIDE =
 
 const HAS_SIGN_INSIDE = /[\p{L}\d][!@#$%^&+~?*][\p{L}\d]/u;
 
+/** "Lena&Paul", but no part of an address or of code. */
+const WORDS_WITH_SIGN = /^[\p{L}\d]*\p{L}{2}[!#$%&*+~]\p{L}{2}[\p{L}\d]*[.!?]?$/u;
+
 /** "hunter2", "Summer2024": nearly all that stands so behind a name and a stroke is its password. */
 const WORD_AND_NUMBER = /^\p{L}{3,}\d{1,6}[!?#$%&*+]?[.:]?$/u;
 /** What else bears a number there: systems, protocols, machines, places and dates. */
@@ -121,9 +124,9 @@ function looksLikeLogin(name: string, between: string, value: string): boolean {
   return isPair || HAS_DIGIT_INSIDE.test(value);
 }
 
-/** An address and a password, each on a line of its own, as people list their accounts. */
+/** An address and a password, each on a line of its own, as people list their accounts. "react@18.2.0" is a package. */
 const BELOW_ADDRESS =
-  /^[ \t]{0,20}[\w.+-]{1,64}@[\w.-]{3,80}[ \t]{0,20}\r?\n[ \t]{0,20}(?<value>[^\s"'<>]{6,64})[ \t]{0,20}$/dgm;
+  /^[ \t]{0,20}[\w.+-]{1,64}@[\w.-]{1,80}\.[A-Za-z]{2,20}[ \t]{0,20}\r?\n[ \t]{0,20}(?<value>[^\s"'<>]{6,64})[ \t]{0,20}$/dgm;
 const DATE_OR_SITE = /^\d{4}-\d\d-\d\d|\.\p{L}{2,10}$/u;
 
 /** For a value that stands where a password does, as in a list of them. */
@@ -154,7 +157,9 @@ function* findInOtherScripts(text: string) {
     const { groups: places } = indices ?? {};
     const [start] = places?.value ?? places?.named ?? places?.below ?? places?.word ?? [];
     if (start === undefined || NO_PASSWORD.test(value)) continue;
-    if (!DIGIT_AND_LETTER.test(value) && !isLongAndRandom(value)) continue;
+    const hasSign =
+      /^[!-~]+$/.test(value) && (named !== undefined ? HAS_SIGN_INSIDE : WORDS_WITH_SIGN).test(value);
+    if (!DIGIT_AND_LETTER.test(value) && !isLongAndRandom(value) && !hasSign) continue;
     // Below a heading such as "Смена пароля" stand dates, fields and numbers of goods, too.
     if (
       below &&
@@ -214,21 +219,30 @@ const NAME_IN_CODE = /^[a-z]+(?:_[a-z\d]+)+$/;
 const BEHIND_ARTICLE = new RegExp(String.raw`(?<!\p{L})(?:${ARTICLES})[ \t]$`, "iu");
 const ENDS_CLAUSE = /^[ \t]*(?:[.,;!?)]|\r?\n|$|(?:hai|nhé|nha|ạ|ya)(?!\p{L}))/u;
 const ENDS_LINE = /^[ \t]*(?:\r?\n|$)/;
+/** "a1b2c3d4" */
+const MIXED = /^(?=.{8})[a-z]*\d+[a-z]+\d[a-z\d]*$/i;
 /**
  * "wifi şifresi papatya77", "password marmot77 doesn't work": where nothing stands for "is". On a label or in a mail, the
  * password may have the next line for itself.
  */
-function isUnsaid(text: string, { name, between, value, start, end }: Noted): boolean {
+function isUnsaid(text: string, { name, between, value: written, start, end }: Noted): boolean {
+  const value = written.replace(/[.:]$/, "");
   // What follows the command is a user's name.
   if (isNumbered(value) || DATE_OR_SITE.test(value) || name === "passwd") return false;
   if (BEHIND_ARTICLE.test(text.slice(Math.max(0, start - 8), start))) return false;
   if (LOOKS_INVENTED.test(value)) return true;
   const after = text.slice(end, end + 40);
   if (between.includes("\n"))
-    return value.length >= 8 && DIGIT_AND_LETTER.test(value) && !value.includes("_") && ENDS_LINE.test(after);
+    return (
+      value.length >= (between.includes(":") ? 6 : 8) &&
+      DIGIT_AND_LETTER.test(value) &&
+      !value.includes("_") &&
+      ENDS_LINE.test(after)
+    );
   if (/["'“„«‘`]/.test(text.charAt(start - 1)))
     return DIGIT_AND_LETTER.test(value) && !NAME_IN_CODE.test(value);
   return (
+    (MIXED.test(value) && ENDS_LINE.test(after)) ||
     /^\p{L}{4,}\d{2,6}\p{L}?[!?#$%&*+]?[.:]?$/u.test(value) ||
     (/^\p{L}{5,}\d[.:]?$|^\p{L}{2,}\d+\p{L}[\p{L}\d-]{2,}$/u.test(value) && ENDS_CLAUSE.test(after))
   );
@@ -236,7 +250,7 @@ function isUnsaid(text: string, { name, between, value, start, end }: Noted): bo
 
 const isNamed = (between: string, value: string) =>
   between.trim() !== "" &&
-  (DIGIT_AND_LETTER.test(value) || isLongAndRandom(value)) &&
+  (DIGIT_AND_LETTER.test(value) || isLongAndRandom(value) || WORDS_WITH_SIGN.test(value)) &&
   !(/^(?:to|->|→)$/.test(between.trim()) && (isNumbered(value) || NAME_IN_CODE.test(value)));
 
 /** Also with what stands before it: "ל-Netflix". */

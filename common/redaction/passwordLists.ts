@@ -51,6 +51,8 @@ const ACCOUNT = /^[ \t]*(?:(?:[-*•+]|\d{1,3}[.)])[ \t]+)?[*_]{0,2}[^\s:=|]{1,4
 const WORD = /[^\s"'`„“”|]{4,64}/g;
 /** One word behind a sign, which may be a plain one. */
 const ONLY_WORD = /[:=|–—→-][ \t]{1,8}(?<value>[^\s:=|]{4,64})[ \t\r]*$/du;
+/** "Garage 2580", but no year. Beside passwords, it opens something, too. */
+const ONLY_CODE = /(?:^|[ \t])(?<value>(?!(?:19|20)\d\d(?!\d))\d{4,8})[ \t\r]*$/d;
 const SIGN = /[:=|–—→]|\S[ \t]+-[ \t]/;
 const REACH = 121;
 /** "500g", "3,50€" */
@@ -70,7 +72,13 @@ const isListed = (value: string): boolean =>
 
 type Span = readonly [start: number, end: number];
 
-function findInLine(line: string): { passwords: Span[]; word?: Span | undefined } {
+interface Found {
+  readonly passwords: readonly Span[];
+  readonly word?: Span | undefined;
+  readonly code?: Span | undefined;
+}
+
+function findInLine(line: string): Found {
   const account = ACCOUNT.exec(line)?.[0] ?? "";
   // A line may hold the password alone.
   const from = account.length < line.trimEnd().length ? account.length : 0;
@@ -84,11 +92,21 @@ function findInLine(line: string): { passwords: Span[]; word?: Span | undefined 
   const { groups, indices } = ONLY_WORD.exec(line) ?? {};
   return {
     passwords,
+    code: ONLY_CODE.exec(line)?.indices?.groups?.value,
     word:
       isSecretWord(groups?.value ?? "") && !/\d/.test(groups?.value ?? "")
         ? indices?.groups?.value
         : undefined,
   };
+}
+
+interface ListRules {
+  /**
+   * Whether numbers count, and plain words also where they are more than the passwords: this serves what stands in the answer
+   * again, and no text that is stored for good.
+   */
+  readonly takesLikely: boolean;
+  readonly end?: ListEnd;
 }
 
 interface ListEnd {
@@ -102,9 +120,18 @@ interface ListEnd {
  * Up to a heading of another kind, a sentence, or some lines that list nothing. One such line begins another part. Without
  * `listEnd` it is a whole file. Returns where it ends.
  */
-function* findInList(text: string, from: number, listEnd?: ListEnd): Generator<Span, number> {
+function* findInList(
+  text: string,
+  from: number,
+  { takesLikely, end: listEnd }: ListRules,
+): Generator<Span, number> {
   let start = from;
-  let [passwords, words]: [Span[], Span[]] = [[], []];
+  let [passwords, words, codes]: [Span[], Span[], Span[]] = [[], [], []];
+  function* listFound() {
+    if ((takesLikely ? 2 : 1) * passwords.length >= words.length) yield* [...passwords, ...words];
+    if (takesLikely && passwords.length > 0) yield* codes;
+    [passwords, words, codes] = [[], [], []];
+  }
   for (let others = 0; start < text.length && (!listEnd || others < MOST_OTHERS); ) {
     const next = text.indexOf("\n", start);
     const end = next < 0 ? text.length : next;
@@ -117,35 +144,35 @@ function* findInList(text: string, from: number, listEnd?: ListEnd): Generator<S
       const isOutside = line.trim() !== "" && line.search(/[^ \t]/) < least && !SIGN.test(line);
       if (isText || isOutside || (headingLevel > 0 && headingLevel <= level)) break;
     }
-    const found = isText ? { passwords: [] } : findInLine(line);
+    const found: Found = isText ? { passwords: [] } : findInLine(line);
     const at = start;
     const place = ([first, last]: Span): Span => [at + first, at + last];
     if (found.passwords.length > 0) passwords.push(...found.passwords.map(place));
     else if (found.word) words.push(place(found.word));
+    else if (found.code) codes.push(place(found.code));
     else if (line.trim() && listEnd) {
-      if (passwords.length >= words.length) yield* [...passwords, ...words];
-      [passwords, words] = [[], []];
+      yield* listFound();
       others++;
     }
     if (found.passwords.length > 0 || found.word) others = 0;
     start = end + 1;
   }
-  if (passwords.length >= words.length) yield* [...passwords, ...words];
+  yield* listFound();
   return start;
 }
 
-function* findInFiles(text: string) {
+function* findInFiles(text: string, takesLikely: boolean) {
   let done = 0;
   for (const { 0: name, index, groups } of listMatches(text, FILE)) {
     if (index < done) continue;
     const lineStart = text.lastIndexOf("\n", index - 1) + 1;
     const isShown = SHOWN.some(([begin, mark]) => groups?.mark === mark && text.startsWith(begin, lineStart));
-    if (isShown) done = yield* findInList(text, index + name.length);
+    if (isShown) done = yield* findInList(text, index + name.length, { takesLikely });
   }
 }
 
-export function* findListedPasswords(text: string) {
-  yield* findInFiles(text);
+export function* findListedPasswords(text: string, takesLikely = false) {
+  yield* findInFiles(text, takesLikely);
   let done = 0;
   for (const { 0: heading, index } of listMatches(text, HEADING)) {
     const start = index + heading.length;
@@ -155,6 +182,7 @@ export function* findListedPasswords(text: string) {
     const level = /(?<!#)#{1,6}(?=[^\n#]*$)/.exec(before)?.[0].length ?? 6;
     // Another entry of the list in which "Change passwords" is one holds none, unless a sign stands before its value.
     const entry = /\n([ \t]*)[-*•+][ \t]+\S[^\n]*$/.exec(before);
-    done = yield* findInList(text, start, { level, least: entry ? (entry[1] ?? "").length + 1 : 0 });
+    const end = { level, least: entry ? (entry[1] ?? "").length + 1 : 0 };
+    done = yield* findInList(text, start, { takesLikely, end });
   }
 }

@@ -1,10 +1,12 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import { listMatches } from "../listMatches.ts";
+import { findPasswordsInAnswers } from "./answeredSecrets.ts";
 import type { Detector } from "./detectors.ts";
 import { findPasswordsInPlaces, isLabel } from "./formPasswords.ts";
 import { findGeneratedPasswords } from "./generatedPasswords.ts";
 import { isFolder, isLongAndRandom, STAGES } from "./namedSecrets.ts";
 import { findAnsweredPasswords, findLogins, findNotedPasswords } from "./notedPasswords.ts";
+import { findPasswordsByForm, isTestResult } from "./noteForms.ts";
 import { findListedPasswords } from "./passwordLists.ts";
 import { findPassphrases, findPlainPasswords } from "./plainPasswords.ts";
 import { findSeparatedPasswords } from "./separatedSecrets.ts";
@@ -61,7 +63,7 @@ const PLAIN_WORD = /^[\p{L}_-]+[.!?:)*`]*$/u;
 const NAMED_ARGUMENT = /(?:^|_)(?:password|secret)$|\)$/;
 /** What people and programs say of a password: that it is required, incorrect, stored or a string. */
 const REMARK =
-  /^(?:\p{L}+(?:ed|ing|ly|able|ible)|required|(?:in)?correct|(?:in)?valid|(?:in)?secure|always|another|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex|random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|boolean|object|varchar|buffer|bytes|undefined|default|process)(?![\w-])/iu;
+  /^(?:\p{L}+(?:ed|ing|ly|able|ible)|required|(?:in)?correct|(?:in)?valid|(?:in)?secure|always|another|command|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex|random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|boolean|object|varchar|buffer|bytes|undefined|default|process)(?![\w-])/iu;
 /** What documentation writes where the reader's own password goes. */
 const STAND_IN = /^(?:\$\{|\{\{|<|\*{3}|x{3,}|\.{3}|…|your|changeme|example)/i;
 
@@ -95,7 +97,7 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
     if (bare && (NAME_IN_CODE.test(bare) || FUNCTION.test(text.slice(span[0], span[0] + FUNCTION_LENGTH))))
       continue;
     if (!bare && isLabel(value)) continue;
-    if (!isPasswordName(text, index, name)) continue;
+    if (!isPasswordName(text, index, name) || (name === "PASS" && isTestResult(text, index))) continue;
     // In NAME=value, as in a file of settings, even a plain word is the secret.
     const isSetting = operator === "=" && !NAMED_ARGUMENT.test(value);
     if (
@@ -132,12 +134,12 @@ const IN_REQUESTS = [
   password(findPasswordsInCommands),
   password(findSeparatedPasswords),
   password(findGeneratedPasswords),
-  password(findListedPasswords),
 ];
 
 /** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */
 export const LIKELY_PASSWORDS = [
   ...IN_REQUESTS,
+  password((text) => findListedPasswords(text, true)),
   password((text) => findAssigned(text, true)),
   password(findNotedPasswords),
   password(findPlainPasswords),
@@ -145,13 +147,16 @@ export const LIKELY_PASSWORDS = [
   password(findPasswordsInPlaces),
   password(findTurnedPasswords),
   password(findLogins),
+  password(findPasswordsByForm),
   password(findWalletWords),
   password(findAnsweredPasswords),
+  password(findPasswordsInAnswers),
 ];
 
 /** For what is stored for good: "The secret is patience." stays as it is. */
 export const CERTAIN_PASSWORDS = [
   ...IN_REQUESTS,
+  password((text) => findListedPasswords(text)),
   password((text) => findAssigned(text, false)),
   password(findNotedPasswords),
 ];

@@ -4,6 +4,8 @@
  */
 import { listMatches } from "../listMatches.ts";
 import { findAccessCodes, findPins } from "./accessCodes.ts";
+import { findCodesInAnswers } from "./answeredSecrets.ts";
+import { findBankAccounts } from "./bankAccounts.ts";
 import type { Detector } from "./detectors.ts";
 import { anyOf, BEGINS, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
 import { findSentCodes } from "./sentCodes.ts";
@@ -14,7 +16,14 @@ const detector = (label: string, find: Detector["find"]): Detector => ({
   find,
 });
 
+/** "Account: 125000 USD", "휴대폰 1299000원": what it holds, or what it costs. */
+const MONEY =
+  /^[ \t]?(?:\p{Sc}|[원円元块đ]|(?:EUR|USD|GBP|CHF|PLN|CZK|HUF|SEK|NOK|DKK|TRY|RUB|UAH|INR|JPY|KRW|CNY|IDR|VND|THB|COP|MXN|ARS|CLP|BRL|euros?|dollars?|pounds|francs|pesos|reais|rupees|rupiah|yen|won|đồng|руб|грн|сум|zł|kč|ft|lei|kr|tl)(?!\p{L}))/iu;
+const isMoney = (text: string, end: number) => MONEY.test(text.slice(end, end + 10));
+
 const IS = `(?: (?:${IS_WORDS}))?`;
+/** The next line, as forms and mails have it. */
+const BELOW = String.raw`[ \t]?:[*_]{0,3}[ \t]{0,3}\r?\n[ \t]{0,8}`;
 /** "of my husband", "with the harbour bank" */
 const PURPOSE = String.raw`[ \t](?:${PREPOSITIONS}|in|im|with|bei|beim|mit|met|meine[rs]|von|avec|chez|en|con|med|hos)[ \t][^\d\n:=|.;?!]{1,40}?`;
 
@@ -33,7 +42,7 @@ const findsAfter = (
 ): Detector => {
   const patterns = [
     new RegExp(
-      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}["'*\x60 :#=]{1,6}(${value})(?![\p{L}\d])`,
+      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}(?:["'*\x60 :#=–—→|]{1,6}| - |${BELOW})(${value})(?![\p{L}\d])`,
       "dgiu",
     ),
     new RegExp(
@@ -44,13 +53,14 @@ const findsAfter = (
   if (otherWords)
     patterns.push(
       new RegExp(
-        String.raw`(?:${otherWords})[^\d\n,;!?。(]{0,24}?(?<![A-Za-z\d])(?!${SOME_DATE})(${otherValue})(?![A-Za-z\d]|[ \t]?[年년])`,
+        String.raw`(?:${otherWords})[^\d\n,;!?。(]{0,24}?(?:${BELOW})?(?<![A-Za-z\d])(?!${SOME_DATE})(${otherValue})(?![A-Za-z\d]|[ \t]?[年년])`,
         "dgiu",
       ),
     );
   return detector(label, function* (text) {
     for (const pattern of patterns)
-      for (const { indices } of listMatches(text, pattern)) if (indices?.[1]) yield indices[1];
+      for (const { indices } of listMatches(text, pattern))
+        if (indices?.[1] && !isMoney(text, indices[1][1])) yield indices[1];
   });
 };
 
@@ -67,7 +77,7 @@ const ID_WORDS = [
 ].join("|");
 
 const OTHER_ID_WORDS = anyOf(
-  `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d['’]identité|documento de identidad|cédula|carta d['’]identità
+  `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d['’]identité|documento de identidad|cédula|személyi igazolvány|carte de identitate|cartão de cidadão|carta d['’]identità
    dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|αφμ|αμκα|ταυτότητα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
    الرقم القومي|رقم قومي|رقم الهوية|رقم هوية|الهوية الوطنية|رقم الاقامة|کد ملی|شماره ملی|आधार|पैन|জাতীয় পরিচয়পত্র
    マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|บัตรประชาชน|บัตร ปชช|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
@@ -126,24 +136,30 @@ export const ACCESS_CODES: readonly Detector[] = [
   detector("PIN", findPins),
   detector("Access code", findAccessCodes),
   detector("Access code", findSentCodes),
+  detector("Access code", findCodesInAnswers),
   findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
 ];
 
 export const PERSONAL_NUMBERS: readonly Detector[] = [
   detector("Phone number", function* (text) {
     for (const { 0: match, index } of listMatches(text, PHONE))
-      if (isPhone(text.slice(Math.max(0, index - AROUND), index), match)) yield [index, index + match.length];
+      if (
+        isPhone(text.slice(Math.max(0, index - AROUND), index), match) &&
+        !isMoney(text, index + match.length)
+      )
+        yield [index, index + match.length];
   }),
   findsAfter("Routing number", "routing|ABA", String.raw`\d{9}`),
   findsAfter("Brokerage account", "brokerage(?: account)?", String.raw`[A-Z]{0,3}\d[\d-]{5,16}`),
   findsAfter(
     "Bank account",
-    "account|acct|acc|a/c|kontonummer|konto",
+    "account|acct|acc|a/c|kontonummer|konto(?:nr\\.?)?|kto\\.?",
     String.raw`\d(?:-?\d){5,16}`,
     anyOf(`hesap no|hesap num|numéro de compte|número de cuenta|numero di conto|número da conta|rekeningnummer|numer konta|číslo účtu|kontonummer
      αριθμός λογαριασμού|номер счета|номер счёта|рахунок|מספר חשבון|חשבון בנק|رقم الحساب|رقم حساب|شماره حساب|खाता संख्या|खाता नंबर|口座番号|银行账号|银行卡号|帳號|账号
-     계좌번호|เลขบัญชี|เลขที่บัญชี|số tài khoản|nomor rekening`),
+     계좌번호|เลขบัญชี|เลขที่บัญชี|số tài khoản|nomor rekening|no rek|norek|普通預金|bankszámlaszám|tilinumero|număr cont|номер рахунку`),
   ),
+  detector("Bank account", findBankAccounts),
   findsAfter(
     "Credit card",
     "card number|(?:credit|debit|bank) ?card|kartennummer|kreditkarte",
@@ -157,16 +173,16 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
     "passport|reisepass",
     String.raw`(?=[A-Z\d]{0,8}\d)[A-Z\d]{9}`,
     anyOf(
-      `passnummer|passeport|pasaport|passaport|paspoort|paszport|číslo pasu|διαβατηρί|паспорт|דרכון|جواز السفر|جواز سفر|گذرنامه|पासपोर्ट|পাসপোর্ট|旅券番号|パスポート|护照|護照|여권|หนังสือเดินทาง|hộ chiếu|paspor`,
+      `passnummer|passeport|pasaport|passaport|paspoort|paszport|číslo pasu|διαβατηρί|паспорт|דרכון|جواز السفر|جواز سفر|گذرنامه|पासपोर्ट|পাসপোর্ট|旅券番号|パスポート|护照|護照|여권|หนังสือเดินทาง|hộ chiếu|paspor|útlevél|pașaport|cestovní pas`,
     ),
     String.raw`(?=[A-Z\d]{0,8}\d)(?:[A-Z]{1,3}[ -]?)?\d(?:[ -]?\d|[A-Z]){5,9}`,
   ),
   findsAfter(
     "Driver license",
-    "driver(?:['’]?s)? licen[sc]e|f[üu]hrerschein",
-    String.raw`(?:[A-Z]{0,2}\d[\d-]{4,16}|[A-Z\d]{5}\d{6}[A-Z\d]{5})`,
+    "driv(?:er(?:['’]?s)?|ing) licen[sc]e|f[üu]hrerschein(?:nummer)?",
+    String.raw`(?:[A-Z]{0,2}\d[\d-]{4,16}|[A-Z]\d[A-Z\d]{8}\d|[A-Z\d]{5}\d{6}[A-Z\d]{5})`,
     anyOf(`ehliyet|permis de conduire|licencia de conducir|carnet de conducir|patente di guida|carta de condução|rijbewijs|prawo jazdy|prawa jazdy|řidičsk|δίπλωμα οδήγησης|άδεια οδήγησης
-     водительск|רישיון נהיגה|رخصة القيادة|رخصة قيادة|گواهینامه|ड्राइविंग लाइसेंस|運転免許|驾驶证|驾照|駕照|운전면허|ใบขับขี่|bằng lái|nomor sim`),
+     водительск|רישיון נהיגה|رخصة القيادة|رخصة قيادة|گواهینامه|ड्राइविंग लाइसेंस|運転免許|驾驶证|驾照|駕照|운전면허|ใบขับขี่|bằng lái|jogosítvány|permis auto|körkort|kørekort|førerkort|ajokort|nomor sim`),
   ),
   findsAfter("ID number", ID_WORDS, ID_VALUE, OTHER_ID_WORDS),
   findsAfter("ID number", "PESEL", String.raw`\d{11}`, "pesel"),

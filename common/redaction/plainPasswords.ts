@@ -5,7 +5,7 @@
 
 import { listMatches } from "../listMatches.ts";
 import { MARKS, OTHER_NAMES } from "./notedPasswords.ts";
-import { anyOf, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
+import { anyOf, IS_WORDS, PREPOSITIONS, SERVICES } from "./noteWords.ts";
 
 interface Language {
   readonly name: string;
@@ -241,14 +241,16 @@ function* findStatedWords(text: string) {
 const SAID = String.raw`(?:[ \t](?:(?:${PREPOSITIONS}|от|для|к|від|до|για|του|της|של)[ \t]|[^\0-\x7f]{1,4}-)[^\d\n:=|.;?!]{1,40}?)?(?:[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}|[ \t]{0,3}[:=][ \t]{0,3})`;
 /** "Passwort: 739204", "パスワードは739204です"; and a word that ends its line: "пароль: рыбамеч". */
 const PLAIN = new RegExp(
-  String.raw`${OTHER_NAMES}(?:(?:${SAID}|[ \t]{0,3})(?:\r?\n[ \t]{0,3}(?=\d{8}))?${MARKS}(?<digits>\d{4}(?:[ -]\d{4}){2,7}|\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?(?:[年년]|сек|симв|знак|дн))|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
+  String.raw`${OTHER_NAMES}(?:(?:${SAID}|[ \t]{0,3})(?:\r?\n[ \t]{0,3}(?=\d{8}|(?<=:[ \t]{0,3}\r?\n[ \t]{0,3})\d{5,7}[ \t]{0,8}(?:\r?\n|$)))?${MARKS}(?<digits>\d{4}(?:[ -]\d{4}){2,7}|\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?(?:[年년]|сек|симв|знак|дн))|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
   "dgiu",
 );
-/** "The password for the printer is 48213377" */
+/** "The password for the printer is 48213377", "**Passwort:** 258014", "пароль wifi – 258014" */
 const LONG_NUMBER = new RegExp(
-  String.raw`(?<![\w.-])(?:(?:wi-?fi|wlan)[ -]?)?(?:pass(?:word|code)|pwd?|psw)(?:${SAID}|[ \t]{1,3})${MARKS}(?<value>\d{6,64})(?=${MARKS}[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$|[ \t](?:and|but|hai|und|aber|doesn['’]t)(?![a-z])))`,
-  "dgi",
+  String.raw`(?:(?<![\w.-])(?:(?:wi-?fi|wlan)[ -]?)?(?:pass(?:word|code)|pwd?|psw)${MARKS}|${OTHER_NAMES})(?:[ \t](?:${SERVICES}))?(?:${SAID}|(?:[ \t][^\s\d:=|.;?!,]{1,16}){0,4}(?:[ \t](?:${IS_WORDS}|είναι|היא|הוא|هي|هو|ј?е)[ \t]|คือ[ \t]?)|[ \t]{0,3}(?:->|[→–—]|-(?=[ \t]))[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}:[ \t]{0,3}\r?\n[ \t]{0,3})${MARKS}[ \t]?${MARKS}(?<value>\d{6,64}|(?<=(?:[ \t]?[:=]|[ \t](?:${IS_WORDS}))[^\n\d]{0,6})(?!(?:19|20)\d\d(?!\d))\d{4,5})(?=${MARKS}[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$|[ \t](?:and|but|hai|und|aber|doesn['’]t)(?![a-z])))`,
+  "dgiu",
 );
+/** "Passwörter pro Tag: 2580" */
+const PLURAL = /^(?:\p{L}{0,20}(?:wörter|woorden)|mots|passwords|contraseñas|senhas)(?!\p{L})/iu;
 /** What a form says of a password in the same place. */
 const REMARK = new RegExp(
   `^(?:${anyOf(`falsch|vergessen|erforderlich|ungültig|unbekannt|geändert|pflicht|oubli|requis|obligat|incorrec|invalid|modifi|inconnu|olvid|requerid|cambiad
@@ -265,8 +267,10 @@ export function* findPlainPasswords(text: string) {
     const span = indices?.groups?.digits ?? indices?.groups?.word;
     if (span && !REMARK.test(groups.word ?? "")) yield span;
   }
-  for (const { indices } of listMatches(text, LONG_NUMBER))
-    if (indices?.groups?.value) yield indices.groups.value;
+  for (const { 0: found, groups, indices } of listMatches(text, LONG_NUMBER)) {
+    const isCount = (groups?.value ?? "").length < 6 && PLURAL.test(found);
+    if (indices?.groups?.value && !isCount) yield indices.groups.value;
+  }
   yield* findStatedWords(text);
 }
 

@@ -41,7 +41,18 @@ const readInJson = (found: string) => {
     : (SIGNS[sign.toLowerCase()] ?? sign);
 };
 
-const readSigns = (text: string) => readAcrossLines(readWithoutMargins(readPlainly(text)));
+/** The signs around bold words, but no power or argument of a program. */
+const BOLD =
+  /\*\*(?:(?<![\w*]\*\*)(?=[^\s*][^*\n]{0,200}\*\*(?![\w*]))|(?![\w*])(?<=(?<![\w*])\*\*[^\s*][^*\n]{0,200}\*\*))/g;
+
+/** An answer of a model says "The gate's code is **2580**." */
+function readWithoutBold(plain: PlainReading): PlainReading {
+  if (!plain.text.includes("**")) return plain;
+  const { text, placeOf } = readWith(plain.text, BOLD, () => "");
+  return { text, placeOf: (at) => plain.placeOf(placeOf(at)) };
+}
+
+const readSigns = (text: string) => readAcrossLines(readWithoutBold(readWithoutMargins(readPlainly(text))));
 
 /**
  * What the detectors read: digits and signs of all scripts as the patterns know them. The letter that ends an escape would
@@ -94,7 +105,8 @@ export function detect(
       for (const [first, last] of rule.find(read)) {
         // Half an escape would join what comes in the place of the find: the text would be no JSON any more.
         const start = findEscapeAround(text, placeOf(first))?.[1] ?? placeOf(first);
-        const end = findEscapeAround(text, placeOf(last))?.[0] ?? placeOf(last);
+        const place = findEscapeAround(text, placeOf(last))?.[0] ?? placeOf(last);
+        const end = read.charAt(last - 1) !== "*" && text.endsWith("**", place) ? place - 2 : place;
         if (start < end) found.push({ rule, start, end });
       }
     found.sort((a, b) => a.start - b.start || b.end - a.end);

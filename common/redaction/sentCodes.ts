@@ -3,6 +3,7 @@
  * card's security code behind its date.
  */
 import { listMatches } from "../listMatches.ts";
+import { KEY_BOX } from "./accessCodes.ts";
 import { anyOf } from "./noteWords.ts";
 
 const CODE = String.raw`(?:[\p{L}-]{0,20}code|código|codice|kod|код|pin|otp|m?tan|puk)`;
@@ -14,14 +15,23 @@ const OTHER_KIND =
 const UNIT = String.raw`(?![\p{L}\d]|[.,:/%-]\d|[ \t](?:lines?|characters|words|bytes|times|tokens|files|zeilen|zeichen|lignes|líneas|righe))`;
 
 const OPENED = anyOf(
-  `front door|back door|door|gate|alarm|safe|garage|lockbox|lock box|key ?box|key safe|locker|padlock|bike lock|lock|keypad|tresor|haustür|garagentor|tor|alarmanlage|schließfach|fahrradschloss
+  `front door|back door|door|gate|alarm|safe|garage|lockbox|lock box|key ?box|key safe|locker|padlock|bike lock|lock|keypad|digicode|teclado|tresor|haustür|garagentor|tor|alarmanlage|schließfach|fahrradschloss|alarme
    porte|portail|coffre|cadenas|puerta|portal|caja fuerte|candado|alarma|porta|cancello|cassaforte|allarme|lucchetto|deur|poort|kluis|fietsslot`,
 );
 /** Neither a year nor a time of the day. */
 const NUMBER = String.raw`(?!(?:19|20)\d\d(?!\d))(?!(?:[01]\d|2[0-3])(?:00|15|30|45)(?!\d))\d{4,8}`;
 const COMBINATION = String.raw`\d\d?(?:-\d\d?){2,4}`;
 
+/** These open with nothing but a code. */
+const CODED = anyOf(
+  "alarm|alarme|alarma|alarmanlage|allarme|padlock|keypad|cadenas|candado|cadeado|lucchetto|fietsslot|fahrradschloss|zahlenschloss|interphone|interfon|domofon|домофон|オートロック|공동현관|도어락",
+);
+
 const PATTERNS: readonly RegExp[] = [
+  new RegExp(
+    String.raw`${KEY_BOX}(?:[ \t][\p{L}'’]{1,12}){0,6}[ \t]?[:,]?[ \t](?<value>${NUMBER})(?=[ \t]{0,4}(?:[.;,!)](?!\d)|\r?\n|$))`,
+    "dgiu",
+  ),
   new RegExp(
     String.raw`(?<!\p{L})(?:${YOUR})[ \t](?<name>(?:[\p{L}-]{2,20}[ \t]){0,3}?${CODE})(?:[ \t](?:${IS})|[ \t]?:)[ \t:]{0,3}(?<value>(?:[A-Z]-)?\d(?:[ -]?\d){3,7})${UNIT}`,
     "dgiu",
@@ -33,25 +43,36 @@ const PATTERNS: readonly RegExp[] = [
   /(?<![\p{L}\d_])(?:[mi]?TAN|OTP|otp|(?:pass|log-?in|einmal|bestätigungs|sicherheits|freischalt)code)(?:[ \t](?:is|ist|lautet|est|es)|[ -][Cc]ode)?[ \t:]{1,3}(?<value>\d{4,8})(?![\p{L}\d]|[.,:/-]\d)/dgu,
   /(?<![\p{L}\d#&.,:/-])(?<value>\d{4,8}#)(?![\p{L}\d#])/dgu,
   /["'](?:pin|puk|cvv2?|cvc2?|otp|m?tan|pin[_-]?code|passcode|access[_-]?code|door[_-]?code|alarm[_-]?code)["']\s{0,4}:\s{0,4}["']?(?<value>\d{3,8})(?!\d|\.\d)/dgi,
+  // "Use 2580 at the gate", but no "quote of 3450 for the gate".
   new RegExp(
-    String.raw`(?<![\p{L}\d]|(?:code|number|no\.|nr\.|room|page|line)[ \t])(?<value>${NUMBER})[ \t](?:at|on|for|to open|am|an der|à|en|alla)[ \t](?:the|my|our|dem|der|la|le|il)?[ \t]?(?:${OPENED})(?!\p{L})`,
+    String.raw`(?<value>${NUMBER})(?<=(?:(?:^|\n)[ \t]{0,4}(?:[-*•][ \t]{1,3})?|(?<!\p{L})(?:use|enter|type|dial|press|punch in|put in|try|it['’]s|nimm|tippe?|wähle?|drücke?|geben sie|tape[rz]?|saisissez|usa|digita|marca|introduzca)[ \t])\d{4,8})[ \t](?:at|on|for|to open|am|an der|à|sur|en|alla)[ \t](?:the|my|our|dem|der|la|le|il)?[ \t]?(?:${OPENED})(?!\p{L})`,
     "dgiu",
   ),
   new RegExp(
     String.raw`(?:${OPENED})[ \t](?:opens|öffnet|s['’]ouvre|is opened|se abre)[ \t](?:with|by|mit|avec|con)[ \t](?<value>${NUMBER}|${COMBINATION})(?!\d)`,
     "dgiu",
   ),
-  // A note of its own: "alarm: 4471", "Safe 12-34-56".
+  // "Enter the code 2580 and press #."
   new RegExp(
-    String.raw`(?<=^|[\n.;,(][ \t]{0,2}(?:[-*•][ \t]{1,2})?|(?:the|my|our|gym|bike|mein|unser)[ \t])(?:${OPENED})(?:[ \t](?:off|on|aus|an|combo|combination|is))?(?:[ \t]?[:=])?[ \t](?<value>${COMBINATION})(?=[ \t]{0,4}(?:[.,;)]|\r?\n|$))`,
+    String.raw`(?:code|pin|código|codice|kod|kód|код)[ \t]:?[ \t]?(?<value>${NUMBER})(?![\p{L}\d%€$£]|[.,:/-]\d)(?<=(?<!\p{L})(?:use|enter|type|dial|nimm|nutze|geben sie|tape[rz]?|saisissez|usa|introduzca|inserisci|digita|digite|wpisz|zadejte|введите|наберите)[ \t](?:(?:the|den|le|el|il|o)[ \t])?\p{L}{3,6}[ \t]:?[ \t]?\d{4,8})`,
+    "dgiu",
+  ),
+  // In a table, also among figures.
+  new RegExp(
+    String.raw`\|[^|\n\p{L}]{0,8}(?:${OPENED}|${KEY_BOX})[^|\n\d]{0,12}\|[ \t]{0,8}(?<listed>${NUMBER})(?=[ \t]{0,20}\|)`,
+    "dgiu",
+  ),
+  // A note of its own: "alarm: 4471", "Safe 12-34-56". With `listed`, it may also stand among figures.
+  new RegExp(
+    String.raw`(?<=(?:^|[\n.;,(])[ \t]{0,2}(?:[-*•][ \t]{1,2})?|(?:the|my|our|gym|bike|mein|unser)[ \t])(?:${OPENED})(?:[ \t](?:off|on|aus|an|combo|combination|is))?(?:[ \t]?[:=])?[ \t](?<value>${COMBINATION})(?=[ \t]{0,4}(?:[.,;)]|\r?\n|$))`,
     "dgiu",
   ),
   new RegExp(
-    String.raw`(?<=^|[\n.;,(][ \t]{0,2}(?:[-*•][ \t]{1,2})?|(?:the|my|our|gym|bike|mein|unser)[ \t])(?:${OPENED}|combo)(?:[ \t](?:off|on|aus|an|combo|combination))?[ \t]?[:=][ \t]?(?<value>${NUMBER})(?=[ \t]{0,4}(?:[.,;)]|\r?\n|$))`,
+    String.raw`(?<=(?:^|[\n.;,(])[ \t]{0,2}(?:[-*•][ \t]{1,2})?|(?:the|my|our|gym|bike|mein|unser)[ \t])(?:${OPENED}|combo)(?:[ \t](?:off|on|aus|an|combo|combination))?[ \t]?[:=][ \t]?(?<listed>${NUMBER})(?=[ \t]{0,4}(?:[.,;)]|\r?\n|$))`,
     "dgiu",
   ),
   new RegExp(
-    String.raw`(?<=^|\n)[ \t]{0,4}(?:safe|tresor|alarm|combo|coffre|kluis)[ \t](?<value>${NUMBER})(?=[ \t]{0,4}(?:\r?\n|$))`,
+    String.raw`(?<=^|\n)[ \t]{0,4}(?:safe|tresor|combo|coffre|kluis|(?:\p{L}{2,14}[ \t-])?(?:${CODED})(?:[ \t]\p{L}{2,14}){0,2}|\p{L}{2,14}[ \t]keypad)[ \t](?<listed>${NUMBER})(?=[ \t]{0,4}(?:\r?\n|$))`,
     "dgiu",
   ),
   new RegExp(
@@ -63,10 +84,31 @@ const PATTERNS: readonly RegExp[] = [
   /\d{4}(?:[ -]?\d{4}){2}[ -]?\d{1,7}[^\d]{1,12}(?:0[1-9]|1[0-2])[ /-]{1,3}\d\d(?:\d\d)?[^\d.]{1,16}(?<value>\d{3,4})(?![\p{L}\d]|[.,:/-]\d)/dgu,
 ];
 
+/** An entry of a list with one figure: "Kitchen: 12000", "Porte : 1 250 €". */
+const FIGURE =
+  /^[^\p{L}\d]{0,6}(?<label>\p{L}[^:=\d]{0,30}?)[ \t]{0,20}[:=|]?[ \t]{1,20}(?<figure>\d(?:[\d., ]{0,10}\d)?)(?<unit>[ \t]?(?:\p{Sc}|[cdkm]?m[²³]?|kwh|kg|eur(?:os?)?|usd|gbp|chf|ft|kr|zł|kč|руб|[円元원]))?[ \t\r|]*$/iu;
+const OPENS_OR_POST = new RegExp(`(?:${OPENED})|^(?:plz|zip|post|psč|cp|cap)`, "iu");
+const AMOUNT = /(?:00|50|99)$|\d[.,]\d/;
+const LIST_REACH = 200;
+
+/** "Garage: 4500" in a budget, or 4471 on its meter: around it stand prices, amounts, or longer figures of other things. */
+function isAmongFigures(text: string, start: number): boolean {
+  const around = text.slice(Math.max(0, start - LIST_REACH), start + LIST_REACH);
+  const figures = around.split(/\n|[,;][ \t]/).filter((entry) => {
+    const { label = "", figure = "", unit } = FIGURE.exec(entry)?.groups ?? {};
+    const isLong = /^\d{5}$/.test(figure) && !OPENS_OR_POST.test(label);
+    return unit !== undefined || isLong || AMOUNT.test(figure);
+  });
+  // A host's mail with one price in it also tells the alarm's code.
+  return figures.length > 1;
+}
+
 export function* findSentCodes(text: string) {
   for (const pattern of PATTERNS)
     for (const { groups = {}, indices } of listMatches(text, pattern)) {
-      const span = indices?.groups?.value;
+      const listed = indices?.groups?.listed;
+      const span =
+        indices?.groups?.value ?? (listed && !isAmongFigures(text, listed[0]) ? listed : undefined);
       if (span && !OTHER_KIND.test(groups.name ?? "")) yield span;
     }
 }

@@ -68,7 +68,7 @@ export const isStandIn = (value: string): boolean =>
   );
 /** Code, an address, a path of names, or the name of a method. */
 export const isOtherThing = (value: string): boolean =>
-  /[(){}[\]]|\w\|\w|^\w+:\/\/|^(?:\/[a-z][a-z\d.-]{0,30}){2,}$|^[a-z_]\w*(?:\.[a-z_]\w*)+$|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|hs|rs|es|base|utf|oauth|varchar|u?int|float)-?\d{1,4}(?:[a-z]{0,4}\d?$|[^a-z\d])/i.test(
+  /[(){}[\]]|\w\|\w|^\w+:\/\/|^(?:\/[a-z][a-z\d.-]{0,30}){2,}$|^[a-z_]\w*(?:\.[a-z_]\w*)+$|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|hs|rs|es|base|utf|latin(?=\d$)|cp(?=\d+$)|oauth|varchar|u?int|float)-?\d{1,4}(?:[a-z]{0,4}\d?$|[^a-z\d])/i.test(
     value,
   );
 const HAS_DIGIT_OR_SIGN = /^(?=.*\p{L})(?=.*[\d!@#$%^&*+?])/u;

@@ -80,13 +80,21 @@ let datePattern: RegExp | undefined;
 const NUMERIC_DATE =
   /(?<![\w.:/-]|[Vv]ersion )(?:\d{4}-\d{2}-\d{2}|\d{1,2}([./])\d{1,2}\1\d{4}|(?:0?[1-9]|[12]\d|3[01])([./-])(?:0?[1-9]|[12]\d|3[01])\2\d{2})(?![\w/]|[.-]\d)/g;
 
+/** "13.6.33" is no day behind "macOS", a package's "==" or another name of a program. */
+const PROGRAM =
+  /(?:\p{Ll}\p{Lu}\p{L}{0,12}|(?<!\p{L})(?:[Nn]ode(?:\.js)?|[Pp]ython|[Pp]ostgres|[Nn]ginx|[Oo]penssl|[Dd]ocker|[Ff]irefox|[Cc]hrome|[Aa]ndroid|[Ll]inux|[Uu]buntu|[Kk]ernel|Java|PHP|Ruby|Windows|Safari)) $|[=~^@]$/u;
+const SHORT_WITH_DOTS = /^\d\d?\.\d\d?\.\d\d$/;
+const isVersion = (text: string, at: number, match: string) =>
+  SHORT_WITH_DOTS.test(match) && PROGRAM.test(text.slice(Math.max(0, at - 20), at));
+
 const DATE: Detector = {
   id: "date",
   label: "Date",
   *find(text) {
     datePattern ??= createDatePattern();
     for (const pattern of [NUMERIC_DATE, datePattern])
-      for (const { 0: match, index } of listMatches(text, pattern)) yield [index, index + match.length];
+      for (const { 0: match, index } of listMatches(text, pattern))
+        if (!isVersion(text, index, match)) yield [index, index + match.length];
   },
 };
 

@@ -28,8 +28,15 @@ const LETTER_OPENINGS = String.raw`(?<=(?:^|[\n:"„“«])\s*)(?:Lieber?|Beste(
 const NO_NAME =
   "Gr(?:ü|ue)(?:ß|ss)|(?:Welt|World|Sauce|Milk|Software|Systems?|Data|Product|Project|Program|Sales|Marketing|Account|Business|Engineer|Developer|Manager|Director|Analyst|Architect|Consultant|Designer|Scientist)(?!\\p{L})";
 
+/** "I am German. Do I need a visa?" Only English has capitals there. */
+const WHAT_ONE_IS =
+  "(?<=I(?: a|['’])m )(?:American|Australian|Austrian|Belgian|Brazilian|British|Canadian|Chinese|Czech|Danish|Dutch|English|European|Finnish|French|German|Greek|Hungarian|Indian|Irish|Italian|Japanese|Korean|Mexican|Norwegian|Polish|Portuguese|Romanian|Russian|Scottish|Spanish|Swedish|Swiss|Turkish|Ukrainian|Vietnamese|Buddhist|Catholic|Hindu|Jewish|Muslim|Protestant|Vegan|Vegetarian)(?!\\p{L})";
+/** "Hi Can you …", "Hallo Wie geht …": how questions begin, but Can is a name, too. */
+const QUESTION =
+  "(?:(?:How|What|Where|When|Why|Which|Please|Wie|Was|Wo|Wann|Warum|Bitte|Kannst|Können|Comment|Pouvez|Peux|Cómo|Qué|Puedes|Come|Puoi)(?!\\p{L})|C(?:an|ould) (?:you|I|we)(?!\\p{L}))";
+
 const CAPITALIZED = new RegExp(
-  String.raw`(?<=(?<!\p{L})(?:${ENGLISH}|${ELSEWHERE}|${LETTER_OPENINGS})\s)(?!${NO_NAME})\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}`,
+  String.raw`(?<=(?<!\p{L})(?:${ENGLISH}|${ELSEWHERE}|${LETTER_OPENINGS})\s)(?!${NO_NAME}|${WHAT_ONE_IS}|${QUESTION})\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}`,
   "gu",
 );
 

@@ -5,7 +5,7 @@
 import { listMatches } from "../listMatches.ts";
 import { isSecretWord } from "./formPasswords.ts";
 import { isNumbered, OTHER_NAMES } from "./notedPasswords.ts";
-import { anyOf, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
+import { anyOf, IS_WORDS, PREPOSITIONS, WIFI } from "./noteWords.ts";
 import { isRemark } from "./plainPasswords.ts";
 
 const NAMES = `(?:wi-?fi-?|wlan-?)?(?:pass ?words?|passcode|passphrase|passwort|kennwort|mot de passe|contraseña|clave|senha|wachtwoord|lösenord(?:et)?|hasło)`;
@@ -93,7 +93,7 @@ const BEHIND_SIGN = new RegExp(
 );
 /** "netflix ada@example.org / marmalade9" */
 const BEHIND_ADDRESS =
-  /@[\w-]{1,63}\.[\w.-]{2,40}(?:[ \t]{0,3}[/|:;,][ \t]{0,3}|[ \t][–-][ \t]|[ \t]{1,3})(?:pw|pass(?:word)?)?[ \t:]{0,2}(?<value>\p{L}{5,24}\d{1,6}[!?#$%&*+]?|(?=\D{0,40}\d)[^\s"'<>()/\\,;:=|.@]{1,24}[!#$%^&+~?*][a-z\d]{1,24})(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgu;
+  /@[\w-]{1,63}\.(?:[\w-]{1,40}\.){0,3}[A-Za-z]{2,20}(?:[ \t]{0,3}[/|:;,][ \t]{0,3}|[ \t][–-][ \t]|[ \t]{1,3})(?:pw|pass(?:word)?)?[ \t:]{0,2}(?<value>\p{L}{5,24}\d{1,6}[!?#$%&*+]?|\p{L}{3,24}\d{1,4}\p{L}{3,24}|(?=\D{0,40}\d)[^\s"'<>()/\\,;:=|.@]{1,24}[!#$%^&+~?*][a-z\d]{1,24})(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgu;
 /** "WLAN: Sonnenblume77", "wifi Home5G / Sunflower77"; routers have numbers, too. */
 const BEHIND_WIFI =
   /(?<![\p{L}\d])(?:wi-?fi|wlan)[ \t]?[:=]?[ \t](?:[^\s/]{1,32}[ \t]?\/[ \t]?)?(?<value>(?!fritz|speed|easy|connect|vodafone|tp-?link|netgear|asus|unifi|linksys|orbi)\p{L}{5,24}\d{2,6}[!?#$%&*+]?)(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgiu;
@@ -103,26 +103,26 @@ const CLAVE =
 /** A word of any script; in some, two letters are one. */
 const ANY_WORD = String.raw`(?:\p{sc=Han}{2,12}|\p{sc=Hangul}{2,20}|[\p{sc=Hiragana}\p{sc=Katakana}ー]{3,20}|[\p{L}\p{M}-]{4,40})`;
 const LINE_END = String.raw`${MARKS}(?=[.!]?[ \t]{0,8}(?:\r?\n|$))`;
-const WIFI = String.raw`(?:(?:wi-?fi|wlan|netflix|spotify|router|вай-?фа[йя])\p{L}{0,4}|와이파이|ワイファイ|[להב]?וויי?-?פיי?|(?:ال)?وا[يی][ \u200c]?فا[يی]|वाई-?फाई)`;
+const OF_ACCOUNT = String.raw`(?:(?:netflix|spotify|router|wi-?fi|wlan|вай-?фа[йя])\p{L}{0,4}|${WIFI})`;
 /** "Le code wifi est …", "رمز الواي فاي …": as common words as these count only beside it, and no such password is shorter. */
 const WIFI_CODES = anyOf(
   `pass|psw|code|kode|kod|key|lösen|ww|mk|mdp|sandi|šifr|chiave|clave|chave|klucz|klíč|schlüssel|sleutel|nyckel|anahtar|ключ|код|קוד|رمز|باس|พาส|รหัส`,
 );
 const OF_WIFI = new RegExp(
-  String.raw`(?:${WIFI}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}(?:[^\0-\x7f]{1,3}-)?${WIFI})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}|הוא|היא|هو|هي|είναι))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
+  String.raw`(?:${OF_ACCOUNT}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}(?:[^\0-\x7f]{1,3}-)?${OF_ACCOUNT})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}|הוא|היא|هو|هي|είναι))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
   "dgiu",
 );
 /** "Mật khẩu wifi nhà mình hoasen77", "hasło wifi w domu …": a few words on, only a word with a number counts. */
 const FAR_BEHIND = new RegExp(
-  String.raw`${OTHER_NAMES}(?=[^\n\d:=|.,;()]{6,120}\d)(?:[ \t][^\s\d:=|.,;()]{1,20}){1,4}[ \t]{1,3}${MARKS}(?<value>\p{L}{4,40}\d{2,6}[!?]?)(?=${MARKS}[ \t]{0,8}(?:[.,;!?)]|\r?\n|$|(?:nhé|nha|ạ|ya)(?!\p{L})))`,
+  String.raw`${OTHER_NAMES}(?=[^\n\d:=|.,;()]{6,120}\d)(?:[ \t][^\s\d:=|.,;()]{1,20}){1,4}[ \t]{1,3}${MARKS}(?<value>\p{L}{4,40}\d{2,6}[!?]?|\p{L}{3,24}\d{1,4}\p{L}{3,24}|(?=[^\s\d]{0,40}\d)[\p{L}\d]{1,20}[!@#$%&*+?](?=[^\s\p{L}]{0,9}\p{L}{2})[\p{L}\d]{2,20}|[a-z]{0,9}\d{1,6}[a-z]{1,9}\d[a-z\d]{2,20})(?=${MARKS}[ \t]{0,8}(?:[.,;!?)]|\r?\n|$|(?:nhé|nha|ạ|ya)(?!\p{L})))`,
   "dgiu",
 );
 const PLACE = String.raw`(?:(?:do|na|k|от|для|к|od|pro|till|til|för|la|για|ל)[ \t])?`;
 /** The same in all other languages: "hasło do wifi: słonecznik", and a line that holds nothing but "wifi şifresi papatya". */
 const ELSEWHERE = [
   String.raw`${OTHER_NAMES}(?:[ \t]{0,2}[^\d\n.;:=?!|,]{1,30}?)?[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<value>${ANY_WORD})${LINE_END}`,
-  String.raw`(?<=^|\n)[ \t]{0,4}${WIFI}[ \t]?(?:の|का[ \t]|ka[ \t])?(?:${OTHER_NAMES}|password)[ \t]{1,2}${MARKS}(?<value>${ANY_WORD})(?:[ \t](?:है|hai))?${LINE_END}`,
-  String.raw`(?<=^|\n)[ \t]{0,4}${OTHER_NAMES}[ \t]${PLACE}${WIFI}[ \t]{1,2}${MARKS}(?<value>${ANY_WORD})${LINE_END}`,
+  String.raw`(?<=^|\n)[ \t]{0,4}${OF_ACCOUNT}[ \t]?(?:の|का[ \t]|ka[ \t])?(?:${OTHER_NAMES}|password)[ \t]{1,2}${MARKS}(?<value>${ANY_WORD})(?:[ \t](?:है|hai))?${LINE_END}`,
+  String.raw`(?<=^|\n)[ \t]{0,4}${OTHER_NAMES}[ \t]${PLACE}${OF_ACCOUNT}[ \t]{1,2}${MARKS}(?<value>${ANY_WORD})${LINE_END}`,
 ].map((source) => new RegExp(source, "dgiu"));
 /** What is done to it, in languages that no other list has. */
 const VERB =

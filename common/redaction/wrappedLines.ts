@@ -32,7 +32,8 @@ const ENTRY = new RegExp(String.raw`^[^\n]{0,100}?(?:\t|[,;]\S|(?<!${IS}[ \t]{0,
 /** "The new password", and below it "for the guest WiFi: …". Two such lines are a list. */
 const BEGINS_ON = new RegExp(String.raw`^(${PREPOSITIONS}|${PLACES})(?!\p{L})(?![^\n]*\n\1\s)`, "iu");
 /** What tells its secret by lines of its own: an address with the password below it, or "Netflix: hunter2". */
-const LOGIN = /^[\w.+-]{1,64}@[\w.-]{3,80}[ \t]{0,20}\r?\n[ \t]{0,20}\S{6,64}[ \t]{0,20}(?:\r?\n|$)/;
+const LOGIN =
+  /^[\w.+-]{1,64}@[\w.-]{1,80}\.[A-Za-z]{2,20}[ \t]{0,20}\r?\n[ \t]{0,20}\S{6,64}[ \t]{0,20}(?:\r?\n|$)/;
 const LABELLED =
   /^(?:[-•][ \t]{1,3})?(?![^\s:=\d]*\d[^\s:=]*[ \t])\p{L}[^\n:=]{1,30}(?:[:=][ \t]{1,3}\S{3,64}|:\d{3,8})[ \t]{0,3}(?:\r?\n|$)/u;
 /** Before the name of a table's last column. */

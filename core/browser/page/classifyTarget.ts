@@ -33,6 +33,11 @@ export function classifyTarget(
     text,
     value,
   ].join(" ");
+  // Longer words that are something else: travellers in several languages, Cardiff, a cardigan, Ricardo, a secretary.
+  const telling = description.replace(
+    /passeng|passag|passegg|passasj|cardi(?:ff|gan|o|ac)|\bric?card|secretar/gi,
+    "",
+  );
   // Such a list may begin with the section that the field belongs to.
   const isSecret = attribute("autocomplete")
     .split(/\s+/)
@@ -42,7 +47,7 @@ export function classifyTarget(
     return "sensitive_target_disabled";
   if (
     /pass|payment|card|cvv|cvc|security.?(code|question)|one.?time.?code|mfa|otp|recovery|secret|token|cookie|credential/is.test(
-      description,
+      telling,
     )
   )
     return "sensitive_target_disabled";

@@ -1,0 +1,122 @@
+/**
+ * Passwords that the form of a note gives away, in whatever language it is written: a line that begins with "wifi" or a short word
+ * for "password", and ends with one value that looks made up. What stands between are a few words without a digit.
+ */
+import { listMatches } from "../listMatches.ts";
+import { isOtherCode } from "./accessCodes.ts";
+import { KEYS } from "./formPasswords.ts";
+import { isMixed } from "./listedSecrets.ts";
+import { isPasswordInList, MARKS } from "./notedPasswords.ts";
+import { IS_WORDS, WIFI } from "./noteWords.ts";
+
+/** What people write for "password" where a note has little room. */
+export const SHORT = String.raw`pwd?|psw|mdp|ww|mk|пасс|κωδ\.?|(?:ال)?باس|ﾊﾟｽ|パスワ|พาส`;
+/** They say much else, too: a sign must follow, or an account stand beside them. Before "key", it must be one. */
+const LOOSE = "pass|contra|sandi|lösen|(?:ال)?رمز|パス|密";
+const ACCOUNT = new RegExp(
+  String.raw`(?<!\p{sc=Latin})(?:${WIFI}|fb|face(?:book)?|ig|insta(?:gram)?|e?-?mail|gmail|netflix|zalo|tiktok)(?!\p{sc=Latin})|[اإ]ینستا|インスタ`,
+  "iu",
+);
+const NAME = new RegExp(
+  String.raw`(?:(?<wifi>${WIFI})|(?<short>${SHORT})|(?<key>${KEYS})|${LOOSE})(?![\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}\p{N}_-])`,
+  "giu",
+);
+const PART_OF_WORD = /[\p{L}\p{N}_./]/u;
+/** What may stand before it: "Fritzbox WLAN", "Netflix pw", "- pass". */
+const BEFORE_WIFI = /(?:^|[,;][ \t])[^\p{L}\p{N}]{0,6}(?:\p{L}{2,16}[ \t-]){0,2}$/u;
+const BEFORE_SHORT = /(?:^|[,;/|])[^\p{L}\p{N}]{0,6}(?:[^\s\d]{2,16}[ \t])?$/u;
+const BEFORE_LOOSE = /(?:^|[,;/|])[^\p{L}\p{N}]{0,6}$/u;
+/** "tk ada" */
+const LOGIN =
+  /(?:^|[ \t])(?:tk|id|ig|user|login|account|账号|帳號|아이디|ログイン|ไอดี)[ \t:]{1,3}[^\s:]{2,40}[ \t]{1,3}$/iu;
+const REACH = 60;
+const SHORT_REACH = 20;
+
+/** Of a value. */
+export const SIGN = String.raw`[^\s"'“”„«»<>()[\]{}\x60/\\,;:=|]`;
+const BEHIND = new RegExp(
+  String.raw`(?<words>[^\s\d:=|/]{0,6}(?:[ \t][^\s\d:=,;.!?()<>{}[\]"'/|]{1,14}){0,4}?)(?:(?<sign>[ \t]{0,2}[:=|–-]|[ \t](?:${IS_WORDS})(?=[ \t]))[ \t]{0,3}|[ \t]{1,3}|(?<below>[ \t]{0,3}:?[ \t]{0,3}\r?\n[ \t]{0,8}))${MARKS}(?<value>${SIGN}{6,63})${MARKS}[ \t]{0,8}(?=\r?\n|$|[,;)|])`,
+  "diuy",
+);
+
+/** "gans4Teich", "hamster99rad" */
+export const NUMBER_INSIDE = /^\p{L}{3,24}\d{1,4}\p{L}{2,24}(?:\d{1,4}|(?<=\p{L}{3}))[!?]?$/u;
+export const SIGN_INSIDE = /^(?=.*\p{Ll}.*\p{Ll})(?=.*\d)[\p{L}\d]+[!#$%&*+?][\p{L}\d]+[!?]?$/u;
+/** "blue-horse-42" */
+const WITH_HYPHENS = /^(?=.*\d)\p{L}{3,12}(?:-\p{L}{3,12}\d{0,4}){1,4}(?:-\d{1,4})?$/u;
+/** Machines are called so, too, as "canon3650": behind other words only a year counts, or two digits. */
+const WORD_AND_NUMBER = /^(?=.*[^\p{Lu}\d])\p{L}{5,24}\d{2,6}[!?]?$/u;
+const WORD_AND_YEAR = /^(?=.*[^\p{Lu}\d])\p{L}{4,24}(?:19|20|1[34])\d\d[!?]?$/u;
+const WORD_AND_TWO = /^(?=.*[^\p{Lu}\d])\p{L}{5,24}\d\d[!?]?$/u;
+/** As routers make them. */
+const MADE_BY_CHANCE = /^(?:[a-z\d]{8,63}|[A-Za-z\d]{10,63}|\d{8,63})$/;
+/** What a network is called, and a maker's machines. */
+const OTHER_WIFI =
+  /^(?:fritz|speed|easy|connect|vodafone|tp-?link|netgear|asus|unifi|linksys|orbi|livebox|repeater|eduroam|wpa\d|802|rtl|wlp|wlx)/i;
+export const isNetwork = (value: string): boolean =>
+  OTHER_WIFI.test(value) || /[-_](?=\d*[A-Z])[A-Z\d]{2,8}$/.test(value);
+const OTHER_WORD = /(?<!\p{L})(?:name|ssid|chip|driver|card|adapter|module?|interface)(?!\p{L})/iu;
+
+interface Place {
+  readonly isWifi: boolean;
+  /** Whether nothing stands between the name and the value. */
+  readonly isNext: boolean;
+  readonly hasSign: boolean;
+}
+
+function looksMadeUp(value: string, { isWifi, isNext, hasSign }: Place): boolean {
+  if (/^\d+$/.test(value)) return isWifi && isNext && value.length >= 8;
+  if (!isPasswordInList(value)) return false;
+  if (NUMBER_INSIDE.test(value) || SIGN_INSIDE.test(value) || WORD_AND_YEAR.test(value)) return true;
+  if (!isNext && !hasSign) return !isWifi && WORD_AND_TWO.test(value);
+  return (
+    WITH_HYPHENS.test(value) ||
+    (isNext ? WORD_AND_NUMBER : WORD_AND_TWO).test(value) ||
+    (MADE_BY_CHANCE.test(value) && isMixed(value))
+  );
+}
+
+/** "DigiD: ada / gans4Teich"; and a site, below it who one is there, and the password on a line of its own. */
+const RECORDS = [
+  String.raw`(?<=^|\n)[^\p{L}\p{N}\n]{0,6}(?:[\p{L}\d.]{2,30}(?:[ \t][\p{L}.-]{2,20})?[ \t]?[:,]|[\p{L}\d.-]{2,40}\.\p{L}{2,10}[ \t]?/)[ \t][^\s:/|,]{2,40}[ \t]?/[ \t](?<value>${SIGN}{7,40})[ \t]{0,8}(?=\r?\n|$)`,
+  String.raw`(?<=^|\n)[ \t]{0,8}(?:https?://)?(?:[a-z\d-]{1,40}\.){1,4}(?:com|org|net|gov|edu|example|(?![cjt]s|go|kt|md|py|r[bs]|sh)[a-z]{2})(?:/\S{0,100})?[ \t]{0,8}\r?\n[ \t]{0,8}\S{2,64}[ \t]{0,8}\r?\n[ \t]{0,8}(?<value>${SIGN}{7,40})[ \t]{0,8}(?=\r?\n|$)`,
+].map((source) => new RegExp(source, "dgiu"));
+
+/** "--- PASS: TestLogin2", or a line beside another one of that kind. */
+export function isTestResult(text: string, start: number): boolean {
+  const before = text.slice(Math.max(0, start - REACH), start);
+  return (
+    /--- $|(?:^|\n)[ \t]*(?:X?FAIL|PASS|SKIP)\b[^\n]*\n[ \t]*$/.test(before) ||
+    /^[^\n]*\n[ \t]*(?:X?FAIL|PASS|SKIP): /.test(text.slice(start, start + REACH))
+  );
+}
+
+export function* findPasswordsByForm(text: string) {
+  for (const { groups, indices } of RECORDS.flatMap((pattern) => [...listMatches(text, pattern)])) {
+    const { value = "" } = groups ?? {};
+    const isMadeUp = isPasswordInList(value) && (NUMBER_INSIDE.test(value) || SIGN_INSIDE.test(value));
+    if (isMadeUp && indices?.groups?.value) yield indices.groups.value;
+  }
+  let done = 0;
+  for (const { index, 0: name, groups = {} } of listMatches(text, NAME)) {
+    if (index < done || PART_OF_WORD.test(text.charAt(index - 1))) continue;
+    const before = text.slice(Math.max(0, index - REACH), index).replace(/^.*\n/s, "");
+    const isWifi = groups.wifi !== undefined;
+    const hasAccount = LOGIN.test(before) || (before.length < SHORT_REACH && ACCOUNT.test(before));
+    const isPlaced = (isWifi ? BEFORE_WIFI : groups.short ? BEFORE_SHORT : BEFORE_LOOSE).test(before);
+    if (!hasAccount && !isPlaced) continue;
+    BEHIND.lastIndex = index + name.length;
+    const { groups: found, indices } = BEHIND.exec(text) ?? {};
+    const span = indices?.groups?.value;
+    if (!found || !span) continue;
+    const { words = "", sign, below = ":", value = "" } = found;
+    if (name === "PASS" && isTestResult(text, index)) continue;
+    const isLoose = groups.key !== undefined || (!isWifi && !groups.short && !sign);
+    if (isLoose && !hasAccount && !ACCOUNT.test(groups.key ? before : words)) continue;
+    if (isWifi ? isNetwork(value) || OTHER_WORD.test(words) : isOtherCode(words)) continue;
+    const isNext = words === "" && below.includes(":");
+    if (!looksMadeUp(value, { isWifi, isNext, hasSign: sign !== undefined })) continue;
+    done = span[1];
+    yield span;
+  }
+}

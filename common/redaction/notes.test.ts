@@ -1,0 +1,88 @@
+import { expect, test } from "vitest";
+import { createPseudonyms } from "./pseudonyms.ts";
+import { CODE_NAMES, NOTES, PASSWORD_NAMES, PLAIN_LINES } from "./testing/notes.ts";
+
+const linesOf = (table: string) => table.trim().split("\n");
+const write = (line: string) => line.replace(/[‹›]/g, "").replaceAll("⏎", "\n");
+const hide = (text: string) => createPseudonyms("balanced").hide(text);
+
+/** These look like a machine's model, a room or a price: whoever hides them hides ordinary lines, too. */
+const LEFT = [
+  "WLAN Oma ‹rosengarten7›",
+  "wifi name BarnGuest pass ‹tractor88›",
+  "wifi thuis ‹fietspad22›",
+  "wifi chata ‹snehulka12›",
+  "wifi kodus: ‹part4Tiik›",
+  "문자 인증 ‹847362›",
+  "Passwords⏎‹minka›⏎‹Haselnuss7›⏎‹258014›",
+  "Gartentor ‹2580›",
+  "portone ‹2580›",
+  "رمز در ‹2580›",
+  "رمز دوم ‹44718›",
+  "Paypal lena88 ‹Hannah0814›",
+  "Google code G-‹847362›",
+  "Network: Barn, key: ‹hayloft2020›",
+  "instagram lena.b ‹Hannah!0814›",
+  "WLAN⏎Name: Scheune⏎Schlüssel: ‹heuboden2020›",
+];
+
+test("notes in thirty languages keep their secrets", () => {
+  const leaking = linesOf(NOTES).filter((line) => {
+    const hidden = hide(write(line));
+    return Array.from(line.matchAll(/‹(.+?)›/g), ([, secret = ""]) => secret).some((one) =>
+      hidden.includes(one),
+    );
+  });
+  expect(leaking).toEqual(LEFT);
+});
+
+test("lines of the same forms that hold no secret stay as they are", () => {
+  const changed = linesOf(PLAIN_LINES).filter((line) => {
+    const text = write(line);
+    return hide(text).replaceAll("[EMAIL_ADDRESS_1]", "ada@example.org") !== text;
+  });
+  expect(changed).toEqual([]);
+});
+
+test("bold words stay bold", () => {
+  expect(hide("The **PIN** of the card is **2580**, **not** 4.")).toBe(
+    "The **PIN** of the card is **[PIN_1]**, **not** 4.",
+  );
+});
+
+/** In how many ways people and programs write a name and its value. */
+const WAYS: readonly ((name: string, value: string) => string)[] = [
+  (name, value) => `${name}: ${value}`,
+  (name, value) => `${name}:${value}`,
+  (name, value) => `${name} : ${value}.`,
+  (name, value) => `${name}：${value}`,
+  (name, value) => `${name.toUpperCase()}=${value}`,
+  (name, value) => `${name} - ${value}`,
+  (name, value) => `${name} – ${value}`,
+  (name, value) => `${name} → ${value}`,
+  (name, value) => `- **${name}:** ${value}`,
+  (name, value) => `**${name}**: \`${value}\``,
+  (name, value) => `| ${name} | ${value} |`,
+  (name, value) => `Shop (${name}: "${value}")`,
+  (name, value) => `Shop: ada, ${name}: ${value}, 2027`,
+  (name, value) => `${name}\n${value}`,
+  (name, value) => `Ben: ${name}?\nLena: ${value}`,
+];
+
+test.each([
+  ["password", PASSWORD_NAMES, ["gans4Teich", "P@ssw0rd", "258014", "hunter2"]],
+  ["code", CODE_NAMES, ["4471", "258014", "2580"]],
+])("a %s is hidden in every language, however it is written", (_, names, values) => {
+  const leaking = names
+    .trim()
+    .split(/[|\n]/)
+    .flatMap((name, at) =>
+      WAYS.flatMap((way, row) => {
+        // Each name meets each value, and so does each way.
+        const value = values[(at + row) % values.length] ?? "";
+        const text = way(name, value);
+        return hide(text).includes(value) ? [text] : [];
+      }),
+    );
+  expect(leaking).toEqual([]);
+});
