@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
+import type { Space } from "#node/people/members.ts";
 import { createMemoryTools } from "./areas/mcp/tools.ts";
 import { remember } from "./areas/memory/testing/memories.ts";
 import { createMailbox } from "./services/mailbox.ts";
@@ -126,6 +127,42 @@ test("nobody reads, changes or removes what belongs to another account, even of 
   expect(leaks).toEqual([]);
   expect((await other.get("/v1/auth/me")).status, "the stranger was signed in to the end").toBe(200);
   expect(await everything()).toEqual(before);
+});
+
+test("whoever is removed from a team finds nothing of it any more, nor of what its members have shared with them", async () => {
+  const [owner, leaver] = [
+    await register(cloud, "lead@example.org"),
+    await register(cloud, "leaver@example.org"),
+  ];
+  const fixtures: AccessFixture[] = [];
+  for (const createFixture of Object.values(FIXTURES))
+    fixtures.push(await createFixture({ cloud, owner, secret: SECRET }));
+  const { members, boardParticipants, blockBoards } = cloud.use(createAccountPeople);
+  const team = members.spacesOf(owner.id).find(({ teamType }) => teamType) as Space;
+  cloud.db
+    .prepare("UPDATE projects SET account_id = NULL, team_id = ? WHERE account_id = ?")
+    .run(team.id, owner.id);
+  members.add(team.id, leaver.id, "member");
+  for (const { id } of blockBoards.list(owner.id)) boardParticipants.add(id, leaver.id, { role: "editor" });
+  for (const { id } of (await owner.get("/v1/social/groups")).body.groups)
+    await owner.post(`/v1/social/groups/${id}/members`, { userId: leaver.id });
+  async function listFound(): Promise<string[]> {
+    const found: string[] = [];
+    for (const { method, path, access } of cloud.endpoints) {
+      const isRead = method === "GET" || /\/people\/(?:GET|LIST|SUBSCRIBE)_/.test(path);
+      if (access !== "account" || !isRead) continue;
+      const fitting = fixtures.filter(({ paths }) => paths.some((start) => path.startsWith(start)));
+      for (const { ids, fields } of fitting.length > 0 ? fitting : [{ ids: [owner.id], fields: undefined }])
+        for (const id of ids)
+          for (const filled of fillPath(path, path.includes("/:") ? [id] : []))
+            if ((await sendAs(leaver, method, filled, fields?.(id) ?? {})).includes(SECRET))
+              found.push(`${method} ${path}`);
+    }
+    return [...new Set(found)];
+  }
+  expect((await listFound()).length).toBeGreaterThan(30);
+  expect((await owner.delete(`/v1/teams/${team.id}/members/${leaver.id}`)).status).toBe(200);
+  expect(await listFound()).toEqual([]);
 });
 
 const MEMORY = "/v1/tesk/memory";

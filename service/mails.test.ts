@@ -34,34 +34,45 @@ async function startMails() {
   return { cloud, operator, guest, sentTo };
 }
 
-test("no endpoint lets an unconfirmed account mail a stranger, nor a confirmed one put an address into a mail", async () => {
+test("no endpoint lets an unconfirmed account mail a stranger, nor a confirmed one put an address into a mail or send many", async () => {
   const { cloud, guest, sentTo } = await startMails();
   const fixtures: AccessFixture[] = [];
   for (const createFixture of Object.values(FIXTURES))
     fixtures.push(await createFixture({ cloud, owner: guest, secret: LURE }));
+  const countMails = cloud.db.prepare<[], number>("SELECT count(*) FROM outgoing_mails").pluck();
+  /** Answers the requests that have sent a mail. */
   async function tryEverything() {
+    const mailing: (() => Promise<unknown>)[] = [];
     for (const { method, path, access } of cloud.endpoints) {
       if (access !== "account" || method === "GET" || method === "DELETE") continue;
       const fitting = fixtures.filter(({ paths }) => paths.some((start) => path.startsWith(start)));
       for (const { ids, fields } of fitting)
         for (const id of ids) {
           const addresses = { email: STRANGER, to: STRANGER, emails: [STRANGER], recipients: [STRANGER] };
-          const sent = await cloud.request(WEB + path.replace(/:\w+/g, encodeURIComponent(id)), {
-            method,
-            headers: { cookie: guest.cookieHeader() },
-            body: JSON.stringify({ id, ...fields?.(id), title: LURE, name: LURE, ...addresses }),
-          });
-          await sent.body?.cancel();
+          async function send() {
+            const sent = await cloud.request(WEB + path.replace(/:\w+/g, encodeURIComponent(id)), {
+              method,
+              headers: { cookie: guest.cookieHeader() },
+              body: JSON.stringify({ id, ...fields?.(id), title: LURE, name: LURE, ...addresses }),
+            });
+            await sent.body?.cancel();
+          }
+          const before = countMails.get();
+          await send();
+          if (countMails.get() !== before) mailing.push(send);
         }
     }
+    return mailing;
   }
   await tryEverything();
   expect(await sentTo(STRANGER)).toEqual([]);
 
   cloud.use(createAccounts).setVerified(guest.id);
-  await tryEverything();
+  const mailing = await tryEverything();
+  expect(mailing.length).toBeGreaterThan(1);
+  for (const send of mailing) for (let time = 1; time <= 12; time++) await send();
   const mails = await sentTo(STRANGER);
-  expect(mails.length).toBeGreaterThan(1);
+  expect(mails).toHaveLength(10);
   expect(mails.join()).not.toContain("evil.example");
 });
 

@@ -38,20 +38,25 @@ export function nameDevice<Device extends { label: string }>(
 }
 
 export function createOwnDevices({ vaultStore, deviceOf, elapsed }: OwnDevicesOptions): OwnDevices {
-  const holders = keepRecent(async () => {
+  const load = keepRecent(async () => {
     const vaults = await vaultStore.listVaults();
     const personal = vaults.find(({ kind }) => kind === "personal");
-    return personal ? vaultStore.getHolders(personal.vaultId) : [];
+    const holders = personal ? await vaultStore.getHolders(personal.vaultId) : [];
+    return { holders, isRemoved: personal?.removed === true };
   }, elapsed);
 
   async function nameOf(peerId: string): Promise<string | undefined> {
     const device = deviceOf(peerId);
     if (!device) return undefined;
-    const known = await holders();
-    const holder = known.find(({ id }) => id === device.deviceId);
+    const { holders } = await load();
+    const holder = holders.find(({ id }) => id === device.deviceId);
     if (holder?.publicKey.toLowerCase() !== device.devicePublicKey) return undefined;
-    return nameDevice(holder, known, holder.id);
+    return nameDevice(holder, holders, holder.id);
   }
 
-  return { nameOf, isOwnDevice: async (peerId) => (await nameOf(peerId)) !== undefined };
+  return {
+    nameOf,
+    // A device that was removed itself still asks the others by their names, and hears that they share nothing any more.
+    isOwnDevice: async (peerId) => (await nameOf(peerId)) !== undefined && !(await load()).isRemoved,
+  };
 }

@@ -282,6 +282,25 @@ async function shareDocs(files: Record<string, string>) {
   return { desk, laptop, docs, copy, write, read, sync, expectBoth, shareId };
 }
 
+test("a removed device no longer says that its folders are in step with the others", async () => {
+  const { desk, laptop, sync } = await shareDocs({ "plan.txt": "green" });
+  const photos = join(laptop.dir, "photos");
+  mkdirSync(photos);
+  await laptop.store.createShare({ absolutePath: photos, withHandle: "@my-devices" });
+  await sync();
+  const listed = async () =>
+    (await laptop.store.listShares()).shares.map(({ name, syncState }) => [name, syncState]);
+  expect(await listed()).toEqual(expect.arrayContaining([["photos", "synced"]]));
+
+  const { vaultId } = await desk.vaultStore.ensurePersonalVault();
+  await desk.vaultStore.removeHolder(vaultId, (await laptop.vaultStore.getDevice()).deviceId);
+  const delta = await desk.vaultStore.makeDelta(vaultId, await laptop.vaultStore.digest(vaultId));
+  if (delta) await laptop.vaultStore.applyDelta(delta);
+  for (const device of [desk, laptop]) device.later();
+  await sync();
+  expect(await listed()).toEqual([["photos", "offline"]]);
+});
+
 test("changes, new files, renames and deletions reach the other side, whichever they were made on", async () => {
   const { docs, copy, write, expectBoth, desk, laptop } = await shareDocs({
     "plan.txt": "green",

@@ -3,6 +3,7 @@ import type { WhiteboardRole } from "#common/people/whiteboards.ts";
 import { isoDate, refuseCommand } from "../commands.ts";
 import type { Database } from "../database.ts";
 import { noteUse } from "../errors.ts";
+import { FORMER_COLLEAGUES } from "./members.ts";
 
 export interface Participant {
   readonly boardId: string;
@@ -49,6 +50,13 @@ export function createBoardParticipants(db: Database, now: () => number) {
       `DELETE FROM whiteboard_participants WHERE ${OF_OWNER} AND account_id = ? RETURNING board_id`,
     )
     .pluck();
+  const removeFromColleagues = db
+    .prepare<[object], string>(
+      `DELETE FROM whiteboard_participants WHERE account_id = $accountId AND board_id IN (
+         SELECT id FROM whiteboards WHERE account_id != $actorId AND account_id IN (${FORMER_COLLEAGUES})
+       ) RETURNING board_id`,
+    )
+    .pluck();
   const farewells: ((boardId: string, accountId: string) => void)[] = [];
   const sayFarewell = (boardId: string, accountId: string) => {
     for (const listener of farewells) listener(boardId, accountId);
@@ -79,6 +87,11 @@ export function createBoardParticipants(db: Database, now: () => number) {
     listGuestsOf: (ownerId: string) => selectGuests.all(ownerId, ownerId),
     removeFromBoardsOf(ownerId: string, accountId: string): void {
       for (const boardId of removeFromOwner.all(ownerId, accountId)) sayFarewell(boardId, accountId);
+    },
+    /** Of a team's other members than the actor, for somebody who has left it. */
+    removeFromColleaguesBoards(actorId: string, spaceId: string, accountId: string): void {
+      for (const boardId of removeFromColleagues.all({ actorId, spaceId, accountId }))
+        sayFarewell(boardId, accountId);
     },
     markActive: (boardId: string, accountId: string): void =>
       void noteUse(() => touch.run({ boardId, accountId, at: isoDate(now()) })),

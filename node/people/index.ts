@@ -29,12 +29,21 @@ export function createPeople(options: PeopleOptions) {
   const whiteboards = createWhiteboards({ db, members, boards, compactApart });
   const spaces = createSpaces({ db, now, members, addRoom: rooms.add });
   const boardParticipants = createBoardParticipants(db, now);
-  /** Whoever removes a member no longer wants them on their own whiteboards either, unless they say so. */
+  const departures: ((spaceId: string, accountId: string) => void)[] = [];
+  /**
+   * Whoever removes a member no longer wants them on their own whiteboards either, unless they say so. What a team's other
+   * members have shared with them was for a colleague.
+   */
   const removeMember: RemoveMember = db.transaction(
     (actorId, spaceId, accountId, { mayRemoveOwner = false, keepsBoards = false } = {}) => {
+      const isTeam = Boolean(members.find(actorId, spaceId)?.teamType);
       const isRemoved = members.remove(actorId, spaceId, accountId, mayRemoveOwner);
       if (isRemoved && actorId !== accountId && !keepsBoards)
         boardParticipants.removeFromBoardsOf(actorId, accountId);
+      if (isRemoved && isTeam) {
+        boardParticipants.removeFromColleaguesBoards(actorId, spaceId, accountId);
+        for (const listener of departures) listener(spaceId, accountId);
+      }
       return isRemoved;
     },
   );
@@ -62,6 +71,8 @@ export function createPeople(options: PeopleOptions) {
     blockBoards: boards.ofFormat("blocks"),
     boardParticipants,
     removeMember,
+    /** For what else members share with each other. Called when somebody has left a team. */
+    onDeparture: (listener: (typeof departures)[number]): void => void departures.push(listener),
     prepareWhiteboard: whiteboards.prepare,
     /** Whether a team, space, room or whiteboard of this id is kept here. */
     holds: (id: string): boolean => anyWithId.get({ id }) !== undefined,

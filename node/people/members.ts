@@ -74,6 +74,12 @@ const writeSuccessionTriggers = (next: string) => `
   CREATE TRIGGER spaces_succession_on_demotion AFTER UPDATE OF role ON space_members
   WHEN new.role NOT IN ('admin', 'parent', 'lead') BEGIN ${writeSuccession(next)} END`;
 
+/** The members of a space with whom somebody who has left it shares no other one. */
+export const FORMER_COLLEAGUES = `
+  SELECT colleague.account_id FROM space_members AS colleague WHERE colleague.space_id = $spaceId AND NOT EXISTS (
+    SELECT 1 FROM space_members AS theirs JOIN space_members AS own ON own.space_id = theirs.space_id
+    WHERE theirs.account_id = colleague.account_id AND own.account_id = $accountId)`;
+
 export type Members = ReturnType<typeof createMembers>;
 
 export function createMembers(db: Database, now: () => number) {

@@ -11,6 +11,11 @@ import type { NoticeScope } from "./notifications/notificationRules.ts";
 import { createNotifications } from "./notifications/notifications.ts";
 import { createRateLimits } from "./rateLimits.ts";
 
+/** To one person. A few whiteboards need one each. */
+const TO_ONE_A_DAY = 10;
+/** From all whom a member has let in: a few made-up people could else send as many each. */
+const TO_ONE_BY_PARTY = 20;
+
 export function createInvitationMail({ config, use }: ServiceContext) {
   const [accounts, limits] = [use(createAccounts), use(createRateLimits)];
   const [mailbox, notifications] = [use(createMailbox), use(createNotifications)];
@@ -25,6 +30,18 @@ export function createInvitationMail({ config, use }: ServiceContext) {
         403,
         "email_unverified",
         "Confirm your email address first, by the mail that we have sent you. Then you can invite others.",
+      );
+    const isTooOften = (sender: string, most: number) =>
+      limits.count(`invitations to ${mail.to} by ${sender}`, most, 24 * 60) !== undefined;
+    const [, ...hosts] = accounts.listInviters(inviterId);
+    if (
+      isTooOften(inviterId, TO_ONE_A_DAY) ||
+      hosts.some((host) => isTooOften(`guests of ${host}`, TO_ONE_BY_PARTY))
+    )
+      throw refuse(
+        429,
+        "invited_often",
+        `${mail.to} has been invited often enough today. Ask them to look for the earlier mails.`,
       );
     limits.take(`invitations ${inviterId}`, 30, 60);
     const receiver = accounts.find(mail.to);

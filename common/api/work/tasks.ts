@@ -37,6 +37,12 @@ export interface WorkItem {
   readonly accepted_at: string | null;
 }
 
+export interface DeletedWorkItem {
+  readonly id: string;
+  readonly title: string;
+  readonly deleted_at: string;
+}
+
 export interface WorkExecution {
   readonly attempt_id: string;
   readonly execution_status: ExecutionStatus;
@@ -238,6 +244,12 @@ export const tasksApi = {
   "GET /v1/work-management/items/:itemId": { access, reply: reply<WorkItemDetails>() },
   "PATCH /v1/work-management/items/:itemId": { access, body: itemChange, reply: itemReply },
   "DELETE /v1/work-management/items/:itemId": { access, reply: emptyReply },
+  /** Those of the last seven days in a team's project. */
+  "GET /v1/work-management/projects/:projectId/deleted-items": {
+    access,
+    reply: reply<{ items: DeletedWorkItem[] }>(),
+  },
+  "POST /v1/work-management/items/:itemId/restore": { access, reply: emptyReply },
   "POST /v1/work-management/items/:itemId/accept": { access, body: z.object({ revision }), reply: itemReply },
   "POST /v1/work-management/items/:itemId/dependencies": {
     access,

@@ -20,6 +20,8 @@ export interface Cap {
   readonly owner: Pick<CallScope, "accountId" | "teamId" | "projectId" | "keySource"> & {
     /** For people who were let in by others. */
     readonly party?: Party;
+    /** For all who may only read in the team. */
+    readonly only?: "ofReaders";
   };
   readonly period: BudgetPeriod;
   readonly metric: "cost_usd" | "tokens";

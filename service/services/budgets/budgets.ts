@@ -144,7 +144,7 @@ export function createBudgets({ now, use }: ServiceContext) {
   }
 
   function sumExpected(
-    { limit, owner: { party, ...owner }, metric }: Cap,
+    { limit, owner: { party, only, ...owner }, metric }: Cap,
     expenses: Iterable<Expense>,
     askerId: string | undefined,
   ): number {
@@ -158,6 +158,8 @@ export function createBudgets({ now, use }: ServiceContext) {
       const usd = limit === "envelope" && keySource !== "own" && isWhole ? expense.longestUsd : undefined;
       if (fields.some((field) => expense[field] !== owner[field])) continue;
       if (party && !operatorsKeys.isOfParty(party, accountId)) continue;
+      // Who else of the team may only read is not known here. Their calls count once they are booked.
+      if (only && accountId !== askerId) continue;
       const amount = metric === "tokens" ? expectedTokens : (usd ?? expectedUsd);
       byAccount.set(accountId, (byAccount.get(accountId) ?? 0) + amount);
     }

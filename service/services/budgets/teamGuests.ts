@@ -13,6 +13,8 @@ import { createEnvelopes } from "./budgetRules.ts";
 const QUOTA = 10;
 /** Of a budget that an administrator has set for the whole team: else its members could ask nothing more. */
 const SHARE = 0.2;
+/** Of the same budget, for all of them together. */
+const SHARE_OF_ALL = 0.5;
 
 export function createTeamGuests({ config, use }: ServiceContext) {
   const [{ members }, envelopes] = [use(createAccountPeople), use(createEnvelopes)];
@@ -24,21 +26,25 @@ export function createTeamGuests({ config, use }: ServiceContext) {
     if (!isPublic || !role || RIGHT_OF_ROLE[role] !== "read") return [];
     const set = envelopes.listFor({ accountId, teamId });
     if (set.some(({ scope }) => scope === "user")) return [];
-    const capOf = (id: string, period: Cap["period"], quota: number): Cap => ({
-      id: `team-keys ${id}`,
+    const capOf = (id: string, period: Cap["period"], quota: number, isOfAll = false): Cap => ({
+      id: `team-keys ${isOfAll ? "of all " : ""}${id}`,
       limit: "envelope",
-      name: `The ${period} budget of a team's guest on its keys`,
-      owner: { accountId, teamId, keySource: "team" },
+      name: `The ${period} budget of a team's ${isOfAll ? "guests" : "guest"} on its keys`,
+      owner: { ...(isOfAll ? { only: "ofReaders" } : { accountId }), teamId, keySource: "team" },
       period,
       metric: "cost_usd",
       quota,
-      warnAt: quota * 0.9,
+      // What the others have asked is no matter of one guest's.
+      warnAt: isOfAll ? null : quota * 0.9,
       blockAt: quota,
     });
     const binding = set.filter(({ on_breach }) => on_breach !== "warn");
     return [
       capOf(teamId, "monthly", QUOTA),
-      ...binding.map(({ id, period, cap_usd }) => capOf(id, period, cap_usd * SHARE)),
+      ...binding.flatMap(({ id, period, cap_usd }) => [
+        capOf(id, period, cap_usd * SHARE),
+        capOf(id, period, cap_usd * SHARE_OF_ALL, true),
+      ]),
     ];
   };
 }

@@ -1,6 +1,7 @@
 /** Sums and groups over the ledger, in SQL. Every report is put together from these, so all figures agree. */
 
 import { DAY_MS } from "#common/periods.ts";
+import { RIGHT_OF_ROLE, ROLES } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createCalls, DESKTOP_PURPOSE, MEMORY_PURPOSE, type NewCall } from "./calls.ts";
 
@@ -21,6 +22,8 @@ export interface CallScope {
 /** A call that a policy blocked reached no model, so it is no usage. */
 const SENT = "status != 'policy-blocked'";
 
+const READERS = ROLES.flatMap((role) => (RIGHT_OF_ROLE[role] === "read" ? `'${role}'` : [])).join();
+
 const CONDITIONS = {
   sent: SENT,
   answered: "status = 'ok'",
@@ -32,6 +35,9 @@ const CONDITIONS = {
   vendor_cache: "cache_read_tokens > 0",
   saving: "saved_tokens + repeated_tokens + cache_read_tokens > 0",
   judged: "privacy_mode = 'smart' AND (rating NOT NULL OR copied OR retried)",
+  /** By whoever may only read in the team that the call counts for. */
+  ofReaders: `${SENT} AND EXISTS (SELECT 1 FROM space_members AS member
+    WHERE space_id = team_id AND member.account_id = calls.account_id AND role IN (${READERS}))`,
   withBlocked: "TRUE",
 };
 

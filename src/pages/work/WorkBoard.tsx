@@ -27,6 +27,7 @@ import { workManagementApi } from "./api.ts";
 import { Form, NoticeLine, SelectField, useReportedAction } from "./parts.tsx";
 import { Columns, ItemList } from "./tasks/board/Columns.tsx";
 import { WorkFilterBar } from "./tasks/board/WorkFilterBar.tsx";
+import { DeletedTasks } from "./tasks/DeletedTasks.tsx";
 import { useProjectChanges } from "./tasks/useProjectChanges.ts";
 import {
   allowedStatusMoves,
@@ -219,6 +220,7 @@ function Board({ projectId }: { projectId: string }) {
           )}
         </>
       )}
+      <DeletedTasks projectId={projectId} board={items} onRestored={reload} />
     </div>
   );
 }

@@ -50,7 +50,8 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
   const [confirm, question] = useConfirmDialog();
   const deleting = useReportedAction(setError, workErrorMessage);
   async function remove() {
-    const message = `“${item.title}” goes from the board, with its comments and results.`;
+    const lasting = details.is_team_task ? " For seven days, your team can bring it back there." : "";
+    const message = `“${item.title}” goes from the board, with its comments and results.${lasting}`;
     if (!(await confirm({ title: "Delete this task?", message, confirmLabel: "Delete" }))) return;
     if (!(await deleting.run(() => workManagementApi.archiveItem(item.id)))) return;
     draft.discard();

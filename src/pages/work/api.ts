@@ -111,6 +111,11 @@ export const workManagementApi = {
   updateItem: (itemId: string, body: ItemChange) =>
     call("PATCH /v1/work-management/items/:itemId", { ...ofItem(itemId), body }),
   archiveItem: (itemId: string) => call("DELETE /v1/work-management/items/:itemId", ofItem(itemId)),
+  listDeleted: async (projectId: string) =>
+    listOf(
+      (await call("GET /v1/work-management/projects/:projectId/deleted-items", inProject(projectId))).items,
+    ),
+  restoreItem: (itemId: string) => call("POST /v1/work-management/items/:itemId/restore", ofItem(itemId)),
   accept: (itemId: string, revision: unknown) =>
     call("POST /v1/work-management/items/:itemId/accept", { ...ofItem(itemId), body: { revision } }),
   addDependency: (itemId: string, blocked_by_id: string) =>

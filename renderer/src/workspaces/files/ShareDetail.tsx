@@ -75,9 +75,12 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
     onChanged();
   };
 
+  const isLeftCopy = share.from !== undefined && syncState === "offline";
   const stop = async () => {
-    const question = "Stop sharing? The files on this computer are not touched.";
-    if (!(await confirmed(question, "Stop sharing"))) return;
+    const question = isLeftCopy
+      ? `Take this copy off the list? Its files stay on this computer. When ${share.from} is connected again and still shares it, it comes back.`
+      : "Stop sharing? The files on this computer are not touched.";
+    if (!(await confirmed(question, isLeftCopy ? "Take off the list" : "Stop sharing"))) return;
     setError("");
     try {
       await sharesBridge.removeShare(shareId);
@@ -164,10 +167,10 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
         </ul>
       </section>
 
-      {!share.from && (
+      {(!share.from || isLeftCopy) && (
         <div>
-          <Button variant="danger" small onClick={() => void stop()}>
-            Stop sharing this
+          <Button variant={isLeftCopy ? "quiet" : "danger"} small onClick={() => void stop()}>
+            {isLeftCopy ? "Take off the list" : "Stop sharing this"}
           </Button>
         </div>
       )}

@@ -8,7 +8,7 @@ import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
 import FilesWorkspace from "./index.tsx";
 import { shortenPath } from "./path.ts";
-import type { Transfer } from "./shareTexts.ts";
+import type { ShareDetails, Transfer } from "./shareTexts.ts";
 import { mergeTransferProgress } from "./transfers.ts";
 
 const open = (answers: Answers = {}) => {
@@ -103,6 +103,20 @@ test("what is missing on another device all of a sudden is deleted here only whe
   await screen.findByText(/214 files of this are missing on laptop all of a sudden/);
   await user.click(screen.getByRole("button", { name: "Keep and send back" }));
   expect(sent("files.answerMissing")).toEqual([{ shareId: "s2", remove: false }]);
+});
+
+test("the copy of what a computer shared that is gone can be taken off the list", async () => {
+  answerQuestions(() => true);
+  const share = { shareId: "s2", name: "summer-school", memberCount: 0, from: "old laptop" } as const;
+  const state = { planeBadge: "private-synced", syncState: "offline", folderSync: true } as const;
+  const details = await sampleAnswers()["files.getShare"]?.({ shareId: "s2" });
+  const { user, sent } = open({
+    "files.listShares": () => ({ shares: [{ ...share, ...state }] }),
+    "files.getShare": () => ({ ...(details as ShareDetails), ...share, ...state }),
+  });
+  await user.click(await screen.findByRole("button", { name: /From old laptop/ }));
+  await user.click(await screen.findByRole("button", { name: "Take off the list" }));
+  await waitFor(() => expect(sent("files.removeShare")).toEqual([{ shareId: "s2" }]));
 });
 
 test("progress moves a known transfer on and begins an unknown one", () => {

@@ -28,7 +28,7 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
     const isLast = members.length === 1;
     const question = isLast
       ? "You are the only member. Without you the team is deleted, with its rooms, whiteboards and projects. Delete it?"
-      : "Remove this member from the team, and from your own whiteboards? Their account stays, and so does a vendor key that they have entered for the team, at their cost.";
+      : "Remove this member from the team, from your own whiteboards, and from whiteboards and groups of members with whom they share no other team or space? Their account stays, and so does a vendor key that they have entered for the team, at their cost.";
     if (await confirmed(question, isLast ? "Delete the team" : "Remove"))
       void onAct("remove", async () => {
         if (!isLast) requireOthers((await teamsBridge.get(id)).team.members, "team");

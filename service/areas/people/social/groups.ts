@@ -3,11 +3,13 @@ import { randomUUID } from "node:crypto";
 import type { SocialGroupDetail, SocialGroupMember, SocialGroupThread } from "#common/api/people/social.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { FORMER_COLLEAGUES } from "#node/people/members.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport, createRowReader } from "../../../services/accountExport.ts";
 import { createDirectory, HANDLE, NAME } from "../../../services/directory.ts";
 import { createDeepDeletion } from "../../../services/gradualDeletion.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 
 export type Group = Omit<SocialGroupDetail, "members">;
 
@@ -74,6 +76,15 @@ export function createGroups({ db, now, use }: ServiceContext) {
      VALUES ($id, $groupId, $accountId, $title, $content, $createdAt)`,
   );
   const deleteMember = db.prepare("DELETE FROM social_group_members WHERE group_id = ? AND account_id = ?");
+
+  const removeFromColleagues = db.prepare(
+    `DELETE FROM social_group_members WHERE account_id = $accountId AND group_id IN (
+       SELECT group_id FROM social_group_members GROUP BY group_id
+       HAVING min(key) IN (SELECT key FROM social_group_members WHERE account_id IN (${FORMER_COLLEAGUES})))`,
+  );
+  use(createAccountPeople).onDeparture((spaceId, accountId) =>
+    removeFromColleagues.run({ spaceId, accountId }),
+  );
 
   use(createAccountExport).add((accountId) => ({
     groups: selectAll.all(accountId),

@@ -53,7 +53,8 @@ export default defineRoutes(spacesApi, ({ use }) => {
       return {};
     },
     "DELETE /v1/rooms/spaces/:id/members/:userId": async ({ account, params }) => {
-      if (!(await leave(account, params.id, params.userId, true))) throw noSuchMember();
+      const isTeam = Boolean(members.find(account.id, params.id)?.teamType);
+      if (!(await leave(account, params.id, params.userId, !isTeam))) throw noSuchMember();
       return {};
     },
 

@@ -127,3 +127,36 @@ test("whoever is removed leaves the remover's whiteboards too, unless told other
   members.add(path.split("/").at(-1) ?? "", ben.id, "member");
   expect(await removeBen("")).toBe(404);
 });
+
+test.each([
+  ["is removed in the web app", ({ ada, ben, path }) => ada.delete(`${path}/members/${ben.id}`)],
+  [
+    "is removed in the window",
+    ({ ada, ben, id }) => ada.post("/v1/people/REMOVE_TEAM_MEMBER", { id, memberId: ben.id }),
+  ],
+  ["is removed under Rooms", ({ ada, ben, id }) => ada.delete(`/v1/rooms/spaces/${id}/members/${ben.id}`)],
+  ["leaves", ({ ben, path }) => ben.delete(`${path}/members/${ben.id}`)],
+] satisfies [string, (team: Awaited<ReturnType<typeof startTeam>>) => Promise<unknown>][])(
+  "whoever %s leaves the whiteboards of those with whom they share no other team",
+  async (_, go) => {
+    const team = await startTeam();
+    const { cloud, ada, ben, id } = team;
+    const { members } = cloud.use(createAccountPeople);
+    const [cleo, dan] = [await register(cloud, "cleo@example.org"), await register(cloud, "dan@example.org")];
+    const another = (await dan.post("/v1/teams", { name: "Mill" })).body.team;
+    members.add(another.id, ben.id, "member");
+    const boards: string[] = [];
+    for (const owner of [cleo, dan]) {
+      members.add(id, owner.id, "member");
+      const board = (await owner.post("/v1/whiteboards", { title: "Plans" })).body;
+      await ben.post("/v1/whiteboards/join", (await owner.post(`/v1/whiteboards/${board.id}/invite`)).body);
+      boards.push(board.id);
+    }
+    const open = async () =>
+      Promise.all(boards.map(async (board) => (await ben.get(`/v1/whiteboards/${board}`)).status));
+    expect(await open()).toEqual([200, 200]);
+    await go(team);
+    expect((await ada.get(`${team.path}/members`)).body.members).toHaveLength(3);
+    expect(await open()).toEqual([404, 200]);
+  },
+);

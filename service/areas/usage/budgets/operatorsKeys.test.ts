@@ -185,3 +185,28 @@ test("where strangers are let in, somebody who only reads in a team costs its ke
   expect(mayAskAfter(0)).toEqual([true, true]);
   expect(mayAskAfter(6)).toEqual([true, false]);
 });
+
+test("however many only read in a team, they leave its members half of the team's budget", async () => {
+  const cloud = startTestCloud({ webOrigin: "https://corvane.example.org" });
+  onTestFinished(() => cloud.close());
+  const { members, teams } = cloud.use(createAccountPeople);
+  const addAccount = (name: string) => cloud.use(createAccounts).create({ email: `${name}@example.org` }).id;
+  const lead = addAccount("lead");
+  const { id: teamId } = teams.add(lead, "Farm");
+  const budget = { scope: "team", scope_id: teamId, period: "monthly", cap_usd: 40 } as const;
+  cloud.use(createEnvelopes).put({ ...budget, on_breach: "hard-block" });
+  const spend = (accountId: string) => {
+    const call = { accountId, teamId, keySource: "team" } as const;
+    const isAllowed = cloud.use(createBudgets).check({ ...call, expectedUsd: 4 }) === undefined;
+    if (isAllowed) bookCall(cloud, accountId, { ...call, costUsd: 4 });
+    return isAllowed;
+  };
+  spend(lead);
+  const asked = Array.from({ length: 8 }, (_, at) => {
+    const id = addAccount(`guest-${at}`);
+    members.add(teamId, id, at % 2 ? "guest" : "viewer");
+    return spend(id);
+  });
+  expect(asked.filter(Boolean)).toHaveLength(5);
+  expect(spend(lead)).toBe(true);
+});

@@ -271,7 +271,7 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
       return changed;
     },
     /** With its comments and links, which go first: there can be thousands. */
-    async remove(item: Item): Promise<void> {
+    async remove(item: Pick<Item, "id" | "project_id">): Promise<void> {
       emptyImported.run(item.id);
       await openDeletion().deleteBelow("work_items", "id = $id", { id: item.id });
       removeOwn.run(item.id);

@@ -18,6 +18,7 @@ import { createAttempts } from "./attempts.ts";
 import { createItemNotes } from "./itemNotes.ts";
 import { createWorkItems, type Item, requireRevision, workTopic } from "./items.ts";
 import { buildPlan, type SavedGroup } from "./plan.ts";
+import { createRemovedItems } from "./removedItems.ts";
 import { buildReport, writeReportCsv } from "./report.ts";
 import { TEMPLATES } from "./templates.ts";
 
@@ -33,6 +34,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     openList<WorkView>("views", 50),
     openList<SavedGroup>("milestones and cycles", 200),
   ];
+  const removed = use(createRemovedItems);
 
   use(createContextNames).add("work_item_id", (accountId, id) => {
     const item = items.find(id);
@@ -135,7 +137,15 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     "DELETE /v1/work-management/items/:itemId": async ({ account, params }) => {
       const item = items.admit(account.id, params.itemId, "write");
       attempts.requireIdle(item);
-      await items.remove(item);
+      if (projects.find(account.id, item.project_id)?.team_id) removed.keep(item);
+      else await items.remove(item);
+      return {};
+    },
+    "GET /v1/work-management/projects/:projectId/deleted-items": ({ account, params }) => ({
+      items: removed.list(projects.admit(account.id, params.projectId, "write").id),
+    }),
+    "POST /v1/work-management/items/:itemId/restore": ({ account, params }) => {
+      removed.restore(account.id, params.itemId);
       return {};
     },
     "POST /v1/work-management/items/:itemId/accept": ({ account, params, body }) => {

@@ -1,5 +1,6 @@
 /** Invites somebody by email address and role, into a team or any other space. */
 import { useState } from "react";
+import { isReadingRole } from "#common/people/teams.ts";
 import { Select } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { LineForm, type LineFormProps } from "./LineForm.tsx";
@@ -12,6 +13,7 @@ interface InviteFormProps<Role extends string>
 
 export function InviteForm<Role extends string>({ roles, submit, ...line }: InviteFormProps<Role>) {
   const [role, setRole] = useState<Role | "member">("member");
+  const [, reader] = roles.find(([name]) => isReadingRole(name)) ?? [];
   return (
     <>
       <LineForm
@@ -23,6 +25,12 @@ export function InviteForm<Role extends string>({ roles, submit, ...line }: Invi
       >
         <Select aria-label="Role" value={role} options={roles} onPick={(picked) => setRole(picked)} />
       </LineForm>
+      {reader && (
+        <p className="note">
+          A member can change and delete what the others work with. Choose “{reader}” for somebody who should
+          only read.
+        </p>
+      )}
       <LocalMailNote />
     </>
   );

@@ -88,7 +88,8 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
 
   const describeRemoval = ({ email, your_whiteboards: boards = [], entered_keys }: TeamMember) => (
     <>
-      {email || "This person"} will lose access to the team.{" "}
+      {email || "This person"} will lose access to the team, and to whiteboards and groups of members with
+      whom they share no other team or space.{" "}
       {isOperator && (
         <strong>
           Their account on this service stays, and can go on using its keys. To end it too, use the command
@@ -128,7 +129,8 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
                 team.role !== "team_admin" &&
                 leaving.renderButton(
                   <>
-                    Its rooms, projects and shared keys are then closed to you, and its locked settings no
+                    Its rooms, projects and shared keys are then closed to you, and so are whiteboards and
+                    groups of members with whom you share no other team or space. Its locked settings no
                     longer bind you. <KeysThatStay keys={member.entered_keys} isOwn />
                   </>,
                   () => leave(member),
