@@ -1,7 +1,7 @@
 /** Who gets at what: without a session, with another account's ids, from other sites. */
 import { randomUUID } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
 import type { Space } from "#node/people/members.ts";
 import { createMemoryTools } from "./areas/mcp/tools.ts";
@@ -20,10 +20,10 @@ import {
 } from "./testing/testCloud.ts";
 
 let cloud: TestCloud;
-beforeAll(() => {
+beforeEach(() => {
   cloud = startTestCloud();
 });
-afterAll(() => cloud.close());
+afterEach(() => cloud.close());
 
 const SECRET = "only-for-the-owner";
 const FIXTURES = import.meta.glob<CreateAccessFixture>("./areas/**/testing/access.ts", {
