@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createTextFilter, foldText, readPlainly } from "./foldText.ts";
+import { createTextFilter, foldText, readPlainly, readSearch } from "./foldText.ts";
 
 test.each([
   ["istanbul", "İstanbul'da üç gün"],
@@ -26,6 +26,22 @@ test.each([
 ])("%s finds %s, and the other way round", (one, other) => {
   expect(createTextFilter(one)(other)).toBe(true);
   expect(foldText(other)).toContain(foldText(one));
+});
+
+test.each([
+  ["“Night train”", "night train", ["night", "train"]],
+  ["Well, does C++ work?", "well, does c++ work", ["well", "does", "c++", "work"]],
+  [" ", "", []],
+  ["?", "?", ["?"]],
+])("a search for %s looks for %s, or for %j", (typed, phrase, words) => {
+  expect(readSearch(typed)).toEqual({ phrase, words });
+});
+
+test("every script's digits are figures", () => {
+  const digits = Array.from({ length: 0x20000 }, (_, code) => String.fromCodePoint(code)).filter((one) =>
+    /\p{Nd}/u.test(one),
+  );
+  expect(digits.filter((digit) => !/^\d$/.test(foldText(digit)))).toEqual([]);
 });
 
 test("vowel signs tell words apart where they are letters: Delhi is no lentil dish", () => {

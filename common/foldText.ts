@@ -29,6 +29,13 @@ const NASAL = /ङ्(?=[कखगघ])|ञ्(?=[चछजझ])|ण्(?=[ट�
 /** "مسئول" and "رءوس" are "مسؤول" and "رؤوس": countries differ in what bears the hamza before this letter. */
 const HAMZA_BEFORE_WAW = /(?:ي\u0654|ء)(?=و)/g;
 const FOREIGN_DIGIT = /[^\P{Nd}0-9]/gu;
+/**
+ * Most texts have none of these letters and digits. To look for the ranges in which they lie takes a tenth of the time, and
+ * a search reads years of chats.
+ */
+const variants = [...LETTERS.keys()].sort();
+const MAY_HAVE_VARIANT = new RegExp(`[${variants[0]}-${variants.at(-1)}]`);
+const MAY_HAVE_DIGIT = /[\u0660-\u1fff\ua600-\uabff\ud801-\ud83b]/;
 
 const digits = new Map<string, string>();
 /** Each script has its ten digits in one row. */
@@ -45,19 +52,17 @@ function readDigit(digit: string): string {
 
 export function foldText(text: string): string {
   if (!NOT_ASCII.test(text)) return text.toLowerCase();
-  return (
-    text
-      .normalize("NFKD")
-      .replace(HAMZA_BEFORE_WAW, "و")
-      .replace(OPTIONAL, "")
-      .replace(NASAL, "ं")
-      .toLowerCase()
-      .replace(VARIANT, (letter) => LETTERS.get(letter) ?? letter)
-      .replace(FOREIGN_DIGIT, readDigit)
-      // One Thai vowel comes apart and does not join again.
-      .replaceAll("\u0e4d\u0e32", "\u0e33")
-      .normalize("NFC")
-  );
+  let folded = text
+    .normalize("NFKD")
+    .replace(HAMZA_BEFORE_WAW, "و")
+    .replace(OPTIONAL, "")
+    .replace(NASAL, "ं")
+    .toLowerCase();
+  if (MAY_HAVE_VARIANT.test(folded))
+    folded = folded.replace(VARIANT, (letter) => LETTERS.get(letter) ?? letter);
+  if (MAY_HAVE_DIGIT.test(folded)) folded = folded.replace(FOREIGN_DIGIT, readDigit);
+  // One Thai vowel comes apart and does not join again.
+  return folded.replaceAll("\u0e4d\u0e32", "\u0e33").normalize("NFC");
 }
 
 /** For searches that go by signs as well as words: phones put in some that no keyboard has. */
@@ -66,6 +71,17 @@ export const foldForSearch = (text: string) =>
     .replace(/[‘’ʻʼ]/g, "'")
     .replace(/[“”„]/g, '"')
     .replace(/[‐–]/g, "-");
+
+const AROUND = /^["¿¡]+|["?!.,;:。、]+$/g;
+
+/**
+ * What somebody types into a search: as one phrase, and its words. Some put quotes around it, and others ask a whole question.
+ */
+export function readSearch(typed: string): { phrase: string; words: string[] } {
+  const whole = foldForSearch(typed).trim();
+  const words = whole.split(/\s+/).flatMap((word) => word.replace(AROUND, "") || []);
+  return { phrase: whole.replace(AROUND, "") || whole, words: words.length > 0 || !whole ? words : [whole] };
+}
 
 /** Whether a text holds what somebody typed into a search. */
 export function createTextFilter(wanted: string): (...texts: readonly string[]) => boolean {

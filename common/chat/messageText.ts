@@ -1,5 +1,5 @@
 /** What a stored conversation says, as one text, and whether that is what somebody looks for. */
-import { createTextFilter, foldForSearch } from "../foldText.ts";
+import { createTextFilter, foldForSearch, readSearch } from "../foldText.ts";
 import { asRecord, isRecord } from "../normalise.ts";
 
 const TEXT_KEYS = ["content", "text", "value"];
@@ -45,17 +45,17 @@ const standsAlone = (text: string, word: string) =>
 const MOST_WORDS = 20;
 
 export function createTextMatcher(wanted: string, match: TextMatch): (text: string) => boolean {
-  if (match === "contains") return createTextFilter(wanted);
+  const { phrase, words } = readSearch(wanted);
+  if (match === "contains") return createTextFilter(phrase);
   const folded = foldForSearch(wanted);
   if (match === "words") {
-    const phrase = folded.trim();
-    const words = phrase.split(/\s+/, MOST_WORDS);
+    const searched = words.slice(0, MOST_WORDS);
     const isSaid = (said: string, word: string) =>
       said.includes(word) && (!SHORT.test(word) || standsAlone(said, word));
     return (text) => {
       const said = foldForSearch(text);
       // While it is typed, the last word may be the beginning of one.
-      return said.includes(phrase) || words.every((word) => isSaid(said, word));
+      return said.includes(phrase) || searched.every((word) => isSaid(said, word));
     };
   }
   return match === "exact"

@@ -18,7 +18,7 @@ export interface ImportedMessage {
   readonly timestamp: string | null;
   /** The web chat's own mark of what was said in Private mode, which no later question takes along. */
   readonly _privacy?: "private";
-  /** Of an account's own export: who has answered. What a model on its user's computer has, no vendor gets. */
+  /** Of one's own exports: who has answered. What a model on its user's computer has, no vendor gets. */
   readonly vendor?: string;
   readonly model?: string;
   /** The question that this one asks another model again. Whose the conversation is does not depend on that answer. */
@@ -36,8 +36,6 @@ export interface ImportedConversation {
   readonly id?: string | null;
   /** In Corvane's own exports: its id in the history that it comes from. */
   readonly historyId?: string;
-  /** In the window's own exports: the model on its computer that has answered. No vendor gets it with later questions. */
-  readonly localModel?: string;
   readonly title: string | null;
   /** Times as the export wrote them. */
   readonly created?: string | undefined;

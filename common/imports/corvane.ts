@@ -3,6 +3,7 @@
  * the window's memory page gives those of a computer.
  */
 import { storedIdOf } from "../chat/mergeMessages.ts";
+import { isAccountCopy } from "../desktopChats.ts";
 import { asRecord, isRecord, parseJson } from "../normalise.ts";
 import { isCapturedTool } from "../toolNames.ts";
 import {
@@ -38,22 +39,28 @@ export const isWindowConversation = ({ id, tool, source, messages }: Item): bool
   Array.isArray(messages);
 
 export function readWindowConversation(item: Item): ImportedConversation {
-  const historyId = firstText(item.id);
-  const isPrivate = historyId.startsWith("private:");
-  const localModel = firstText(item.localModel);
+  const name = firstText(item.id);
+  const isPrivate = name.startsWith("private:");
+  const messages = itemsOf(item.messages).flatMap(({ id, role, content, timestamp, searchable }) =>
+    buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
+      ...message,
+      ...(storedIdOf({ id }) && { id: firstText(id) }),
+      ...((isPrivate || searchable === false) && { _privacy: "private" as const }),
+    })),
+  );
+  const model = firstText(item.localModel);
+  const id = name.slice(name.indexOf(":") + 1);
   return {
-    historyId,
-    ...(localModel && { localModel }),
+    // The account knows its own by their ids there.
+    historyId: isAccountCopy(name) ? id : name,
     ...conversationOf(firstText(item.tool), {
-      id: historyId.slice(historyId.indexOf(":") + 1),
+      id,
       title: item.title,
       created: item.timestamp,
-      messages: itemsOf(item.messages).flatMap(({ id, role, content, timestamp, searchable }) =>
-        buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
-          ...message,
-          ...(storedIdOf({ id }) && { id: firstText(id) }),
-          ...((isPrivate || searchable === false) && { _privacy: "private" as const }),
-        })),
+      updated: item.timestamp,
+      // Whose it is, its last message tells, as in an account's export.
+      messages: messages.map((message, at) =>
+        model && at === messages.length - 1 ? { ...message, vendor: "ollama", model } : message,
       ),
     }),
   };
@@ -75,29 +82,33 @@ const identityOfChat = ({ id, title, updated_at }: Item, { sourceId, created_at 
   updated: updated_at,
 });
 
+function readStoredConversation(item: Item): ImportedConversation {
+  const tool = firstText(item.tool) || "dw-web";
+  const record = asRecord(parseJson(firstText(item.blob)));
+  const conversation = conversationOf(tool, {
+    ...(isCapturedTool(tool) ? identityOfCaptured(record) : identityOfChat(item, record)),
+    messages: itemsOf(record.messages).flatMap(
+      ({ id, role, content, timestamp, _privacy, vendor, model, repeats, ...answer }) =>
+        buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
+          ...message,
+          ...(storedIdOf({ id }) && { id: firstText(id) }),
+          ...(_privacy === "private" && { _privacy }),
+          ...(firstText(vendor) && { vendor: firstText(vendor) }),
+          ...(firstText(model) && { model: firstText(model) }),
+          ...(storedIdOf({ id: repeats }) && { repeats: firstText(repeats) }),
+          ...(firstText(answer.interrupted) && { interrupted: firstText(answer.interrupted) }),
+          ...(answer.canceled === true && { canceled: true }),
+          ...(firstText(answer._rewritten) && { _rewritten: firstText(answer._rewritten) }),
+        })),
+    ),
+  });
+  return { ...conversation, historyId: firstText(item.id) };
+}
+
 /** Without those of `listEncrypted`. */
 export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
   listStored(document)
     .filter(({ encrypted }) => encrypted !== true)
-    .map((item) => {
-      const tool = firstText(item.tool) || "dw-web";
-      const record = asRecord(parseJson(firstText(item.blob)));
-      const conversation = conversationOf(tool, {
-        ...(isCapturedTool(tool) ? identityOfCaptured(record) : identityOfChat(item, record)),
-        messages: itemsOf(record.messages).flatMap(
-          ({ id, role, content, timestamp, _privacy, vendor, model, repeats, ...answer }) =>
-            buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
-              ...message,
-              ...(storedIdOf({ id }) && { id: firstText(id) }),
-              ...(_privacy === "private" && { _privacy }),
-              ...(firstText(vendor) && { vendor: firstText(vendor) }),
-              ...(firstText(model) && { model: firstText(model) }),
-              ...(storedIdOf({ id: repeats }) && { repeats: firstText(repeats) }),
-              ...(firstText(answer.interrupted) && { interrupted: firstText(answer.interrupted) }),
-              ...(answer.canceled === true && { canceled: true }),
-              ...(firstText(answer._rewritten) && { _rewritten: firstText(answer._rewritten) }),
-            })),
-        ),
-      });
-      return { ...conversation, historyId: firstText(item.id) };
-    });
+    .map((item) =>
+      isWindowConversation(item) ? readWindowConversation(item) : readStoredConversation(item),
+    );

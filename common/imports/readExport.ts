@@ -117,8 +117,11 @@ function detectByFirstConversation(document: unknown): ExportVendor | undefined 
   return (sample.query || sample.question) && sample.answer ? "perplexity" : undefined;
 }
 
+/** Taken for another assistant's, the window's export would lose the marks of what is for no vendor. */
+const UPLOADED_SHAPES: readonly Shape[] = [...DELIVERED_SHAPES, ["corvane", isWindowConversation]];
+
 export const detectExportVendor = (document: unknown): ExportVendor | null =>
-  (findShape(document, DELIVERED_SHAPES)?.source as ExportVendor | undefined) ??
+  (findShape(document, UPLOADED_SHAPES)?.source as ExportVendor | undefined) ??
   detectByFirstConversation(document) ??
   null;
 

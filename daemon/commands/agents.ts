@@ -33,11 +33,13 @@ export const agents = (({ agents, assistant, choices, toolHost }) => ({
     },
     AGENT_DEVICE_RUNS: (args) => ({
       runs: takeWithinBytes(
-        agents.runs(Math.trunc(clampNumber(args.limit ?? 50, 1, 200))).map(({ workRef: _, ...run }) => ({
-          ...run,
-          ...(toolHost.isInLine(run.runId) && { status: "waiting_for_browser" }),
-          toolsCalled: run.toolsCalled.slice(0, 200),
-        })),
+        agents
+          .runs(Math.trunc(clampNumber(args.limit ?? 50, 1, 200)))
+          .map(({ workRef: _, owner: __, ...run }) => ({
+            ...run,
+            ...(toolHost.isInLine(run.runId) && { status: "waiting_for_browser" }),
+            toolsCalled: run.toolsCalled.slice(0, 200),
+          })),
       ),
     }),
   }),

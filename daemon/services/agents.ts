@@ -37,6 +37,8 @@ export interface AgentRun {
   readonly workRef?: WorkRef;
   /** Whether the task has its result, or waits for the user to hand it over. */
   result?: "given" | "held";
+  /** The account in which it was started. */
+  readonly owner?: string;
 }
 
 /** What the rest of the daemon hears of a run. */
@@ -233,7 +235,14 @@ export function createAgents(options: {
     tools,
     activeRuns: () => active.size,
     approvals,
-    runs: (limit: number) => stored.list().slice(0, limit),
+    /** Without those of another account, whose results nobody else is to read or hand over. */
+    runs(limit: number): AgentRun[] {
+      const present = history.findAccount();
+      return stored
+        .list()
+        .filter(({ owner }) => !owner || owner === present)
+        .slice(0, limit);
+    },
 
     /** Hears of all runs. */
     listen: (listener: Tell) => void listeners.add(listener),
@@ -253,8 +262,10 @@ export function createAgents(options: {
           "Connect a model vendor under Connections, or start Ollama with a model on this computer, so that agents can work.",
         );
       const workRef = parseWorkDeepLink(agentRef);
+      const owner = history.findAccount();
       const run: AgentRun = {
         runId: randomUUID(),
+        ...(owner && { owner }),
         agentId: (workRef ? "" : agentRef).slice(0, 200) || "corvane-agent",
         ...(workRef && { workRef }),
         ceiling,

@@ -90,6 +90,46 @@ test("words are found however they are typed, and vowel signs belong to theirs, 
   expectAll();
 });
 
+test.each([
+  ["C++", ["How do I sort a list in C++?", "Is C# like Java?"]],
+  ["list c++", ["How do I sort a list in C++?"]],
+  ["ca", ["Can carrots be cooked?"]],
+  ["carrot cook", ["Can carrots be cooked?"]],
+  ["서울 여행", ["서울에서 여행하기"]],
+])("%s finds what has the words or begins with them", (query, found) => {
+  const { history } = openTestHistory();
+  for (const content of [
+    "How do I sort a list in C++?",
+    "Is C# like Java?",
+    "Can carrots be cooked?",
+    "서울에서 여행하기",
+  ])
+    history.append({ id: content, tool: "chat", title: "", timestamp: 1, source: "local" }, [
+      { role: "user", content },
+    ]);
+  expect(history.search({ query, limit: 10 }).conversations.map(({ id }) => id)).toEqual(found);
+});
+
+test("words that no message has together are found in a question and its answer", () => {
+  const { history } = openTestHistory();
+  const say = (id: string, ...said: string[]) =>
+    history.append(
+      { id, tool: "chat", title: "", timestamp: id.length, source: "local" },
+      said.map((content) => ({ role: "user", content })),
+    );
+  say("fence", "What keeps foxes out?", "An electric net of 1.2 metres.");
+  say("foxes", "Do foxes swim?", "Yes.");
+  const find = (query: string, more: object = {}) => {
+    const { conversations, total } = history.search({ query, limit: 1, ...more });
+    return [conversations.map(({ id }) => id), total];
+  };
+  expect(find("foxes net")).toEqual([["fence"], 1]);
+  expect(find("foxes net", { tool: "another" })).toEqual([[], 0]);
+  say("a net for foxes", "Is there a net against foxes?");
+  expect(find("foxes net")).toEqual([["a net for foxes"], 1]);
+  expect(find("foxes net", { after: { id: "a net for foxes", timestamp: 15 } })).toEqual([[], 0]);
+});
+
 describe("of two people who use one computer", () => {
   const head = { id: "chat:1", tool: "chat", title: "", timestamp: 1, source: "capture" } as const;
   const say = (minute: number, content: string) => ({

@@ -131,6 +131,7 @@ export function createHistory(db: Database) {
   return {
     append,
     followAccount: owners.follow,
+    findAccount: owners.findPresent,
     giveTo: owners.give,
     removeEach: removeCopies,
     removeWithImports,

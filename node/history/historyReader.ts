@@ -1,5 +1,5 @@
 /** Reads the history of a computer: one conversation, pages of them, and what a search finds. */
-import { foldText } from "#common/foldText.ts";
+import { foldForSearch, readSearch } from "#common/foldText.ts";
 import type { Database } from "../database.ts";
 import {
   type Conversation,
@@ -52,6 +52,9 @@ const SUMMARY = `
   coalesce(${selectBeginning("AND role = 'assistant'")}, ${selectBeginning()}) AS excerpt,
   (SELECT count(*) FROM messages WHERE conversation = conversations.id) AS message_count`;
 
+/** Of words that no message has together, and that are looked for in whole conversations. The first ones decide. */
+const MOST_APART = 12;
+
 const TITLE_HOLDS_EVERY_WORD =
   "NOT EXISTS (SELECT 1 FROM json_each($typed) WHERE instr(fold_text(title), value) = 0)";
 
@@ -70,7 +73,7 @@ const summaryOf = (row: Row): ConversationSummary => ({
 
 /** Works on the tables of the history. */
 export function createHistoryReader(db: Database, findLocalModel: (id: string) => string | undefined) {
-  db.function("fold_text", { deterministic: true }, (text) => foldText(String(text)));
+  db.function("fold_text", { deterministic: true }, (text) => foldForSearch(String(text)));
   const ofTool = "($tool IS NULL OR tool = $tool)";
   const isOwn = `id NOT IN (${SELECT_OTHERS})`;
   const isWanted = `${IS_LISTED} AND ($withOthers OR ${isOwn}) AND ${ofTool} AND ($source IS NULL OR source = $source) AND ($from IS NULL OR timestamp >= $from)`;
@@ -175,36 +178,51 @@ export function createHistoryReader(db: Database, findLocalModel: (id: string) =
         .all(Number(withOthers === true)),
 
     search({ query, ...filter }: HistoryFilter & { query: string }) {
-      // An empty match expression is an error even where it is not needed.
-      const terms = searchTerms(query) || '""';
+      const terms = searchTerms(query);
+      // The index takes a whole sentence without blanks for one word.
+      const apart = isUnspaced(query) ? [] : terms.apart.slice(0, MOST_APART);
+      const isSaid = (name: string) => `SELECT rowid FROM message_index WHERE message_index MATCH $${name}`;
       const holdsEveryWord = isUnspaced(query)
         ? "NOT EXISTS (SELECT 1 FROM json_each($words) WHERE instr(lower(content), lower(value)) = 0)"
-        : "key IN (SELECT rowid FROM message_index WHERE message_index MATCH $terms)";
+        : `key IN (${isSaid("terms")})`;
+      // To look each message up by its key would take longer than to go through this index.
+      const saysApart = (_: string, at: number) =>
+        `id IN (SELECT conversation FROM messages INDEXED BY messages_by_conversation WHERE key IN (${isSaid(`term${at}`)}))`;
       const rows = db
         .prepare<unknown[], Row & { total: number }>(
-          `WITH found AS MATERIALIZED (
+          `WITH together AS MATERIALIZED (
              SELECT id FROM conversations WHERE ${isWanted} AND (${TITLE_HOLDS_EVERY_WORD}
-               OR id IN (SELECT conversation FROM messages WHERE ${holdsEveryWord})))
+               OR id IN (SELECT conversation FROM messages WHERE ${holdsEveryWord}))),
+           found AS MATERIALIZED (
+             SELECT id FROM together UNION ALL SELECT id FROM conversations
+             WHERE CASE WHEN EXISTS (SELECT 1 FROM together) THEN false
+               ELSE ${apart.map(saysApart).join(" AND ") || "false"} END AND ${isWanted})
            SELECT ${SUMMARY}, (SELECT count(*) FROM found) AS total FROM conversations
            WHERE id IN found AND ${isOnPage} ORDER BY timestamp DESC, id LIMIT $limit`,
         )
         .all({
           ...valuesOf(filter),
-          terms,
+          ...Object.fromEntries(apart.map((term, at) => [`term${at}`, term])),
+          // An empty match expression is an error even where it is not needed.
+          terms: terms.together || '""',
           words: JSON.stringify(wordsOf(query)),
-          typed: JSON.stringify(foldText(query).split(/\s+/)),
+          typed: JSON.stringify(readSearch(query).words),
         });
       return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
     },
 
-    /** The tools whose conversations are captured: when each was last heard, and how often in the last minute. */
+    /**
+     * The tools whose conversations are captured: when each was last heard, and how often in the last minute. The account's
+     * sync asks every half minute, so only the conversations of that minute have their messages read.
+     */
     captureActivity: (now: number) =>
       db
-        .prepare<[string], { tool: string; lastAt: number; lastMinute: number }>(
-          `SELECT tool, max(conversations.timestamp) AS lastAt, sum(messages.timestamp >= ?) AS lastMinute
-           FROM conversations JOIN messages ON conversation = id WHERE source = 'capture' GROUP BY tool`,
+        .prepare<[object], { tool: string; lastAt: number; lastMinute: number }>(
+          `SELECT tool, max(timestamp) AS lastAt, sum(iif(timestamp < $since, 0,
+             (SELECT count(*) FROM messages WHERE conversation = conversations.id AND timestamp >= $sinceDate))) AS lastMinute
+           FROM conversations WHERE source = 'capture' GROUP BY tool`,
         )
-        .all(new Date(now - 60_000).toISOString()),
+        .all({ since: now - 60_000, sinceDate: new Date(now - 60_000).toISOString() }),
 
     /**
      * One conversation after another, the oldest first, so that the whole never stands in memory. With `withUnlisted`, also

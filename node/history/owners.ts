@@ -42,6 +42,7 @@ export function createOwners(db: Database) {
     follow(owner: string | undefined): void {
       if (owner !== signedIn.get()) change(owner);
     },
+    findPresent: (): string | undefined => signedIn.get(),
     /** A chat that goes on is whose it would be if it began now. */
     claim: (id: string): void =>
       void db

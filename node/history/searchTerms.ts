@@ -18,8 +18,29 @@ export const toIndexed = (text: string): string =>
     String.fromCharCode(PRIVATE_SIGNS + ((sign.codePointAt(0) ?? 0) % COUNT)),
   );
 
-/** Every word has to occur, the last one at least as a beginning: people search while they type. */
-export const searchTerms = (query: string): string =>
-  (foldText(query).match(WORD) ?? [])
-    .map((word, at, words) => `"${toIndexed(word)}"${at === words.length - 1 ? "*" : ""}`)
-    .join(" ");
+/** Within longer words they say nothing: "C++" is no part of "carrots". */
+const SHORT = /^[a-z\d]{1,2}$/;
+const ENDS_IN_WORD = /[\p{L}\p{N}\p{M}]$/u;
+
+/** The words that all have to occur, in folded letters. A short one stands alone, unless it is only being typed. */
+export function readQuery(query: string) {
+  const words = foldText(query).match(WORD) ?? [];
+  const typed = ENDS_IN_WORD.test(query.trimEnd()) ? words.length - 1 : -1;
+  return words.map((word, at) => ({
+    word,
+    isTyped: at === typed,
+    standsAlone: at !== typed && SHORT.test(word),
+  }));
+}
+
+/** What the index is asked for. */
+export function searchTerms(query: string) {
+  const words = readQuery(query);
+  const term = (word: string, isBeginning: boolean) => `"${toIndexed(word)}"${isBeginning ? "*" : ""}`;
+  return {
+    /** Of a message that has every word, the last one at least as a beginning: people search while they type. */
+    together: words.map(({ word, isTyped }) => term(word, isTyped)).join(" "),
+    /** Each by itself, and also as the beginning of its other forms: "train" finds "trains". */
+    apart: words.map(({ word, standsAlone }) => term(word, !standsAlone)),
+  };
+}

@@ -1,4 +1,4 @@
-/** The days that a question names, such as "yesterday", "last week", "on Monday", "on 5 October" or "in March". */
+/** The days that a question names, such as "yesterday", "last week", "on Monday", "on 5 October", "in March" or "in 2024". */
 import { DAY_MS, MINUTE_MS, readWallClock } from "#common/periods.ts";
 import { DAY_OF_MONTH, findDaysElsewhere, type NamedDays } from "./daysElsewhere.ts";
 
@@ -27,6 +27,7 @@ const NAMED = new RegExp(
   `\\b(?:(${Object.keys(AGO).join("|")})|(?:on|last) (${WEEKDAYS.join("|")})|(in|last|on(?: the)?(?: ${DAY}(?: of)?)?) (${MONTHS.join("|")})(?: ${DAY}\\b)?(?:,? (?:of )?(\\d{4}|last year))?)\\b`,
   "i",
 );
+const NAMED_YEAR = /\b(?:(?:in|during|from|of) ((?:19|20)\d\d)|(last year))\b/i;
 /** Only such a question means when something was said, and not when something is. */
 const ASKS_FOR_PAST = /\b(?:did|said|told|asked|talked|spoke|discussed|were|was|wrote|mentioned)\b/i;
 
@@ -43,9 +44,16 @@ export function readAskedDays(question: string, now: number, timeZone?: string):
   return period && { from: period.from - ahead, to: period.to - ahead };
 }
 
+function findYear(question: string): NamedDays | undefined {
+  const [isNamed, figures] = NAMED_YEAR.exec(question) ?? [];
+  return isNamed ? { year: figures ? Number(figures) : "last" } : undefined;
+}
+
 function findDays(question: string): NamedDays | undefined {
-  const found = ASKS_FOR_PAST.test(question) && NAMED.exec(question.toLowerCase());
-  if (!found) return findDaysElsewhere(question);
+  const asksForPast = ASKS_FOR_PAST.test(question);
+  const found = asksForPast && NAMED.exec(question.toLowerCase());
+  // "Was" asks in German too, and may name a month beside the year.
+  if (!found) return findDaysElsewhere(question) ?? (asksForPast ? findYear(question) : undefined);
   const [, ago, weekday, which, dayBefore, month, dayAfter, year] = found;
   const day = dayBefore ?? dayAfter;
   return {
@@ -74,8 +82,11 @@ function readDays(question: string, now: number): Period | undefined {
     const back = (date.getUTCDay() - weekday + 6) % 7;
     return days(back + 1, back + 1);
   }
-  if (month === undefined) return undefined;
   const thisYear = date.getUTCFullYear();
+  if (month === undefined) {
+    const whole = year === "last" ? thisYear - 1 : year;
+    return whole === undefined ? undefined : { from: Date.UTC(whole, 0), to: Date.UTC(whole + 1, 0) };
+  }
   // In January, "last January" is a year ago.
   const isOfLastYear =
     month + Number(isLast) > date.getUTCMonth() ||

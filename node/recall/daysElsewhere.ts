@@ -143,25 +143,35 @@ function findNamed(text: string, names: readonly Name[]): { days: NamedDays; wor
   return undefined;
 }
 
+interface ReadQuestion {
+  readonly days: NamedDays;
+  readonly rest: string;
+}
+
 /** The days, and what else the question says, in folded letters. */
-function readQuestion(question: string): { days: NamedDays; rest: string } | undefined {
+function readQuestion(question: string): ReadQuestion | undefined {
   const text = foldForSearch(question);
+  /** The same words ask in several languages, and only one of them may know the month beside the year. */
+  let ofYear: ReadQuestion | undefined;
   for (const { locale, asks } of asking) {
     if (!asks.test(text)) continue;
     const { names, lastYear } = known.get(locale) ?? readNames(locale);
     known.set(locale, { names, lastYear });
     const named = findNamed(text, names);
-    if (!named) continue;
-    const [year] = YEAR.exec(text) ?? [];
-    return {
-      days: { ...named.days, year: lastYear.test(text) ? "last" : year ? Number(year) : undefined },
-      rest: [named.words, lastYear, YEAR, asks].reduce<string>(
+    const [figures] = YEAR.exec(text) ?? [];
+    const year = lastYear.test(text) ? "last" : figures ? Number(figures) : undefined;
+    if (!named && !year) continue;
+    const read: ReadQuestion = {
+      days: { ...named?.days, year },
+      rest: [named?.words ?? "", lastYear, YEAR, asks].reduce<string>(
         (left, found) => left.replace(found, " "),
         text,
       ),
     };
+    if (named) return read;
+    ofYear ??= read;
   }
-  return undefined;
+  return ofYear;
 }
 
 export const findDaysElsewhere = (question: string): NamedDays | undefined => readQuestion(question)?.days;

@@ -28,7 +28,9 @@ const SHARED: Readonly<Record<string, string>> = {
 const OF_THE_SESSION = /^(?:account\.(?:startSignIn|cancelSignIn|signOut)|privacy\.deleteAccount)$/;
 const isShared = (channel: string) => channel in SHARED || (channel.split(".")[0] ?? "") in SHARED;
 const reads = (channel: string) =>
-  /\.(?:ask|browse|get|limitSpending|list|preview|search|shape|state)/.test(channel);
+  /\.(?:ask|browse|device(?:Approvals|Runs|Status)|get|limitSpending|list|preview|search|shape|state)/.test(
+    channel,
+  );
 
 /** All others that need words are to be given one by Ada. These keep none, or change what another call has made. */
 const KEEPS_NO_WORDS = /\.(?:createShare|inspect|notify|remove|resolve|send\w+Update|update)/;
@@ -215,6 +217,24 @@ async function tryCalls(isTried: (channel: string) => boolean) {
   return told;
 }
 
+/** What was asked is forgotten there once somebody signs out. What has left the computer, and when, is not. */
+const TRACE = "system.listTraceEntries";
+const UUID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/g;
+
+/** By each call that lists something by itself, hers among what it lists: also what shows without a word of her own. */
+async function listMade(made: ReadonlySet<string>) {
+  const listed = new Map<string, string[]>();
+  for (const { namespace, channel, params } of listMethods()) {
+    if (!reads(channel) || isShared(channel) || channel === TRACE) continue;
+    for (const payload of params ? fill(namespace, params) : [undefined]) {
+      const told = JSON.stringify(await window.dispatch(channel, payload)).match(UUID) ?? [];
+      const hers = told.filter((id) => made.has(id));
+      if (hers.length > 0) listed.set(channel, hers);
+    }
+  }
+  return listed;
+}
+
 test("what one account types or makes in the window comes to no other one, and is there again", async () => {
   const site = `${wordOf("browser.respondToApproval")}.example`;
   const sites = join(window.shell.paths.userData, "agent-browser-sites.json");
@@ -234,8 +254,7 @@ test("what one account types or makes in the window comes to no other one, and i
     "Ada is to say something by these too",
   ).toEqual([]);
   const hers = await tryCalls(reads);
-  // What was asked is forgotten there once somebody signs out.
-  hers.delete("system.listTraceEntries");
+  hers.delete(TRACE);
   const known = new Set([...hers.values()].flatMap((found) => [...found]));
   expect(
     [...words.keys()].filter((channel) => !known.has(channel)),
@@ -244,6 +263,12 @@ test("what one account types or makes in the window comes to no other one, and i
   await signOut();
 
   await signIn(ben);
+  const hersById = new Map(ids);
+  // Nobody has told him one of them.
+  ids.clear();
+  const made = new Set([...hersById.values()].flatMap((some) => [...some]));
+  expect(await listMade(made), "in his lists").toEqual(new Map());
+  for (const [namespace, some] of hersById) ids.set(namespace, some);
   window.heard.clear();
   const { questions, answerWith } = window.daemon;
   const asked = questions.length;

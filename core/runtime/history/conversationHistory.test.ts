@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createProjectWorkspaceProvider } from "../projectWorkspace.ts";
 import { createTestClient } from "../testing/testClient.ts";
 import { createConversationHistoryProvider } from "./conversationHistory.ts";
-import { conversationsOf } from "./privateConversations.ts";
+import { conversationsOf, matches } from "./privateConversations.ts";
 
 const many = (count: number, item: object = {}) => Array.from({ length: count }, () => item);
 
@@ -97,6 +97,15 @@ test.each([
     expect((await history.get({ id: "private:s" })).conversation.localModel).toBe(localModel);
   },
 );
+
+test("a search for C++ finds no private conversation that only has a C within its words", () => {
+  const find = (query: string) =>
+    ["How do I sort in C++?", "Can carrots be cooked?"].filter((content) =>
+      matches({ title: "", messages: [{ role: "user", content }] } as never, query),
+    );
+  expect(find("C++")).toEqual(["How do I sort in C++?"]);
+  expect(find("ca")).toEqual(["Can carrots be cooked?"]);
+});
 
 test("an imported conversation of the window's own kind is not taken for one that devices share", async () => {
   const [said, imported] = ["corvane-desktop:said", "corvane-desktop:imported"];

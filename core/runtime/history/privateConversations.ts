@@ -7,6 +7,7 @@ import { compareTurns } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { foldText } from "#common/foldText.ts";
 import { asRecord } from "#common/normalise.ts";
+import { readQuery } from "#node/history/searchTerms.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 
@@ -83,6 +84,13 @@ export function conversationsOf(
 /** Every word has to occur, as in the daemon's own search. */
 export function matches({ title, messages }: PrivateConversation, query: string): boolean {
   const text = foldText([title, ...messages.map(({ content }) => content)].join("\n"));
-  const words = foldText(query).match(/[\p{L}\p{N}\p{M}]+/gu) ?? [];
-  return words.length > 0 && words.every((word) => text.includes(word));
+  const words = readQuery(query);
+  return (
+    words.length > 0 &&
+    words.every(({ word, standsAlone }) =>
+      standsAlone
+        ? new RegExp(`(?<![\\p{L}\\p{N}])${word}(?![\\p{L}\\p{N}])`, "u").test(text)
+        : text.includes(word),
+    )
+  );
 }

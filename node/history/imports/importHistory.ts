@@ -129,7 +129,7 @@ export async function importHistory({
         title: (named || "Untitled conversation").slice(0, 200),
         timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
         source: "local",
-        localModel: conversation.localModel ?? conversation.messages.findLast(isFromHere)?.model,
+        localModel: conversation.messages.findLast(isFromHere)?.model,
       },
       messages,
     );

@@ -8,6 +8,7 @@ import { workDeepLink } from "#common/workLinks.ts";
 import { useLoad } from "#ui/index.ts";
 import {
   agentsBridge,
+  historyBridge,
   modelsBridge,
   primaryStageBridge,
   type Result,
@@ -32,6 +33,8 @@ export function useAgentRuns() {
     const stops = [
       agentsBridge.onEvent(() => void reload()),
       workBridge.onRunnerChanged(() => void reload()),
+      // It also tells that another account is signed in, which has runs of its own.
+      historyBridge.onChanged(() => void reload()),
     ];
     return () => {
       for (const stop of stops) stop();

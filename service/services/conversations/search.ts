@@ -1,5 +1,5 @@
 /** Lists conversations, in SQL: by title and filters, with a cursor. What they say is searched by `services/recall`. */
-import { foldForSearch } from "#common/foldText.ts";
+import { readSearch } from "#common/foldText.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
 import { isIndexedByTrigrams, matchPieces } from "../search/trigrams.ts";
@@ -72,7 +72,7 @@ export function createConversationSearch({ db, use }: ServiceContext) {
   return {
     /** One page, newest first. The cursor is null on the last one. */
     list(accountId: string, { limit, cursor, q = "", ...filter }: ConversationFilter) {
-      const typed = foldForSearch(q).split(/\s+/).filter(Boolean).slice(0, MOST_WORDS);
+      const typed = readSearch(q).words.slice(0, MOST_WORDS);
       const words = typed.length > 0 ? JSON.stringify(typed) : undefined;
       const values: Record<string, unknown> = { ...filter, words, ...parseCursor(cursor) };
       const conditions = Object.entries(CONDITIONS).filter(([name]) => values[name] !== undefined);

@@ -117,7 +117,8 @@ export default function ChatListView() {
   const loaded = withoutDeleted(list.data?.items ?? progress?.found);
   const found = progress && !list.data ? "by-content" : list.data?.found;
   const titled = filterLoaded(loaded, filters, found);
-  const inMessages = withoutDeleted(list.inMessages?.found).filter(
+  // Those found so far, too: with years of chats the last ones take seconds.
+  const inMessages = withoutDeleted(list.inMessages?.found ?? (list.data && progress?.found)).filter(
     (hit) => !titled.some(({ id }) => id === hit.id),
   );
   const hits = titled.length > 0 ? titled : inMessages;
@@ -187,11 +188,11 @@ export default function ChatListView() {
           start={`${progress.searched.toLocaleString()} of ${progress.total.toLocaleString()} searched`}
         />
       )}
-      {inMessages.length > 0 && (
+      {list.inMessages && inMessages.length > 0 && (
         <InMessages
           words={filters.q.trim()}
           count={inMessages.length}
-          isApart={list.inMessages?.isApart}
+          isApart={list.inMessages.isApart}
           isUntitled={titled.length === 0}
           onShow={titled.length > 0 ? () => changeFilters({ q: "", content: filters.q }) : undefined}
         />
@@ -199,7 +200,9 @@ export default function ChatListView() {
       {list.data?.isApart && hits.length > 0 && (
         <InMessages words={filters.content.trim()} count={hits.length} isApart />
       )}
-      {!list.data && !list.error && hits.length === 0 && <Skeleton lines={6} label="Loading..." />}
+      {(list.data ? list.isSearching && !progress : !list.error) && hits.length === 0 && (
+        <Skeleton lines={6} label="Loading..." />
+      )}
       {hits.length > 0 && (
         <div>
           <div className="history-selection">
@@ -232,6 +235,7 @@ export default function ChatListView() {
       {list.data &&
         hits.length === 0 &&
         !progress &&
+        !list.isSearching &&
         (loaded.length > 0 || list.hasMore || hasActiveFilter(list.request?.filters ?? filters) ? (
           <NoHistoryMatches onClear={() => changeFilters(DEFAULT_FILTERS)} />
         ) : (

@@ -4,6 +4,7 @@ import userEvent from "@testing-library/user-event";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { createConversationShares } from "#service/areas/history/shares.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { createConversations } from "#service/services/conversations/conversations.ts";
 import { createConversationTurns } from "#service/services/conversations/turns.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -27,6 +28,7 @@ import ChatListView from "./ChatListView.tsx";
 import ConversationView from "./ConversationView.tsx";
 import Import from "./Import.tsx";
 import { importCommand } from "./import/LocalFolderImport.tsx";
+import { searchContent } from "./list/contentSearch.ts";
 import { buildHistoryQuery, DEFAULT_FILTERS } from "./list/filters.ts";
 import Projects from "./Projects.tsx";
 import SharedConversations from "./SharedConversations.tsx";
@@ -94,6 +96,24 @@ describe("the list", () => {
     // What a filter leaves out must not be among those that "Select all" takes.
     await userEvent.selectOptions(screen.getByLabelText("Filter by tool"), "dw-web");
     await waitFor(() => expect(listedTitles()).toEqual([]));
+  });
+
+  it.each([
+    ["?q=oslo+train", ["The train to Oslo"]],
+    ["?q=%22floor%22", ["Floor"]],
+    ["?q=%E2%80%9Cthe+joists%E2%80%9D", ["Floor"]],
+    ["?content=%22the+joists%22", ["Floor"]],
+    ["?q=joists+floor%3F", ["Floor"]],
+    ["?q=joists%3F", ["Floor"]],
+  ])("%s lists %j, as people ask a search engine", async (at, titles) => {
+    await uploadConversation(service.account, {
+      id: "d",
+      title: "The train to Oslo",
+      question: "When does it go?",
+      answer: "At 9.",
+    });
+    renderPage(<ChatListView />, { at: `/${at}` });
+    await waitFor(() => expect(listedTitles()).toEqual(titles));
   });
 
   it("begins the first chat of a project in that project", async () => {
@@ -172,6 +192,42 @@ describe("the list", () => {
     await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
     await userEvent.click(screen.getByLabelText("Filter by tool"));
     screen.getByRole("option", { name: "Claude" });
+  });
+
+  it("shows an old chat with the searched word in its messages long before years of them are searched", async () => {
+    const others = Array.from({ length: 450 }, (_, at) => ({
+      id: `other ${at}`,
+      conversation: { tool: "claude", title: `Other ${at}`, encrypted: false, blob: '{"messages":[]}' },
+    }));
+    service.cloud.use(createConversations).saveTogether(service.account.id, others);
+    // The first, second and third group.
+    const releases = ["find", "fin", "fi"].map((start) =>
+      service.hold(`POST /v1/sync/conversations/${start}`),
+    );
+    renderPage(<ChatListView />, { at: "/?q=joists" });
+    await waitFor(() => expect(service.requests).toContain("GET /v1/sync/semantic-search"));
+    await service.settle();
+    for (const release of releases.slice(0, 2)) release();
+    await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
+    screen.getByText("400 of 453 searched");
+    releases[2]?.();
+    await screen.findByText("No title matches. 1 chat has “joists” in its messages.");
+  });
+
+  it("says that nothing matches only once the messages are searched too", async () => {
+    const release = service.hold("POST /v1/sync/conversations/find");
+    const waiting = service.hold("GET /v1/sync/search");
+    renderPage(<ChatListView />, { at: "/?q=joists" });
+    await waitFor(() => expect(service.requests).toContain("GET /v1/sync/search"));
+    const list = service.hold("GET /v1/sync/search");
+    waiting();
+    await waitFor(() =>
+      expect(service.requests.filter((one) => one === "GET /v1/sync/search")).toHaveLength(2),
+    );
+    expect(screen.queryByText("No conversations match your filters")).toBeNull();
+    list();
+    release();
+    await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
   });
 
   it("never says that chats have a name whose parts only stand apart in them, which somebody may delete them for", async () => {
@@ -267,6 +323,15 @@ describe("the list", () => {
     renderPage(<ChatListView />, { at: "/?q=flo" });
     await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
     expect(vi.mocked(globalThis.fetch).mock.calls.join()).not.toContain("flo");
+  });
+
+  it("searches more encrypted chats than a browser can hold", async () => {
+    authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
+    const texts = new Map([["all others", "x".repeat(100_000_000)]]);
+    const search = { query: {}, text: "joists", mode: "contains", isWanted: () => true, onProgress() {} };
+    const { found } = await searchContent({ ...search, texts });
+    expect(found.map(({ title }) => title)).toEqual(["Floor"]);
+    expect([...texts.keys()]).toEqual(["all others"]);
   });
 
   it("sends a custom range as whole days in UTC, and no pattern to the service", () => {

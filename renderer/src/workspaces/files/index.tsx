@@ -1,8 +1,9 @@
 /** Local files that Corvane may read, questions about them, and what is shared from this computer. */
 
-import { useEffect, useRef, useState } from "react";
+import { useContext, useEffect, useRef, useState } from "react";
 import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, errorText, StatusLine, useLoad } from "#ui/index.ts";
+import { AccountChanges } from "../../app/shellState.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { filesBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
@@ -39,7 +40,12 @@ const readIndex = async () => {
   return { entries, indexStatus };
 };
 
-export default function FilesWorkspace({ onTrace }: Tracing) {
+/** It begins anew with another user, who is not to read what the last one's files have answered. */
+export default function FilesWorkspace(input: Tracing) {
+  return <Files key={useContext(AccountChanges)} {...input} />;
+}
+
+function Files({ onTrace }: Tracing) {
   const { data, error: loadError, loading, reload } = useLoad(readIndex);
   const transfers = useTransfers();
   const { deviceCount } = useSyncStatus();

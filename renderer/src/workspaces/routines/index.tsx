@@ -1,5 +1,7 @@
 /** AI work that runs on a schedule: when each routine runs, what it did, and a run to try it. */
+import { useContext } from "react";
 import { AlertLine, Button } from "#ui/index.ts";
+import { AccountChanges } from "../../app/shellState.ts";
 import { BrelActions } from "./BrelActions.tsx";
 import { ImportRoutine } from "./ImportRoutine.tsx";
 import { RoutineIndex } from "./RoutineIndex.tsx";
@@ -19,7 +21,12 @@ const FirstRoutine = () => (
   </>
 );
 
+/** It begins anew with another user, who is not to read what the last one's run or action has brought. */
 export default function RoutinesWorkspace() {
+  return <Routines key={useContext(AccountChanges)} />;
+}
+
+function Routines() {
   const routines = useRoutines();
   const { selected, error, load } = routines;
 

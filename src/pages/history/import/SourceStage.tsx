@@ -36,6 +36,10 @@ export function SourceStage({ wizard }: { wizard: ImportWizard }) {
         </Link>
         .
       </p>
+      <p className="note">
+        Did you use Corvane Desktop before you had an account? On its Memory page, choose Export as JSON, and
+        drop that file here.
+      </p>
       {!pending && !error && (
         <FileDrop
           title={reading ? readingTitle(reading) : "Drop any export file here to auto-detect"}

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { EXPORT_READERS } from "#common/imports/readExport.ts";
+import { detectExportVendor, EXPORT_READERS } from "#common/imports/readExport.ts";
 import type { MemoryRecord } from "#common/memory.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
@@ -73,6 +73,35 @@ it("knows what a model on this computer has answered again: no vendor gets it wi
   await account.delete("/v1/threads/shed");
   await runImport(EXPORT_READERS.corvane(document).map(toRecord), { label: "Corvane", notes: [] });
   expect(cloud.use(createLocalConversations).listTexts(account.id).size).toBe(1);
+});
+
+it("takes the window's export as what it is: what stays from vendors there stays from them here", async () => {
+  const { account, cloud } = await startTestService();
+  await uploadConversation(account, { id: "shed" });
+  const [{ updated_at: timestamp }] = (await account.get("/v1/sync/search")).body.hits;
+  const messages = [
+    { role: "user", content: "Which wood?" },
+    { role: "assistant", content: "Larch." },
+  ];
+  const said = { tool: "corvane-desktop", title: "Wood", timestamp, source: "local", messages };
+  const document = [
+    { ...said, id: "account:shed", tool: "dw-web", source: "cloud" },
+    { ...said, id: "corvane-desktop:1", localModel: "qwen3:8b" },
+    { ...said, id: "private:2" },
+  ];
+  const vendor = detectExportVendor(document);
+  const records = EXPORT_READERS[vendor ?? "chatgpt"](document).map(toRecord);
+  for (const result of [
+    { imported: 2, present: 1 },
+    { imported: 0, present: 3 },
+  ]) {
+    await runImport(records, { label: "Corvane", notes: [] });
+    expect(importStore.getState().result).toMatchObject(result);
+  }
+  expect(cloud.use(createLocalConversations).listTexts(account.id).size).toBe(1);
+  const { conversations } = (await account.get("/v1/auth/export")).body;
+  const marked = conversations.filter(({ blob }: { blob: string }) => blob.includes('"_privacy":"private"'));
+  expect(marked).toHaveLength(1);
 });
 
 it("doubles no chat of the account whose export comes in behind another assistant's", async () => {

@@ -5,14 +5,17 @@
  */
 import type { HistoryListItem } from "#common/api/history.ts";
 import { conversationMessageText, type TextMatch } from "#common/chat/messageText.ts";
+import { sumBy } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
 import { hasPrivateList } from "../../../lib/history/privateList.ts";
 import { openConversationBody, readInGroups } from "../../../lib/history/stored.ts";
-import { findInConversations, type HistoryQuery } from "../api.ts";
+import { findInConversations, type HistoryQuery, searchByMeaning } from "../api.ts";
 import { createMatcher, textMatchOf } from "./filters.ts";
 import { loadWholeList } from "./wholeList.ts";
 
 const SEARCHED_AT_ONCE = 200;
+/** In characters. The texts of years are more than a phone's browser holds: beyond this, the next search reads them again. */
+const MOST_KEPT = 100_000_000;
 
 export interface SearchProgress {
   found: HistoryListItem[];
@@ -70,12 +73,23 @@ async function searchAs(
   const matches = createMatcher(text, mode);
   const match = hasPrivateList() ? undefined : textMatchOf(mode);
   const isForService = ({ storage_mode }: HistoryListItem) => match !== undefined && storage_mode !== "e2e";
-  const found: HistoryListItem[] = [];
+  const matching = new Set<HistoryListItem>();
+  const listFound = () => hits.filter((hit) => matching.has(hit));
   const unread: HistoryListItem[] = [];
 
-  for (let at = 0; at < hits.length && isWanted(); at += SEARCHED_AT_ONCE) {
-    onProgress({ found: [...found], searched: at, total: hits.length });
-    const group = hits.slice(at, at + SEARCHED_AT_ONCE);
+  const waiting = [...hits];
+  // Years take seconds to search. The service's index names the likeliest at once, so these come first.
+  if (match && waiting.length > SEARCHED_AT_ONCE)
+    searchByMeaning(text).then(
+      (likely) => {
+        const ids = new Set(likely.hits.map(({ id }) => id));
+        waiting.sort((one, other) => Number(ids.has(other.id)) - Number(ids.has(one.id)));
+      },
+      () => {},
+    );
+  while (waiting.length > 0 && isWanted()) {
+    onProgress({ found: listFound(), searched: hits.length - waiting.length, total: hits.length });
+    const group = waiting.splice(0, SEARCHED_AT_ONCE);
     const [inService] = await Promise.all([
       match && askService(group.filter(isForService), text, match).catch(() => undefined),
       readTexts(
@@ -86,8 +100,10 @@ async function searchAs(
     for (const hit of group) {
       const own = texts.get(keyOf(hit));
       if (isForService(hit) ? !inService : own === undefined) unread.push(hit);
-      else if (isForService(hit) ? inService?.has(hit.id) : matches(own ?? "")) found.push(hit);
+      else if (isForService(hit) ? inService?.has(hit.id) : matches(own ?? "")) matching.add(hit);
     }
+    if (sumBy([...texts.values()], ({ length }) => length) > MOST_KEPT)
+      for (const hit of group) texts.delete(keyOf(hit));
   }
 
   const failed = unread.filter(({ storage_mode }) => storage_mode !== "e2e").length;
@@ -97,7 +113,7 @@ async function searchAs(
     failed > 0 && `${pluralize(failed, "conversation")} could not be downloaded.`,
     !complete && "History pagination did not complete; try again.",
   ];
-  return { found, notice: notices.filter(Boolean).join(" ") };
+  return { found: listFound(), notice: notices.filter(Boolean).join(" ") };
 }
 
 /**

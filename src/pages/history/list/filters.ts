@@ -2,6 +2,7 @@
 
 import type { HistoryListItem } from "#common/api/history.ts";
 import { createTextMatcher, TEXT_MATCHES, type TextMatch } from "#common/chat/messageText.ts";
+import { foldForSearch, readSearch } from "#common/foldText.ts";
 import { DAY_MS } from "#common/periods.ts";
 import type { HistoryQuery } from "../api.ts";
 
@@ -95,17 +96,29 @@ export function createMatcher(needle: string, mode: string): (text: string) => b
   }
 }
 
+/** As the service finds titles: by their words in any order, and by the tool's name. */
+function createTitleMatcher(typed: string, mode: string) {
+  if (textMatchOf(mode) !== "contains") {
+    const matches = createMatcher(typed, mode);
+    return (title: string, tool: string) => matches(title) || matches(tool);
+  }
+  const words = readSearch(typed).words;
+  return (title: string, tool: string) => {
+    const text = foldForSearch(`${title}\n${tool}`);
+    return words.every((word) => text.includes(word));
+  };
+}
+
 /** Narrows a loaded list while the next load is still to come, and applies the modes that the service lacks. */
 export function filterLoaded(
   hits: readonly HistoryListItem[],
   filters: HistoryFilters,
   found: string | undefined,
 ) {
-  const matchesTitle = createMatcher(found === "by-meaning" ? "" : filters.q.trim(), filters.mode);
+  const matchesTitle = createTitleMatcher(found === "by-meaning" ? "" : filters.q.trim(), filters.mode);
   const matchesSummary = createMatcher(found === "by-content" ? "" : filters.content.trim(), "contains");
   return hits.filter(
     ({ id, title, tool, summary = "", key_topics = [] }) =>
-      (matchesTitle(title || id) || matchesTitle(tool)) &&
-      matchesSummary([summary, key_topics].flat().join(" ")),
+      matchesTitle(title || id, tool) && matchesSummary([summary, key_topics].flat().join(" ")),
   );
 }

@@ -156,6 +156,8 @@ export function useHistoryList(wanted: Request) {
     /** Of a search in the messages that is still under way. */
     progress:
       (list.data ? inMessages.loading : !list.error) && progress?.request === request ? progress : undefined,
+    /** Whether a searched title is still looked for in the messages. */
+    isSearching: inMessages.loading,
     /** The conversations with the searched title's words in their messages; undefined until all are searched. */
     inMessages: inMessages.data,
   };
