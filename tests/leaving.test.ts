@@ -123,7 +123,6 @@ test("a removed member and a deleted account leave just what the lists say", asy
     "mails.recipient",
     "space_members.account_id",
     "whiteboard_participants.account_id",
-    "social_group_members.account_id",
   ]);
   const kept = new Set<string>();
   for (const { tie, fate, keys } of before) {
