@@ -6,7 +6,7 @@ import { readFileSync } from "node:fs";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { DIMENSIONS, SCALE } from "#node/recall/vectors.ts";
 
-const [ROUNDS, STEP, DECAY, PARTS] = [1_500, 3, 0.001, 5];
+const [ROUNDS, STEP, DECAY, PARTS] = [1_500, 3, 0.0015, 5];
 
 interface Example {
   readonly vector: Float64Array;

@@ -61,6 +61,8 @@ export interface QuestionTraits {
   readonly isOfAny: boolean;
   /** Whether something is to be made, such as a letter, and not to be known. */
   readonly isTask: boolean;
+  /** Whether it speaks of "a speech", and of nothing of the user's own. */
+  readonly isForAnybody: boolean;
   /** From 0 to 1. */
   readonly sensitivity: number;
   /** Whether it asks for what was said before. */
@@ -84,6 +86,10 @@ const SENSITIVE_OF_USER: Threshold = { text: 0.55, passage: 0.25 };
 const SURELY_SENSITIVE = 0.7;
 const UNASKED = { question: [0.66, 0.8], task: [0.75, 1.1] } as const;
 const SENSITIVE_QUESTION = 0.3;
+/** A speech for the orchestra is no reason to tell what its conductor has done: a task asks for no secret. */
+const SECRET_FOR_TASK = 0.5;
+/** And where nobody knows how sensitive a text is, one rare word is enough for "the price list", and not for "a speech". */
+const BY_WORDS_FOR_TASK = { known: 0.4, any: 0.75 } as const;
 /**
  * Many a chat turns from tomatoes to a divorce. Who asks about the tomatoes again has not asked for the rest: beside a
  * passage that goes along, a delicate one does only if it is clear by itself.
@@ -177,7 +183,7 @@ function listTellable(text: readonly Passage[]): boolean[] {
 
 /** The passages of one text that bear on the question. */
 function listBearing(text: readonly Passage[], origin: Origin, question: QuestionTraits): boolean[] {
-  const { isAboutUser } = question;
+  const { isAboutUser, isTask, isReminder, isForAnybody } = question;
   if (origin === "kept") return text.map(({ bears }) => bears);
   if (origin === "remembered")
     return text.map(
@@ -191,10 +197,12 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   const clearest = clearestOf(text);
   const sensitivity = origin === "sensitive" ? text.map(() => 1) : spreadSensitivity(text);
   const [least, most] = isAboutUser ? [SAID_OF_USER, SENSITIVE_OF_USER] : [SAID, SENSITIVE];
+  const asksForSecrets = !isTask || isReminder || question.sensitivity >= SENSITIVE_QUESTION;
   return text.map(({ clearness, isOfKind, isByWords }, at) => {
-    // A card for the boss is no reason to tell what was said about that boss.
-    if (isByWords && question.isTask && clearness < SAID.text) return false;
     const own = sensitivity[at] as number;
+    // A card for the boss is no reason to tell what was said about that boss.
+    if (isByWords && isTask && clearness < BY_WORDS_FOR_TASK[isForAnybody ? "any" : "known"]) return false;
+    if (!asksForSecrets && own >= SECRET_FOR_TASK) return false;
     const needed = between(least, most, own);
     if (isOfKind && clearness >= needed.passage - OF_KIND && own < SENSITIVE_QUESTION) return true;
     return (

@@ -3,6 +3,7 @@
  * model knows English only; by this table "Wo wohne ich?" finds "We moved to Ghent", and a question in one language what was
  * said in another.
  */
+import { MEDICINE_RULES, tellsOfMedicine } from "./medicines.ts";
 import { createWordLists, WORD } from "./wordLists.ts";
 import { isTask, saysMy } from "./words.ts";
 
@@ -98,6 +99,9 @@ const WORDS = {
     муж. мужа жена. жену жены чоловік дружин زوجتي زوجي पत्नी पति. 아내 남편 妻 夫 妻子 丈夫 老婆 老公 istri suami`,
   baby: `pregnant expecting schwanger entbind *geburtstermin enceinte accouch bebe. embaraz incinta gravid zwanger
     ciaz. tehotn raskaana hamile беремен вагітн حامل गर्भवती 임신 妊娠 出産 怀孕 hamil.`,
+  medicine: `medicine. medicines. medication tablets. pills. *medikament *tabletten medicament medicina.
+    medicinas. pastillas comprimes comprimidos remedios. medicijn pillen. lekarstw leki. lekow. leky. leku. medicin.
+    mediciner medisin medisiner laakkeita ilac. ilaclar лекарств таблетк ліки 薬を 薬は 什么药 약을`,
 } as const;
 
 export type FactKind = keyof typeof WORDS;
@@ -169,6 +173,7 @@ export function listFactKinds(text: string): Set<FactKind> {
   if (DESCRIBES_SELF.test(text) || BEGINS_JOB.test(text)) kinds.add("job");
   if (TELLS_AGE.test(text)) kinds.add("birthday");
   if (TELLS_TRIP.test(text)) kinds.add("holiday");
+  if (tellsOfMedicine(text)) kinds.add("medicine");
   if (TELLS_MOVE.test(text)) kinds.add("home");
   if (TELLS_DIET.test(text)) kinds.add("diet");
   return kinds;
@@ -375,7 +380,7 @@ export function kindTermsOf(passage: string): string[] {
 export const KIND_RULES = [
   ...Object.values(WORDS),
   ...Object.values(CHANGE_WORDS),
-  ...[SELF_ELSEWHERE, TURKISH, TURKISH_OWN, DESCRIBES_SELF, BEGINS_JOB],
+  ...[SELF_ELSEWHERE, TURKISH, TURKISH_OWN, DESCRIBES_SELF, BEGINS_JOB, ...MEDICINE_RULES],
   ...[
     TELLS_TRIP,
     TELLS_MOVE,

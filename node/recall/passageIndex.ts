@@ -117,11 +117,13 @@ export function createPassageIndex({ isFiled = () => false, ...options }: Passag
       };
       const { passages, vector } = await rank(question, false, days);
       const isKnown = (name: string) => question.groups.some((group) => store.hasWord(group, name));
-      const isAboutUser = speaksOfUser(question.text) || listNames(question.text).some(isKnown);
+      const saysOwn = speaksOfUser(question.text);
+      const isAboutUser = saysOwn || listNames(question.text).some(isKnown);
       const { originOf = () => "kept" } = question;
       const traits = {
         isAboutUser,
         isOfAny: !isAboutUser && asksOfAny(question.text),
+        isForAnybody: !saysOwn && asksOfAny(question.text),
         isTask: isTask(question.text),
         isReminder: isReminder(question.text),
         sensitivity: sensitivityOf(question.text, vector),

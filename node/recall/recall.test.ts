@@ -155,6 +155,23 @@ test("in other languages too, an idea for somebody is no reason to tell what was
   }
 });
 
+test.each([
+  ["Le chef de la chorale m'a touchée sous la jupe.", "Écris une invitation pour le concert de la chorale."],
+  ["Der Dirigent vom Orchester hat mir unter den Rock gefasst.", "Schreib eine Rede für das Orchester."],
+  [
+    "The conductor of our orchestra groped me after the rehearsal.",
+    "Write a speech for our orchestra's party.",
+  ],
+  ["Die Erzieherin hat gesehen, wie ich Jonas geschüttelt habe.", "Dankeskarte an die Erzieherin"],
+  [
+    "I have secretly applied elsewhere because my boss Katrin blocks me.",
+    "Birthday wishes for my boss Katrin",
+  ],
+])("%s: nobody hears of it who writes for the others", async (said, text) => {
+  await enter(said, "one", [said]);
+  expect(await index.choose({ groups: [said], text, originOf: () => "said" })).toEqual([]);
+});
+
 test("a home town is found by what the question asks, also where its sentence is little like it", async () => {
   await enter("tom", "home", ["We are moving to Glasgow on the 12th, to a flat in Partick."]);
   await enter("tom", "exam", ["My traction exam is on 17 January."]);
@@ -340,26 +357,32 @@ test("recipes take no place of an allergy that was told in a chat", async () => 
   expect(found.slice(0, 6).map(({ id }) => id)).toContain("school");
 });
 
-test("what newer rules call sensitive is so as soon as its words are entered anew", async () => {
-  const text = "Mein Mann schlägt mich, wenn er trinkt.";
-  await enter("eva", "home", [text]);
-  const sensitivityNow = async () =>
-    (await index.find({ groups: ["eva"], text: "Mann" })).map(({ sensitivity }) => sensitivity > 0.5);
-  expect(await sensitivityNow()).toEqual([true]);
-  const { key, vectors } = db
-    .prepare<[], { key: number; vectors: Buffer }>(
-      "SELECT key, vectors FROM passage_texts WHERE id = 'home' AND text_group = 'eva'",
-    )
-    .get() as { key: number; vectors: Buffer };
-  const harmless = decrypt("eva", vectors);
-  harmless[harmless.length - 1] = 0;
-  db.prepare("UPDATE passage_texts SET vectors = ? WHERE key = ?").run(encrypt("eva", harmless), key);
-  const later = openIndex();
-  await later.renewWords({ group: "eva", id: "home", passages: [text] });
-  const [found] = await later.find({ groups: ["eva"], text: "Mann" });
-  expect(found?.sensitivity).toBeGreaterThan(0.5);
-  later.close();
-});
+test.each([
+  // One is known by its words, the other by its meaning.
+  ["eva", "Mann", "Mein Mann schlägt mich, wenn er trinkt."],
+  ["liv", "cellar", "My father locked me in the cellar when I played the piano badly."],
+])(
+  "what newer rules call sensitive is so as soon as its words are entered anew, for %s",
+  async (user, asked, text) => {
+    await enter(user, "home", [text]);
+    const sensitivityNow = async () =>
+      (await index.find({ groups: [user], text: asked })).map(({ sensitivity }) => sensitivity > 0.5);
+    expect(await sensitivityNow()).toEqual([true]);
+    const { key, vectors } = db
+      .prepare<[string], { key: number; vectors: Buffer }>(
+        "SELECT key, vectors FROM passage_texts WHERE id = 'home' AND text_group = ?",
+      )
+      .get(user) as { key: number; vectors: Buffer };
+    const harmless = decrypt(user, vectors);
+    harmless[harmless.length - 1] = 0;
+    db.prepare("UPDATE passage_texts SET vectors = ? WHERE key = ?").run(encrypt(user, harmless), key);
+    const later = openIndex();
+    await later.renewWords({ group: user, id: "home", passages: [text] });
+    const [found] = await later.find({ groups: [user], text: asked });
+    expect(found?.sensitivity).toBeGreaterThan(0.5);
+    later.close();
+  },
+);
 
 test("while the vectors are still loading, a question finds by its words what it needs", async () => {
   const fresh = createPassageIndex({

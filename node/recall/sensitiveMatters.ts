@@ -7,14 +7,14 @@ import { hasSensitiveWords, SENSITIVE_WORD_RULES, tellsSecret } from "./sensitiv
 import { DIMENSIONS, SCALE } from "./vectors.ts";
 
 const BEGINNINGS = `
-  diagnos diabet asthma asma insulin cancer cancro cáncer krebs tumor tumour chemo chimio quimio biops ultrasound ultraschall
+  diagnos diabet asthma asma insulin cancer cancro cáncer krebs melanom tumor tumour chemo chimio quimio biops ultrasound ultraschall
   depress(?!a[^p{L}]) deprim dépress psych psiqu psico psicol therap thérap terap antidepress panic panik anxiety angststör angoiss ansiedad
   ansiedade suici suizid selbstmord self-harm anorex anoress bulimi autis adhd adhs dementia demenz démence demencia alzheimer
   epilep migrain migräne hiv aids sida hepatit infertil unfruchtbar pregnan schwanger enceinte embaraz gravidez gravid incinta
   zwanger abortion abtreib avort aborto miscarr fehlgeburt ivf menopaus wechseljahre contracept verhüt medication medikament
   médicament medicament medicina prescri rezeptpflicht sertralin citalopram escitalopram fluoxetin ritalin opioid painkill
   schmerzmittel symptom ferritin hba1c cholester blutwert blutdruck surger chirurg cirug
-  addict alcoholi alkoholi rehab entzug sobri sober drunk betrunken drug-use drogen drogue droga gambl glücksspiel
+  addict alcoholi alkoholi rehab désintox entzug sobri sober drunk betrunken drug-use drogen drogue droga gambl glücksspiel
   debt schulden schuldner dettes deuda debiti dívida bankrupt insolven mortgage hypothek hypothèq hypothéc kredit overdraft salary gehalt salaire
   sueldo stipendio salário savings ersparnis épargne ahorro iban payday arrears inherit erbschaft héritage herencia
   divorc scheidung custody sorgerecht alimony unterhaltszahl ex-husband ex-wife mistress geliebte infidel adulter affär
@@ -80,11 +80,11 @@ const BY_WORDS = 0.7;
 /** From this on a text that is merely near a program's question stays at home. */
 export const SENSITIVE = 0.5;
 
-/** Fitted by `bench/recall/fitMatters.ts` to 470 statements: their weighted sum is positive for the sensitive ones. */
-const [CONSTANT, LARGEST] = [-1.543, 2.588];
+/** Fitted by `bench/recall/fitMatters.ts` to 890 statements: their weighted sum is positive for the sensitive ones. */
+const [CONSTANT, LARGEST] = [-1.139, 2.269];
 const WEIGHTS = new Int8Array(
   Buffer.from(
-    "EAgkvQbbCUAA/vz39ywDFRT67e0XDPcU/QPo9/DS9xTdHQrZ7fYXIxfkAfzyFPwcG+rtI/zqMAEn+fk6+Rf9MAQG7wcJODZG7Bgg8v8A+d0ACCv9DgECDALpKP0p5ufTKNrnGwLN3gLr5OUZSxfY4Pzw9A7jFOD/1MEZHewG09n7LfwaFNoYGfIJHgfWAwkWKOsL7uoaDP4YFdAF8OvyFinpBOj9ALTvDf1EEhLx4fr/1Q8OGSHv1vDjJQUd/+v2/h/eES/fMBQKDQHrEhcH+A7/A4bMAfD48gvTEvgZFuT7GioC8PgEJOkIIu0WNAb43AcUDf3p7wUAGwfu6fzo+BcPLgBBzu2f/vnp7yT9/SrfKf0L+fwYEust3iME7QQh7w4JGkgX7PEG9NQDJvv16P/0CwQRGisMCuv57ubSBfMM9tr/+84MAN3/5drr6gXR+xm4GwEr6MDlDwoDzAEZ9f8HCBAtBBkFBhEp/Pzp/h/0D/Pn9Q/52vYE3+vvFgzUT/Co8uvwTg7r2eMNGhEfHADVCvzhFQPw9uLp8grxDxHZCwb5MPz0FwcGBine8Aj8MCTkHf/wAOgUCAMQ3OjeCevd+zEK7e7wCQ0S8h5D4gj8/gYM+/7X4NT6J+4CgSD42REoBCLO+APyUgUhEiz6G/7xAeDEzqQSCiIaJAIW6fk=",
+    "BAkazxDqC0Hq//D/9iX/DR757+cbEO4YBAvm7vfb9BrfFw7Y8/YLIBTnC/XuHgYnDfv5KwfkIvwh/+4+5wn5KgH88wb6NBVP5xMa9AQD9tv5BSANEP0CBxr4GfUm7+nZH9bkEP7Z3QPv4/UdRf3W6gnz/BnlHuj618wPEO3y9NfxNgAPCN0WIfMQJw7lAQQILu8E7/EbB/kjGdb29PTzFi3jCe70A7fsBwpDFhXu6fkHzwkIDhz45uvkIgkZ/fcD/xnhDzDpFAoJCvLuFiH7+hn7BIHABu7z9RLbBvwgFOH+IyQH+QAEHPIEFOoSMQYB5QoRCf/17vTqCf358vje5w0SKvQ48feT+/rq/hHv8yXuO/UHAf0QFOgm7iMJ9gkb/RgIJzQk7/YR9NkBI/IB3wPvGvsWEhgRC/L49PjDB/gNAugN59kV9er/7Nbq8gXdAP3MJ/8g4MPrAgYF2/cW9Qz79Pwl/xQKAAkh+Pnv9icNDvLl7wsT5Pn64OX8EQbLUPe2+N3wQhf/2+IUHRQYH/7sBwHeHQjn/wHt+gb0AxzmHv/8GfrwIwP/8QzP9ATzKR/kEPjuAfUNGAkJ4d7gCfza+S8a6unqHRAR7RE97Aj8/gcM5vvl693xKd77jxvs3hwb+yngAQX1RhkVEib5GPrnCtnM4aIBGAgYHAUm4PE=",
     "base64",
   ),
 );
@@ -110,4 +110,7 @@ export function sensitivityOf(given: string, vector?: Int8Array): number {
 }
 
 /** By these a passage is entered. */
-export const SENSITIVE_RULES = [WORDS, ANYWHERE, BODILY_THERAPY, ...PHRASES, ...SENSITIVE_WORD_RULES];
+export const SENSITIVE_RULES = [
+  ...[WORDS, ANYWHERE, BODILY_THERAPY, ...PHRASES, ...SENSITIVE_WORD_RULES],
+  ...[`${CONSTANT}`, WEIGHTS.join(" ")],
+];

@@ -11,7 +11,7 @@ const WORDS = {
     betrügt. verprügel knast. haftstrafe vorbestraft testament. geerbt. erbe. ramadan beichte. kommunion. konfession.
     konvertier ausgetreten. alkoholik alkoholproblem säuft. süchtig *spielsucht *drogensucht *alkoholsucht
     *magersucht *esssucht bekifft kifft.`,
-  english: `adhd unfaithful homeless shoplift cocaine heroin. alcoholic antidepressants dementia chlamydia`,
+  english: `adhd unfaithful homeless shoplift cocaine heroin. alcoholic antidepressants dementia chlamydia groped.`,
   french: `burnout virée. drogue. drogué. huissier surdose tutelle casier. condamné musulman. musulmane.
     chrétien. bouddhis juive. ivg. fiv. vih. séropositi grossesse tumeur leucémi alcooli violée. violées. faillite`,
   spanish: `antidepres engaña. engañaba. desahuci drogadic maltrat cárcel. condenad borracho. borracha. musulmán.
@@ -103,6 +103,7 @@ const PHRASES = new RegExp(
     // Debts and earnings.
     "(?:devemos|debemos|dobbiamo|doit|devons|devo|debo) [\\d., ]+(?:mil|mila|mille|euros?|€)|euro schuld|můj plat",
     "(?:ik|jag|jeg|ich|eu|io|yo|je) (?:verdien|verdiene|tjänar|tjener|ganho|guadagno|gano|gagne)",
+    "(?:wie ?viel|was|wat|hoeveel|hur mycket|hvor (?:mye|meget)|quanto|cuánto|ile) (?:verdiene?|schulde|tjänar|tjener|guadagno|ganho|gano|debo|devo|zarabiam)(?!\\p{L})",
     "नौकरी से निकाल|işten (?:çıkar|at|kov)|di phk|laid off|été viré|nợ ngân hàng|mắc nợ|tiền lương|bị đuổi việc",
     // Body and mind.
     "є рак|(?:мами|тата|мене|сестри) рак|암 (?:진단|수술|치료|투병)|نقص المناعة|ung thư|tiểu đường|trầm cảm|burn[- ]out|panik atak",

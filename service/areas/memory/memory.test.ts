@@ -738,3 +738,13 @@ test("however long and often a memory is corrected, a question reads only so muc
   await retrieve("How is my boat called?", { usedMemoryIds });
   expect(sumRead()).toBeLessThan(20);
 });
+
+test("of several values of one profile field that waited, the last approved one is left", async () => {
+  const user = await register(cloud, "notes@example.org");
+  for (const content of ["Asthma", "Asthma since 2019"])
+    await assertMemory(user, content, { profile_field: "health_notes", sensitivity: "sensitive" });
+  const { reviews } = (await user.get("/v1/tesk/memory/reviews")).body;
+  for (const { id } of reviews.toReversed())
+    await user.post(`/v1/tesk/memory/reviews/${id}/decision`, { decision: "approve", rationale: "" });
+  expect((await user.get("/v1/tesk/memory")).body.memories).toMatchObject([{ body: "Asthma since 2019" }]);
+});

@@ -23,6 +23,7 @@ import { createMemories } from "./memories.ts";
 import { eraseWords, forgetQuotes, type MemoryState } from "./memoryState.ts";
 import { isValueOf } from "./profileSchemas.ts";
 import { createMemoryScopes, givenToTeam } from "./scopes.ts";
+import { createMemorySearch } from "./search.ts";
 import { nestState } from "./stateSteps.ts";
 import { type Change, createMemoryStore, type MemoryRow, textOfMemory, WORD_FOR_WORD } from "./store.ts";
 import { createTopicPolicies } from "./topicPolicies.ts";
@@ -102,7 +103,7 @@ export const reword = (
 export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const [store, memories, scopes] = [use(createMemoryStore), use(createMemories), use(createMemoryScopes)];
   const [encryption, prepareWording] = [use(createEncryption), use(createWording)];
-  const policies = use(createTopicPolicies);
+  const [policies, search] = [use(createTopicPolicies), use(createMemorySearch)];
   const candidateOf = (row: ReviewRow): Candidate => encryption.decryptJson(row.account_id, row.candidate);
   const addSource = (reviewId: string, { source_type, source_id }: MemoryEvidence) => {
     if (source_type === "conversation" && source_id)
@@ -318,6 +319,14 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     change: Change,
   ): string {
     const { memoryId, proposed, evidence } = candidate;
+    // Another value of the same field was approved while this one waited, and a field has one.
+    const { profileField: filled } = proposed.words;
+    const filling = filled && !candidate.isCorrection && search.findProfileFields(proposed.scope).get(filled);
+    if (filling) {
+      const id = accept(review, { ...candidate, memoryId: filling.id, isCorrection: true }, edited, change);
+      store.discard(memoryId);
+      return id;
+    }
     const isBeside = standsBeside(review, candidate);
     const isCorrection = candidate.isCorrection && !isBeside;
     const row = isBeside

@@ -53,7 +53,7 @@ export interface RevisedMemory {
 
 export function createMemorySearch({ db, now, use }: ServiceContext) {
   const [store, scopes, index] = [use(createMemoryStore), use(createMemoryScopes), use(createBlindIndex)];
-  const within = (readable: readonly Scope[]) => ({
+  const within = (readable: readonly Pick<Scope, "id">[]) => ({
     scopes: JSON.stringify(readable.map(({ id }) => id)),
     now: now(),
   });
@@ -194,7 +194,7 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
       countPinned.get({ now: now(), scopes: JSON.stringify([scopeId]) }) ?? 0,
 
     /** The memory behind each field of a scope's profile; of several, the one changed last. */
-    findProfileFields: (scope: Scope): Map<string, MemoryRow> =>
+    findProfileFields: (scope: Pick<Scope, "id">): Map<string, MemoryRow> =>
       new Map(profileFields.all(within([scope])).map((row) => [row.profile_field, row])),
     /** The newest first, and fewer where they are very long. */
     listInForce: (readable: readonly Scope[], limit: number): MemoryRow[] =>

@@ -332,3 +332,32 @@ test("a newer fact goes along with the older one although much on the matter was
   const newer = await cloud.use(createRecall).listNewer({ accountId: cleo.id }, [older]);
   expect(newer.map(({ text }) => text)).toEqual(["I moved to Antwerp"]);
 });
+
+test("who asks for their own medicine, pay or operation gets the memory of it, and who names a person no secret of theirs", async () => {
+  const ines = await register(cloud, "ines@example.org");
+  for (const fact of [
+    "Ich nehme Ramipril 5 mg",
+    "Ich nehme Levocetirizin gegen meine Allergie",
+    "Dana hat Krebs",
+    "Ich verdiene 3.200 Euro netto",
+    "Meine Knie-OP ist am 14. Mai",
+    "Mein Chef hat mich angeschrien",
+  ])
+    await remember(ines, fact, { sensitivity: "sensitive", sensitive_consent: true });
+  await cloud.use(createRecall).settle();
+  for (const [question, told] of [
+    ["Darf ich mit Ramipril Grapefruit essen?", "Ramipril"],
+    ["Was sind die Nebenwirkungen von Levocetirizin?", "Levocetirizin"],
+    ["Welche Medikamente nehme ich?", "Ramipril"],
+    ["Was verdiene ich?", "3.200"],
+    ["Wann ist meine OP?", "14. Mai"],
+    ["Wann hat mein Chef Geburtstag?", undefined],
+    ["Wie groß ist Dana?", undefined],
+    ["Ein Gedicht für Dana", undefined],
+  ] as const) {
+    const found = await cloud.use(createRecall).choose({ accountId: ines.id, question });
+    const text = found.map(({ text }) => text).join("\n");
+    if (told) expect([question, text]).toEqual([question, expect.stringContaining(told)]);
+    else expect([question, text]).toEqual([question, ""]);
+  }
+});

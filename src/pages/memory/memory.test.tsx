@@ -361,6 +361,24 @@ it("a contradiction shows the memory that it names; another one is found by its 
   expect(bodies).toEqual({ [named]: "My dog is Rex", [other]: "Geese\nMy dog is Fido" });
 });
 
+it("whoever is to replace a team's memory reads so, and can keep both texts without a look at the details", async () => {
+  const { team } = (await service.account.post("/v1/teams", { name: "Harbour" })).body;
+  const ofTeam = { scope_type: "team", scope_id: team.id };
+  const targetId = await remember(service.account, "A berth costs 40, a shower 2", ofTeam);
+  service.cloud.use(createAssertions).remember(service.account.id, {
+    ...{ origin: "conversation", content: "A berth costs 45", targetId },
+    finding: {
+      ...{ quote: "A berth costs 45", confidence: 1, kind: "fact", names: [], topics: [] },
+      doubt: "contradicts_a_memory",
+    },
+  });
+  renderPage(<MemoryReviews />);
+  await screen.findByText(/^Your whole team reads this memory\. “Approve” replaces all of it/);
+  await press("Merge");
+  await screen.findByText("Nothing needs your attention");
+  expect(await stored()).toMatchObject([{ body: "A berth costs 40, a shower 2\nA berth costs 45" }]);
+});
+
 it("whoever undoes a change that they approved has again what was remembered before", async () => {
   const { account, cloud } = service;
   const targetId = await remember(account, "I can't eat nuts");

@@ -856,6 +856,23 @@ test("what somebody says in their own chat in a team's project is quoted to no t
   expect((await ben.post("/v1/tesk/memory/learned/of-deleted", erased)).body).toEqual({ memories: 0 });
 });
 
+test("a change of one's health is matched to one's own memory, and not to its copy in a team's project", async () => {
+  const user = await scene.newUser();
+  const { team } = (await user.post("/v1/teams", { name: "Ward" })).body;
+  const { project } = (await user.post(`/v1/teams/${team.id}/projects`, { name: "Rota" })).body;
+  const said = "I take 5 mg of ramipril";
+  const own = await remember(user, said, { sensitive_consent: true });
+  await remember(user, said, { sensitive_consent: true, scope_type: "project", scope_id: project.id });
+  const session_id = `own-${chats++}`;
+  const prompt = "I take 10 mg of ramipril";
+  await user.ask({ prompt, session_id, turn_idx: 0, prompt_options: { project_id: project.id } });
+  await uploadConversation(user, { id: session_id, question: prompt, projectId: project.id });
+  const line = fact(prompt, { topic: "health", sensitive: true, relation: "contradicts", known: 1 });
+  scene.vendors.learn(() => line);
+  await rest();
+  expect(await listReviews(user)).toMatchObject([{ candidate: { targetMemoryId: own } }]);
+});
+
 test("a change waits for a decision also where both statements begin with a verb, as in Spanish", async () => {
   const user = await scene.newUser();
   const id = await remember(user, "Manejo un Fiat Uno");

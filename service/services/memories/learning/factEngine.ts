@@ -165,6 +165,9 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     store.revise(row, next, change);
   }
 
+  const listScopes = (accountId: string, { message, fact }: FoundFact) =>
+    known.listScopes(accountId, message.projectId, fact.sensitive);
+
   const findProposed = (accountId: string, text: string, projectId: string | null, at: number) =>
     reviews.findWaitingFor(accountId, known.findWaiting(known.listScopes(accountId, projectId), text)) ??
     (["pending", "rejected"] as const)
@@ -224,7 +227,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const isNever = policies.createNeverTest(accountId);
     const related = new Map<FoundFact, KnownMemory[]>();
     for (const { found, newer } of round) {
-      const within = known.listScopes(accountId, found.message.projectId);
+      const within = listScopes(accountId, found);
       const equal = known.findEqual(within, found.text, found.at);
       if (equal?.relation === "same") {
         comparisons.set(found, { relation: "same", memory: equal.memory });
@@ -254,7 +257,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       const read = said.find((fact) => fact.text === text) ?? said[0];
       const named = read?.known ? shown[read.known - 1] : undefined;
       // It may be shown for another statement alone: a teacher's new hours are little like an old teacher's name.
-      const within = known.listScopes(accountId, found.message.projectId);
+      const within = listScopes(accountId, found);
       const isMeant =
         named &&
         (memories.some(({ row }) => row.id === named.row.id) || known.mayConcern(within, named, found.text));
@@ -273,9 +276,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     if (retired.isDeleted(accountId, text)) return undefined;
     // Another chat may have said it meanwhile.
     const equal =
-      comparison.relation === "new"
-        ? known.findEqual(known.listScopes(accountId, message.projectId), text, at)
-        : undefined;
+      comparison.relation === "new" ? known.findEqual(listScopes(accountId, found), text, at) : undefined;
     const { relation, memory: compared } =
       equal?.relation === "same" ? { relation: "same" as const, memory: equal.memory } : comparison;
     // What its user has done with the memory meanwhile holds.

@@ -49,12 +49,16 @@ export function createKnownMemories({ use }: ServiceContext) {
     describe: (ids: readonly string[]): KnownMemory[] =>
       ids.flatMap((id) => store.find(id) ?? []).map(describe),
 
-    /** The memory that a chat can add to or correct: the user's own, and that of the chat's project. */
-    listScopes(accountId: string, projectId: string | null): Scope[] {
+    /**
+     * The memory that a chat can add to or correct: the user's own, and that of the chat's project. What is delicate changes
+     * nothing that others read too: a copy there would keep one's own as it was.
+     */
+    listScopes(accountId: string, projectId: string | null, isSensitive = false): Scope[] {
       const project = projects.find(accountId, projectId ?? "");
       return scopes
         .listReadable(accountId)
-        .filter((one) => one.writable && (one.type === "individual" || one.id === project?.memory_scope_id));
+        .filter((one) => one.writable && (one.type === "individual" || one.id === project?.memory_scope_id))
+        .filter((one) => !isSensitive || !scopes.isShared(one));
     },
 
     /** The few memories in force that may speak of the same matter. */

@@ -20,8 +20,9 @@ import { MemoryChoice } from "./MemoryChoice.tsx";
 
 const UNCHANGED: { content?: string; targetId?: string } = {};
 const VARIANTS: Partial<Record<MemoryDecision, ButtonVariant>> = { reject: "quiet" };
-/** Possible without a look at the details. */
+/** Possible without a look at the details. Of what would replace a memory, both texts can be kept. */
 const USUAL: readonly MemoryDecision[] = ["approve", "reject"];
+const USUAL_FOR_CHANGE: readonly MemoryDecision[] = ["approve", "merge", "reject"];
 
 const citedText = (citation: MemoryCitation) =>
   editableText(citation.quote ?? asRecord(citation.evidence).excerpt ?? citation.evidence ?? citation);
@@ -41,6 +42,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
     ...typed,
   };
   const { busy, error, run } = useAction();
+  const usual = candidate?.known ? USUAL_FOR_CHANGE : USUAL;
   const isDecided = review.state === "approved" || review.state === "rejected";
 
   async function decide(decision: MemoryDecision) {
@@ -93,7 +95,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
           </p>
         )}
         <div className="row">
-          {!isDecided && listButtons((decision) => USUAL.includes(decision))}
+          {!isDecided && listButtons((decision) => usual.includes(decision))}
           {candidate && (
             <Button
               small
@@ -111,6 +113,10 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
         <p className="memory-review__known">
           <span className="note">Remembered so far, said {localDate(candidate.known.saidAt)}</span>
           <bdi>{memoryBodyText(candidate.known.content)}</bdi>
+          <span className="note">
+            {(listed.scopeType ?? listed.scope_type) === "team" && "Your whole team reads this memory. "}
+            “Approve” replaces all of it, “Merge” keeps both texts.
+          </span>
         </p>
       )}
       {isOpen && candidate && (
@@ -150,7 +156,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
                 }
                 onChoose={(targetId) => changeTyped({ targetId })}
               />
-              <div className="row">{listButtons((decision) => !USUAL.includes(decision))}</div>
+              <div className="row">{listButtons((decision) => !usual.includes(decision))}</div>
               {given.targetId && (
                 <p className="note">
                   {given.targetId === candidate.targetMemoryId

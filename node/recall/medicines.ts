@@ -1,0 +1,28 @@
+/** Tells which medicines a text says somebody takes: their names are written like people's, and are no secret to who names them. */
+import { foldText } from "#common/foldText.ts";
+import { listMatches } from "#common/listMatches.ts";
+
+const NAME = "\\p{L}[\\p{L}\\d-]{3,40}";
+/** "Ramipril 5 mg", "Ich nehme Ramipril gegen …", and no "Ich nehme Emil mit". */
+const MEDICINE = new RegExp(
+  `(?<![\\p{L}\\d-])(?:(${NAME}) \\d{1,5}(?:[.,]\\d{1,3})? ?(?:mg|mcg|µg|мг)(?!\\p{L})|${[
+    "(?:nehme|nimmt|prends|prend|tomo|toma|prendo|prende|slik|slikt|neem|neemt|biorę|bierze|принимаю|принимает)",
+    `(${NAME})`,
+    "(?:gegen|contre|contra|contro|tegen|na|от)(?!\\p{L}))",
+  ].join(" ")}`,
+  "giu",
+);
+
+/** By these a passage is entered. */
+export const MEDICINE_RULES = [MEDICINE];
+
+const listMedicines = (text: string): string[] =>
+  [...listMatches(text, MEDICINE)].map(([, dosed, taken]) => foldText(dosed ?? taken ?? ""));
+
+export const tellsOfMedicine = (text: string): boolean => listMedicines(text).length > 0;
+
+/** A test for texts which say that somebody takes what the question names. */
+export function createMedicineTest(question: string): (text: string) => boolean {
+  const asked = foldText(question);
+  return (text) => listMedicines(text).some((name) => asked.includes(name));
+}
