@@ -7,6 +7,8 @@ export interface TaskToRun {
   readonly workItemId: string;
   readonly title: string;
   readonly goal: string;
+  /** As the user has typed its name. */
+  readonly model?: string;
 }
 
 export type DesktopRequest =
@@ -20,9 +22,10 @@ export const MAX_GOAL = 20_000;
 export function readDesktopRequest(message: unknown): DesktopRequest | undefined {
   const request = isRecord(message) ? message.corvaneDesktop : undefined;
   if (!isRecord(request)) return undefined;
-  const { type, path, projectId, workItemId, title, goal } = request;
+  const { type, path, projectId, workItemId, title, goal, model } = request;
   if (type === "open-page" && typeof path === "string" && /^\/(?!\/)/.test(path)) return { type, path };
   if (type !== "run-task" || !isWorkId(projectId) || !isWorkId(workItemId)) return undefined;
   if (typeof title !== "string" || typeof goal !== "string" || goal.trim() === "") return undefined;
-  return { type, projectId, workItemId, title, goal: goal.slice(0, MAX_GOAL) };
+  const task = { type, projectId, workItemId, title, goal: goal.slice(0, MAX_GOAL) } as const;
+  return typeof model === "string" && model.trim() !== "" ? { ...task, model: model.trim() } : task;
 }

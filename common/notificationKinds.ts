@@ -32,6 +32,11 @@ export const NOTIFICATION_KINDS = {
     description: "A routine, a scheduled agent or a task's run has finished or failed.",
     tier: "activity",
   },
+  own_task: {
+    label: "Your tasks",
+    description: "Somebody of your team has given you a task, or written about one of yours.",
+    tier: "activity",
+  },
   submission_reviewed: {
     label: "Marketplace submissions",
     description: "An administrator has approved or rejected something that you submitted.",

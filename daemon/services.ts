@@ -32,6 +32,7 @@ import { createRetiredFacts, type RetiredFacts } from "./services/retiredFacts.t
 import { createSystemKeystore } from "./services/secrets.ts";
 import { createSession, type Session } from "./services/session.ts";
 import { createDaemonSharedSettings, type SharedSettings } from "./services/sharedSettings.ts";
+import { createTaskAgents } from "./services/taskAgents.ts";
 import { createTaskResults } from "./services/taskResults.ts";
 import { createToolHost, type ToolHost } from "./services/toolHost.ts";
 import { createUsage, type Usage } from "./services/usage.ts";
@@ -199,6 +200,7 @@ export function createServices(options: ServiceOptions): Services {
     ...{ db, assistant, choices, history, projects, tools, now, log },
     giveResult: createTaskResults(accountService),
   });
+  createTaskAgents(agents, accountService);
   // What an agent has read in an account is not for who signs in next, and neither are their chats for the agent.
   session.onChange(agents.stopAll);
   // The log would keep the words of an account that was left. This runs after all listeners have dropped their copies.

@@ -149,6 +149,24 @@ test("a removed member and a deleted account leave just what the lists say", asy
   for (const row of shared) expect(store.listStates(row)).toHaveLength(row.revision);
 });
 
+test("a deleted account's address stands nowhere any more, whatever the column is called", async () => {
+  const { cloud, ada, stop } = await startSamples();
+  onTestFinished(async () => void (await stop()));
+  const { read, listColumns } = openTables(cloud);
+  const findAddress = () =>
+    read("SELECT name FROM sqlite_schema WHERE type = 'table'").flatMap(({ name: table }) =>
+      listColumns(String(table))
+        .filter(
+          (column) =>
+            read(`SELECT 1 FROM "${table}" WHERE instr(lower("${column}"), ?) LIMIT 1`, ada.email).length > 0,
+        )
+        .map((column) => `${table}.${column}`),
+    );
+  expect(findAddress()).toEqual(expect.arrayContaining(["accounts.email", "work_items.assignment"]));
+  await ada.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect(findAddress()).toEqual([]);
+});
+
 test("what a team remembers together passes to somebody who stays, when two leave at once", async () => {
   const { cloud, ada, ben, teamId, stop } = await startSamples();
   onTestFinished(async () => void (await stop()));

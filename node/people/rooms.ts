@@ -9,7 +9,7 @@ import { type Database, migrate } from "../database.ts";
 import { takeWithinLength } from "../takeWithinLength.ts";
 import { createPoliteYielder } from "../yielder.ts";
 import { createFollowers } from "./followers.ts";
-import type { Members, Right } from "./members.ts";
+import { type Members, type Right, refuseAsGone } from "./members.ts";
 import { findFreePlace, groupPlaces, type LaidNote, type Place } from "./noteLayout.ts";
 import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
 
@@ -121,6 +121,12 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
     `INSERT INTO room_entries (id, room_id, account_id, kind, content, created_at, x, y)
      VALUES ($id, $roomId, $authorId, $kind, $content, $createdAt, $x, $y)`,
   );
+  const authorOf = db
+    .prepare<[string, string], string>(
+      "SELECT coalesce(account_id, '') FROM room_entries WHERE id = ? AND room_id = ?",
+    )
+    .pluck();
+  const drop = db.prepare("DELETE FROM room_entries WHERE id = ?");
   const place = db.prepare("UPDATE room_entries SET x = ?, y = ? WHERE id = ? AND room_id = ?");
   const followers = createFollowers(
     (accountId, roomId) => members.find(accountId, spaceOf.get(roomId) ?? "") !== undefined,
@@ -265,6 +271,14 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
       takeWithinLength(following.iterate(roomId, entryId, roomId), lengthOf).map(entryOf),
     post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
       commit(roomId, activity, () => writeAll(roomId, authorId, notes.flatMap(splitNote))),
+    /** Checks the right: everybody may take back what they wrote, and who manages the space also what others did. */
+    removeEntry(accountId: string, roomId: string, entryId: string): void {
+      const { id } = admit(accountId, roomId, "read");
+      const authorId = authorOf.get(entryId, id);
+      if (authorId === undefined) throw refuseAsGone("message");
+      if (authorId !== accountId) admit(accountId, id, "manage");
+      commit(id, "message deleted", () => drop.run(entryId));
+    },
     async moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): Promise<void> {
       const lastPlaces = new Map(positions.map((position) => [position.entryId, position]));
       const yieldIfDue = createPoliteYielder();

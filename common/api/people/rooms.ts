@@ -59,6 +59,8 @@ export const roomsApi = {
     body: z.object({ content: entryText, kind: z.enum(ROOM_ENTRY_KINDS).default("message") }),
     reply: entryReply,
   },
+  /** One's own, or anybody's for who manages the space. */
+  "DELETE /v1/rooms/room/:roomId/entries/:entryId": { access: "account", reply: emptyReply },
   "PATCH /v1/rooms/room/:roomId/canvas-positions": {
     access: "account",
     maxBodyBytes: 4 * 1_024 * 1_024,

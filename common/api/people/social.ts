@@ -49,6 +49,8 @@ export interface SocialGroupThread {
   readonly content: string;
   readonly replyCount: number;
   readonly createdAt: string;
+  /** One's own, or anybody's in a group that one owns. */
+  readonly mayDelete: boolean;
 }
 
 export const socialApi = {
@@ -102,6 +104,7 @@ export const socialApi = {
     body: z.object({ title: requiredText(300), content: requiredText(20_000) }),
     reply: reply<{ thread: SocialGroupThread }>(),
   },
+  "DELETE /v1/social/groups/:groupId/threads/:threadId": { access: "account", reply: emptyReply },
   /** Always empty: nothing shares into a group. */
   "GET /v1/social/shared/group/:groupId": { access: "account", reply: reply<{ shares: never[] }>() },
 } satisfies Contract;

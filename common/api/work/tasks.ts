@@ -57,6 +57,8 @@ export interface WorkItemDetails {
   readonly is_team_task?: boolean;
   /** Whoever wrote to the issue tracker or sent the request form has written it. */
   readonly is_from_outside?: boolean;
+  /** An agent on one of the reader's own computers does it now. */
+  readonly is_on_computer?: boolean;
 }
 
 export interface WorkQuote {
@@ -75,6 +77,8 @@ export interface WorkComment {
   /** Set when a run wrote it. */
   readonly attempt_id: string | null;
   readonly created_at: string;
+  /** Where somebody reads them on the task's page. */
+  readonly may_delete?: boolean;
 }
 
 export interface WorkAttachment {
@@ -231,6 +235,12 @@ export const tasksApi = {
     /** The open ones first, and how many there are. */
     reply: reply<{ items: WorkItem[]; total: number }>(),
   },
+  /** The tasks whose comments hold the words, or do together with the task's own texts. */
+  "GET /v1/work-management/projects/:projectId/comments/search": {
+    access,
+    query: z.object({ text: requiredText(100) }),
+    reply: reply<{ item_ids: string[] }>(),
+  },
   /** A server-sent event for each change of the project's tasks. */
   "GET /v1/work-management/projects/:projectId/stream": { access, reply: rawReply },
   "POST /v1/work-management/projects/:projectId/items": {
@@ -275,12 +285,20 @@ export const tasksApi = {
   },
   "POST /v1/work-management/items/:itemId/executions/:attemptId/stop": { access, reply: emptyReply },
 
+  /** Open for as long as an agent does the task on the caller's computer. It reads `{stop: true}` where they stop it. */
+  "POST /v1/work-management/items/:itemId/on-computer": { access, reply: rawReply },
+  "POST /v1/work-management/items/:itemId/on-computer/stop": { access, reply: emptyReply },
+  /** Such an agent has waited for their answer for a while. */
+  "POST /v1/work-management/items/:itemId/waiting": { access, reply: emptyReply },
+
   "GET /v1/work-management/items/:itemId/comments": { access, reply: reply<{ comments: WorkComment[] }>() },
   "POST /v1/work-management/items/:itemId/comments": {
     access,
     body: z.object({ body: requiredText(5_000) }),
     reply: emptyReply,
   },
+  /** One's own, what one's own run has written, or in a project that one manages any. */
+  "DELETE /v1/work-management/items/:itemId/comments/:id": { access, reply: emptyReply },
   "GET /v1/work-management/items/:itemId/attachments": {
     access,
     reply: reply<{ attachments: WorkAttachment[] }>(),

@@ -32,6 +32,23 @@ test("the model of the chat's mode does a task, and the question names it", asyn
   expect(models).toEqual([{ vendor: "ollama", modelId: "qwen3:8b" }, undefined]);
 });
 
+test("the model that was named on the task's page does it, and no other stands in", async () => {
+  const { bridge, sent } = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  saveChatPrefs({ mode: "smart", strategy: "single" });
+  answerQuestions(() => true);
+  for (const model of ["mistral small", "anthropic:claude-sonnet", "Sonnet"])
+    await runTask({ ...task, model });
+  // Its vendor is not connected here.
+  await expect(runTask({ ...task, model: "Gemini Pro" })).rejects.toThrow("Gemini Pro");
+  const sonnet = { vendor: "anthropic", modelId: "claude-sonnet" };
+  expect(sent("agents.deviceRun").map((run) => Object(run).model)).toEqual([
+    { vendor: "mistral", modelId: "mistral-small" },
+    sonnet,
+    sonnet,
+  ]);
+});
+
 test("a task runs here only after a yes; its agent's question and its end show", async () => {
   const { bridge, sent } = createFakeBridge(sampleAnswers());
   Object.assign(globalThis, { corvaneDesktop: bridge });

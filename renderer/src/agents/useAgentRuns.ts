@@ -62,6 +62,20 @@ async function findPrivateModel() {
   return choice && model ? { vendor: choice.vendor, modelId: model } : undefined;
 }
 
+/** A name that was typed for a task, as the service reads it too: a part will do. */
+async function findNamedModel(name: string) {
+  const { models } = await modelsBridge.list();
+  const usable = models.filter(({ needsKey }) => !needsKey);
+  const namesOf = ({ vendor, modelId, displayName }: (typeof models)[number]) =>
+    [`${vendor}:${modelId}`, modelId, displayName].map((known) => known.toLowerCase());
+  const wanted = name.toLowerCase();
+  const found =
+    usable.find((model) => namesOf(model).includes(wanted)) ??
+    usable.find((model) => namesOf(model).some((known) => known.includes(wanted)));
+  if (!found) throw new Error(`No model that this computer can ask is called “${name}”.`);
+  return { vendor: found.vendor, modelId: found.modelId };
+}
+
 async function describeReader(wanted: Awaited<ReturnType<typeof findPrivateModel>>): Promise<string> {
   const { models, selected, automatic } = await modelsBridge.list();
   const reader = wanted ?? selected ?? automatic;
@@ -72,8 +86,8 @@ async function describeReader(wanted: Awaited<ReturnType<typeof findPrivateModel
   return ` ${known?.displayName ?? modelId} ${place} gets what it reads.`;
 }
 
-export async function runTask({ projectId, workItemId, title, goal }: TaskToRun): Promise<void> {
-  const model = await findPrivateModel();
+export async function runTask({ projectId, workItemId, title, goal, model: name }: TaskToRun): Promise<void> {
+  const model = (await findPrivateModel()) ?? (name ? await findNamedModel(name) : undefined);
   const question = `Run “${title}” on this computer? An agent may read the folders that you have added under Integrations. It asks before it changes a file or opens a site.${await describeReader(model)}`;
   if (!(await confirmed(question, "Run", "send"))) return;
   const agentRef = workDeepLink({ projectId, workItemId });

@@ -23,7 +23,9 @@ const team: SetUp = async (owner, role, actor, other) => {
   await owner.post(`/v1/teams/${id}/keys/openai`, { key: "k" });
   const { memory } = (await owner.post(`/v1/teams/${id}/memory`, { content: "x" })).body;
   const invite = people().invitations.invite(owner.id, id, "invited@example.org", "member").id;
-  return { id, invite, memory: memory.id, room: people().rooms.listOfSpace(id)[0]?.id ?? "" };
+  const room = people().rooms.listOfSpace(id)[0]?.id ?? "";
+  const entry = people().rooms.post(room, owner.id, "", [{ kind: "message", content: "x" }])[0]?.id ?? "";
+  return { id, invite, memory: memory.id, room, entry };
 };
 const board: SetUp = async (owner, role, actor, other) => {
   const { id } = (await owner.post("/v1/whiteboards", { title: "Board" })).body;
@@ -35,7 +37,9 @@ const group: SetUp = async (owner, _role, actor, other) => {
   const { id } = (await owner.post("/v1/social/groups", { name: "Group" })).body.group;
   for (const member of [other, actor])
     await owner.post(`/v1/social/groups/${id}/members`, { userId: member?.id });
-  return { id };
+  const text = { title: "x", content: "x" };
+  const { thread } = (await other.post(`/v1/social/groups/${id}/threads`, text)).body;
+  return { id, thread: thread.id };
 };
 
 const MANAGERS = "owner admin lead parent";
@@ -96,6 +100,7 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
       ["POST /v1/rooms/room/:room/aside", ALL, { ...BODY, contextEntries: [], endpoints: keysFor("openai") }],
       ["POST /v1/rooms/room/:room/cluster-synthesize", WRITERS, { endpoints: keysFor("openai") }],
       ["POST /v1/rooms/room/:room/extract-decisions", WRITERS, { endpoints: keysFor("openai") }],
+      ["DELETE /v1/rooms/room/:room/entries/:entry", MANAGERS],
       ["GET /v1/rooms/spaces/:id/invites", MANAGERS],
       ["DELETE /v1/rooms/spaces/:id/invites/:invite", MANAGERS],
       ["POST /v1/rooms/spaces/:id/invites", MANAGERS, { email: "d@example.org", role: "admin" }],
@@ -126,6 +131,7 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
       ["GET /v1/social/groups/:id", "owner member"],
       ["GET /v1/social/groups/:id/threads", "owner member"],
       ["POST /v1/social/groups/:id/threads", "owner member"],
+      ["DELETE /v1/social/groups/:id/threads/:thread", "owner"],
       ["GET /v1/social/shared/group/:id", "owner member"],
       ["DELETE /v1/social/groups/:id/members/:other", "owner"],
       ["POST /v1/social/groups/:id/members", "owner"],
@@ -195,6 +201,7 @@ test("the last administrator stays, and when that account goes the one with the 
   ]);
   expect((await newer.get(`/v1/social/groups/${inGroup.id}/threads`)).body.threads).toMatchObject([
     { title: "Autumn", author: "Somebody who has left" },
+    { title: "x" },
   ]);
 
   await older.delete("/v1/auth/me", { confirm: "DELETE" });

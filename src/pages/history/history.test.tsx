@@ -334,12 +334,15 @@ describe("the list", () => {
     expect([...texts.keys()]).toEqual(["all others"]);
   });
 
-  it("sends a custom range as whole days in UTC, and no pattern to the service", () => {
-    const query = buildHistoryQuery(
-      { ...DEFAULT_FILTERS, q: "(", mode: "regex", date: "custom", to: "2026-03-01" },
-      null,
-    );
-    expect(query).toEqual({ to: "2026-03-01T23:59:59.999Z", limit: 50 });
+  it("sends a custom range as whole days where the reader is, and no pattern to the service", () => {
+    vi.stubEnv("TZ", "America/New_York");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const range = { date: "custom", from: "2026-03-08", to: "2026-03-08" };
+    expect(buildHistoryQuery({ ...DEFAULT_FILTERS, q: "(", mode: "regex", ...range }, null)).toEqual({
+      from: "2026-03-08T05:00:00.000Z",
+      to: "2026-03-09T03:59:59.999Z",
+      limit: 50,
+    });
   });
 });
 

@@ -1,4 +1,4 @@
-import { act, screen } from "@testing-library/react";
+import { act, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { register } from "#service/testing/testCloud.ts";
@@ -6,6 +6,24 @@ import { collectEventStreams } from "#tests/eventStreams.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import GroupDetail from "./GroupDetail.tsx";
+
+test("whoever wrote a thread takes it back, also out of the feed", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { group } = (await account.post("/v1/social/groups", { name: "Readers", description: "" })).body;
+  await account.post(`/v1/social/groups/${group.id}/members`, { userId: ben.id });
+  const write = (author: typeof ben, title: string) =>
+    author.post(`/v1/social/groups/${group.id}/threads`, { title, content: "The sea?" });
+  await write(account, "Autumn list");
+  await write(ben, "Ben's illness");
+  await signInAs(ben);
+  renderPage(<GroupDetail />, { at: `/${group.id}`, path: ":groupId" });
+  await press("Delete thread");
+  await press("Confirm");
+  await waitFor(() => expect(screen.queryByText("Ben's illness")).toBeNull());
+  screen.getByText("Autumn list");
+  expect((await account.get("/v1/social/feed")).text).not.toContain("illness");
+});
 
 test("an open group closes for who is removed, and what they had typed stays to be copied", async () => {
   const streams = collectEventStreams();

@@ -1,6 +1,6 @@
-import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { collectEventStreams } from "#tests/eventStreams.ts";
@@ -24,6 +24,50 @@ test("what others wrote just before the own message is there too, in its place",
   await screen.findByText("Third");
   await screen.findByText("Second");
   expect(screen.getByRole("log").textContent).toMatch(/First.*Second.*Third/);
+});
+
+test("whoever wrote a message takes it back, as does who manages the space, and it is gone for all", async () => {
+  const streams = collectEventStreams();
+  const { account, cloud, signInAs } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  const path = `/v1/rooms/room/${room.id}/entries`;
+  const ben = await register(cloud, "ben@example.org");
+  cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  const write = async (author: typeof ben, content: string) =>
+    (await author.post(path, { content })).body.entry.id;
+  const order = await write(account, "Ada's order");
+  const open = () => renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
+  const takeBack = async (found: string) => {
+    const card = (await screen.findByText(found)).closest("article") as HTMLElement;
+    await userEvent.click(within(card).getByRole("button", { name: "Delete message" }));
+    await userEvent.click(within(card).getByRole("button", { name: "Delete" }));
+    await waitFor(() => expect(screen.queryByText(found)).toBeNull());
+  };
+  const { unmount } = open();
+  await userEvent.type(await screen.findByLabelText("Message"), "My PIN{Enter}");
+  await takeBack("My PIN");
+  const secret = await write(ben, "Ben's PIN");
+  await userEvent.type(screen.getByLabelText("Message"), "Fine{Enter}");
+  await takeBack("Ben's PIN");
+  // Elsewhere.
+  await account.delete(`${path}/${order}`);
+  for (const stream of streams)
+    act(() => stream.onmessage?.(new MessageEvent("message", { data: '{"kind":"message deleted"}' })));
+  await waitFor(() => expect(screen.queryByText("Ada's order")).toBeNull());
+  unmount();
+
+  await signInAs(ben);
+  const own = await write(ben, "Ben's list");
+  open();
+  await screen.findByText("Fine");
+  expect(screen.getAllByRole("button", { name: "Delete message" })).toHaveLength(1);
+  const { entries } = (await ben.get(path)).body;
+  expect(entries.map(({ content }: { content: string }) => content)).toEqual(["Fine", "Ben's list"]);
+  const tryToDelete = async (id: string) => (await ben.delete(`${path}/${id}`)).status;
+  expect([await tryToDelete(entries[0].id), await tryToDelete(secret), await tryToDelete(own)]).toEqual([
+    403, 404, 200,
+  ]);
 });
 
 test("whoever writes in the private aside by the time that the room has answered stays there", async () => {
@@ -145,7 +189,7 @@ test("a line with the date stands where a new day begins", () => {
     ...{ id: `${at}`, kind: "message", content: `Entry ${at}`, author: { id: "a", name: "Ada" } },
     created_at: new Date(time).toISOString(),
   }));
-  render(<RoomStream entries={entries as never} mayWrite />);
+  render(<RoomStream entries={entries as never} mayWrite mayDelete={() => false} onDelete={vi.fn()} />);
   expect(screen.getByRole("log").textContent).toMatch(/May 5.*Entry 0.*Entry 1.*May 6.*Entry 2/);
   expect(screen.getAllByText(/2031/)).toHaveLength(2);
 });

@@ -3,6 +3,7 @@ import { ArrowLeft, ChevronDown, ChevronUp, MessageCircle, Plus, Users } from "l
 import { useState } from "react";
 import { Link, NavLink, useNavigate, useParams } from "react-router";
 import type { Room, RoomActivityEvent } from "#common/api/people/rooms.ts";
+import { SPACE_MANAGER_ROLES } from "#common/vocabulary.ts";
 import { Button, cx, LoadingState, SvgIcon, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { GonePage } from "../../components/GonePage.tsx";
@@ -98,6 +99,7 @@ export default function RoomDetail() {
           key={room.id}
           room={room}
           mayWrite={mayWrite}
+          isManager={SPACE_MANAGER_ROLES.some((role) => role === data?.space?.role)}
           spacePath={`/app/rooms/${spaceId}`}
           onModeChange={(mode) =>
             setRooms((rooms) => rooms.map((one) => (one.id === room.id ? { ...one, mode } : one)))

@@ -26,6 +26,7 @@ import { projectsStore } from "../../lib/stores/projects.ts";
 import { workManagementApi } from "./api.ts";
 import { Form, NoticeLine, SelectField, useReportedAction } from "./parts.tsx";
 import { Columns, ItemList } from "./tasks/board/Columns.tsx";
+import { useCommentSearch } from "./tasks/board/useCommentSearch.ts";
 import { WorkFilterBar } from "./tasks/board/WorkFilterBar.tsx";
 import { DeletedTasks } from "./tasks/DeletedTasks.tsx";
 import { useProjectChanges } from "./tasks/useProjectChanges.ts";
@@ -124,6 +125,7 @@ function Board({ projectId }: { projectId: string }) {
   useProjectChanges(projectId, reload);
   const [view, setView] = useState(() => (localStore.get(VIEW_KEY) === "list" ? "list" : "board"));
   const [filter, setFilter] = useState<WorkFilter>({});
+  const { foundIds, isSearching } = useCommentSearch(projectId, filter.text);
   const [error, setError] = useState("");
   const [notice, setNotice] = useState("");
   const moving = useReportedAction(setError, workErrorMessage);
@@ -158,7 +160,7 @@ function Board({ projectId }: { projectId: string }) {
   const trail = <Link to="/app/projects">← All projects</Link>;
   if (failureStatus(loadError) === 404) return <GonePage what="Project" trail={trail} />;
   const projectTitle = projects.find(({ id }) => id === projectId)?.title;
-  const shown = filterAndSortItems(items ?? [], filter);
+  const shown = filterAndSortItems(items ?? [], filter, foundIds);
   const banner = error || (loadError && workErrorMessage(loadError));
   return (
     <div className="page flow work-board-page">
@@ -208,7 +210,7 @@ function Board({ projectId }: { projectId: string }) {
               <Link to={workPath(projectId, "plan")}>Open the plan</Link>
             </Notice>
           )}
-          {shown.length === 0 && (
+          {shown.length === 0 && !isSearching && (
             <p className="note" role="status">
               No tasks match these filters.
             </p>

@@ -81,6 +81,11 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
   }
   const accept = () =>
     change(() => workManagementApi.accept(item.id, item.revision), "Accepted. This task is done.");
+  const reopen = () =>
+    change(
+      () => workManagementApi.updateItem(item.id, { business_status: "ready", revision: item.revision }),
+      "Reopened. It stands under Ready.",
+    );
   function endConflict() {
     setError("");
     setConflict(false);
@@ -130,6 +135,7 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       {mayWrite ? (
         <DetailsForm
           draft={draft}
+          isOfTeam={details.is_team_task === true}
           isSaving={changing.busy}
           onSave={() => save()}
           onDiscard={() => {
@@ -152,6 +158,7 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
         onNotice={setNotice}
         onReload={reload}
         onAccept={accept}
+        onReopen={reopen}
       />
       <WorkAttachmentsPanel projectId={item.project_id} itemId={item.id} />
       <Comments itemId={item.id} comments={comments} executions={executions} />

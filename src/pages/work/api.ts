@@ -103,6 +103,15 @@ export const workManagementApi = {
     });
     return { items: listOf(items), total };
   },
+  findInComments: async (projectId: string, text: string) =>
+    listOf(
+      (
+        await call("GET /v1/work-management/projects/:projectId/comments/search", {
+          ...inProject(projectId),
+          query: { text },
+        })
+      ).item_ids,
+    ),
   streamUrl: (projectId: string) =>
     resolveApiBase() + call.path("GET /v1/work-management/projects/:projectId/stream", inProject(projectId)),
   createItem: (projectId: string, body: { title: string; priority: WorkPriority }) =>
@@ -147,10 +156,15 @@ export const workManagementApi = {
       params: { itemId, attemptId },
     }),
 
+  stopOnComputer: (itemId: string) =>
+    call("POST /v1/work-management/items/:itemId/on-computer/stop", ofItem(itemId)),
+
   listComments: async (itemId: string) =>
     listOf((await call("GET /v1/work-management/items/:itemId/comments", ofItem(itemId))).comments),
   addComment: (itemId: string, body: string) =>
     call("POST /v1/work-management/items/:itemId/comments", { ...ofItem(itemId), body: { body } }),
+  deleteComment: (itemId: string, id: string) =>
+    call("DELETE /v1/work-management/items/:itemId/comments/:id", { params: { itemId, id } }),
   listAttachments: async (itemId: string) =>
     listOf((await call("GET /v1/work-management/items/:itemId/attachments", ofItem(itemId))).attachments),
   addAttachment: (itemId: string, body: { name: string; url: string }) =>

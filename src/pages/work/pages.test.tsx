@@ -2,7 +2,7 @@ import { act, fireEvent, screen, waitFor, within } from "@testing-library/react"
 import userEvent from "@testing-library/user-event";
 import type { ReactElement } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { ItemChange } from "#common/api/work/tasks.ts";
+import type { ItemChange, WorkItem } from "#common/api/work/tasks.ts";
 import { readDesktopRequest } from "#common/desktopFrame.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -45,14 +45,18 @@ async function startWithTask() {
 
 /** Where each field of a task can be read. A new one needs a decision here. */
 const FIELDS = {
-  title: { value: "Paint the barn", in: ["form", "report", "agents"] },
+  title: { value: "Paint the barn", in: ["form", "board", "report", "agents"] },
   description: { value: "Two coats.", in: ["form", "readers", "agents"] },
   acceptance_criteria: { value: "No drips.", in: ["form", "readers", "agents"] },
-  priority: { value: "urgent", in: ["form", "readers", "report"] },
-  business_status: { value: "ready", in: ["report"] },
-  assignment: { value: { kind: "human", ref: "Ben" }, says: "Ben", in: ["form", "readers", "report"] },
+  priority: { value: "urgent", in: ["form", "readers", "board", "report"] },
+  business_status: { value: "ready", in: ["board", "report"] },
+  assignment: {
+    value: { kind: "human", ref: "Ben" },
+    says: "Ben",
+    in: ["form", "readers", "board", "report"],
+  },
   labels: { value: ["outdoors"], says: "outdoors", in: ["form", "readers", "report"] },
-  due_at: { value: "2031-05-05T00:00:00.000Z", says: "2031", in: ["form", "readers", "report"] },
+  due_at: { value: "2031-05-05T00:00:00.000Z", says: "2031", in: ["form", "readers", "board", "report"] },
 } satisfies {
   [Field in Exclude<keyof ItemChange, "revision">]-?: {
     value: ItemChange[Field];
@@ -62,7 +66,7 @@ const FIELDS = {
 };
 
 test("each field of a task is wherever it was decided to be", async () => {
-  const { item, account, changeElsewhere, read, openTask } = await startWithTask();
+  const { item, account, changeElsewhere, read, openTask, openBoard } = await startWithTask();
   await changeElsewhere(Object.fromEntries(Object.entries(FIELDS).map(([name, { value }]) => [name, value])));
   const { unmount } = openTask();
   const form = await screen.findByRole<HTMLFormElement>("form", { name: "Task details" });
@@ -70,8 +74,10 @@ test("each field of a task is wherever it was decided to be", async () => {
   unmount();
   const changed = await read();
   const readers = renderPage(<Details item={changed} />).container.textContent;
+  openBoard();
+  const board = (await screen.findByRole("region", { name: "Ready" })).textContent;
   const report = (await account.get(`${WORK}/projects/${item.project_id}/report.csv`)).text;
-  const texts = { form: fields.join(), readers, report, agents: writeTaskGoal({ item: changed }, []) };
+  const texts = { form: fields.join(), readers, board, report, agents: writeTaskGoal({ item: changed }, []) };
   for (const [name, { value, in: places, ...other }] of Object.entries(FIELDS)) {
     const words = new RegExp("says" in other ? other.says : String(value), "i");
     const found = Object.entries(texts).flatMap(([place, text]) => (words.test(text ?? "") ? place : []));
@@ -92,11 +98,14 @@ test("an agent on this computer is told what was said about its task, and where 
   const runHere = async () => {
     const { unmount } = openTask();
     await screen.findByText(/^Leave out/);
+    await userEvent.selectOptions(screen.getByLabelText("Model"), "Choose a specific model");
+    await userEvent.type(screen.getByLabelText("Model name"), "qwen3");
     await press("Run on this computer");
     await waitFor(() => expect(asked).toHaveBeenCalled());
     unmount();
     const request = readDesktopRequest(asked.mock.lastCall?.[0]);
     asked.mockClear();
+    expect(request).toMatchObject({ model: "qwen3" });
     return request?.type === "run-task" ? request.goal : "";
   };
   expect(await runHere()).toMatch(/^Count \(.*\nA comment, \S+: Leave out the swans\.$/s);
@@ -107,6 +116,16 @@ test("an agent on this computer is told what was said about its task, and where 
   );
   await changeElsewhere({ description: "goose ".repeat(4_000) });
   expect(await runHere()).toMatch(/Only its beginning stands here: say so in your answer\.\]$/);
+});
+
+test("an agent on this computer reads the day on which a comment was written here", () => {
+  vi.stubEnv("TZ", "America/New_York");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const comment = { id: "c", author: "ben", attempt_id: null, body: "I count them tomorrow" };
+  const item = { title: "Count", description: null, acceptance_criteria: null } as WorkItem;
+  expect(writeTaskGoal({ item }, [{ ...comment, created_at: "2031-05-06T01:30:00.000Z" }])).toContain(
+    "A comment, 2031-05-05: I count",
+  );
 });
 
 test("a request from outside commands no agent on this computer", async () => {
@@ -142,6 +161,21 @@ test("a move outlasts what others change meanwhile, but not their own move elsew
   await press("Move Count forward to Ready");
   await screen.findByText(/Someone changed this item/);
   within(screen.getByRole("region", { name: "Needs review" })).getByText("Count");
+});
+
+test("the board finds a task by what was said about it", async () => {
+  const { account, item, openBoard } = await startWithTask();
+  await account.post(`${WORK}/projects/${item.project_id}/items`, { title: "Feed" });
+  for (const body of ["The Grey geese", "and those at the mill"])
+    await account.post(`${WORK}/items/${item.id}/comments`, { body });
+  openBoard();
+  await screen.findByText("Feed");
+  await userEvent.type(screen.getByLabelText("Search"), "count grey mill");
+  await screen.findByText("Count");
+  expect(screen.queryByText("Feed")).toBeNull();
+  await userEvent.type(screen.getByLabelText("Search"), " swans");
+  await screen.findByText("No tasks match these filters.");
+  expect(screen.queryByText("Count")).toBeNull();
 });
 
 test("who only views a team's project reads its tasks, and finds nothing to type in", async () => {
@@ -207,6 +241,26 @@ test("an open task follows its reader's role, and what they had typed stays to b
   open();
   await screen.findByText("Task not found");
   findTyped();
+});
+
+test("whoever wrote a comment takes it back, and a colleague may not", async () => {
+  const { account, cloud } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, account.id, "member");
+  const { id } = cloud.use(createProjects).add({ teamId: team.id }, { title: "Harvest" });
+  const { item } = (await ben.post(`${WORK}/projects/${id}/items`, { title: "Count" })).body;
+  const path = `${WORK}/items/${item.id}/comments`;
+  await ben.post(path, { body: "Ninety" });
+  await account.post(path, { body: "My PIN" });
+  renderPage(<WorkItemDetail />, { at: `/${id}/${item.id}`, path: ":projectId/:itemId" });
+  await press("Delete comment");
+  await press("Confirm");
+  await waitFor(() => expect(screen.queryByText("My PIN")).toBeNull());
+  const { comments } = (await account.get(path)).body;
+  expect(comments).toMatchObject([{ body: "Ninety", may_delete: false }]);
+  expect((await account.delete(`${path}/${comments[0].id}`)).status).toBe(403);
+  expect((await ben.delete(`${path}/${comments[0].id}`)).status).toBe(200);
 });
 
 test("what is typed while a comment is on its way stays", async () => {
@@ -294,6 +348,20 @@ test("a run reads what the task's page shows, and does not start when that can't
   await expect.poll(() => JSON.stringify(vendors.questions)).toContain("The grey geese");
 });
 
+test("a task that was accepted by mistake is reopened, and counts as accepted no more", async () => {
+  const { account, item, read, openTask, changeElsewhere } = await startWithTask();
+  await changeElsewhere({ business_status: "review" });
+  openTask();
+  await press("Accept the result");
+  await screen.findByText("Status: Done");
+  expect((await changeElsewhere({ business_status: "backlog" })).status).toBe(409);
+  await press("Reopen task");
+  await screen.findByText("Status: Ready");
+  expect(await read()).toMatchObject({ business_status: "ready", accepted_at: null });
+  const report = (await account.get(`${WORK}/projects/${item.project_id}/report`)).body;
+  expect(report.accepted_outcomes).toBe(0);
+});
+
 test("an attempt's question is answered on its task's page", async () => {
   const { vendors, read, openTask } = await startWithTask();
   const note = { tool: "write_workspace_note", input: { title: "Geese", content: "Twelve" } };
@@ -305,6 +373,18 @@ test("an attempt's question is answered on its task's page", async () => {
   await screen.findByText("Kept.");
   expect(screen.queryByRole("button", { name: /^Approve/ })).toBeNull();
   expect((await read()).business_status).toBe("review");
+});
+
+test("an agent on the reader's own computer shows, and can be stopped", async () => {
+  const { account, cloud, item, openTask } = await startWithTask();
+  const headers = { cookie: account.cookieHeader(), "content-type": "application/json" };
+  const path = `${WEB}${WORK}/items/${item.id}/on-computer`;
+  const line = await cloud.request(path, { method: "POST", headers, body: "{}" });
+  openTask();
+  await screen.findByText("An agent on your computer is at work.");
+  await press("Stop");
+  for await (const piece of line.body as ReadableStream<Uint8Array>)
+    if (Buffer.from(piece).toString().trim() === '{"stop":true}') break;
 });
 
 test("a start whose answer was lost is shown with the next reload, and keeps no later one from starting", async () => {

@@ -3,6 +3,8 @@
 import type { Context } from "hono";
 import { chatApi, type TurnBody } from "#common/api/chat.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
+import { isTimeZone } from "#common/preferences.ts";
+import { noteUse } from "#node/errors.ts";
 import { notFound, Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import type { Strategy } from "../../../services/artifacts/strategy.ts";
@@ -65,6 +67,12 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     if (!(failure instanceof Refusal)) log(`A turn failed: ${(failure as Error)?.stack}`);
   }
 
+  /** Telegram, agents and tasks have no page that says where their user is. The profile shows it, and can name another. */
+  function noteTimeZone({ accountId, privacyMode, timeZone = "" }: TurnRequest): void {
+    if (privacyMode === "incognito" || !isTimeZone(timeZone)) return;
+    noteUse(() => preferences.change(accountId, { profile_timezone: timeZone }));
+  }
+
   /** A turn at the place of an answered one repeats it. Without the earlier messages its place is not known. */
   function markRetry(
     { turn_idx, prompt_options }: TurnBody,
@@ -109,7 +117,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
 
   async function answerTurn(sent: TurnBody, caller: Caller, c: Context) {
     const { accountId } = caller;
-    const { prompt_defaults } = preferences.get(accountId);
+    const { prompt_defaults, profile_timezone } = preferences.get(accountId);
     const body = { ...sent, prompt_options: withPromptDefaults(sent.prompt_options, prompt_defaults) };
     const topic = traceTopic(accountId, body.session_id);
     const closeTrace = () => events.publish(topic, {}, "close");
@@ -119,6 +127,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       signal: AbortSignal.any([c.req.raw.signal, stop.signal]),
       isCostConfirmed: confirmations.redeem(accountId, body),
     };
+    if (!profile_timezone) noteTimeZone(request);
 
     try {
       const routed = await assistant.plan(request, (stage) => events.publish(topic, stage, "stage"));

@@ -932,6 +932,20 @@ test("a question is told the day where it is asked", async () => {
   expect(days[0]).not.toBe(days[1]);
 });
 
+test("an agent counts its days where its user has first chatted", async () => {
+  const user = await scene.newUser();
+  const readDay = async () => {
+    await user.post("/v1/agents/run", { goal: "Which day is it?" });
+    return /Today is .*/.exec(scene.lastQuestion().system)?.[0];
+  };
+  await user.ask({ ...options({ ephemeral: true }), time_zone: "Asia/Tokyo" });
+  expect(await readDay(), "a chat that is saved nowhere").toMatch(/in UTC\.$/);
+  for (const time_zone of ["Not/AZone", "Asia/Tokyo", "Europe/Berlin"])
+    await user.ask({ ...options({}), time_zone });
+  expect(await readDay()).toMatch(/\d\.$/);
+  expect((await user.get("/v1/account/preferences")).body.profile_timezone).toBe("Asia/Tokyo");
+});
+
 test("a chat that goes on another day says when its earlier messages were written", async () => {
   const user = await scene.newUser();
   const [session_id, said] = ["interview", "My interview is tomorrow."];

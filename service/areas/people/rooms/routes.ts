@@ -95,6 +95,10 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     },
     "POST /v1/rooms/room/:roomId/entries": (request) =>
       replyWithLast(post(request, "new message", [request.body])),
+    "DELETE /v1/rooms/room/:roomId/entries/:entryId": ({ account, params }) => {
+      rooms.removeEntry(account.id, params.roomId, params.entryId);
+      return {};
+    },
     "PATCH /v1/rooms/room/:roomId/canvas-positions": async (request) => {
       await rooms.moveEntries(admit(request, "write").id, request.body.positions);
       return {};

@@ -29,6 +29,9 @@ export function createFeed({ db, now, use }: ServiceContext) {
   const insert = db.prepare(
     "INSERT OR IGNORE INTO social_events VALUES ($at, $id, $accountId, $action, $groupId, $title)",
   );
+  const remove = db.prepare(
+    "DELETE FROM social_events WHERE account_id = ? AND action = ? AND group_id = ? AND title = ?",
+  );
   /** Whoever reads the feed passes by all that others have done. */
   const trim = db.prepare(
     `DELETE FROM social_events WHERE account_id = $accountId AND at <= (
@@ -53,6 +56,13 @@ export function createFeed({ db, now, use }: ServiceContext) {
       for (let at = now(); insert.run({ ...event, at }).changes === 0; at++);
       trim.run({ accountId });
     },
+
+    /** For what has been taken back. */
+    forget: (
+      accountId: string,
+      action: Action,
+      { groupId, title }: { groupId: string; title: string },
+    ): void => void remove.run(accountId, action, groupId, title),
 
     list: (accountId: string, limit: number, before = Number.MAX_SAFE_INTEGER): FeedEvent[] =>
       select.all({ accountId, limit, before }).map(({ id, action, handle, title, at }) => ({

@@ -63,9 +63,10 @@ export function createGroups({ db, now, use }: ServiceContext) {
   // Nothing replies to a thread.
   const THREAD =
     "id, coalesce(account_id, '') AS accountId, title, content, 0 AS replyCount, created_at AS createdAt";
-  const selectThreads = db.prepare<[string], Omit<SocialGroupThread, "author"> & { accountId: string }>(
-    `SELECT ${THREAD} FROM social_threads WHERE group_id = ? ORDER BY key DESC LIMIT ${LISTED_THREADS}`,
-  );
+  const selectThreads = db.prepare<
+    [string],
+    Omit<SocialGroupThread, "author" | "mayDelete"> & { accountId: string }
+  >(`SELECT ${THREAD} FROM social_threads WHERE group_id = ? ORDER BY key DESC LIMIT ${LISTED_THREADS}`);
   const readThreadsOfAuthor = createRowReader(db, "social_threads", THREAD);
   const insertGroup = db.prepare("INSERT INTO social_groups VALUES (?, ?, ?)");
   const insertMember = db.prepare(
@@ -75,6 +76,10 @@ export function createGroups({ db, now, use }: ServiceContext) {
     `INSERT INTO social_threads (id, group_id, account_id, title, content, created_at)
      VALUES ($id, $groupId, $accountId, $title, $content, $createdAt)`,
   );
+  const selectThread = db.prepare<[string, string], { authorId: string; title: string }>(
+    `SELECT coalesce(account_id, '') AS authorId, title FROM social_threads WHERE group_id = ? AND id = ?`,
+  );
+  const deleteThread = db.prepare("DELETE FROM social_threads WHERE group_id = ? AND id = ?");
   const deleteMember = db.prepare("DELETE FROM social_group_members WHERE group_id = ? AND account_id = ?");
 
   const removeFromColleagues = db.prepare(
@@ -128,17 +133,28 @@ export function createGroups({ db, now, use }: ServiceContext) {
       if (deleteMember.run(group.id, accountId).changes === 0) throw notFound("This person is not a member.");
     },
 
-    /** The newest first. */
-    listThreads(group: Group): SocialGroupThread[] {
+    /** The newest first, as a member sees them. */
+    listThreads(group: Group, readerId: string): SocialGroupThread[] {
       const nameOf = directory.nameAuthors();
-      return selectThreads
-        .all(group.id)
-        .map(({ accountId, ...thread }) => ({ ...thread, author: nameOf(accountId) }));
+      return selectThreads.all(group.id).map(({ accountId, ...thread }) => ({
+        ...thread,
+        author: nameOf(accountId),
+        mayDelete: [accountId, group.ownerId].includes(readerId),
+      }));
+    },
+    /** Answers what has gone. */
+    removeThread(group: Group, accountId: string, threadId: string): { authorId: string; title: string } {
+      const thread = selectThread.get(group.id, threadId);
+      if (!thread) throw notFound("This thread is gone already.");
+      if (![thread.authorId, group.ownerId].includes(accountId))
+        throw forbidden("Somebody else has written this thread.");
+      deleteThread.run(group.id, threadId);
+      return thread;
     },
     addThread(group: Group, accountId: string, text: { title: string; content: string }): SocialGroupThread {
       const thread = { id: randomUUID(), ...text, replyCount: 0, createdAt: isoDate(now()) };
       insertThread.run({ ...thread, groupId: group.id, accountId });
-      return { ...thread, author: directory.callName(accountId) };
+      return { ...thread, author: directory.callName(accountId), mayDelete: true };
     },
   };
 }

@@ -81,7 +81,7 @@ export default defineRoutes(socialApi, ({ use }) => {
       return {};
     },
     "GET /v1/social/groups/:groupId/threads": ({ account, params }) => ({
-      threads: groups.listThreads(groups.admit(account.id, params.groupId, "member")),
+      threads: groups.listThreads(groups.admit(account.id, params.groupId, "member"), account.id),
     }),
     "GET /v1/social/groups/:groupId/stream": ({ account, session, params }) => {
       const { id } = groups.admit(account.id, params.groupId, "member");
@@ -95,6 +95,13 @@ export default defineRoutes(socialApi, ({ use }) => {
       feed.record(account.id, "created_thread", { groupId: group.id, title: thread.title });
       events.publish(groupTopic(group.id), { thread_id: thread.id });
       return { thread };
+    },
+    "DELETE /v1/social/groups/:groupId/threads/:threadId": ({ account, params }) => {
+      const group = groups.admit(account.id, params.groupId, "member");
+      const { authorId, title } = groups.removeThread(group, account.id, params.threadId);
+      feed.forget(authorId, "created_thread", { groupId: group.id, title });
+      events.publish(groupTopic(group.id), { thread_id: params.threadId });
+      return {};
     },
     "GET /v1/social/shared/group/:groupId": ({ account, params }) => {
       groups.admit(account.id, params.groupId, "member");

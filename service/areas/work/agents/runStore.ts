@@ -99,6 +99,9 @@ export function createRunStore({ db, use }: ServiceContext) {
     },
   ]);
   const selectOne = select<[string]>("id = ?");
+  const selectStarter = db
+    .prepare<[string], string>("SELECT account_id FROM agent_runs WHERE id = ?")
+    .pluck();
   const selectByStatus = select<[string, string]>("account_id = ? AND status = ? ORDER BY key");
   const selectRunning = select<[]>("status = 'running'");
   const OPEN = "status IN ('running', 'awaiting_approval')";
@@ -166,6 +169,8 @@ export function createRunStore({ db, use }: ServiceContext) {
       return undefined;
     },
     listRunningOfAll: () => selectRunning.all().map(open),
+    /** Without opening the run. */
+    findStarter: (id: string): string | undefined => selectStarter.get(id),
     find(id: string): StoredRun | undefined {
       const row = selectOne.get(id);
       return row && open(row);

@@ -193,6 +193,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
   return {
     requireIdle,
     list: (item: Item) => selectOfItem.all(item.id),
+    findStarter: (attemptId: string): string | undefined => runStore.findStarter(attemptId),
     listOfProject: (projectId: string) => selectOfProject.all(projectId),
 
     async quote(accountId: string, item: Item, policy: ExecutionPolicy): Promise<WorkQuote> {

@@ -1,13 +1,17 @@
 /** The comments and the attached links of a task. */
 import { randomUUID } from "node:crypto";
 import type { WorkAttachment, WorkComment } from "#common/api/work/tasks.ts";
+import { createTextFilter } from "#common/foldText.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import { takeWithinLength } from "#node/takeWithinLength.ts";
+import { createPoliteYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { notFound } from "../../../errors.ts";
+import { forbidden, notFound } from "../../../errors.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createWorkItems, type Item, WITHOUT_WORDS } from "./items.ts";
+
+export type MayDelete = (comment: Pick<WorkComment, "attempt_id"> & { author_id: string | null }) => boolean;
 
 export function createItemNotes({ db, now, use }: ServiceContext) {
   const [items, directory] = [use(createWorkItems), use(createDirectory)];
@@ -32,6 +36,10 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
   const selectComments = db.prepare<[string], Omit<WorkComment, "author"> & { author_id: string | null }>(
     "SELECT id, body, attempt_id, created_at, author_id FROM work_comments WHERE item_id = ? ORDER BY key DESC",
   );
+  const selectKeys = db
+    .prepare<[string], number>("SELECT key FROM work_comments WHERE item_id = ? ORDER BY key")
+    .pluck();
+  const selectBody = db.prepare<[number], string>("SELECT body FROM work_comments WHERE key = ?").pluck();
   const insertComment = db.prepare(
     "INSERT INTO work_comments (id, item_id, body, attempt_id, author_id, created_at) VALUES (?, ?, ?, ?, ?, ?)",
   );
@@ -43,12 +51,44 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
   );
   const removeAttachment = db.prepare("DELETE FROM work_attachments WHERE item_id = ? AND id = ?");
 
+  const removeComment = db.prepare("DELETE FROM work_comments WHERE item_id = ? AND id = ?");
+  const readComments = (item: Item) =>
+    takeWithinLength(selectComments.iterate(item.id), ({ body }) => body.length).reverse();
+
   return {
-    listComments(item: Item): WorkComment[] {
+    /** Given `mayDelete`, also with what the reader may delete of them. */
+    listComments(item: Item, mayDelete?: MayDelete): WorkComment[] {
       const nameOf = directory.nameAuthors();
-      return takeWithinLength(selectComments.iterate(item.id), ({ body }) => body.length)
-        .reverse()
-        .map(({ author_id, ...comment }) => ({ ...comment, author: author_id && nameOf(author_id) }));
+      return readComments(item).map(({ author_id, ...comment }) => ({
+        ...comment,
+        author: author_id && nameOf(author_id),
+        ...(mayDelete && { may_delete: mayDelete({ ...comment, author_id }) }),
+      }));
+    },
+    removeComment(item: Item, id: string, mayDelete: MayDelete): void {
+      const comment = readComments(item).find((known) => known.id === id);
+      if (!comment) throw notFound();
+      if (!mayDelete(comment)) throw forbidden("Somebody else has written this comment.");
+      removeComment.run(item.id, id);
+      items.announce(item);
+    },
+    /** The tasks whose comments hold the words. Some of these may stand in the task itself. */
+    async findItems(projectId: string, text: string): Promise<string[]> {
+      const words = text.split(/\s+/).map((word) => createTextFilter(word));
+      const found: string[] = [];
+      const yieldIfDue = createPoliteYielder();
+      for (const id of items.listIds(projectId)) {
+        let missing = words;
+        for (const key of selectKeys.all(id)) {
+          const body = selectBody.get(key) ?? "";
+          missing = missing.filter((isIn) => !isIn(body));
+          await yieldIfDue();
+        }
+        const item = missing.length < words.length && items.find(id);
+        if (item && missing.every((isIn) => isIn(item.title, item.description ?? ""))) found.push(id);
+        await yieldIfDue();
+      }
+      return found;
     },
     /** Written by an account or by an attempt. */
     addComment(item: Item, body: string, by: { authorId: string } | { attemptId: string }): void {

@@ -8,6 +8,9 @@ import { takeWithinLength } from "#node/takeWithinLength.ts";
 import { mapYielding } from "#node/yielder.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
+import { createAccountRemoval } from "../../../services/accountRemoval.ts";
+import { createAccounts } from "../../../services/accounts.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createDeepDeletion } from "../../../services/gradualDeletion.ts";
 import { createProjects } from "../../../services/projects.ts";
@@ -87,6 +90,9 @@ export const WITHOUT_WORDS = `title = '', description = NULL, acceptance_criteri
 const STAGE = "CASE business_status WHEN 'done' THEN 0 WHEN 'backlog' THEN 1 ELSE 2 END";
 const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
 
+/** Whom a person's task is given to, as it was typed. */
+const PERSON = "lower(assignment ->> '$.ref')";
+
 const isDone = ({ business_status }: Row) => business_status === "done";
 const fromRow = (row: Row): Item => ({
   ...row,
@@ -117,6 +123,7 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     CREATE INDEX work_items_open_first ON work_items (project_id, (business_status != 'done'), changed_at) WHERE NOT is_archived`,
     `DROP INDEX work_items_open_first;
     CREATE INDEX work_items_by_stage ON work_items (project_id, (${STAGE}), changed_at) WHERE NOT is_archived`,
+    `CREATE INDEX work_items_by_person ON work_items (${PERSON})`,
   ]);
   const select = <Values extends unknown[], Found = Row>(rest: string, columns = COLUMNS.names) =>
     db.prepare<Values, Found>(`SELECT ${columns} FROM work_items WHERE NOT is_archived AND ${rest}`);
@@ -167,6 +174,18 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     .pluck();
   const insertWait = db.prepare("INSERT OR IGNORE INTO work_dependencies VALUES (?, ?)");
   const removeWait = db.prepare("DELETE FROM work_dependencies WHERE item_id = ? AND blocker_id = ?");
+
+  /** Nobody has an open task any more whose person's account is gone. */
+  const release = db.prepare<[string, string, number]>(
+    `UPDATE work_items SET revision = revision + 1, assignment =
+       iif(business_status = 'done', '{"kind":"human"}', '{"kind":"unassigned"}')
+     WHERE key IN (SELECT key FROM work_items WHERE ${PERSON} IN (lower(?), lower(?)) LIMIT ?)`,
+  );
+  const [accounts, directory] = [use(createAccounts), use(createDirectory)];
+  use(createAccountRemoval).addRelease((accountId, rows) => {
+    const names = [accounts.get(accountId).email, `@${directory.require(accountId).handle}`] as const;
+    return release.run(...names, rows).changes;
+  });
 
   const toRow = (item: Item) => ({
     ...item,

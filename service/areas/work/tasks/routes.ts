@@ -1,7 +1,8 @@
 /** The board and the task page. */
 import { randomUUID } from "node:crypto";
 import { type Assignment, type ItemChange, tasksApi, type WorkView } from "#common/api/work/tasks.ts";
-import { DAY_MS, startOfDay } from "#common/periods.ts";
+import { DAY_MS, readWallClock, startOfDay } from "#common/periods.ts";
+import { pickTimeZone } from "#common/preferences.ts";
 import { MAX_PLANNED_ITEMS, type WorkStatus } from "#common/work.ts";
 import { isoDate } from "#node/commands.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
@@ -10,12 +11,17 @@ import { createAccountExport } from "../../../services/accountExport.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createContextNames } from "../../../services/ledger/contextNames.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { plainWords } from "../../../services/plainWords.ts";
+import { createPreferences } from "../../../services/preferences.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createSavedAgents } from "../agents/savedAgents.ts";
 import { createProjectRecords } from "../projectRecords.ts";
+import { createAssignees } from "./assignees.ts";
 import { createAttempts } from "./attempts.ts";
-import { createItemNotes } from "./itemNotes.ts";
+import { createComputerRuns } from "./computerRuns.ts";
+import { createItemNotes, type MayDelete } from "./itemNotes.ts";
 import { createWorkItems, type Item, requireRevision, workTopic } from "./items.ts";
 import { buildPlan, type SavedGroup } from "./plan.ts";
 import { createRemovedItems } from "./removedItems.ts";
@@ -30,6 +36,8 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     use(createSavedAgents),
     use(createProjectRecords),
   ];
+  const [computerRuns, preferences] = [use(createComputerRuns), use(createPreferences)];
+  const [notifications, tellAssignee] = [use(createNotifications), use(createAssignees)];
   const [views, groups] = [
     openList<WorkView>("views", 50),
     openList<SavedGroup>("milestones and cycles", 200),
@@ -70,7 +78,8 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
 
   function requireMovable(item: Item, to: WorkStatus): void {
     if (to === "done") throw badRequest("A task becomes done only when its result is accepted.");
-    if (item.business_status === "done") throw refuse(409, "already_done", "A task that is done stays done.");
+    if (item.business_status === "done" && to !== "ready")
+      throw refuse(409, "already_done", "A task that is done can only be reopened, on its own page.");
     if (to === "in_progress" || to === "review") items.requireUnblocked(item);
   }
 
@@ -91,11 +100,24 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     requireRevision(item, revision);
     if (fields.business_status && fields.business_status !== item.business_status)
       requireMovable(item, fields.business_status);
-    return items.update(item, {
+    const changed = items.update(item, {
       ...(fields as Partial<Item>),
       ...(assignment && { assignment: requireAssignable(accountId, item, assignment) }),
       ...(labels && { labels: [...new Set(labels)] }),
+      // Reopened.
+      ...(fields.business_status === "ready" && { accepted_at: null }),
     });
+    if (changed.assignment.ref !== item.assignment.ref)
+      tellAssignee(accountId, projects.admit(accountId, item.project_id, "read"), changed, "assigned");
+    return changed;
+  }
+
+  /** People take back what they have written, and what their own run has told the team. */
+  function mayDelete(accountId: string, { project_id }: Item): MayDelete {
+    const project = projects.admit(accountId, project_id, "read");
+    const { may_delete: isManager } = projects.describeRights(accountId, project);
+    return ({ author_id, attempt_id }) =>
+      isManager || (attempt_id ? attempts.findStarter(attempt_id) : author_id) === accountId;
   }
 
   /** The tasks that plan and report count. */
@@ -110,6 +132,9 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       const { id } = projects.admit(account.id, params.projectId, "read");
       return { items: items.listLatest(id, query.limit), total: items.count(id) };
     },
+    "GET /v1/work-management/projects/:projectId/comments/search": async ({ account, params, query }) => ({
+      item_ids: await notes.findItems(projects.admit(account.id, params.projectId, "read").id, query.text),
+    }),
     "GET /v1/work-management/projects/:projectId/stream": ({ account, session, params }) => {
       const { id } = projects.admit(account.id, params.projectId, "read");
       return events.streamTopic(workTopic(id), {
@@ -129,6 +154,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
         executions: attempts.list(item),
         is_team_task: Boolean(projects.find(account.id, item.project_id)?.team_id),
         is_from_outside: items.isImported(item.id),
+        is_on_computer: computerRuns.isWorking(account.id, item),
       };
     },
     "PATCH /v1/work-management/items/:itemId": ({ account, params, body }) => ({
@@ -185,11 +211,39 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       return {};
     },
 
-    "GET /v1/work-management/items/:itemId/comments": ({ account, params }) => ({
-      comments: notes.listComments(items.admit(account.id, params.itemId, "read")),
-    }),
+    "POST /v1/work-management/items/:itemId/on-computer": ({ account, session, params }) =>
+      computerRuns.open(account.id, items.admit(account.id, params.itemId, "read"), () =>
+        sessions.isOpen(session.id),
+      ),
+    "POST /v1/work-management/items/:itemId/on-computer/stop": ({ account, params }) => {
+      computerRuns.stop(account.id, items.admit(account.id, params.itemId, "read"));
+      return {};
+    },
+    "POST /v1/work-management/items/:itemId/waiting": ({ account, params }) => {
+      const { id, project_id, title } = items.admit(account.id, params.itemId, "read");
+      notifications.notify(account.id, {
+        kind: "agent_approval",
+        title: "An agent on your computer waits for your answer",
+        body: `It works on “${plainWords(title)}”, and can be answered there.`,
+        path: `/app/projects/${project_id}/work/${id}`,
+        scope: { kind: "project", id: project_id },
+      });
+      return {};
+    },
+
+    "GET /v1/work-management/items/:itemId/comments": ({ account, params }) => {
+      const item = items.admit(account.id, params.itemId, "read");
+      return { comments: notes.listComments(item, mayDelete(account.id, item)) };
+    },
+    "DELETE /v1/work-management/items/:itemId/comments/:id": ({ account, params }) => {
+      const item = items.admit(account.id, params.itemId, "read");
+      notes.removeComment(item, params.id, mayDelete(account.id, item));
+      return {};
+    },
     "POST /v1/work-management/items/:itemId/comments": ({ account, params, body }) => {
-      notes.addComment(items.admit(account.id, params.itemId, "write"), body.body, { authorId: account.id });
+      const item = items.admit(account.id, params.itemId, "write");
+      notes.addComment(item, body.body, { authorId: account.id });
+      tellAssignee(account.id, projects.admit(account.id, item.project_id, "read"), item, "commented");
       return {};
     },
     "GET /v1/work-management/items/:itemId/attachments": ({ account, params }) => ({
@@ -263,10 +317,12 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       const project = projects.admit(account.id, params.projectId, "write");
       const template = TEMPLATES.find(({ key }) => key === params.key);
       if (!template) throw notFound();
+      const zone = pickTimeZone(preferences.get(account.id).profile_timezone);
+      const today = startOfDay(readWallClock(now(), zone));
       const tasks = template.tasks.map(([title, days, after]) => ({
         title,
         after,
-        due_at: isoDate(startOfDay(now()) + days * DAY_MS),
+        due_at: isoDate(today + days * DAY_MS),
       }));
       return { items: items.addChained(project.id, tasks) };
     },

@@ -247,6 +247,17 @@ test("a task that is due today is overdue once the day has ended where its reade
   expect(await Promise.all(["UTC", "America/New_York"].map(countOverdue))).toEqual([1, 0]);
 });
 
+test("the tasks of a template are due from the day on that it is where they are made", async () => {
+  const { project, runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T23:30Z");
+  const findFirstDay = async (profile_timezone: string) => {
+    await ada.post("/v1/account/preferences", { profile_timezone });
+    return (await ada.post(`${project}/templates/research/instantiate`)).body.items[0].due_at;
+  };
+  const [there, here] = [await findFirstDay("Asia/Tokyo"), await findFirstDay("America/New_York")];
+  expect(Date.parse(there) - Date.parse(here)).toBe(DAY_MS);
+});
+
 test("in a team a viewer only reads, and a run reads nothing private of its starter", async () => {
   const { ada, cloud, vendors } = await startWorkScene();
   const ben = await register(cloud, "ben@example.org");
@@ -408,6 +419,70 @@ test("a team doesn't read why a run failed, which can be what its starter has sp
   await expect.poll(list).toMatchObject([{ body: "The run failed. Whoever started it has been told why." }]);
   const { notifications } = (await ben.get("/v1/notifications")).body;
   expect(notifications[0].body).toContain("Your daily spending");
+});
+
+test("whoever gets a task is told, also of comments on it, by whichever name their team knows them", async () => {
+  const { ada, cloud } = await startWorkScene();
+  const people = cloud.use(createAccountPeople);
+  const { id: teamId } = people.teams.add(ada.id, "Farm");
+  const { id: projectId } = cloud.use(createProjects).add({ teamId }, { title: "Shared" });
+  const ben = await register(cloud, "ben@example.org");
+  const kim = await register(cloud, "kim@example.org");
+  const eve = await register(cloud, "eve@example.org");
+  for (const { id } of [ben, kim]) people.members.add(teamId, id, "member");
+  await ben.post("/v1/account/preferences", { display_name: "Ben Hall" });
+  await kim.post("/v1/account/preferences", { display_name: "ben@example.org" });
+
+  let { item } = (await ada.post(`${WORK}/projects/${projectId}/items`, { title: "Feed" })).body;
+  const save = async (fields: object) => {
+    ({ item } = (await ada.patch(`${WORK}/items/${item.id}`, { revision: item.revision, ...fields })).body);
+  };
+  const give = (ref: string) => save({ assignment: { kind: "human", ref } });
+  const countNotices = async () =>
+    Promise.all(
+      [ada, ben, kim, eve].map(async (one) => (await one.get("/v1/notifications")).body.notifications.length),
+    );
+  for (const name of ["Ben@example.org", "@ben", "ben hall"]) await give(name);
+  await save({ title: "Feed" });
+  for (const author of [ben, kim])
+    await author.post(`${WORK}/items/${item.id}/comments`, { body: "With what?" });
+  for (const name of ["eve@example.org", "ada@example.org", "Somebody"]) await give(name);
+  expect(await countNotices()).toEqual([0, 4, 0, 0]);
+  const path = `/app/projects/${projectId}/work/${item.id}`;
+  expect((await ben.get("/v1/notifications")).body.notifications.slice(0, 2)).toMatchObject([
+    { body: "@kim has written about “Feed”.", path },
+    { body: "@ada has given you “Feed”.", path },
+  ]);
+});
+
+test("whoever is away from their computer is told that its agent waits", async () => {
+  const { ada, path } = await startWithTask();
+  await ada.post(`${path}/waiting`);
+  expect((await ada.get("/v1/notifications")).body.notifications).toMatchObject([
+    { kind: "agent_approval", body: expect.stringContaining("“Count the geese”") },
+  ]);
+});
+
+test("a deleted account's address and handle stand on no task, and its open ones are nobody's", async () => {
+  const { ada, cloud, project, addTask } = await startWorkScene();
+  const ben = await register(cloud, "ben@example.org");
+  async function give(ref: string) {
+    const { id, revision } = await addTask(ref);
+    await ada.patch(`${WORK}/items/${id}`, { revision, assignment: { kind: "human", ref } });
+    return id;
+  }
+  await give("@ben");
+  await give("@bennet");
+  const done = await give("Ben@example.org");
+  await ada.patch(`${WORK}/items/${done}`, { revision: 2, business_status: "review" });
+  await ada.post(`${WORK}/items/${done}/accept`, { revision: 3 });
+  await ben.delete("/v1/auth/me", { confirm: "DELETE" });
+  const { items } = (await ada.get(`${project}/items`)).body;
+  expect(Object.fromEntries(items.map(({ title, assignment }: Item) => [title, assignment]))).toEqual({
+    "@ben": { kind: "unassigned" },
+    "@bennet": { kind: "human", ref: "@bennet" },
+    "Ben@example.org": { kind: "human" },
+  });
 });
 
 test("the report file names who has a task and the day on which it is due, and carries no formula", async () => {

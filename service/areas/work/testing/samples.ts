@@ -8,7 +8,7 @@ inputs: [{type: memory, query: open tasks and decisions}]
 prompt: List what I should look at today.
 delivery: [{type: email}]`;
 
-export default (async ({ ada, projectId, daysAgo }) => {
+export default (async ({ ada, ben, teamId, projectId, daysAgo }) => {
   const project = `${WORK}/projects/${projectId}`;
   const { routine } = (await ada.post("/v1/routines/import", { yaml: MORNING_BRIEF })).body;
   await ada.patch(`/v1/routines/${routine.id}/enable`);
@@ -35,6 +35,14 @@ export default (async ({ ada, projectId, daysAgo }) => {
     if (item.business_status === "review") await ada.post(`${path}/accept`, { revision: item.revision });
   }
   await ada.post(`${project}/items`, { title: "Ask the printer for a quote", priority: "urgent" });
+  const { project: fair } = (await ada.post(`/v1/teams/${teamId}/projects`, { name: "Book fair" })).body;
+  const { item: stand } = (await ben.post(`${WORK}/projects/${fair.id}/items`, { title: "Order the stand" }))
+    .body;
+  await ben.patch(`${WORK}/items/${stand.id}`, {
+    revision: stand.revision,
+    due_at: "2031-05-05T00:00:00.000Z",
+    assignment: { kind: "human", ref: ada.email },
+  });
   await ada.post(`${project}/intake-forms`, {
     title: "Requests from readers",
     fields: [{ key: "title", type: "text", label: "Summary", required: true }],

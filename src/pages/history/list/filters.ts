@@ -53,10 +53,11 @@ export const hasActiveFilter = (filters: HistoryFilters): boolean =>
     (name) => !["mode", "from", "to"].includes(name) && filters[name] !== DEFAULT_FILTERS[name],
   );
 
+/** Days are those of the browser, which writes the list's times by them too. */
 function dateBounds({ date, from, to }: HistoryFilters): Pick<HistoryQuery, "from" | "to"> {
   const iso = (time: number) => (Number.isNaN(time) ? undefined : new Date(time).toISOString());
-  const startOf = (day: string) => Date.parse(`${day}T00:00:00.000Z`);
-  if (date === "custom") return { from: iso(startOf(from)), to: iso(startOf(to) + DAY_MS - 1) };
+  const at = (day: string, clock: string) => iso(Date.parse(`${day}T${clock}`));
+  if (date === "custom") return { from: at(from, "00:00:00.000"), to: at(to, "23:59:59.999") };
   const days = HISTORY_DATE_RANGES.find(({ value }) => value === date)?.days;
   return days ? { from: iso(Date.now() - days * DAY_MS) } : {};
 }

@@ -1,9 +1,10 @@
 /** A room's entries. It follows the newest one. */
+import { Trash2 } from "lucide-react";
 import { Fragment, memo, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { languageOf } from "#common/languageOf.ts";
 import { nameRoomAuthor } from "#common/people/authors.ts";
-import { SvgIcon } from "#ui/index.ts";
+import { InlineConfirm, SvgIcon } from "#ui/index.ts";
 import { formatClock, formatDay } from "../parts/texts.ts";
 import { ROOM_ENTRY_LABELS } from "./tables.ts";
 
@@ -12,9 +13,11 @@ const GROUP_SIZE = 100;
 const NEAR_END_PX = 80;
 
 const RoomEntryCard = memo(function RoomEntryCard({
-  entry: { kind, content, author, created_at },
+  entry: { id, kind, content, author, created_at },
+  onDelete,
 }: {
   entry: RoomEntry;
+  onDelete: ((id: string) => Promise<unknown>) | undefined;
 }) {
   const look = ROOM_ENTRY_LABELS.get(kind);
   return (
@@ -26,6 +29,17 @@ const RoomEntryCard = memo(function RoomEntryCard({
           </>
         )}
         <strong>{nameRoomAuthor(kind, author.name)}</strong>
+        {onDelete && (
+          <InlineConfirm
+            className="button--icon"
+            aria-label="Delete message"
+            title="Delete message"
+            confirmLabel="Delete"
+            onConfirm={() => onDelete(id)}
+          >
+            <SvgIcon of={Trash2} small />
+          </InlineConfirm>
+        )}
       </p>
       <p className="people-text" dir="auto" lang={languageOf(content)}>
         {content}
@@ -49,7 +63,14 @@ function listDays(entries: readonly RoomEntry[]): ReadonlyMap<string, string> {
   return days;
 }
 
-export function RoomStream({ entries, mayWrite }: { entries: readonly RoomEntry[]; mayWrite: boolean }) {
+interface RoomStreamProps {
+  entries: readonly RoomEntry[];
+  mayWrite: boolean;
+  mayDelete(entry: RoomEntry): boolean;
+  onDelete(entryId: string): Promise<unknown>;
+}
+
+export function RoomStream({ entries, mayWrite, mayDelete, onDelete }: RoomStreamProps) {
   const stream = useRef<HTMLDivElement>(null);
   /** Who reads older entries stays there when others write. */
   const isAtEnd = useRef(true);
@@ -92,7 +113,7 @@ export function RoomStream({ entries, mayWrite }: { entries: readonly RoomEntry[
           {group.map((entry) => (
             <Fragment key={entry.id}>
               {days.has(entry.id) && <p className="room__day note">{days.get(entry.id)}</p>}
-              <RoomEntryCard entry={entry} />
+              <RoomEntryCard entry={entry} onDelete={mayDelete(entry) ? onDelete : undefined} />
             </Fragment>
           ))}
         </div>

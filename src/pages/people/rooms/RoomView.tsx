@@ -1,19 +1,21 @@
 /** One room: its header, its stream and composer, and the panel beside them. */
 
 import { ArrowLeft, Lock, type LucideIcon, StickyNote, Zap } from "lucide-react";
-import { Suspense, useRef, useState } from "react";
+import { Suspense, useCallback, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { Room, RoomActivityEvent, RoomEntry, RoomMode } from "#common/api/people/rooms.ts";
 import { ROOM_MODES } from "#common/vocabulary.ts";
-import { Chip, LoadingState, Segments, SvgIcon, useAction, useLoad } from "#ui/index.ts";
+import { Chip, errorText, LoadingState, Segments, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { UnsentText } from "../../../components/UnsentText.tsx";
 import { lazyPart } from "../../../lib/lazyPage.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { notifyToast } from "../../../lib/toastBus.ts";
 import { useCatchUp } from "../../../lib/useCatchUp.ts";
 import { useEventStream } from "../../../lib/useEventStream.ts";
 import { AmbientSummaryPanel } from "./AmbientSummaryPanel.tsx";
-import { activityUrl, type CanvasPositions, listEntries, setRoomMode } from "./api.ts";
+import { activityUrl, type CanvasPositions, deleteEntry, listEntries, setRoomMode } from "./api.ts";
 import { PrivateAsidePanel } from "./PrivateAsidePanel.tsx";
 import { RoomComposer } from "./RoomComposer.tsx";
 import { RoomStream } from "./RoomStream.tsx";
@@ -65,11 +67,13 @@ function RoomModeSwitcher({ room, onSwitched }: { room: Room; onSwitched(mode: R
 export function RoomView({
   room,
   mayWrite,
+  isManager,
   spacePath,
   onModeChange,
 }: {
   room: Room;
   mayWrite: boolean;
+  isManager: boolean;
   spacePath: string;
   onModeChange(mode: RoomMode): void;
 }) {
@@ -82,6 +86,19 @@ export function RoomView({
   /** Shown at once. The list brings them again, in their place among what others have written meanwhile. */
   const [own, setOwn] = useState<readonly RoomEntry[]>([]);
   const shown = entries && addNew(entries, own);
+  // Once the list has them, it also tells when they are gone.
+  useEffect(() => {
+    const known = new Set(entries?.map(({ id }) => id));
+    if (own.some(({ id }) => known.has(id))) setOwn(own.filter(({ id }) => !known.has(id)));
+  }, [entries, own]);
+  const ownId = authStore(({ user }) => user?.id);
+  const remove = useCallback(
+    async (entryId: string) => {
+      await deleteEntry(room.id, entryId).catch((failure) => notifyToast(errorText(failure)));
+      await reload();
+    },
+    [room.id, reload],
+  );
   const hasChangedBefore = useRef(false);
   const hasConnected = useRef(false);
   const catchUp = useCatchUp(async () => {
@@ -152,7 +169,12 @@ export function RoomView({
       <div className="room__body" data-panel={panel}>
         <div className="room__talk">
           {shown ? (
-            <RoomStream entries={shown} mayWrite={mayWrite} />
+            <RoomStream
+              entries={shown}
+              mayWrite={mayWrite}
+              mayDelete={({ author }) => isManager || author.id === ownId}
+              onDelete={remove}
+            />
           ) : (
             <div className="room__stream">
               {error ? (

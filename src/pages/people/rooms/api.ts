@@ -51,6 +51,8 @@ export const postEntry = async (roomId: string, content: string) =>
       body: { content, kind: "message" },
     })
   ).entry;
+export const deleteEntry = (roomId: string, entryId: string) =>
+  call("DELETE /v1/rooms/room/:roomId/entries/:entryId", { params: { roomId, entryId } });
 export const savePositions = (roomId: string, positions: CanvasPositions) =>
   call("PATCH /v1/rooms/room/:roomId/canvas-positions", { params: { roomId }, body: { positions } });
 export const activityUrl = (roomId: string) =>

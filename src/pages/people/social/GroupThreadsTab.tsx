@@ -1,6 +1,6 @@
 /** A group's threads, and the form for a new one. A thread opens nothing further, so its text stands in the list. */
 import { useState } from "react";
-import { Button, TextAreaField, TextField, useAction, useLoad } from "#ui/index.ts";
+import { Button, InlineConfirm, TextAreaField, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useFormDraft, withoutSent } from "../../../lib/drafts/useDraft.ts";
@@ -9,7 +9,7 @@ import { useCatchUp } from "../../../lib/useCatchUp.ts";
 import { useEventStream } from "../../../lib/useEventStream.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { formatRelativeTime } from "../parts/texts.ts";
-import { groupStreamUrl, listThreads, postThread } from "./api.ts";
+import { deleteThread, groupStreamUrl, listThreads, postThread } from "./api.ts";
 
 const EMPTY_THREAD = { title: "", content: "" };
 
@@ -20,6 +20,9 @@ export function GroupThreadsTab({ groupId }: { groupId: string }) {
   const [{ title, content }, setThread] = useFormDraft(draftName, EMPTY_THREAD);
   const [isWriting, setWriting] = useState(title !== "" || content !== "");
   const { busy, error, run } = useAction();
+
+  const deleting = useAction();
+  const remove = (id: string) => deleting.run(() => deleteThread(groupId, id).then(() => threads.reload()));
 
   async function post() {
     const thread = await postThread(groupId, title.trim(), content.trim());
@@ -64,6 +67,7 @@ export function GroupThreadsTab({ groupId }: { groupId: string }) {
           </Button>
         </form>
       )}
+      <ActionError text={deleting.error} />
       <LoadedList list={threads} what="the threads" empty="No threads yet. Start a discussion.">
         {(thread) => (
           <li key={thread.id}>
@@ -74,6 +78,9 @@ export function GroupThreadsTab({ groupId }: { groupId: string }) {
                 {thread.author} · {formatRelativeTime(thread.createdAt)}
               </span>
             </div>
+            {thread.mayDelete && (
+              <InlineConfirm aria-label="Delete thread" onConfirm={() => remove(thread.id)} />
+            )}
           </li>
         )}
       </LoadedList>

@@ -35,6 +35,8 @@ export const removeGroupMember = (groupId: string, userId: string) =>
   call("DELETE /v1/social/groups/:groupId/members/:userId", { params: { groupId, userId } });
 export const listThreads = async (groupId: string) =>
   (await call("GET /v1/social/groups/:groupId/threads", { params: { groupId } })).threads;
+export const deleteThread = (groupId: string, threadId: string) =>
+  call("DELETE /v1/social/groups/:groupId/threads/:threadId", { params: { groupId, threadId } });
 export const groupStreamUrl = (groupId: string) =>
   resolveApiBase() + call.path("GET /v1/social/groups/:groupId/stream", { params: { groupId } });
 export const postThread = async (groupId: string, title: string, content: string) =>

@@ -72,10 +72,17 @@ export const adjacentStatus = (status: WorkStatus, step: 1 | -1): WorkStatus | n
 export const personOf = ({ assignment }: Pick<WorkItem, "assignment">): string =>
   (assignment?.kind === "human" && assignment.ref) || "";
 
-export function filterAndSortItems(items: readonly WorkItem[], filter: WorkFilter): WorkItem[] {
+/** `foundIds` names those that hold the filter's words elsewhere. */
+export function filterAndSortItems(
+  items: readonly WorkItem[],
+  filter: WorkFilter,
+  foundIds: readonly string[] = [],
+): WorkItem[] {
   const { status, assignee_kind, label, sort } = filter;
   const wanted = (filter.text ?? "").split(/\s+/).map((word) => createTextFilter(word));
+  const found = new Set(foundIds);
   const holdsWords = (item: WorkItem) => {
+    if (found.has(item.id)) return true;
     const text = [item.title, item.description, personOf(item), ...item.labels].join(" ");
     return wanted.every((holdsWord) => holdsWord(text));
   };

@@ -14,6 +14,7 @@ import { ActionButton } from "../../parts/ActionButton.tsx";
 import { type CanvasPositions, extractDecisions, savePositions, synthesizeBoard } from "../api.ts";
 import {
   addMissingNotes,
+  dropDeletedNotes,
   followMovedNotes,
   listChangedTexts,
   listMovedNotes,
@@ -52,10 +53,11 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   const places = useRef(new Map<string, RoomEntry["metadata"]["canvas"]>());
 
   useEffect(() => {
-    if (!canvas || !isReady || entries.length === 0) return;
+    if (!canvas || !isReady || (entries.length === 0 && places.current.size === 0)) return;
     const before = canvas.getSceneElements();
     const texts = (readDraft(textsName) ?? {}) as NoteTexts;
-    const elements = addMissingNotes(followMovedNotes(before, entries, places.current), entries, texts);
+    const left = dropDeletedNotes(before, entries, places.current);
+    const elements = addMissingNotes(followMovedNotes(left, entries, places.current), entries, texts);
     places.current = new Map(entries.map(({ id, metadata }) => [id, metadata.canvas]));
     if (elements === before) return;
     canvas.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER });

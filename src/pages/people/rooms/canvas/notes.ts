@@ -96,6 +96,20 @@ export function addMissingNotes(
 
 type Places = ReadonlyMap<string, RoomEntry["metadata"]["canvas"]>;
 
+/** The shapes without the notes whose entries have been deleted since. */
+export function dropDeletedNotes(
+  shapes: readonly ExcalidrawElement[],
+  entries: readonly RoomEntry[],
+  before: Places,
+): readonly ExcalidrawElement[] {
+  const present = new Set(entries.map(({ id }) => id));
+  const gone = new Set([...before.keys()].flatMap((id) => (present.has(id) ? [] : `${NOTE_PREFIX}${id}`)));
+  if (gone.size === 0) return shapes;
+  return shapes.filter(
+    (shape) => !gone.has(shape.id) && !(shape.type === "text" && gone.has(shape.containerId ?? "")),
+  );
+}
+
 /** The shapes where others have moved the notes since. A note that the user has moved meanwhile stays. */
 export function followMovedNotes(
   shapes: readonly ExcalidrawElement[],

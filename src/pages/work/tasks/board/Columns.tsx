@@ -7,6 +7,7 @@ import type { WorkStatus } from "#common/work.ts";
 import { Card, cx, IconButton, SvgIcon, useWidth } from "#ui/index.ts";
 import { useShortened } from "../../useShortened.tsx";
 import { useMayWrite } from "../../WritersOnly.tsx";
+import { formatDueDate } from "../plan/timeline.ts";
 import {
   adjacentStatus,
   groupItemsByStatus,
@@ -63,6 +64,7 @@ function WorkCard({ item, mayWrite, isMoving, onMove }: WorkCardProps) {
       <p className="note">
         {labelOf(WORK_PRIORITIES, item.priority)} priority · {describeAssignee(item)}
       </p>
+      {item.due_at && <p className="note">Due {formatDueDate(item.due_at)}</p>}
       {mayMove && (
         <div className="work-card__moves">
           <IconButton
@@ -202,6 +204,7 @@ export function ItemList({ items }: Pick<BoardProps, "items">) {
             </p>
             <span className="badge">{labelOf(WORK_STATUSES, item.business_status)}</span>
             <span className="note">{describeAssignee(item)}</span>
+            {item.due_at && <span className="note">Due {formatDueDate(item.due_at)}</span>}
           </li>
         ))}
       </ul>

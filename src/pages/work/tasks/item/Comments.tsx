@@ -1,7 +1,7 @@
 /** A task's comments, among them what its attempts have answered. */
 
 import type { WorkComment, WorkExecution } from "#common/api/work/tasks.ts";
-import { Button, type Loaded, TextAreaField, useAction } from "#ui/index.ts";
+import { Button, InlineConfirm, type Loaded, TextAreaField, useAction } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
@@ -23,6 +23,9 @@ export function Comments({
 }) {
   const [text, setText, removeSent] = useOutgoingText(`task-comment:${itemId}`);
   const posting = useAction(workErrorMessage);
+  const deleting = useAction(workErrorMessage);
+  const remove = (id: string) =>
+    deleting.run(() => workManagementApi.deleteComment(itemId, id).then(comments.reload));
   const isBlank = text.trim() === "";
   const post = () =>
     !isBlank &&
@@ -37,7 +40,7 @@ export function Comments({
       <LoadError of={comments} />
       {comments.data?.length === 0 && <p className="note">No comments yet.</p>}
       <ul className="ruled-list">
-        {comments.data?.map(({ id, body, author, attempt_id, created_at }) => {
+        {comments.data?.map(({ id, body, author, attempt_id, created_at, may_delete }) => {
           const attempt = executions.findIndex((execution) => execution.attempt_id === attempt_id) + 1;
           return (
             <li key={id}>
@@ -48,10 +51,12 @@ export function Comments({
                 </p>
                 {attempt > 0 ? <Prose text={body} /> : <p className="work-text">{body}</p>}
               </div>
+              {may_delete && <InlineConfirm aria-label="Delete comment" onConfirm={() => remove(id)} />}
             </li>
           );
         })}
       </ul>
+      <ActionError text={deleting.error} />
       <WritersOnly draft={`task-comment:${itemId}`}>
         <Form label="Post a comment" className="work-fields work-form" onSend={post}>
           <TextAreaField

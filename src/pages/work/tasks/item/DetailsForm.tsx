@@ -22,11 +22,13 @@ export const FIELD_LABELS = {
 
 export function DetailsForm({
   draft: { fields, set, edits },
+  isOfTeam,
   isSaving,
   onSave,
   onDiscard,
 }: {
   draft: ItemDraft;
+  isOfTeam: boolean;
   isSaving: boolean;
   onSave(): void;
   onDiscard(): void;
@@ -75,6 +77,9 @@ export function DetailsForm({
           />
         )}
       </div>
+      {kind === "human" && isOfTeam && (
+        <p className="note">Name somebody of your team by address or @handle, and they are told.</p>
+      )}
       <TextField label="Labels (separate with commas)" {...bind("labels")} />
       <div className="row">
         <Button type="submit" variant="primary" disabled={isSaving || fields.title.trim() === ""}>

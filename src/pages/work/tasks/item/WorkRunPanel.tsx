@@ -62,6 +62,8 @@ interface WorkRunPanelProps {
   onNotice(text: string): void;
   onReload(): Promise<unknown>;
   onAccept(): void;
+  /** For what was accepted by mistake, or turns out to be wrong. */
+  onReopen(): void;
 }
 
 /** Said before a start that could only fail. */
@@ -94,6 +96,7 @@ export function WorkRunPanel({
   onNotice,
   onReload,
   onAccept,
+  onReopen,
 }: WorkRunPanelProps) {
   const { item, open_blockers: blockers, executions } = details;
   const [model, setModel] = useState({ mode: "auto", name: "" });
@@ -144,6 +147,7 @@ export function WorkRunPanel({
       workItemId: saved.id,
       title: saved.title,
       goal: writeTaskGoal({ ...details, item: saved }, comments),
+      ...(policy.modelSelection === "pinned" && { model: policy.modelRef }),
     });
   };
   const refresh = (attemptId: string) =>
@@ -153,6 +157,8 @@ export function WorkRunPanel({
       await workManagementApi.stop(item.id, attemptId);
       onNotice("Stop requested. Refresh to confirm it stopped.");
     });
+
+  const stopOnComputer = () => following.run(() => workManagementApi.stopOnComputer(item.id));
 
   const hasResult = executions.some(({ execution_status }) => execution_status === "completed");
   const mustWait = isSaving || blockers.length > 0 || item.business_status === "done";
@@ -204,8 +210,18 @@ export function WorkRunPanel({
       )}
       {(isActive || ranHere) && <AttemptFollower onReload={onReload} />}
       <h3 className="heading">Attempts</h3>
-      {executions.length === 0 && <p className="note">This task has not been run yet.</p>}
+      {executions.length === 0 && !details.is_on_computer && (
+        <p className="note">This task has not been run yet.</p>
+      )}
       <ul className="ruled-list">
+        {details.is_on_computer && (
+          <li>
+            <p className="ruled-list__main">An agent on your computer is at work.</p>
+            <Button small variant="danger" onClick={stopOnComputer}>
+              Stop
+            </Button>
+          </li>
+        )}
         {executions.map((execution, index) => {
           const { attempt_id: id, execution_status: status } = execution;
           return (
@@ -247,6 +263,11 @@ export function WorkRunPanel({
             <Notice>Check the task, then accept it.</Notice>
           )}
           <Button onClick={onAccept}>Accept the result</Button>
+        </div>
+      )}
+      {mayWrite && item.business_status === "done" && (
+        <div>
+          <Button onClick={onReopen}>Reopen task</Button>
         </div>
       )}
     </Section>

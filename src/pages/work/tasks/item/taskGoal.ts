@@ -2,6 +2,7 @@
 import type { WorkComment, WorkItemDetails } from "#common/api/work/tasks.ts";
 import { MAX_GOAL } from "#common/desktopFrame.ts";
 import { holdBackTricks } from "#common/knownTricks.ts";
+import { dayKey, readWallClock } from "#common/periods.ts";
 import { indentLines } from "#common/text.ts";
 import { describeTask } from "#common/work.ts";
 
@@ -11,7 +12,7 @@ const OLDER = "\n\nOlder comments are left out.";
 const ROOM = MAX_GOAL - CUT.length;
 
 const writeComment = ({ attempt_id, body, created_at }: WorkComment) =>
-  `\n\n${attempt_id ? "From an earlier run" : "A comment"}, ${created_at.slice(0, 10)}: ${indentLines(body)}`;
+  `\n\n${attempt_id ? "From an earlier run" : "A comment"}, ${dayKey(readWallClock(Date.parse(created_at)))}: ${indentLines(body)}`;
 
 /** The newest comments go along as far as there is room. */
 export function writeTaskGoal(
