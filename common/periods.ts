@@ -64,8 +64,8 @@ export const quarterOf = (time: number): Quarter => {
   return `${date.getUTCFullYear()}-Q${Math.floor(date.getUTCMonth() / 3) + 1}`;
 };
 
-/** The present quarter and those before it. */
-export const listQuarters = (now: number, count = 5): Quarter[] =>
+/** The present quarter and those before it: a tax return can ask for the year before last. */
+export const listQuarters = (now: number, count = 12): Quarter[] =>
   Array.from({ length: count }, (_, n) => quarterOf(startOfMonth(now, -3 * n)));
 
 /** A period with its end, which only a quarter has. */

@@ -87,6 +87,8 @@ const BLOB_BYTES = 64 * 1_024 * 1_024;
 const sealedHead = z.string().min(1).max(8_000);
 /** As many as one account may save in one go without holding up the others. */
 const SAVED_TOGETHER = 10;
+/** Whoever looks for an old link has to find it. */
+const MOST_SHARES = 4_000;
 
 const uploaded = z.object({
   conversationId: id.optional(),
@@ -292,7 +294,7 @@ export const historyApi = {
   "GET /v1/shares": {
     access: "account",
     query: z.object({
-      limit: pageLimit(200, 200),
+      limit: pageLimit(200, MOST_SHARES),
       mode: z.enum(["copy", "link"]).optional(),
       target_type: z.enum(["user", "group", "room", "space", "public"]).optional(),
     }),
@@ -301,7 +303,7 @@ export const historyApi = {
   "DELETE /v1/shares/:id": { access: "account", reply: emptyReply },
   "DELETE /v1/shares": {
     access: "account",
-    body: z.object({ ids: z.array(id).max(2_000) }),
+    body: z.object({ ids: z.array(id).max(MOST_SHARES) }),
     reply: emptyReply,
   },
 } satisfies Contract;

@@ -233,7 +233,7 @@ export const memoryApi = {
   "GET /v1/tesk/memory/learned": {
     access: "account",
     query: z.object({ conversation_id: id.optional(), days: z.coerce.number().min(1).max(365).default(7) }),
-    /** `waiting`: what one conversation has told and the user has to decide on. */
+    /** Of one conversation, however long ago. `waiting`: what it has told and the user has to decide on. */
     reply: reply<{ learned: LearnedFact[]; waiting: MemoryReview[] }>(),
   },
   /** Of conversations that were deleted: counts what memory has from them alone, or erases it. */

@@ -177,7 +177,11 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     },
 
     "GET /v1/tesk/memory/learned": ({ account, query: { conversation_id: conversationId, days } }) => ({
-      learned: learnedFacts.list(account.id, { conversationId, since: now() - days * DAY_MS, limit: 50 }),
+      learned: learnedFacts.list(account.id, {
+        conversationId,
+        since: conversationId ? 0 : now() - days * DAY_MS,
+        limit: 50,
+      }),
       waiting: conversationId ? reviews.listSaidIn(account.id, conversationId) : [],
     }),
     "POST /v1/tesk/memory/learned/of-deleted": async ({ account, body: { conversation_ids, erase } }) => {

@@ -12,7 +12,7 @@ export const listLearnedFacts = async () =>
 
 /** Those of one conversation, however long ago, with what waits for the user's decision. */
 export const listToldFacts = (conversation_id: string) =>
-  call("GET /v1/tesk/memory/learned", { query: { conversation_id, days: 365 } });
+  call("GET /v1/tesk/memory/learned", { query: { conversation_id } });
 
 /**
  * Its words stay on the record's page, so that the next chat that repeats them does not bring them back. What it had taken the

@@ -26,7 +26,7 @@ export const getSnapshots = async (id: string) =>
 export const getTrace = (id: string) => call("GET /v1/sync/conversation/:id/trace", { params: { id } });
 
 export const listShares = async (filter: ShareFilter) =>
-  (await call("GET /v1/shares", { query: { limit: 200, ...filter } })).shares;
+  (await call("GET /v1/shares", { query: { limit: 4_000, ...filter } })).shares;
 export const revokeShare = (id: string) => call("DELETE /v1/shares/:id", { params: { id } });
 export const revokeShares = (ids: string[]) => call("DELETE /v1/shares", { body: { ids } });
 

@@ -24,6 +24,7 @@ import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { subscribeToasts } from "../../lib/toastBus.ts";
+import { listShares } from "./api.ts";
 import ChatListView from "./ChatListView.tsx";
 import ConversationView from "./ConversationView.tsx";
 import Import from "./Import.tsx";
@@ -430,6 +431,13 @@ describe("the import", () => {
     await screen.findByText(/couldn't find any conversations in it/);
   });
 
+  it("offers no assistant for a vault that the window has exported", async () => {
+    renderPage(<Import />);
+    await drop({ vaultId: "v", bundles: [] });
+    await screen.findByText(/Import it there, on the Memory page/);
+    expect(screen.queryByText("Re-parse with this app")).toBeNull();
+  });
+
   it("brings back from the account's own export what the account has lost, and nothing twice", async () => {
     const { account } = service;
     for (const id of ["Kept", "Lost"]) await uploadConversation(account, { id });
@@ -788,6 +796,14 @@ it("shares that a filter hides stay selected and are revoked with the others", a
   await press("Revoke 2");
   await screen.findByText("No active shares");
   expect((await account.get("/v1/shares")).body.shares).toEqual([]);
+});
+
+it("shares of years are all listed", async () => {
+  const { account, cloud } = service;
+  await uploadConversation(account, { id: "a" });
+  const share = { mode: "link", target_type: "room", target_id: "r" } as const;
+  for (let at = 0; at < 201; at++) cloud.use(createConversationShares).add(account.id, "a", share);
+  expect(await listShares({})).toHaveLength(201);
 });
 
 it("a project is created and renamed, and Escape renames nothing", async () => {

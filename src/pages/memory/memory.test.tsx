@@ -257,6 +257,15 @@ it("what waits is remembered or dropped where it was said", async () => {
   expect(await stored()).toMatchObject([{ body: "I have asthma", status: "active" }]);
 });
 
+it("a conversation of years ago still tells what memory has from it", async () => {
+  const { account, cloud } = service;
+  const said = { origin: "conversation", content: "I keep geese", sourceId: "chat-1" } as const;
+  cloud.use(createAssertions).remember(account.id, said);
+  cloud.db.exec("UPDATE learned_facts SET at = 0");
+  renderPage(<Told />);
+  await screen.findByText("I keep geese");
+});
+
 it("what is new about somebody is kept beside the rest that is known of them", async () => {
   const known = "Clara lives in Seville with her son Mateo";
   const content = "Clara has moved to Cádiz";

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { ExportVendor } from "#common/imports/conversation.ts";
 import { detectExportVendor, EXPORT_READERS } from "#common/imports/readExport.ts";
+import { asRecord } from "#common/normalise.ts";
 import { errorText, useLatest } from "#ui/index.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import type { Bytes } from "../../../lib/crypto/encoding.ts";
@@ -51,6 +52,7 @@ export const keepsMemories = () => authStore.getState().user?.encryption_mode !=
 
 const PROGRESS_FROM_BYTES = 10 * 1024 * 1024;
 const EMPTY_EXPORT = "We found the file but couldn't find any conversations in it. The export may be empty.";
+const VAULT_EXPORT = "This file holds a vault of Corvane Desktop. Import it there, on the Memory page.";
 const OTHER_FAILURE =
   "Something went wrong with that file. Try a different vendor below, or use the CLI: `dw import <path>`";
 
@@ -121,6 +123,8 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
       const name = picked.length === 1 ? (picked[0]?.name ?? "") : `${picked.length} files`;
       const chosen = state.stage === "upload" ? state.vendor?.reader : undefined;
       const reader = chosen ?? files.map(({ data }) => detectExportVendor(data)).find(Boolean);
+      if (!reader && files.some(({ data }) => "vaultId" in asRecord(data)))
+        throw new ExportFileError(VAULT_EXPORT);
       if (!reader) return void finish({ pending: { name, files }, unrecognised: true });
       const vendor = [OWN_EXPORT, ...IMPORT_VENDORS].find(({ key }) => key === reader);
       const read = previewOf(chosen, { name, files });
