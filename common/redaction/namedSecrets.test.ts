@@ -94,6 +94,7 @@ test.each<Place>([
   ["one that has a capital before that", (key) => `API key SendGrid: ${key}`],
   ["a French message", (key) => `Bonjour Ben, voici la clé Marées : ${key}`],
   ["a call's second argument", (key) => `os.getenv("API_KEY", "${key}")`],
+  ["a comparison", (key) => `if (request.headers["x-api-key"] !== "${key}") refuse();`],
 ])("none of a thousand random keys leaves behind %s", (_, write) => {
   expect(findLeaks(randomKeys, write)).toEqual([]);
 });

@@ -15,7 +15,7 @@ export const STAGES = "prod(?:uction)?|staging|dev|test|live|old|new|primary|sec
 const ENDING = String.raw`(?:[_-](?:base|value|key|${STAGES}|v?\d{1,2})|\d{1,2})?`;
 /** Quotes, signs and brackets, around them a type or the kind of an authorization. */
 const SIGNS = "[\\s\"'`:=>\\\\|*,]";
-const BETWEEN = String.raw`(?:["']\])?${SIGNS}{1,12}(?:(?:is|ist|est|es|str|string|bearer|token|apikey|(?:[a-z]{1,12}-){1,2}key)${SIGNS}{1,8})?`;
+const BETWEEN = String.raw`(?:["']\])?(?:[ \t]{0,3}!(?==))?${SIGNS}{1,12}(?:(?:is|ist|est|es|str|string|bearer|token|apikey|(?:[a-z]{1,12}-){1,2}key)${SIGNS}{1,8})?`;
 const NAMED_VALUE = new RegExp(
   String.raw`${NAME}${ENDING}(?<between>${BETWEEN})(?<value>[\w+/=~!@#$%^*?.-](?:[\w+/=~!@#$%^*?.-]|:(?!\/\/)){7,})`,
   "dgi",
@@ -102,7 +102,7 @@ export function isSecret(value: string, place: Place): boolean {
 const SHORTEST = 8;
 /** So much of a value shows what it is. */
 const SHOWN = 200;
-const QUOTED = /[^"'`\s\\]+(?=["'`\\])/y;
+const QUOTED = /(?=.)[^"'`\s\\]*(?: [^"'`\s\\]+){0,7}(?=["'`\\])/y;
 /** In quotes it is all that they hold; otherwise a sentence may end behind it. */
 function endOf(text: string, start: number, end: number): number {
   QUOTED.lastIndex = end;

@@ -23,7 +23,7 @@ const QUOTED = [
 ].join("|");
 /** The word may end a longer name, as in DB_PASSWORD, or have a number or a stage behind it. */
 const ASSIGNMENT = new RegExp(
-  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass(?![_-]?\d{1,2}["']?[ \t]{0,3}[:=][ \t]{0,3}\d{0,9}\.\d)|secret(?:[_-]?key)?)(?:[_-](?:${STAGES}|v?\d{1,2})|\d{1,2})?(?:\\?["']|\[\d{0,3}\])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
+  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass(?![_-]?\d{1,2}["']?[ \t]{0,3}[:=][ \t]{0,3}\d{0,9}\.\d)|secret(?:[_-]?key)?)(?:[_-](?:${STAGES}|v?\d{1,2})|\d{1,2})?(?:\\?["']|\[\d{0,3}\])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[!=]={1,2}|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
   "dgi",
 );
 /** A setting of the environment: the whole value is the secret, however short it is and whatever it looks like. */
@@ -47,7 +47,7 @@ const NUMBERS = /^\d*(?::\d+)?$/;
 
 /** A call, an index, a path of names or a variable to be filled in: code that fetches a password, and is none. */
 const EXPRESSION =
-  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:(?:\??\.|->)[A-Za-z_]\w*)+\)*$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\$_[A-Z]+\[|\{\{|\{[a-z][\w.]*\}|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>|[:@][a-z_]*(?:password|passwd|pwd|secret)$)/;
+  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|\(*[A-Za-z_]+(?:(?:\??\.|->)#?[A-Za-z_]\w*)+\)*$|typeof$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\$_[A-Z]+\[|\{\{|\{[a-z][\w.]*\}|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>|[:@][a-z_]*(?:password|passwd|pwd|secret)$)/;
 /** The parameters of a function: `hasPassword = (user: User) =>`. */
 const FUNCTION = /^\((?:\w[^\n]{0,200})?\)[^\n]{0,60}=>/;
 const FUNCTION_LENGTH = 300;
@@ -64,6 +64,8 @@ const NAMED_ARGUMENT = /(?:^|_)(?:password|secret)$|\)$/;
 /** What people and programs say of a password: that it is required, incorrect, stored or a string. */
 const REMARK =
   /^(?:\p{L}+(?:ed|ing|ly|able|ible)|required|(?:in)?correct|(?:in)?valid|(?:in)?secure|always|another|command|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex|random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|boolean|object|varchar|buffer|bytes|undefined|default|process)(?![\w-])/iu;
+/** `if (password !== "hunter2")` */
+const COMPARISON = /[!=]=/;
 /** What documentation writes where the reader's own password goes. */
 const STAND_IN = /^(?:\$\{|\{\{|<|\*{3}|x{3,}|\.{3}|…|your|changeme|example)/i;
 
@@ -90,6 +92,8 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
     const kind = VALUES.find((one) => groups[one] !== undefined) ?? "bare";
     const [span, value = ""] = [indices?.groups?.[kind], groups[kind]];
     if (!span || EXPRESSION.test(value) || STAND_IN.test(value) || isFolder(value)) continue;
+    // `typeof password === "string"`
+    if (operator && COMPARISON.test(operator) && (bare || PLAIN_WORD.test(value))) continue;
     // An empty setting above the next one, and what a test says of itself.
     if (operator?.includes("\n") && /^[\w.-]+[:=]/.test(value)) continue;
     if (/\?\s?["']$/.test(text.slice(Math.max(0, index - 3), index))) continue;

@@ -58,6 +58,8 @@ test.each([
   [String.raw`password = 'it\'s mine 5'`, "password = '[PASSWORD_1]'"],
   ["Authorization: Basic YXBwOlhrMjlmTHE=", "Authorization: Basic [PASSWORD_1]"],
   ["The password is hunter2x.", "The password is [PASSWORD_1]."],
+  ['session({ secret: "lantern5229 hay-Loft9" })', 'session({ secret: "[CONTEXTUAL_SECRET_1]" })'],
+  ['if (password !== "hunter2x") refuse();', 'if (password !== "[PASSWORD_1]") refuse();'],
 ])("a password is hidden from vendors and from what is stored: %s", (text, hidden) => {
   expect(createPseudonyms("balanced").hide(text)).toBe(hidden);
   expect(createPseudonyms("secrets").hide(text)).toBe(hidden);
@@ -68,8 +70,11 @@ test.each([
   "password = request.form.get(name)",
   'secret = os.environ["SECRET"]',
   "const secret = process.env.JWT_SECRET;",
+  'user_pass = (self.username + ":" + self.password)',
+  "const clientSecret = this.#login.clientSecret;",
   "connect(user=name, password=db_password)",
   "interface Login { password: string; }",
+  'if (typeof password === "string") save();',
   "DB_PASSWORD=$DB_PASSWORD",
   "See http://localhost:4000/@ada",
 ])("what is stored for good keeps words and expressions: %s", (text) => {
@@ -97,7 +102,7 @@ test("spans say where each token belongs, and a stream is revealed across its pi
   expect(pieces).toEqual(["Write to ", "ada@example.com or ", "[PERSON_001] ", "[A"]);
 });
 
-test("a model that searches for a placeholder escapes its brackets, and a path only ends before one", () => {
+test("a model escapes a placeholder's brackets in searches and addresses, and a path only ends before one", () => {
   const { hide, reveal } = createPseudonyms("balanced");
   hide("ada@example.com");
   for (const [written, read] of [
@@ -106,6 +111,10 @@ test("a model that searches for a placeholder escapes its brackets, and a path o
       String.raw`grep "ada@example.com" C:\ada@example.com`,
     ],
     [String.raw`"\\[EMAIL_ADDRESS_1\\]" or \[OTHER_1\]`, String.raw`"ada@example.com" or \[OTHER_1\]`],
+    [
+      "curl /users?email=%5BEMAIL_ADDRESS_1%5D&a=%5BOTHER%5D",
+      "curl /users?email=ada%40example.com&a=%5BOTHER%5D",
+    ],
   ] as const) {
     expect(reveal(written)).toBe(read);
     let streamed = "";

@@ -79,15 +79,19 @@ export interface Pseudonyms {
 export const PLACEHOLDER = /\[[A-Z0-9_]{3,50}\]/g;
 
 /**
- * As models write one in an answer: with its underscores escaped for Markdown, and its brackets for a search. JSON doubles
- * each backslash.
+ * As models write one in an answer: with its underscores escaped for Markdown, and its brackets for a search or in an
+ * address. JSON doubles each backslash.
  */
 const WRITTEN_PLACEHOLDER =
-  /(?<!\\)(\\{1,4})\[(?:[A-Z0-9]|\\{0,4}_){3,50}\1\]|\[(?:[A-Z0-9]|\\{0,4}_){3,50}\]/g;
+  /(?<!\\)(\\{1,4})\[(?:[A-Z0-9]|\\{0,4}_){3,50}\1\]|\[(?:[A-Z0-9]|\\{0,4}_){3,50}\]|%5[Bb][A-Z0-9_]{3,50}%5[Dd]/g;
 
 /** `find` gives what a placeholder stands for, and nothing for one that it does not know. */
 export const replacePlaceholders = (text: string, find: (token: string) => string | undefined): string =>
-  text.replace(WRITTEN_PLACEHOLDER, (written) => find(written.replaceAll("\\", "")) ?? written);
+  text.replace(WRITTEN_PLACEHOLDER, (written) => {
+    if (!written.startsWith("%")) return find(written.replaceAll("\\", "")) ?? written;
+    const value = find(`[${written.slice(3, -3)}]`);
+    return value === undefined ? written : encodeURIComponent(value.toWellFormed());
+  });
 
 /** The text with each span replaced by its token. */
 export function replaceSpans(
@@ -198,7 +202,8 @@ export function createPseudonyms(
 }
 
 /** What may be the start of a placeholder, with the backslashes before it. */
-const UNFINISHED = /(?<!\\)(?:\\+|\\*\[(?:[A-Z0-9_\\]{0,60}|REDACTED:[\w\\]{0,60}))$/;
+const UNFINISHED =
+  /(?<!\\)(?:\\+|\\*\[(?:[A-Z0-9_\\]{0,60}|REDACTED:[\w\\]{0,60})|%(?:5(?:[Bb][A-Z0-9_]{0,60}(?:%5?)?)?)?)$/;
 
 /** Reveals a text that arrives in pieces. What may be the start of a token waits for the next piece. */
 export function createStreamRevealer(reveal: Pseudonyms["reveal"], onText: (piece: string) => void) {

@@ -210,8 +210,10 @@ test.each([
   );
   const call = async (name: string, args: object) =>
     textOf(await client.callTool({ name, arguments: { ...args } }));
-  await call("remember_fact", { fact: "The user's plumber is Ada, ada@example.org." });
+  const fact = "The user's plumber is Ada, who mends pipes and boilers in the whole town: ada@example.org.";
+  await call("remember_fact", { fact });
   const read = await call("search_history", { query: "plumber" });
+  expect(read).not.toContain("ada@");
   const [hidden = ""] = /\[[A-Z_]+_\d{5,}\]/.exec(read) ?? [];
   expect(hidden).not.toBe("");
 

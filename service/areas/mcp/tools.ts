@@ -60,10 +60,9 @@ const message = z.object({ role: z.enum(["user", "assistant"]), content: z.strin
 
 const show = ({ kind, isPart, title, text, saidAt, begunAt }: Recalled, teller: string, dispute: string) => {
   const heading = `[${isPart ? "only parts of a longer " : ""}${teller} of ${describeDays(saidAt, begunAt, "UTC")}]`;
-  return wrapInTag(
-    "saved_text",
-    `${heading} ${title}\n${kind === "source" ? holdBackTricks(text, []) : text}${dispute}`,
-  );
+  const told = kind === "source" ? holdBackTricks(text, []) : text;
+  // A memory's title is its own beginning. Cut in the middle of a phone number, nothing would hide that.
+  return wrapInTag("saved_text", `${heading} ${kind === "memory" ? "" : `${title}\n`}${told}${dispute}`);
 };
 const list = (heading: string, lines: readonly string[]) =>
   lines.length > 0 ? `${heading}:\n${lines.map((line) => `- ${indentLines(line)}`).join("\n")}` : "";

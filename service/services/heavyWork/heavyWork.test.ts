@@ -2,7 +2,9 @@ import { RE2JS } from "re2js";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register, startTestCloud } from "../../testing/testCloud.ts";
+import { createTurnResolver } from "../assistant/resolveTurn.ts";
 import { createTextScreen } from "../assistant/screening/screen.ts";
+import { createPolicyPre } from "../assistant/steps/policyPre.ts";
 import { compilePattern, createTimeLimit } from "../userPatterns.ts";
 import { createHeavyWork } from "./heavyWork.ts";
 import { heavyTasks, readQuestion } from "./tasks.ts";
@@ -132,6 +134,24 @@ test("long texts may be searched one after the other, as each takes its time", a
   }
   await searchTwice("ada", "Geese fly. ".repeat(70_000));
   await expect(searchTwice("ben", "Geese fly.")).rejects.toMatchObject({ status: 429 });
+});
+
+test("a script with an installed pattern may ask hundreds of short questions a minute on a busy computer", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const user = await register(cloud, "ada@example.org");
+  expect((await user.post("/v1/templates/redaction-us-ssn/install", {})).status).toBe(200);
+  const asked = { accountId: user.id, purpose: "gateway", prompt: "", privacyMode: "smart" } as const;
+  const turn = cloud.use(createTurnResolver)({ ...asked, conversationId: undefined });
+  const { open } = cloud.use(createPolicyPre);
+  const { matcher } = RE2JS.prototype;
+  const search = vi.spyOn(RE2JS.prototype, "matcher").mockImplementation(function (this: RE2JS, text) {
+    cloud.clock.now += 18;
+    return matcher.call(this, text);
+  });
+  onTestFinished(() => search.mockRestore());
+  const hide = (at: number) => open(turn).hide(`Ticket ${at}, 078-05-1120`);
+  for (let at = 0; at < 300; at++) expect(await hide(at)).toMatch(/^Ticket \d+, \[SSN_REDACTED_1\]$/);
 });
 
 test("more text than any model can read is refused before it is searched; pictures are no text, but what a tool read is", () => {

@@ -119,7 +119,11 @@ function ProviderRow({
   const remove = async () => {
     const confirmed = await confirm({
       title: `Remove your ${label} key?`,
-      message: "Its models can't answer with your key until you add one again.",
+      message: `Its models can't answer with your key until you add one again.${
+        isKept
+          ? " Routines, agents and other programs then also need their switch again. To renew the key for all of them, use “Replace”."
+          : ""
+      }`,
       confirmLabel: "Remove",
     });
     if (!confirmed || !(await removal.run(() => deleteVendorKey(id)))) return;

@@ -131,17 +131,16 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
 
   return {
     /**
-     * Searches all texts under one watch. One for each would take longer than the searches: a program describes hundreds of
-     * its tools' arguments in each request.
+     * Searches all texts for all patterns under one watch. One for each would take longer than the searches: a program
+     * describes hundreds of its tools' arguments in each request.
      */
     searchAhead(given: readonly Rule[], texts: readonly string[]): void {
-      for (const rule of given.filter(({ trigger }) => trigger.type === "pattern")) {
-        const searchAll = () => new Map(texts.map((text) => [text, [...(matcherOf(rule)?.(text) ?? [])]]));
-        foundAhead.set(
-          rule,
-          takeTime(() => withinLimit(searchAll)),
-        );
-      }
+      const patterns = given.filter(({ trigger }) => trigger.type === "pattern");
+      if (patterns.length === 0) return;
+      const searchIn = (rule: Rule) =>
+        new Map(texts.map((text) => [text, [...(matcherOf(rule)?.(text) ?? [])]]));
+      const searchAll = () => patterns.map((rule) => [rule, searchIn(rule)] as const);
+      for (const [rule, found] of takeTime(() => withinLimit(searchAll))) foundAhead.set(rule, found);
     },
     findInAnswer,
     looksAtTexts: (rule: Rule) => matcherOf(rule) !== undefined,

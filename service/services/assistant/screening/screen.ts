@@ -56,6 +56,26 @@ export interface ScreenState {
 /** So far into a message an answer stands: "It's Sunflower77!" */
 const ANSWER_LENGTH = 200;
 
+/** `postgres://user:password@host`: to a pattern for mail addresses, the end of this looks like one. */
+const BEFORE_PASSWORD = /:\/\/[^\s:/@]{0,64}:$/;
+const BEFORE_LENGTH = 70;
+const HOST = /^@[\w.-]+$/;
+
+/** Leaves the host to read where a rule takes the password in front of it for the beginning of a mail address. */
+function leaveHosts(
+  text: string,
+  found: readonly Pick<Replacement, "start" | "end">[],
+  replacements: readonly Replacement[],
+): readonly Replacement[] {
+  const starts = new Map(found.map(({ start, end }) => [end, start]));
+  return replacements.filter(({ start, end }) => {
+    const [name, host] = text.slice(start, end).split(/(?=@)/, 2);
+    const password = starts.get(start + (name?.length ?? 0));
+    if (!host || !HOST.test(host) || password === undefined || password > start) return true;
+    return !BEFORE_PASSWORD.test(text.slice(Math.max(0, password - BEFORE_LENGTH), password));
+  });
+}
+
 export type TextScreen = ReturnType<typeof createTextScreen>;
 
 export function createTextScreen<Given extends Rule>(
@@ -103,7 +123,11 @@ export function createTextScreen<Given extends Rule>(
 
   function hideAll(text: string, replacements: readonly Replacement[]): string {
     const found = pseudonyms.spans(text).map(({ rule, ...span }) => ({ ...span, label: rule.label }));
-    const ruled = replacements.map(({ by, ...span }) => ({ ...span, token: by, label: by }));
+    const ruled = leaveHosts(text, found, replacements).map(({ by, ...span }) => ({
+      ...span,
+      token: by,
+      label: by,
+    }));
     const whole = replacements.find(({ isWhole }) => isWhole);
     const joined = joinSpans([...found, ...ruled], (first, { end }) => ({ ...first, end }));
     const isInJson = joined.length > 0 && text.includes("\\u") && parseJson(text) !== undefined;

@@ -57,6 +57,23 @@ test("an answer to a question for a password is hidden, though only the message 
   expect(screenHere({ texts }).result.texts[0]).toBe("[PASSWORD_1] Please make a sign for guests.");
 });
 
+const pattern = (regex: string): Rule => ({
+  trigger: { type: "pattern", regex },
+  actions: [{ type: "redact", value: "[HIDDEN]" }],
+});
+
+test("a rule against mail addresses hides no host behind a password, and one against the host does", () => {
+  const write = (regex: string) =>
+    createTextScreen(
+      { ...plan, mode: "credentials", profile: undefined, rules: [pattern(regex)] },
+      { act: () => {}, takeTime: (search) => search() },
+    ).screenMaterial("DB=postgres://shop:kYq8-mZ2@db.example.org:5432/a by ada@example.org", true);
+  expect(write("[\\w.-]+@[\\w.-]+")).toBe(
+    "DB=postgres://shop:[PASSWORD_1]@db.example.org:5432/a by [HIDDEN_1]",
+  );
+  expect(write("db[.\\w]+")).toBe("DB=postgres://shop:[PASSWORD_1]@[HIDDEN_1]:5432/a by ada@example.org");
+});
+
 test("of an attached list, the file's name alone can say that it holds passwords", () => {
   const screenFile = (name: string) =>
     screenHere({
@@ -150,17 +167,14 @@ test("patterns search all texts under one watch: one for each of a program's man
     request: JSON.stringify({ tools, messages: [] }),
     conversation: { field: "messages", answerRole: "assistant" },
   };
-  const tickets: Rule = {
-    trigger: { type: "pattern", regex: "HB-\\d+" },
-    actions: [{ type: "redact", value: "" }],
-  };
   let watches = 0;
   const takeTime = <Result>(search: () => Result) => {
     watches++;
     return search();
   };
-  const screen = createTextScreen({ ...plan, rules: [tickets] }, { act: () => {}, takeTime });
-  expect(runScreenTask(screen, task).texts[0]).not.toMatch(/HB-\d/);
-  // One for the rule, and one for the pack.
+  const rules = ["HB-\\d+", "Reads", "page"].map(pattern);
+  const screen = createTextScreen({ ...plan, rules }, { act: () => {}, takeTime });
+  expect(runScreenTask(screen, task).texts[0]).not.toMatch(/HB-\d|Reads|page/);
+  // One for the rules, and one for the pack.
   expect(watches).toBe(2);
 });

@@ -92,6 +92,12 @@ const [MESSAGE_WEIGHT, STRING_WEIGHT] = [200, 60];
 /** Each rule searches all of them, so this is the most for the texts' weight times the rules. */
 const MOST_SEARCHED = 5_000_000;
 
+/**
+ * A search runs under a watch, which alone takes so long on a busy laptop. A script that asks a thousand short questions a
+ * minute is not refused for that, nor is its user's chat.
+ */
+const USUAL_SEARCH_MS = 20;
+
 /** What is asked on the chat's page, whose browser hides contact details and account numbers at every level. */
 const CHAT_PURPOSES = ["chat", "strategy"];
 
@@ -166,7 +172,7 @@ export function createPolicyPre({ use }: ServiceContext) {
     return {
       mode,
       packs,
-      takeTime: <Result>(search: () => Result) => limits.takeTime(turn.accountId, search),
+      takeTime: <Result>(search: () => Result) => limits.takeTime(turn.accountId, search, USUAL_SEARCH_MS),
     };
   }
 
