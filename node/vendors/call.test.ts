@@ -272,6 +272,28 @@ test("a question that is stopped before its first word is accounted for with wha
   expect(failed[0]?.costUsd).toBeGreaterThan(0);
 });
 
+test("a stopped answer is accounted for with the files that its vendor has read", async () => {
+  const failed: FailedCall[] = [];
+  const stop = new AbortController();
+  const asked = vendors.nextQuestion();
+  const pdf = {
+    name: "guide.pdf",
+    mediaType: "application/pdf",
+    base64: "JVBERg==",
+    text: "grey geese ".repeat(800),
+  };
+  const photo = { name: "homework.png", mediaType: "image/png", base64: "iVBORw==" };
+  const answer = ask("openai", "", {
+    messages: [{ role: "user", content: "slow", files: [pdf, photo] }],
+    signal: stop.signal,
+    onFailedCall: (call: FailedCall) => failed.push(call),
+  });
+  await asked;
+  stop.abort();
+  await expect(answer).rejects.toThrow();
+  expect(failed).toMatchObject([{ inputTokens: 1 + 2_200 + 2 * 1_500 }]);
+});
+
 test("a stream can still be stopped after a garbage collection", async () => {
   setFlagsFromString("--expose-gc");
   const collectGarbage: () => void = runInNewContext("gc");
@@ -853,6 +875,30 @@ test.each<[VendorId, string, object, object, object]>([
     if (vendor === "perplexity") return;
     await ask(vendor, "How many?");
     expect(vendors.questions.at(-1)?.body).not.toHaveProperty("tools");
+  },
+);
+
+test.each<[VendorId, object]>([
+  ["openai", { type: "response.output_item.added", item: { type: "web_search_call" } }],
+  [
+    "anthropic",
+    { type: "content_block_start", content_block: { type: "server_tool_use", name: "web_search" } },
+  ],
+])(
+  "%s: an answer that is stopped after a search is accounted for with what was found",
+  async (vendor, search) => {
+    const failed: FailedCall[] = [];
+    const stop = new AbortController();
+    vendors.answerNext({ text: "There", events: [search], ending: "stall" });
+    const answer = ask(vendor, "How many?", {
+      webSearch: true,
+      signal: stop.signal,
+      onText: () => void setTimeout(() => stop.abort(), 200),
+      onFailedCall: (call: FailedCall) => failed.push(call),
+    });
+    await expect(answer).rejects.toThrow();
+    expect(failed[0]?.inputTokens).toBeGreaterThan(10_000);
+    expect(failed[0]?.costUsd).toBeGreaterThan(0.01);
   },
 );
 

@@ -11,7 +11,7 @@ import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { ANSWER_TIMEOUT_MS, createPatience, type Patience } from "./patience.ts";
-import { dropRefused } from "./readableMessages.ts";
+import { dropRefused, lengthOfFiles } from "./readableMessages.ts";
 import { asksForLess, isTooLong } from "./refusals.ts";
 import { createReplyReader, isWebPage, readRefusal } from "./replies.ts";
 import { findUsualPause, sendQuestion } from "./send.ts";
@@ -152,7 +152,7 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
 }
 
 const lengthOf = ({ messages, system = "" }: VendorCall) =>
-  messages.reduce((sum, { content }) => sum + content.length, system.length);
+  messages.reduce((sum, { content, files }) => sum + content.length + lengthOfFiles(files), system.length);
 
 async function request(call: VendorCall): Promise<VendorAnswer> {
   const { connection, messages, onText, signal, origins } = call;
@@ -183,6 +183,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       counts: reader.received.counts,
       sentLength: lengthOf(call),
       receivedLength: reader.received.writtenLength,
+      hasSearched: reader.received.hasSearched,
       isWhole: reader.received.stopReason !== "" && !isFull(),
       // A vendor that has not begun to reply in time may have read nothing.
       isStopped:
@@ -240,6 +241,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       const spent = figures();
       if (spent.inputTokens > 0) call.onFailedCall?.({ ...spent, code: failure.code });
       reader.received.counts = {};
+      reader.received.hasSearched = false;
       await delay(pause, undefined, { signal: stopping });
       await askAgainWhileBusy(repeats + 1);
     }

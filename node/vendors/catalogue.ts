@@ -147,8 +147,13 @@ export function listModelsOf(connection: Reached): readonly CatalogueModel[] {
 export const findModel = (vendor: string, modelId: string): CatalogueModel | undefined =>
   listModels().find((model) => model.vendor === vendor && model.modelId === modelId);
 
+const CHARACTERS_A_TOKEN = 4;
+
 /** Close enough for a figure that is shown as an estimate. */
-export const estimateTokens = (characters: number): number => Math.ceil(characters / 4);
+export const estimateTokens = (characters: number): number => Math.ceil(characters / CHARACTERS_A_TOKEN);
+
+/** How long a text of so many tokens is. */
+export const estimateLength = (tokens: number): number => tokens * CHARACTERS_A_TOKEN;
 
 /** What tells a vendor's kinds of models apart: "sonnet" and "haiku", but not "claude". */
 const readKind = (modelId: string, common: (word: string) => boolean) =>

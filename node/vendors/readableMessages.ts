@@ -2,8 +2,10 @@
  * How much of a conversation a model can read. Its vendor would refuse the question with more than that, and with it
  * every later one of the conversation.
  */
-import { contextWindowOf, estimateTokens, type ReachedModel } from "./catalogue.ts";
-import type { Message } from "./messages.ts";
+import { sumBy } from "#common/figures.ts";
+import { PICTURE_TOKENS } from "#common/usage.ts";
+import { contextWindowOf, estimateLength, estimateTokens, type ReachedModel } from "./catalogue.ts";
+import type { MediaFile, Message } from "./messages.ts";
 
 /** What an answer is reckoned at. */
 export const OUTPUT_TOKENS = 1_024;
@@ -30,6 +32,14 @@ export function countTokens(text: string): number {
 
 export const countMessageTokens = (messages: readonly Message[]): number =>
   messages.reduce((sum, { content }) => sum + countTokens(content), 0);
+
+/** A scan, or a program's file, has no text that could be counted. */
+export const countFileTokens = (files: readonly Pick<MediaFile, "text">[] = []): number =>
+  sumBy(files, ({ text = "" }) => PICTURE_TOKENS + countTokens(text));
+
+/** How long a text is that costs as much as the files, for what is reckoned in characters. */
+export const lengthOfFiles = (files?: readonly Pick<MediaFile, "text">[]): number =>
+  estimateLength(countFileTokens(files));
 
 export interface MessageLimits {
   readonly maxMessages: number;

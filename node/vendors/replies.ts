@@ -123,6 +123,7 @@ export function createReplyReader(
     stopReason: "",
     refusal: "",
     sources: [] as WebSource[],
+    hasSearched: false,
     /** The model and the token counts, as they stand in a whole reply. */
     counts: {} as Record<string, unknown>,
   };
@@ -131,7 +132,7 @@ export function createReplyReader(
 
   let thoughts = createThoughtFilter();
   /** What was said before a search is a paragraph of its own. */
-  let hasSearched = false;
+  let isSearching = false;
 
   /** Answers the text that a whole reply or an event adds. */
   function take(part: Record<string, unknown>, format: Format): string {
@@ -150,10 +151,11 @@ export function createReplyReader(
       received.text += added;
       throw brokeOff(piece.reason);
     }
-    hasSearched ||= beginsSearch(part);
-    if (hasSearched && added) {
+    isSearching ||= beginsSearch(part);
+    received.hasSearched ||= isSearching;
+    if (isSearching && added) {
       if (received.text.at(-1)?.trim() && added[0]?.trim()) added = `\n\n${added}`;
-      hasSearched = false;
+      isSearching = false;
     }
     const room = mostCharacters - received.text.length;
     if (added.length > room) {
@@ -176,7 +178,7 @@ export function createReplyReader(
     received,
     brokeOff,
     /** Before its first word, and again while it reads what a search has found. */
-    isThinking: () => received.text === "" || hasSearched,
+    isThinking: () => received.text === "" || isSearching,
 
     /** `onEvent` gets the text that a whole reply or each event adds, which may be none. */
     async read(

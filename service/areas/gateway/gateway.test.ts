@@ -658,6 +658,14 @@ test("a request that is stopped before its answer ends the vendor's one too", as
   await expect.poll(readLastCall).toMatchObject({ status: "error", input_tokens: 3 });
 });
 
+test("an answer that breaks off is booked with the picture that its vendor has read", async () => {
+  const picture = { type: "image_url", image_url: { url: "data:image/png;base64,iVBORw0KGgo=" } };
+  const content = [{ type: "text", text: "How many geese? [[break]]" }, picture];
+  const messages = [{ role: "user", content }];
+  await (await send("/v1/chat/completions", { model: MODELS.openai, messages, stream: true })).text();
+  await expect.poll(readLastCall).toMatchObject({ status: "error", input_tokens: 1_507 });
+});
+
 test.each([
   ["/v1/messages", { max_tokens: 999 }],
   ["/v1/chat/completions", {}],

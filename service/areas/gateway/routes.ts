@@ -9,6 +9,7 @@ import { messageOf } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { chooseFetch } from "#node/vendors/call.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
+import { lengthOfFiles } from "#node/vendors/readableMessages.ts";
 import { isWebPage, readWebPage } from "#node/vendors/replies.ts";
 import { REFUSES_STREAM, sendRequest } from "#node/vendors/send.ts";
 import { createBodies } from "../../bodies.ts";
@@ -143,6 +144,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     const { passed } = FORMS[form];
     const privacyMode = readProgramMode(c, preferences.get(accountId));
     const sent = privacyMode === "private" ? keepFilesHere(raw, body, passed) : raw;
+    const mediaFiles = findMediaFiles(sent);
     let hidden = { json: sent, length: 0 };
     const continuation = continuations.open(accountId, form, body);
     const reached = await findKeys(accountId, model);
@@ -157,7 +159,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         // One that was left or deleted meanwhile is none.
         projectId: projectId && projects.find(accountId, projectId)?.id,
         prompt: findPrompt(body, passed),
-        mediaFiles: findMediaFiles(sent),
+        mediaFiles,
         requestLength: sent.length,
         pin: wantsVectors
           ? readVectorModelName(model, reached, form === "generate" ? "google" : "openai")
@@ -178,7 +180,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       },
       findServing(form, body),
     );
-    return { relay, hidden, continuation };
+    const length = hidden.length + lengthOfFiles(mediaFiles);
+    return { relay, hidden: { ...hidden, length }, continuation };
   }
 
   function openRecord(

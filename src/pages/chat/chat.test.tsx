@@ -181,8 +181,9 @@ describe("the advanced composer", () => {
     await press(/^Rewrite/);
     await press("Shorter");
     await screen.findByText(/out · est\./);
-    chat.vendors.answerNext("Brief.");
+    chat.vendors.answerNext("- Brief.");
     await press("Rewrite");
+    expect((await screen.findByText("Brief.")).closest("li")).not.toBeNull();
     await waitFor(() => expect(chat.sent("/v1/sync/upload")).toHaveLength(2));
     for (const upload of chat.sent("/v1/sync/upload"))
       expect(upload).toMatchObject({ teskProjectId: body.project.id, title: "a".repeat(99) });

@@ -804,6 +804,11 @@ describe("sending", () => {
     await chat.type("Send me the invoice.");
     await chat.user.dblClick(await screen.findByRole("button", { name: "Make this email sound friendlier" }));
     expect(chat.box().value).toBe("Send me the invoice.\n\nMake this email sound friendlier");
+    await chat.user.clear(chat.box());
+    await chat.ask("Where do the geese go? [[say: To the marshes.]]");
+    const hint = await screen.findByRole("button", { name: "Go deeper" });
+    for (const detail of [1, 2]) fireEvent.click(hint, { detail });
+    await waitFor(() => expect(chat.box().value).toBe("Go into more detail."));
   });
 
   test("Back leads to the chat before a new one, and Forward to the new one with what was typed", async () => {

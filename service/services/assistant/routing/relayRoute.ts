@@ -6,6 +6,7 @@ import type { PromptClassification } from "#common/classifier/classifyPrompt.ts"
 import { modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { costOf, estimateTokens, isPriceKnown } from "#node/vendors/catalogue.ts";
+import { countFileTokens } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { isBlocked, type KeyedCandidate, type ModelChoice, parsePin, reach } from "../models.ts";
@@ -16,7 +17,6 @@ import { requirePrivate } from "./fittingModels.ts";
 import { explainNoCandidate, explainNoLocalModel, explainNoVendor, explainUnreachable } from "./noModel.ts";
 import { findBehindRouter } from "./pinnedModel.ts";
 import { createRoutingFacts, type RoutingFacts } from "./routingFacts.ts";
-import { countFileTokens } from "./turnSize.ts";
 
 export interface RelayRoute extends Pick<Route, "expectedUsd" | "expectedTokens"> {
   readonly candidate: KeyedCandidate;
@@ -69,7 +69,7 @@ export function createRelayRoute({ use }: ServiceContext) {
       throw choice.vendor === "ollama" ? explainNoLocalModel(choice.modelId) : explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
-    const inputTokens = estimateTokens(characters) + countFileTokens(turn);
+    const inputTokens = estimateTokens(characters) + countFileTokens(turn.mediaFiles);
     const outputTokens = turn.wantsVectors ? 0 : OUTPUT_TOKENS * (turn.answerCount ?? 1);
     return {
       candidate,

@@ -1,11 +1,11 @@
 /** How much a turn is: what its models have to read, and what is paid for beside their answers. */
 import { sumBy } from "#common/figures.ts";
-import { FREE_MODELS_SEARCH_USD, PICTURE_TOKENS, WEB_SEARCH_TOKENS } from "#common/usage.ts";
+import { FREE_MODELS_SEARCH_USD, WEB_SEARCH_TOKENS } from "#common/usage.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import { contextWindowOf, estimateTokens, type ModelRef } from "#node/vendors/catalogue.ts";
-import { countTokens, readableTokens } from "#node/vendors/readableMessages.ts";
+import { countFileTokens, countTokens, readableTokens } from "#node/vendors/readableMessages.ts";
 import { isFree, type KeyedCandidate } from "../models.ts";
 import type { Retrieved } from "../steps/retrieve.ts";
 import type { Turn } from "../types.ts";
@@ -31,10 +31,6 @@ function countMessageTokens(
   return Math.max(Math.min(...rooms), 0);
 }
 
-/** A scan, or a program's file, has no text that could be counted. */
-export const countFileTokens = ({ mediaFiles = [] }: Turn): number =>
-  sumBy(mediaFiles, ({ text = "" }) => PICTURE_TOKENS + countTokens(text));
-
 /** Perplexity's price for a request has its search in it. */
 const countSearchTokens = (asked: readonly KeyedCandidate[], { webSearch }: AnswerSettings): number =>
   webSearch &&
@@ -50,7 +46,7 @@ const priceFreeSearches = (asked: readonly KeyedCandidate[], { webSearch }: Answ
     : 0;
 
 export function measureTurn(turn: Turn, { system, prompt, messages }: Retrieved) {
-  const fixedTokens = countTokens(system) + countTokens(prompt) + countFileTokens(turn);
+  const fixedTokens = countTokens(system) + countTokens(prompt) + countFileTokens(turn.mediaFiles);
   const earlierTokens = sumBy(messages, ({ content }) => countTokens(content));
   /** Earlier messages can be left out; the rest must fit. */
   const fixedCharacters = system.length + prompt.length;

@@ -68,7 +68,8 @@ export function NextActionHints({ msg, prompt, messages, onHintAction }: NextAct
             key={hint.id}
             aria-label={running ? `Running: ${hint.chip_text} — click to cancel` : undefined}
             disabled={Boolean(runningId) && !running}
-            onClick={() => runOrCancel(hint, index + 1)}
+            // The second click of a double click lands on what cancels it.
+            onClick={({ detail }) => detail < 2 && runOrCancel(hint, index + 1)}
           >
             <SvgIcon of={HINT_ICONS.get(hint.category) ?? Dot} small />
             {running ? <span className="thinking">Running…</span> : hint.chip_text}

@@ -167,11 +167,7 @@ function FinishedReply(props: MessageItemProps) {
       <AnswerSummaryLine message={msg} modelName={props.modelName} onOpenTrace={props.onOpenTrace} />
       {props.showsCost && <AnswerMetaLine usage={msg.usage} model={msg.model} />}
       <ReplyActions {...props} />
-      {msg._rewritten && (
-        <p className="reply-text reply__rewritten" dir="auto">
-          {msg._rewritten}
-        </p>
-      )}
+      {msg._rewritten && <Prose className="reply__rewritten" text={msg._rewritten} />}
       {hasAppendix ? (
         <Suspense>
           <ReplyAppendix
