@@ -158,6 +158,16 @@ export function createMembers(db: Database, now: () => number) {
       const all = ofSpace.all(spaceId).map(({ joinedAt: _, ...person }) => person);
       return may(role, "manage") ? all : all.map((person) => ({ ...person, email: "" }));
     },
+    /**
+     * Of a team, whose members know each other's addresses. Whoever may only read there can be a stranger, and gets their
+     * own alone.
+     */
+    listInTeam(accountId: string, { id, role }: Pick<Space, "id" | "role">): Member[] {
+      const all = ofSpace.all(id);
+      return may(role, "write")
+        ? all
+        : all.map((person) => (person.id === accountId ? person : { ...person, email: "" }));
+    },
     onChange: (listener: (typeof listeners)[number]): void => void listeners.push(listener),
     /** For what a member has under way in a space, which ends when they leave it or may only read there. */
     onLossOfRight: (listener: (typeof farewells)[number]): void => void farewells.push(listener),

@@ -49,7 +49,7 @@ export function createTeams(options: {
   const teamIn = (args: Args<"id">, { accountId }: Caller, right: Right) =>
     admit(accountId, requiredText(args, "id", 128), right);
 
-  function shown({ id, name, teamType, role, ownerId, createdAt }: Team) {
+  function showTo(accountId: string, { id, name, teamType, role, ownerId, createdAt }: Team) {
     const pending = RIGHT_OF_ROLE[role] === "manage" ? invitations.pendingIn(id) : [];
     return inTeam({
       id,
@@ -57,7 +57,7 @@ export function createTeams(options: {
       teamType,
       role,
       ownerId,
-      members: members.of(id).map(inTeam),
+      members: members.listInTeam(accountId, { id, role }).map(inTeam),
       invites: pending.map(({ spaceId: _, inviterId: __, ...invite }) =>
         inTeam({ ...invite, status: "pending" }),
       ),
@@ -66,13 +66,19 @@ export function createTeams(options: {
   }
 
   const commands = {
-    LIST_TEAMS: (_, caller) => ({
-      teams: takeWithinBytes(list(caller.accountId).slice(0, MAX_TEAMS).map(shown)),
+    LIST_TEAMS: (_, { accountId }) => ({
+      teams: takeWithinBytes(
+        list(accountId)
+          .slice(0, MAX_TEAMS)
+          .map((team) => showTo(accountId, team)),
+      ),
     }),
-    GET_TEAM: (args: Args<"id">, caller) => ({ team: shown(teamIn(args, caller, "read")) }),
+    GET_TEAM: (args: Args<"id">, caller) => ({
+      team: showTo(caller.accountId, teamIn(args, caller, "read")),
+    }),
     CREATE_TEAM(args: Args<"name" | "teamType">, caller) {
       const space = add(caller.accountId, requiredText(args, "name", NAME_MAX), args.teamType);
-      const { createdAt: _, ...team } = shown(space);
+      const { createdAt: _, ...team } = showTo(caller.accountId, space);
       return { team };
     },
     UPDATE_TEAM(args: Args<"id" | "name" | "teamType">, caller) {

@@ -22,7 +22,10 @@ export interface TeamRecord {
 
 export interface TeamMember {
   readonly user_id: string;
+  /** Empty for whoever may only read in the team, but their own. */
   readonly email: string;
+  /** What to call them where there is no address. */
+  readonly name: string;
   readonly role: TeamRole;
   readonly joined_at: string;
   /** The titles of the asker's own whiteboards that this person takes part in. */

@@ -25,7 +25,7 @@ export interface WhiteboardParticipant {
   readonly user_id: string;
   readonly display_name: string;
   readonly handle: string;
-  /** Only who manages the board, and the person themselves, get it. */
+  /** Only the board's owner and the person themselves get it: whoever has a link becomes an editor. */
   readonly email?: string;
   readonly email_visible: boolean;
   readonly role: WhiteboardRole;

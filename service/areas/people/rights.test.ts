@@ -117,7 +117,7 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
       ["PATCH /v1/whiteboards/:id", "owner editor guest"],
       ["POST /v1/whiteboards/:id/participants/heartbeat", "owner editor guest viewer"],
       ["POST /v1/whiteboards/:id/invite", "owner editor"],
-      ["PATCH /v1/whiteboards/:id/participants/:other", "owner editor", { role: "editor" }],
+      ["PATCH /v1/whiteboards/:id/participants/:other", "owner editor", { role: "guest" }],
       ["DELETE /v1/whiteboards/:id/participants/:other", "owner editor"],
       ["PATCH /v1/whiteboards/:id/participants/:owner", "", { role: "viewer" }],
       ["DELETE /v1/whiteboards/:id/participants/:owner", ""],

@@ -7,6 +7,7 @@ import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { readJson } from "../../../requests.ts";
 import { defineRoutes } from "../../../routes.ts";
 import type { Account } from "../../../services/accounts.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
@@ -18,7 +19,7 @@ import { createTeamSpend } from "./spend.ts";
 
 export default defineRoutes(teamsApi, ({ use }) => {
   const { teams, spaces, members, invitations, boardParticipants } = use(createAccountPeople);
-  const leave = use(createLeaving);
+  const [leave, directory] = [use(createLeaving), use(createDirectory)];
   const [settings, memory, projects] = [use(createTeamSettings), use(createTeamMemory), use(createProjects)];
   const reportTeamSpend = use(createTeamSpend);
 
@@ -75,10 +76,12 @@ export default defineRoutes(teamsApi, ({ use }) => {
     "GET /v1/teams/:id/members": (request) => {
       const team = admit(request, "read");
       const guests = boardParticipants.listGuestsOf(request.account.id);
+      const nameOf = directory.nameAuthors();
       return {
-        members: members.of(team.id).map(({ id, email, role, joinedAt }) => ({
+        members: members.listInTeam(request.account.id, team).map(({ id, email, role, joinedAt }) => ({
           user_id: id,
           email,
+          name: nameOf(id),
           role: teamRoleOf(role, id === team.ownerId),
           joined_at: joinedAt,
           your_whiteboards: guests.flatMap(({ accountId, title }) => (accountId === id ? title : [])),

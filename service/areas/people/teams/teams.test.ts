@@ -160,3 +160,20 @@ test.each([
     expect(await open()).toEqual([404, 200]);
   },
 );
+
+test("whoever may only read in a team gets nobody's address but their own, in the web app and in the window", async () => {
+  const { cloud, ada, ben, id, path } = await startTeam();
+  const guest = await register(cloud, "guest@example.org");
+  cloud.use(createAccountPeople).members.add(id, guest.id, "guest");
+  const listAddresses = async (account: typeof ada) => {
+    const lists = [
+      (await account.get(`${path}/members`)).body.members,
+      (await account.post("/v1/people/GET_TEAM", { id })).body.team.members,
+      (await account.post("/v1/people/LIST_TEAMS", {})).body.teams[0].members,
+    ];
+    return lists.map((members) => members.map(({ email }: { email: string }) => email));
+  };
+  expect(await listAddresses(guest)).toEqual(Array(3).fill(["", "", guest.email]));
+  expect(await listAddresses(ben)).toEqual(Array(3).fill([ada.email, ben.email, guest.email]));
+  expect((await guest.get(`${path}/members`)).body.members[0].name).toBe("ada");
+});

@@ -51,7 +51,7 @@ export function createBlocks({ db, now, use }: ServiceContext) {
       let lastPosition = stored.at(-1)?.position ?? 0;
       /** As the board was before its unsaved changes, where that is to be kept with them. */
       let version: Version | undefined;
-      let versionDueAt = versions.findDueTime(boardId);
+      let versionDueAt = versions.findDueTimes(boardId);
 
       const toJson = () => `[${[...blocks.values()].map(({ json }) => json).join()}]`;
       function noteVersion(): void {
@@ -71,7 +71,7 @@ export function createBlocks({ db, now, use }: ServiceContext) {
           }
         })();
         unsavedIds.clear();
-        if (version) versionDueAt = versions.findDueTime(boardId);
+        if (version) versionDueAt = versions.findDueTimes(boardId);
         version = undefined;
       }
 
@@ -102,7 +102,8 @@ export function createBlocks({ db, now, use }: ServiceContext) {
               "too_large",
               "This whiteboard is full. Delete some blocks, or start a new one.",
             );
-          if (role !== "owner" && !version && now() >= versionDueAt) noteVersion();
+          const dueAt = json ? versionDueAt.change : versionDueAt.deletion;
+          if (role !== "owner" && !version && now() >= dueAt) noteVersion();
           if (json) blocks.set(id, { id, json, position: before?.position ?? ++lastPosition });
           else blocks.delete(id);
           length = nextLength;

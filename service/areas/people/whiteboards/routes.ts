@@ -83,9 +83,13 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
     { id, userId }: { id: string; userId: string },
     right: BoardRight = "manage",
   ): Participant {
-    const participant = participants.find(boards.admit(accountId, id, right).id, userId);
+    const board = boards.admit(accountId, id, right);
+    const participant = participants.find(board.id, userId);
     if (!participant) throw notFound("This person does not take part.");
     if (participant.role === "owner") throw forbidden("The owner cannot be changed or removed.");
+    // Whoever has a link becomes an editor, and could send all others away.
+    if (participant.role === "editor" && board.role !== "owner" && userId !== accountId)
+      throw forbidden("Only the owner can change or remove an editor.");
     return participant;
   }
 
@@ -152,11 +156,11 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
       const { id, role } = boards.admit(account.id, params.id, "read");
       // The page asks for this list and the board at once, and must not find its own user away.
       participants.markActive(id, account.id);
-      const [isManager, nameOf] = [BOARD_RIGHTS[role].includes("manage"), directory.nameAuthors()];
+      const nameOf = directory.nameAuthors();
       return {
         participants: participants
           .list(id)
-          .map((one) => describe(one, nameOf, isManager || one.accountId === account.id)),
+          .map((one) => describe(one, nameOf, role === "owner" || one.accountId === account.id)),
       };
     },
     "POST /v1/whiteboards/:id/participants/heartbeat": ({ account, params }) => {

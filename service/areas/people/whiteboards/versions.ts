@@ -4,7 +4,7 @@
  */
 
 import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
-import { DAY_MS, MINUTE_MS } from "#common/periods.ts";
+import { DAY_MS, HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createExpiry } from "../../../services/gradualDeletion.ts";
@@ -12,9 +12,13 @@ import { createAccountPeople } from "../../../services/people.ts";
 
 const KEPT_MS = 7 * DAY_MS;
 const PAUSE_MS = 15 * MINUTE_MS;
+/** Before a deletion, or most of a board that was just written together could be gone. */
+const PAUSE_BEFORE_DELETION_MS = MINUTE_MS;
 /** After a larger version the pause is longer by as much, so that other people's changes can't fill the disk. */
 const USUAL_BYTES = 100_000;
-/** Of one board. Others can't reach it within a week: only restoring again and again makes the oldest go earlier. */
+/** Else whoever has filled a board could delete what others write on it in the rest of the day, and no version would have it. */
+const LONGEST_PAUSE_MS = HOUR_MS;
+/** Of one board. Large versions reach it within a day. */
 const MOST_BYTES = 100_000_000;
 
 export interface Version {
@@ -39,11 +43,18 @@ export function createVersions({ db, now, use }: ServiceContext) {
   const insert = db.prepare(
     "INSERT INTO whiteboard_versions VALUES (NULL, $boardId, $keptAt, $count, $bytes, $json)",
   );
-  const dropOldest = db.prepare<object>(
-    `DELETE FROM whiteboard_versions WHERE key IN (
+  const sumBytes = db
+    .prepare<[string], number>("SELECT total(bytes) FROM whiteboard_versions WHERE board_id = ?")
+    .pluck();
+  // Versions after which blocks were deleted go last, and of the others first the one that is missed least: its neighbours are
+  // near for its age. If the oldest went, whoever has filled a board could push out within a day what they had deleted.
+  const thinOut = db.prepare<object>(
+    `DELETE FROM whiteboard_versions WHERE key = (
        SELECT key FROM (
-         SELECT key, sum(bytes) OVER (ORDER BY key DESC) AS total FROM whiteboard_versions WHERE board_id = $boardId
-       ) WHERE total > ${MOST_BYTES}
+         SELECT key, kept_at, lead(kept_at) OVER times - lag(kept_at) OVER times AS gap,
+           lead(count) OVER times < count AS precedes_loss
+         FROM whiteboard_versions WHERE board_id = $boardId WINDOW times AS (ORDER BY key)
+       ) WHERE gap NOT NULL ORDER BY precedes_loss, gap / ($keptAt - kept_at + 1.0) LIMIT 1
      )`,
   );
   const selectLatest = db.prepare<[string], { keptAt: number; bytes: number }>(
@@ -63,14 +74,17 @@ export function createVersions({ db, now, use }: ServiceContext) {
   use(createExpiry)("Old versions of whiteboards", (rows) => dropOld.run(oldest(), rows).changes);
 
   return {
-    /** From when on another one is kept before a change. */
-    findDueTime(boardId: string): number {
-      const latest = selectLatest.get(boardId);
-      return latest ? latest.keptAt + PAUSE_MS * Math.max(1, latest.bytes / USUAL_BYTES) : 0;
+    /** From when on another one is kept before a change, and before a deletion. */
+    findDueTimes(boardId: string): { change: number; deletion: number } {
+      const { keptAt, bytes } = selectLatest.get(boardId) ?? { keptAt: 0, bytes: 0 };
+      const endOf = (pause: number) =>
+        keptAt + Math.min(pause * Math.max(1, bytes / USUAL_BYTES), LONGEST_PAUSE_MS);
+      return { change: endOf(PAUSE_MS), deletion: endOf(PAUSE_BEFORE_DELETION_MS) };
     },
     keep(boardId: string, version: Version): void {
       insert.run({ boardId, ...version, bytes: Buffer.byteLength(version.json) });
-      dropOldest.run({ boardId });
+      while ((sumBytes.get(boardId) ?? 0) > MOST_BYTES)
+        if (thinOut.run({ boardId, keptAt: version.keptAt }).changes === 0) break;
     },
     /** The newest first. */
     list: (boardId: string): Row[] => selectAll.all(boardId, oldest()),

@@ -53,6 +53,20 @@ test("the socket checks origin, session and membership, and each client lists it
   ]);
 });
 
+test("whoever joins a board by its link gets nobody's address but their own, and can't send others away", async () => {
+  const { ada, ben, path } = await shareBoard();
+  const kim = await scene.newUser();
+  for (const user of [ben, kim])
+    await user.post("/v1/whiteboards/join", (await ada.post(`${path}/invite`)).body);
+  expect((await ben.delete(`${path}/participants/${kim.id}`)).status).toBe(403);
+  expect((await ben.patch(`${path}/participants/${kim.id}`, { role: "viewer" })).status).toBe(403);
+  expect((await ada.delete(`${path}/participants/${kim.id}`)).status).toBe(200);
+  const listAddresses = async (user: ChatUser) =>
+    (await user.get(`${path}/participants`)).body.participants.map(({ email }: { email?: string }) => email);
+  expect(await listAddresses(ben)).toEqual([undefined, ben.email]);
+  expect(await listAddresses(ada)).toEqual([ada.email, ben.email]);
+});
+
 test("whoever is taken off a board can't come back by an invitation that was made before", async () => {
   const { ada, ben, id, path } = await shareBoard();
   const join = async (invitation: object) => (await ben.post("/v1/whiteboards/join", invitation)).status;

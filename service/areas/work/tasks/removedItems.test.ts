@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
-import { DAY_MS } from "#common/periods.ts";
+import { DAY_MS, HOUR_MS } from "#common/periods.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { startWorkScene, WORK } from "../testing/workScene.ts";
+import { createWorkItems } from "./items.ts";
+import { createRemovedItems } from "./removedItems.ts";
 
 test("what a new member deletes of a team's tasks comes back whole within a week, and leaves no word after it", async () => {
   const { ada, cloud, runDueAt } = await startWorkScene();
@@ -43,4 +45,15 @@ test("what a new member deletes of a team's tasks comes back whole within a week
     cloud.db.prepare(`SELECT * FROM ${table}`).all(),
   );
   expect(left).toEqual([[expect.objectContaining({ title: "Count the geese" })], [expect.anything()]]);
+});
+
+test("a script can't hide what it has deleted behind tasks that it adds and deletes itself", async () => {
+  const { cloud, projectId } = await startWorkScene();
+  const [items, removed] = [cloud.use(createWorkItems), cloud.use(createRemovedItems)];
+  const task = items.add(projectId, { title: "Count the geese" });
+  cloud.clock.now += HOUR_MS;
+  removed.keep(task);
+  cloud.clock.now += HOUR_MS;
+  for (let number = 0; number < 500; number++) removed.keep(items.add(projectId, { title: "Noise" }));
+  expect(removed.list(projectId).map(({ title }) => title)).toContain("Count the geese");
 });

@@ -18,9 +18,11 @@ const LISTED = 500;
 
 export function createRemovedItems({ db, now, use }: ServiceContext) {
   const [items, projects, scheduler] = [use(createWorkItems), use(createProjects), use(createScheduler)];
+  /** Those that had stood longest: a script could hide them behind tasks that it adds and deletes itself. */
   const selectAll = db.prepare<[string], { id: string; title: string; dueAt: number }>(
     `SELECT id, title, jobs.due_at AS dueAt FROM jobs JOIN work_items ON id = jobs.key
-     WHERE kind = '${JOB}' AND project_id = ? ORDER BY jobs.due_at DESC LIMIT ${LISTED}`,
+     WHERE kind = '${JOB}' AND project_id = ?
+     ORDER BY jobs.due_at - unixepoch(created_at) * 1000 DESC LIMIT ${LISTED}`,
   );
   const selectProject = db
     .prepare<[string], string>("SELECT project_id FROM work_items WHERE id = ? AND is_archived")
@@ -56,6 +58,7 @@ export function createRemovedItems({ db, now, use }: ServiceContext) {
     list: (projectId: string): DeletedWorkItem[] =>
       selectAll
         .all(projectId)
+        .sort((one, other) => other.dueAt - one.dueAt)
         .map(({ dueAt, ...item }) => ({ ...item, deleted_at: isoDate(dueAt - KEPT_MS) })),
   };
 }

@@ -119,9 +119,9 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
         <LoadedList list={{ ...members, reload: members.refetch }} what="the members" empty="No members yet">
           {(member) => (
             <li key={member.user_id} className="team-member">
-              <Avatar name={member.email} />
+              <Avatar name={member.email || member.name} />
               <div className="ruled-list__main">
-                <strong>{member.email}</strong>
+                <strong>{member.email || member.name}</strong>
                 <span className="note">Joined {formatDate(member.joined_at)}</span>
               </div>
               <TeamRoleBadge role={member.role} />

@@ -61,7 +61,8 @@ export function ParticipantsPanel({ boardId, loadedRole, onRole, onGone, onInvit
       </aside>
     );
 
-  const mayManage = ["owner", "editor"].includes(own?.role ?? loadedRole);
+  const ownRole = own?.role ?? loadedRole;
+  const mayManage = ["owner", "editor"].includes(ownRole);
   function follow(request: Promise<unknown>) {
     setOpenId(undefined);
     void request.catch((failure) => notifyToast(errorText(failure))).then(reload);
@@ -103,7 +104,7 @@ export function ParticipantsPanel({ boardId, loadedRole, onRole, onGone, onInvit
           <ParticipantCard
             boardId={boardId}
             person={person}
-            mayManage={mayManage}
+            mayManage={mayManage && (ownRole === "owner" || person.role !== "editor" || person === own)}
             onRequest={follow}
             onClose={() => setOpenId(undefined)}
           />
