@@ -23,12 +23,12 @@ export const CODES = anyOf(
   `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
    код|шифр|κωδικό|קוד|קודן|رمز|كود|کد|الرقم السري|कोड|কোড|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
   // "ma" is a part of "main" and "email", "mã" of "irmã", and "pin" of "shopping". "COD" is paid on delivery.
-  String.raw`${BEGINS}(?:mã|mk|pin|codi|codul|cod(?=[ \t](?:sms|de|la|pentru|acces|card|interfon|alarm|seif|u[șşs]|poart)))(?!\p{L})`,
+  String.raw`${BEGINS}(?:mã|mk|pin|codi|codul|cod(?=[ \t](?:sms|de|la|pentru|acces|card|interfon|alarm|seif|u[șşs]|poart)))(?!\p{L})|${BEGINS}κωδ\.`,
 );
 const CODE = new RegExp(CODES, "giu");
 /** In front of them, a comma or a number ends what is said of a phone: "Telefon 601 234 567, kod klienta: …" */
 const PHONES = anyOf(
-  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰|มือถือ|โทรศัพท์`,
+  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|κινητ|τηλεφων|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰|มือถือ|โทรศัพท์`,
 );
 /** "Boîte à clés", "sleutelkluisje": what hangs at the door of a holiday home. */
 const KEY = anyOf(
@@ -45,10 +45,10 @@ const OPENED = new RegExp(
   anyOf(
     `digicode|keybox|key safe|wifi|wi-fi|wlan|sms|смс|एसएमएस|এসএমএস|پیامک|短信|簡訊|문자|tekstiviest|door|gate|alarm|locker|garage|entry|entrance|intercom|keypad|key box|lockbox|padlock|front desk|barn|bike|suitcase|credit card|bank card|debit card|voicemail
      alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
-     portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|ajtó|poart|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab
+     portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|ajtó|poart|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab|riasztó|kárty|vrata|vratima
      apartman|ma carte|code carte|karty|kartě|cardul|mijn pas|bankpas|kapu(?![ctz])|interfon|під['ʼ’]їзд|כספומט|בניין|锁屏|解锁|行李箱|잠금|도어락
-     ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
-     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|통장|ประตู|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
+     ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|γκαράζ|θυρίδα|πολυκατοικ|εισόδου|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
+     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|통장|사물함|기숙사|자물쇠|자전거|차고|ประตู|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
     String.raw`${KEY_BOX}|(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|u[șşs]ă|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),
@@ -122,6 +122,26 @@ export function* findPins(text: string) {
     }
 }
 
+/**
+ * What follows a secret in its sentence: "The gate's code is 4471, and for the garage 2580", "wifi password …, front door
+ * 4471".
+ */
+const ALSO_OPENED =
+  /[#*"']{0,3}[^\d\n.;!?。]{3,40}(?<![\d.,])(?<value>(?!(?:19|20)\d\d(?!\d))\d{4,8})(?=[#*]?[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$))/duy;
+const NAMED_LAST = new RegExp(
+  String.raw`(?:${OPENED.source})\p{L}{0,6}(?:[ \t](?:${IS_WORDS}|είναι)|[ \t]?[:=–—-])?[ \t]$`,
+  "iu",
+);
+
+export function* findAlsoOpened(text: string, end: number) {
+  for (ALSO_OPENED.lastIndex = end; ; ) {
+    const from = ALSO_OPENED.lastIndex;
+    const found = ALSO_OPENED.exec(text)?.indices?.groups?.value;
+    if (!found || !NAMED_LAST.test(text.slice(from, found[0]))) return;
+    yield found;
+  }
+}
+
 export function* findAccessCodes(text: string) {
   for (const { 0: name, index } of listMatches(text, CODE)) {
     const found = findBehind(text, index + name.length, BEHIND_CODE);
@@ -133,7 +153,9 @@ export function* findAccessCodes(text: string) {
       !OTHER_CODE.test(before) &&
       !OTHER_CODE.test(between) &&
       OPENED.test(before + text.slice(index, found[0]))
-    )
+    ) {
       yield found;
+      yield* findAlsoOpened(text, found[1]);
+    }
   }
 }

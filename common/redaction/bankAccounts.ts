@@ -50,6 +50,12 @@ const FORMS: readonly Form[] = [
     pattern: /(?<![\w-])(\d{3})-(\d{1,13})-(\d\d)(?![\w-])/g,
     passes: (bank, number = "", check) => remainderOf(`${bank}${number.padStart(13, "0")}${check}`, 97) === 1,
   },
+  // Brazil, where the check digit of each bank is another one, so that a word must stand in front
+  {
+    pattern:
+      /(?<=(?<!\p{L})(?:conta(?:[ -](?:corrente|poupança))?|c\/c)[ \t]?(?:n[º°o]\.?)?[ \t]?:?[ \t]?)(?!20\d\d-)(\d{4,12}-[\dxX])(?![\w-])/giu,
+    passes: () => true,
+  },
   // Russia, with the kind of the account and its currency
   { pattern: /(?<!\w)(?:40[5-8]|42[0-6])\d\d(?:810|840|978)\d{12}(?!\w)/g, passes: () => true },
   {

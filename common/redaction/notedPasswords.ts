@@ -3,6 +3,7 @@
  * So much else stands behind such words that only a value with a digit or a special sign counts.
  */
 import { listMatches } from "../listMatches.ts";
+import { findAlsoOpened } from "./accessCodes.ts";
 import { isLongAndRandom } from "./namedSecrets.ts";
 import { ARTICLES, anyOf, IS_WORDS, OTHER_LETTER, PLACES, PREPOSITIONS, SERVICES } from "./noteWords.ts";
 
@@ -274,7 +275,7 @@ function* findWithService(text: string) {
   }
 }
 
-export function* findNotedPasswords(text: string) {
+function* findNoted(text: string) {
   let endOfList = 0;
   for (const noted of matchNoted(text)) {
     const { name, between, value, start, end } = noted;
@@ -289,6 +290,13 @@ export function* findNotedPasswords(text: string) {
   }
   yield* findInOtherScripts(text);
   yield* findWithService(text);
+}
+
+export function* findNotedPasswords(text: string) {
+  for (const span of findNoted(text)) {
+    yield span;
+    yield* findAlsoOpened(text, span[1]);
+  }
 }
 
 /** Any of them but English ones, with its endings. */

@@ -10,6 +10,7 @@ import { anyOf, BEGINS } from "./noteWords.ts";
 /** In the plural, where a language has one: below "Password", a form may have other fields. */
 const NAMES = anyOf(
   `passwords|passcodes|password list|passwörter|kennwörter|passwortliste|zugangsdaten|mots de passe|contraseñas|contrasenyes|senhas|palavras-passe|elenco password|le password|mie password|wachtwoorden
+  my accounts|my logins|meine konten|meine zugänge|meine logins|mes comptes|mes identifiants|mis cuentas|minhas contas|meus logins|i miei account|mijn accounts|moje konta|moje loginy|мои аккаунты|мои логины|οι λογαριασμοί μου|내 계정|계정 목록|アカウント一覧|我的账号|我的帳號|حساباتي
   lösenord|adgangskoder|kodeord|passord|salasanat|salasanoja|salasanani|paroolid|hasła|hesla|heslá|gesla|lozinke|zaporke|jelszavak|jelszavaim|şifreler|şifrelerim|parolalar|parole|slaptažodžiai|fjalëkalimet|mật khẩu|kata sandi
   пароли|паролі|пароле|лозинке|құпиясөздер|κωδικοί|συνθηματικά|كلمات المرور|كلمات مرور|كلمات السر|كلمات سر|رمزهای عبور|گذرواژه‌ها|סיסמאות|ססמאות|پاس ورڈ|पासवर्ड|পাসওয়ার্ড|கடவுச்சொற்கள்|비밀번호|패스워드|パスワード|密码|密碼|口令|รหัสผ่าน`,
 );

@@ -53,7 +53,7 @@ const findsAfter = (
   if (otherWords)
     patterns.push(
       new RegExp(
-        String.raw`(?:${otherWords})[^\d\n,;!?。(]{0,24}?(?:${BELOW})?(?<![A-Za-z\d])(?!${SOME_DATE})(${otherValue})(?![A-Za-z\d]|[ \t]?[年년])`,
+        String.raw`(?:${otherWords})[^\d\n,;!?。(]{0,24}?(?:${BELOW})?(?<![A-Za-z\d]|\p{sc=Greek})(?!${SOME_DATE}|το[νυ]? |τη[νς] )(${otherValue})(?![A-Za-z\d]|[ \t]?[年년])`,
         "dgiu",
       ),
     );
@@ -78,10 +78,10 @@ const ID_WORDS = [
 
 const OTHER_ID_WORDS = anyOf(
   `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d['’]identité|documento de identidad|cédula|személyi igazolvány|carte de identitate|cartão de cidadão|carta d['’]identità
-   dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|αφμ|αμκα|ταυτότητα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
+   dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|αφμ|αμκα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
    الرقم القومي|رقم قومي|رقم الهوية|رقم هوية|الهوية الوطنية|رقم الاقامة|کد ملی|شماره ملی|आधार|पैन|জাতীয় পরিচয়পত্র
-   マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|บัตรประชาชน|บัตร ปชช|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
-  String.raw`t\.c\.|${BEGINS}(?:tc(?=(?:['’]\p{L}{1,4})?(?: (?:no|num)\p{L}{0,6})?\.?:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|(?:nik|инн|іпн)(?!\p{L}))`,
+   マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|외국인등록번호|บัตรประชาชน|บัตร ปชช|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
+  String.raw`ταυτ[όο]τητ[άα]|t\.c\.|${BEGINS}(?:tc(?=(?:['’]\p{L}{1,4})?(?: (?:no|num)\p{L}{0,6})?\.?:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|(?:nik|инн|іпн)(?!\p{L}))`,
 );
 
 /** Digits with the usual signs between them, and at most a few letters at either end. */
@@ -91,9 +91,9 @@ const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,3}[ -]?)?\d(?:
 const BIRTH_NUMBER =
   /(?<![\w./-])\d\d(?:[05][1-9]|[16][0-2]|[27][1-9]|[38][0-2])(?:0[1-9]|[12]\d|3[01])\/\d{4}(?![\w/-])/g;
 
-/** Their separators alone tell these from other numbers: Brazil's, Switzerland's and Italy's. */
+/** Their separators alone tell these from other numbers: those of Brazil, its neighbours, Switzerland and Italy. */
 const MARKED_ID =
-  /(?<![\w.-])(?:\d{3}\.\d{3}\.\d{3}-\d\d|\d\d\.\d{3}\.\d{3}\/\d{4}-\d\d|756\.\d{4}\.\d{4}\.\d\d|[A-Z]{6}\d\d[A-EHLMPRST]\d\d[A-Z]\d{3}[A-Z])(?![\w-])/g;
+  /(?<![\w.-])(?:\d{3}\.\d{3}\.\d{3}-\d\d|\d\d\.\d{3}\.\d{3}\/\d{4}-\d\d|756\.\d{4}\.\d{4}\.\d\d|\d{1,2}\.\d{3}\.\d{3}-[\dKX]|[A-Z]{6}\d\d[A-EHLMPRST]\d\d[A-Z]\d{3}[A-Z])(?![\w-])/g;
 
 /**
  * Some countries dial without a zero in front, and some write no blanks: there a word such as "telephone" tells. Thousands
@@ -102,11 +102,11 @@ const MARKED_ID =
 const PHONE =
   /(?<![\w+])(?!\d{4}-\d\d-\d\d|\d{1,3}(?: \d{3}){0,4} 000(?!\d))\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
 const PHONE_WORDS = [
-  String.raw`(?<![\p{L}\d])(?:tél(?:éphone)?(?!\p{L})|tel(?:ephone|efon(?:[aeoiu]m?|szám\p{L}{0,6}|n[íi] [čc][íi]slo)?|éfono|efoon|em[óo]vel)?|phone|mobile?|mobiel|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor|(?:appel(?:er|ez|le)(?:-\p{L}{2,4})?|joignable) au|call (?:me|him|her|us|them) (?:on|at))`,
-  "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร|เบอร์|พร้อมเพย์|ติดต่อ",
+  String.raw`(?<![\p{L}\d])(?:tél(?:éphone)?(?!\p{L})|tel(?:ephone|efon(?:[aeoiu]m?|szám\p{L}{0,6}|n[íi] [čc][íi]slo)?|éfono|efoon|em[óo]vel)?|phone|mobile?|mobiel|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|zap|pix|điện thoại|nomor|(?:appel(?:er|ez|le)(?:-\p{L}{2,4})?|joignable) au|call (?:me|him|her|us|them) (?:on|at))`,
+  "телефон|тел|моб|τηλ(?:[έε]φων)?|κινητ|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|폰|(?:내|제) 번호|電話|携帯|电话|手机|手機|โทร|เบอร์|พร้อมเพย์|ติดต่อ",
 ].join("|");
 const AFTER_PHONE = new RegExp(
-  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}|\.?[ -]?(?:number|nummer|no|nr))\.?${IS}(?: (?:le|au))?["'*\x60 :#=]{0,6}$`,
+  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}(?:[ \t][^\0-\x7f]{1,8}){0,3}|\.?[ -]?(?:number|nummer|no|nr))\.?${IS}(?: (?:le|au|para|pra))?["'*\x60 :#=]{0,6}$`,
   "iu",
 );
 const AROUND = 40;
@@ -127,7 +127,12 @@ const AFTER_CALL = new RegExp(
 const WITHOUT_ZERO =
   /^(?!.*000$)(?:\d{3}([ -]?)\d{3}\1\d{3}|\d{3} \d\d \d{3}|\d\d(?: \d\d){3}|3\d\d \d{6,7})$/;
 
+/** "CEP 11010-200" is a place in Brazil. A Turkish "cep" has more digits. */
+const POSTAL_CODE = /^\d{5}-?\d{3}$/;
+const AFTER_CEP = /(?<!\p{L})cep[ \t:]{0,3}$/iu;
+
 function isPhone(before: string, digits: string): boolean {
+  if (POSTAL_CODE.test(digits) && AFTER_CEP.test(before)) return false;
   return AFTER_PHONE.test(before) || (WITHOUT_ZERO.test(digits) && AFTER_CALL.test(before));
 }
 

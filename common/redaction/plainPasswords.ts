@@ -4,6 +4,7 @@
  */
 
 import { listMatches } from "../listMatches.ts";
+import { isOtherCode } from "./accessCodes.ts";
 import { MARKS, OTHER_NAMES } from "./notedPasswords.ts";
 import { anyOf, IS_WORDS, PREPOSITIONS, SERVICES } from "./noteWords.ts";
 
@@ -14,7 +15,7 @@ interface Language {
   /** What leads from it to the word. */
   readonly says: string;
   /** How remarks begin. */
-  readonly remarks: string;
+  readonly remarks?: string;
   /** How they end. */
   readonly endings?: string;
   /** Nouns have a capital, and remarks have none: "Froschkönig" ends like "ungültig". */
@@ -28,6 +29,8 @@ interface Language {
 const PURPOSE = String.raw`(?:[ \t][^\d\n.;:=?!|]{1,40}?)?[ \t]`;
 const LETTERS = String.raw`[\p{L}\p{M}-]{5,40}`;
 const LATIN = "[a-z]{5,40}";
+/** Where nothing stands for "is", or behind the value, only digits count. */
+const NO_WORD = "(?!)";
 
 const SPANISH_REMARKS = `correct|incorrect|débil|fuerte|segur|insegur|larga|corta|secret|nueva|vieja|únic|distint|siempre|mism|buena|obligator|obrigatór|necesari|necessári|requerid|válid|inválid|inváli|difícil|fácil|errónea|errada|igual|simple|simples|complej|complex|demasiad|diferente|sensible|aleatori|aleatóri|idéntic|privad|públic|pública|fraca|forte|curta|longa|sempre|important|segon|personal|pessoal|feble|antiga|antigu|outra|aquela|aquella|incorreta|correta`;
 
@@ -154,8 +157,8 @@ const LANGUAGES: readonly Language[] = [
     endings: "лс?я?|л[аи]|[еёаяыі]н[ао]?|[яыи]т|[еиує]ть?с?я?|[ыиоі]й|ють?|ает|но",
   },
   {
-    name: "κωδικ(?:ός|ό)",
-    says: `${PURPOSE}είναι[ \\t]`,
+    name: "(?:κωδικ|συνθηματικ)[όο]ς?",
+    says: `${PURPOSE}ε[ίι]ναι[ \\t]`,
     remarks:
       "λάθος|λανθασμέν|σωστ|ασφαλ|ανασφαλ|αδύναμ|δυνατ|ισχυρ|υποχρεωτικ|απαραίτητ|ίδιο|μυστικ|μικρ|μεγάλ|παλι|κενό|άκυρ|έγκυρ|διαφορετικ|τυχαί|απλός|σύνθετ|εύκολ|δύσκολ|πάντα|μοναδικ|γνωστ|άγνωστ|προσωπικ",
     endings: "μένος|μένο|σιμος",
@@ -173,6 +176,15 @@ const LANGUAGES: readonly Language[] = [
     word: String.raw`[\p{L}\p{M}]{3,40}`,
     remarks:
       "خاط|صحيح|الأساس|الطريق|الوسيل|ضعيف|قوي|سري|نفس|مطلوب|غير|التي|الخط|مهم|آمن|طويل|قصير|مفتاح|أول|دائم|كلمة|جديد|قديم|مختلف|سهل|صعب|ضروري|إلزام|فقط|ذات|هذه|تلك|عشوائ|شخصي|معروف",
+  },
+  { name: "رمز عبور|گذرواژه|پسورد", says: PURPOSE, word: NO_WORD },
+  { name: "jelsz(?:avam|avunk)", says: "[ \\t]", word: NO_WORD },
+  // How many it has, which is no part of it: "비밀번호 4자리는 …", "minha senha de 6 dígitos é …"
+  { name: String.raw`(?:비밀번호|비번)[ \t]?\d자리`, says: "[는은가]?[ \\t]", word: NO_WORD },
+  {
+    name: String.raw`(?:senha|contraseña|clave|mot de passe|password|passwort|wachtwoord|hasło|пароль)[ \t](?:de|à|a|di|of|mit|met|z|из)[ \t]\d[ \t]\p{L}{3,9}`,
+    says: String.raw`(?:[ \t][^\d\n.;:=?!|]{1,40}?)?[ \t](?:es|é|est|è|is|ist|to|[–—-])[ \t]`,
+    word: NO_WORD,
   },
   {
     owner: String.raw`(?<=(?:मेरा|हमारा|मेरे|का)[ \t](?:[^\d\n।.:=]{1,20}[ \t])?)`,
@@ -202,10 +214,11 @@ const LANGUAGES: readonly Language[] = [
   {
     owner: String.raw`(?<=(?:내|제|우리|저희)[ \t](?:[^\d\n.,:=]{1,12}[ \t])?)`,
     name: "(?:비밀번호|비번|패스워드)",
-    says: "[는은][ \\t]",
+    says: "[는은가][ \\t]",
     word: String.raw`[\p{L}]{3,20}?`,
     end: "(?:입니다|이에요|예요|이야|야|이다)",
-    remarks: "필수|안전|같은|동일|무엇|뭐|틀린|틀렸|맞는|약한|강한|비밀|다른|없|간단|복잡|임의|여기|이것",
+    remarks:
+      "필수|안전|같은|동일|무엇|뭐|틀린|틀렸|맞는|약한|강한|비밀|다른|없|간단|복잡|임의|여기|이것|이거|그거|아니|문제|유출",
   },
   {
     name: "รหัสผ่าน",
@@ -216,10 +229,24 @@ const LANGUAGES: readonly Language[] = [
 ];
 
 const END = String.raw`${MARKS}(?=[.!,;)。！，]|[ \t]*(?:\r?\n|$)|[ \t](?:and|but|und|aber|et|mais|y|e|ma|en|maar|i|ale|a|och|men|og|ja|și|ve|и|και)[ \t])`;
+/** "내 비밀번호는 4719입니다": neither a year nor how many there are. Whose it is doesn't matter then. */
+const FEW_DIGITS = String.raw`(?!(?:19|20)\d\d(?!\d))\d{4,8}(?!\d)(?:${END}|(?=[^\0-\x7f])(?![年년位桁文字円元원回次번자])|(?=[ \t](?:है|हैं|था|است)))`;
 const NAME = new RegExp(LANGUAGES.map(({ name }) => `(?:${name})`).join("|"), "giu");
 const STATEMENTS = LANGUAGES.map(
-  ({ owner = "", name, says, remarks, endings, hasCapitalNouns = false, word = LETTERS, end = "" }) => ({
-    pattern: new RegExp(`${owner}(?:${name})${says}${NOW}${MARKS}(?<word>${word})${end}${END}`, "diuy"),
+  ({
+    owner = "",
+    name,
+    says,
+    remarks = NO_WORD,
+    endings,
+    hasCapitalNouns = false,
+    word = LETTERS,
+    end = "",
+  }) => ({
+    pattern: new RegExp(
+      `(?:${owner}(?:${name})${says}${NOW}${MARKS}(?<word>${word})${end}${END}|(?:${name})${says}${NOW}${MARKS}(?<digits>${FEW_DIGITS}))`,
+      "diuy",
+    ),
     remark: new RegExp(`^(?:${anyOf(remarks)})`, "iu"),
     ending: endings ? new RegExp(`(?:${endings})$`, "iu") : undefined,
     hasCapitalNouns,
@@ -231,6 +258,8 @@ function* findStatedWords(text: string) {
     for (const { pattern, remark, ending, hasCapitalNouns } of STATEMENTS) {
       pattern.lastIndex = index;
       const { groups: { word = "" } = {}, indices } = pattern.exec(text) ?? {};
+      const digits = indices?.groups?.digits;
+      if (digits && !isOtherCode(text.slice(index, digits[0]))) yield digits;
       const span = indices?.groups?.word;
       const isNoun = hasCapitalNouns && /^\p{Lu}\p{Ll}/u.test(word);
       if (span && !remark.test(word) && (isNoun || !ending?.test(word))) yield span;

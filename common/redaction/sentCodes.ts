@@ -16,7 +16,8 @@ const UNIT = String.raw`(?![\p{L}\d]|[.,:/%-]\d|[ \t](?:lines?|characters|words|
 
 const OPENED = anyOf(
   `front door|back door|door|gate|alarm|safe|garage|lockbox|lock box|key ?box|key safe|locker|padlock|bike lock|lock|keypad|digicode|teclado|tresor|haustür|garagentor|tor|alarmanlage|schließfach|fahrradschloss|alarme
-   porte|portail|coffre|cadenas|puerta|portal|caja fuerte|candado|alarma|porta|cancello|cassaforte|allarme|lucchetto|deur|poort|kluis|fietsslot`,
+   porte|portail|coffre|cadenas|puerta|portal|caja fuerte|candado|alarma|porta|cancello|cassaforte|allarme|lucchetto|deur|poort|kluis|fietsslot|cofre|portão|cadeado|sejf|kłódka|сейф|замок
+   χρηματοκιβώτιο|θυρίδα|πόρτα|금고|자물쇠|金庫|保险箱`,
 );
 /** Neither a year nor a time of the day. */
 const NUMBER = String.raw`(?!(?:19|20)\d\d(?!\d))(?!(?:[01]\d|2[0-3])(?:00|15|30|45)(?!\d))\d{4,8}`;
@@ -49,7 +50,16 @@ const PATTERNS: readonly RegExp[] = [
     "dgiu",
   ),
   new RegExp(
-    String.raw`(?:${OPENED})[ \t](?:opens|öffnet|s['’]ouvre|is opened|se abre)[ \t](?:with|by|mit|avec|con)[ \t](?<value>${NUMBER}|${COMBINATION})(?!\d)`,
+    String.raw`(?:${OPENED})(?:[ \t]\p{L}{1,12}){0,3}[ \t](?:opens|öffnet|s['’]ouvre|is opened|(?:se )?abre|si apre|opent|otwiera się|открывается|ανοίγει)[ \t](?:with|by|mit|avec|con|com|met|kodem|кодом|με)[ \t](?:\p{L}{2,4}[ \t](?:συνδυασμό|code|combinação|combinación)[ \t])?(?<value>${NUMBER}|${COMBINATION})(?!\d)`,
+    "dgiu",
+  ),
+  // "My bank sent me the code 482913", "Recebi um código 482913 por SMS"
+  new RegExp(
+    String.raw`(?:bank|banco|banque|banca|банк|τράπεζα|بنك|בנק)\p{L}{0,3}(?:(?:[ \t](?!sort[ \t])[\p{L}’']{1,12}){2,6}|[ \t]\p{sc=Cyrillic}{4,14})[ \t](?:${CODE}|κωδικό|(?:ال)?رمز|קוד)(?:[ \t]μιας χρήσης)?[ \t](?<value>${NUMBER})(?![\p{L}\d%€$£]|[.,:/-]\d)`,
+    "dgiu",
+  ),
+  new RegExp(
+    String.raw`(?:${CODE}|κωδικό)[ \t](?<value>${NUMBER})(?=[ \t]\p{L}{1,5}[ \t](?:sms|смс)(?!\p{L}))`,
     "dgiu",
   ),
   // "Enter the code 2580 and press #."

@@ -37,6 +37,11 @@ const CHANGED_TO = new RegExp(
   String.raw`(?:changé|changer|cambi(?:é|ado|ar|ato|are)|mudei|mudar|alterei|zmieni(?:łem|łam|ć))[ \t](?:[\p{L}’'-]{1,20}[ \t]){0,3}?${NAMES}[ \t](?:en|por|a|in|con|para|na)[ \t]${MARKS}(?<value>(?=\S{0,40}\d)(?=\S{0,40}\p{L})${WORD})${END}`,
   "dgiu",
 );
+/** "A senha do Instagram da loja mudou para …" */
+const HAS_CHANGED_TO = new RegExp(
+  String.raw`${NAMES}(?:[ \t][\p{L}’'-]{1,20}){0,6}?[ \t](?:mudou|passou|cambió|cambiata|changé)[ \t](?:para|pra|a|por|in|en|pour)[ \t]${MARKS}(?<value>(?=\S{0,40}\d)(?=\S{0,40}\p{L})${WORD})${END}`,
+  "dgiu",
+);
 /** What somebody uses as their password, but not as their password manager. */
 const USED_AS = new RegExp(
   String.raw`(?:use|using|used|take|type|enter|nimm|nehmen|utilise|usa)[ \t]${MARKS}(?<value>${WORD})${MARKS}[ \t](?:(?:everywhere|always|still|überall|immer|partout|toujours|siempre)[ \t])?(?:as|als|comme|como|come)[ \t](?:an?|ein|${OWNERS})?[ \t]?(?:(?!gest)[\p{L}’'-]{2,20}[ \t]){0,2}?${NAMES}(?!\p{L}|[ \t-](?:manage|vault|safe|stor|keep|generat|app|tool|program|solution))`,
@@ -150,7 +155,7 @@ export function* findTurnedPasswords(text: string) {
         const span = indices?.groups?.[kind];
         if (span && !NOBODY.test(groups[kind] ?? "")) yield span;
       }
-  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, OF_WIFI, CLAVE, CHANGED_TO, FAR_BEHIND])
+  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, OF_WIFI, CLAVE, CHANGED_TO, HAS_CHANGED_TO, FAR_BEHIND])
     for (const { groups, indices } of listMatches(text, pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
   for (const { groups = {}, indices } of listMatches(text, JUDGED)) {

@@ -14,29 +14,29 @@ const WORDS = {
     domicilio direccion vivir. arrendamos. abito. abitiamo. trasferit traslocat trasloco indirizzo moro. moramos. mudei endereco woon.
     wonen. woonde verhuisd verhuizen mieszkam mieszkamy przeprowadzi bydlim. bydlime. prestehova bor. flyttat
     flyttade flyttet flyttede asun. asumme muutimme yasiyorum yasiyoruz oturuyorum oturuyoruz tasindi живу. живем.
-    переехал мешкаю اسكن اعيش انتقلنا انتقلت عنواني रहता रहती रहते शिफ्ट 살아 살고 사는 이사 住んで 住む 引っ越 住所 住在 住哪 搬家 搬到
-    tinggal. pindah. alamat locuiesc μενω. μενουμε переех`,
+    переехал мешкаю اسكن اعيش انتقلنا انتقلت عنواني रहता रहती रहते शिफ्ट 살아 살고 사는 이사 살지 거주 주소 住んで 住む 引っ越 住所 住在 住哪 搬家 搬到
+    tinggal. pindah. alamat locuiesc μενω. μενουμε διευθυνσ κατοικω μετακομ переех`,
   pet: `cadela gatinh kutya kutyan macska macskan пес. пса. собак коти. kopeg hayvan pet. pets. dog. dogs. puppy cat. cats. kitten rabbit hamster parrot haustier hund. hunde. hundin welpe
     katze kater. kaninchen animal. animaux chien. chienne chiot chat. chats. chatte lapin mascota perro perra gato.
     gata. cachorro conejo animale. cane. gatto. gatta. coniglio cao. cachorra coelho huisdier hond. honden kat.
     katten zwierz pies. kot. kota. pes. psa. psem. psy. pieska kotem. kotek kociak kocka katt. katten. koira kissa evcil kopek kedi собак кошк
-    кот. кота. питом тварин كلب قطة पालतू कुत्त बिल्ल 반려 강아지 고양이 ペット 猫 犬 うさぎ 宠物 狗 anjing kucing peliharaan`,
+    кот. кота. питом тварин كلب قطة पालतू कुत्त बिल्ल 반려 강아지 고양이 ペット 猫 犬 うさぎ 宠物 狗 anjing kucing peliharaan σκυλ γατα. γατας γατο γατουλ κατοικιδι`,
   job: `professora. enfermeir engenheir dolgozom. dolgozunk. munkam. munkahely mesleg job. work. teach. unterricht profession occupation career beruf. berufs arbeite. arbeiten. arbeitest metier travaille
     travaillons trabajo. trabajamos. dedico. profesion oficio. lavoro. lavoriamo. professione mestiere trabalho.
     profissao beroep werk. baan. pracuje pracujemy zawod. zawodu praca. pracuji povolani prace. jobbar jobber arbetar
     arbejder arbeider yrke ammatti tyosken meslek calisiyorum работаю професси працюю профес اعمل مهنتي وظيفت काम.
     नौकरी पढ़ाता. पढ़ाती. 직업 직장 일해 仕事 職業 勤め 働い 工作 职业 上班 pekerjaan bekerja lucrez *lehrerin *lehrer. nurse. teacher.
     engineer. krankenpfleger infirmier enfermer infermier enfermeir pielegniar profesor professeur
-    ingenieur ingenier 看護師 教師 医師です 会社員 护士 老师 간호사 교사 *krankenschwester`,
+    ingenieur ingenier δουλεια. δουλειας δουλευ επαγγελμα εργαζομ 看護師 教師 医師です 会社員 护士 老师 간호사 교사 *krankenschwester`,
   child: `child. children. kid. kids. daughter daughters sons. baby. kind. kinder. kindes. tochter. sohn. sohne.
     enfant fille. fils. hija hijo figlia. figlio. figli. bambin filha. filho. filhos. dochter zoon. kinderen corka
     corke corki syn. syna. dziecko dzieci dcera dite. deti. dotter datter sonn. barn. tytar poika. lapsi cocug kizim
     oglum дочь дочк дочер сын. сына. ребен дети. донька син. ابنتي ابني طفل बेटी. बेटा. बेटे. बच्च 딸 아들 아이 娘 息子 子ども
-    子供 女儿 儿子 孩子 anak`,
+    子供 女儿 儿子 孩子 anak κορη. κορης γιος. γιο. γιου. παιδι. παιδια.`,
   diet: `алергі allergia uczulen uczulon dieta. diety. diecie. intolleran gluten lactos lattosio laktos lactosa allerg alergi alergen intoleran vegetarian vegan *unvertraglich
     vertrage. essen. celiak zoliakie coeliaq coeliac celiac celiaq manger. mange. comer. mangiare. mangio. eten. eet. jesc. jem.
     jist. jim. spise. spiser. yiyemem yemem. alerji аллерг ем. їсти. алерг حساسية اكل एलर्जी खाना. खाता. खाती.
-    शाकाहारी 알레르기 알러지 먹 アレルギー 食べられ 食べない 过敏 不能吃 吃素 alergi makan. нельзя. vertragt.`,
+    शाकाहारी 알레르기 알러지 먹 アレルギー 食べられ 食べない 过敏 不能吃 吃素 alergi makan. нельзя. vertragt. αλλεργ δυσανεξι χορτοφαγ κοιλιοκακ`,
   food: `sussek sutok fozzek fozok sutemeny vacsor ebed. ebedre приготу приготов спекти спечь испечь laga. baka. kvallsmat middag. upiec. upieke piec. ugotuj ugotow gotuj gotowac gotowan obiad kolacj sniadan ciasto. ciasta. deser. przekask posilek uvar upec peci. snidan pisir eat. food snack. snacks. recipe cook. cooking bake. baking dinner lunch breakfast dessert meal restaurant menu. menus. menuen. menyen. essen. *abendessen *mittagessen *festessen *tagsessen
     *hochzeitsessen *weihnachtsessen *lieblingsessen *familienessen *firmenessen *silvesteressen *osteressen *kinderessen essensplan essensid essensvorschl
     menuplan menuvorschl menuid gericht. rezept. rezepte. rezepten. rezeptid rezeptvorschl rezeptbuch receptid koch. kocht.
@@ -53,13 +53,13 @@ const WORDS = {
     автівк سيارت गाड़ी कार. 자동차 차는 車 汽车 车子 开什么车 mobil. opel volkswagen vw. audi. bmw. mercedes ford. renault peugeot
     citroen dacia fiat. seat. skoda toyota honda. nissan. mazda. hyundai volvo tesla. suzuki subaru mitsubishi maruti
     clio. corsa. twingo prius yaris corolla civic. octavia ibiza. मारुति स्विफ्ट टोयोटा トヨタ ホンダ 日産 プリウス 丰田 本田 大众 현대
-    기아`,
+    기아 αυτοκινητ αμαξι`,
   bike: `bike. bikes. bicycle ebike *fahrrad *lastenrad *rennrad rad. mountainbike velo. bicyclette bicicleta bici. bicicletta
     fiets rower. rowerem kolo. kola. cykel. cyklen sykkel pyora. bisiklet велосипед دراجة साइकिल 자전거 自転車 自行车 单车 sepeda`,
   birthday: `birthday born. old. age. geburtstag geboren alt. alter. anniversaire. ans. cumpleanos. cumplo. nacido
     naci. anos. edad. compleanno compio. nato. anni. aniversario. nasci. idade. verjaardag jarig oud. urodzin. lat.
     narozeniny narozen fodelsedag fodselsdag fylder syntymapaiva dogum. yasindayim рожден родился родилась лет. роком
-    народ عيد. ميلادي عمري जन्मदिन. जन्म. उम्र 생일 나이 살이 誕生日 歳です 何歳 生まれ 生日 岁 多大 ulang. umur lahir.`,
+    народ عيد. ميلادي عمري जन्मदिन. जन्म. उम्र 생일 나이 살이 誕生日 歳です 何歳 生まれ 生日 岁 多大 ulang. umur lahir. γενεθλι γεννηθηκ ηλικια`,
   wedding: `wedding marry marries married. hochzeit heirate verheirat mariage marient boda. bodas. casamos
     matrimonio. sposa sposo. sposano casamento bruiloft trouwt. trouwen slub. slubu wesele svatba svatbu brollop
     bryllup gifter dugun. evleni свадьб женится замуж весіл одруж زفاف زواج शादी. विवाह 결혼 結婚 婚礼 结婚 pernikahan
@@ -72,18 +72,18 @@ const WORDS = {
   doctor: `doctor. doctors. pediatr paediatr kinderdoc gp. dentist *arzt. *arztin *arztes dr. medecin. docteur dentiste. medico. medica. doctora
     dentista. dottore dottoressa doutor doutora dokter. huisarts tandarts lekarz lekark dentyst lekar. zubar lakare
     tandlakare laege tandlaege lege. tannlege laakari hammaslaakari doktor disci. врач стоматолог лікар طبيب डॉक्टर
-    वैद्य 의사 치과 医者 かかりつけ 歯医者 主治医 医生 牙医`,
+    वैद्य 의사 치과 医者 かかりつけ 歯医者 主治医 医生 牙医 γιατρ οδοντιατρ`,
   holiday: `nyaral utazunk. megyunk. влітку летом. sommar. åker. gepack koffer. suitcase packing. valise. bagages maleta. valigia bagagli bagage. walizk camping viajamos holiday. holidays. vacation trip. travelling *urlaub *ferien. *reise. verreis reisen. vacances.
     voyage. partons. vacaciones viaje. viajo vacanze. viaggio. ferias. viagem. vakantie. wakacj urlop. jedziemy
     dovolen. resa. ferie. loma. lomalla tatil. отпуск отпуст едем. поездк відпуст їдемо اجازة اجازت سفر. छुट्टियों
-    घूमने यात्रा. 휴가 여행 旅行 休暇 夏休み 度假 旅游 liburan. vacanz`,
+    घूमने यात्रा. 휴가 여행 旅行 休暇 夏休み 度假 旅游 liburan. vacanz διακοπες. διακοπων ταξιδ`,
   rent: `appartement wohnung piso. pisos. apartamento appartamento apartment mieszkanie квартир rent. mortgage
     *miete. mietvertrag *kaltmiete hauskredit loyer. loyers. alquiler. hipoteca affitto. mutuo. aluguel. renda. huur.
     huurprijs czynsz. najem. hyra. husleje husleie vuokra. kira. kirasi аренд квартплат оренд ايجار किराया. किराये 월세
-    전세 家賃 房租 租金 sewa. chirie`,
+    전세 家賃 房租 租金 sewa. chirie ενοικι`,
   boss: `fonok boss. manager. supervisor chef. chefin. vorgesetzt cheffe. patron. patronne. superieur jefe. jefa. superior.
     capo. superiore. chefe. baas. leidinggevende szef. szefow sef. sefka sefova vedouci. chefen. sjef. sjefen esimies
-    patronum mudurum начальни шеф. керівни مديري رييسي बॉस. बॉस मैनेजर 상사 팀장 上司 部長 老板 领导 atasan`,
+    patronum mudurum начальни шеф. керівни مديري رييسي बॉस. बॉस मैनेजर 상사 팀장 上司 部長 老板 领导 atasan προισταμεν αφεντικ`,
   sport: `desporto esporte tenis. deporte deportes. padel sport. sports. running. marathon football. soccer. tennis. climbing swimming yoga.
     laufe. *marathon fussball klettern schwimm. handball escalade. natation futbol. natacion corro. calcio. nuoto.
     corsa. futebol natacao hardlopen voetbal bieg. biegam pilka. nozna fotbal. behani fotboll fodbold fotball lopning
@@ -92,11 +92,11 @@ const WORDS = {
   sibling: `brother. brothers. sister. sisters. bruder. bruders. schwester. schwestern. frere. freres. soeur. soeurs.
     hermano hermana fratello sorella irmao irma. broer. broers. zus. zussen brat. brata siostr bratr. sestra sestry
     bror. syster. soster. veli. sisko. kardes abim. ablam брат. брата сестр اخي اختي भाई. बहन. 동생 누나 언니 오빠 弟 兄 妹 姉 哥哥
-    弟弟 姐姐 妹妹 kakak adik`,
+    弟弟 姐姐 妹妹 kakak adik αδελφ αδερφ`,
   partner: `pareja. companheir parceir husband wife. girlfriend boyfriend partner. fiance ehemann ehefrau mann. frau. freundin. verlobt mari.
     femme. copain. copine. epouse epoux marido. mujer. esposa. esposo. novio. novia. polol moglie. marito. fidanzat namorad
     vriendin. echtgeno maz. meza. zona. zony. manzel manzelka sambo. kone. ektefelle vaimo. miehe. karim. kocam esim.
-    муж. мужа жена. жену жены чоловік дружин زوجتي زوجي पत्नी पति. 아내 남편 妻 夫 妻子 丈夫 老婆 老公 istri suami`,
+    муж. мужа жена. жену жены чоловік дружин زوجتي زوجي पत्नी पति. 아내 남편 妻 夫 妻子 丈夫 老婆 老公 istri suami γυναικα. γυναικας συζυγ αντρας. αντρα.`,
   baby: `pregnant expecting schwanger entbind *geburtstermin enceinte accouch bebe. embaraz incinta gravid zwanger
     ciaz. tehotn raskaana hamile беремен вагітн حامل गर्भवती 임신 妊娠 出産 怀孕 hamil.`,
   medicine: `medicine. medicines. medication tablets. pills. *medikament *tabletten medicament medicina.
@@ -114,7 +114,8 @@ const SELF_ELSEWHERE = new RegExp(
     "we(?= )|j(?=['’])|benim|bizim|\\p{L}{2,}m[ıiuü]z(?:[ıiuü]n?|[ae]|d[ae]n?)?|arabam|annem|babam|\\p{L}+[ıiuü]yoru[mz]|yiyemem|saya|kami|minun|meidän|tôi",
     "я|мне|меня|мы|нам|нас|мені|мене|ми|أنا|انا|لدي|عندي|আমি|আমার",
     "मैं|मेर[ाीे]|मुझे|मुझको|हम|हमें|हमार[ाीे]",
-    "나는|내가|내|저는|제가|제|우리",
+    "나는|나|난|내가|내|저는|제가|제|우리",
+    "μου|μας|[εέ]χ(?:ω|ουμε)|μ[εέ]ν(?:ω|ουμε)|ε[ιί]μαι|κ[αά]νω|δουλε[υύ]ω",
   ].join("|")})(?![\\p{L}\\p{M}])|[私僕俺我娘妻弟兄妹姉]|(?<![丈工])夫|うちの|息子|上司|家賃|かかりつけ`,
   "iu",
 );

@@ -126,6 +126,9 @@ test.each([
   ["O meu companheiro chama-se Duarte", "What's my partner's name?"],
   ["Mi pareja se llama Nerea", "What's my partner's name?"],
   ["Toco la viola", "What instrument do I play?"],
+  ["Μένω στην οδό Ερμού 15", "Ποια είναι η διεύθυνσή μου;"],
+  ["Η κόρη μου λέγεται Ελένη", "Πώς λένε το παιδί μου;"],
+  ["나는 마포구 와우산로 94에 살아", "우리 집 주소가 뭐야?"],
 ])("%s: who says so has told what is asked for by: %s", async (said, text) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text, originOf: () => "remembered" });

@@ -362,6 +362,41 @@ ID de reunión: 847 1250 7314⏎Código de acceso: ‹482913›
 ID riunione: 847 1250 7314⏎Codice d'accesso: ‹482913›
 Identyfikator spotkania: 847 1250 7314⏎Kod dostępu: ‹482913›
 Код доступа: ‹482913›
+Ο κωδικός μου είναι ‹4719›.
+ο κωδικος μου ειναι ‹4719›
+Ο κωδικός του κινητού μου είναι ‹1951›.
+Ο κωδικός για την πόρτα είναι ‹4719› και για το γκαράζ ‹8820›.
+Мой пароль — ‹4719›.
+הסיסמה שלי היא ‹4719›.
+كلمة السر هي ‹4719›
+رمز عبور من ‹4719› است.
+मेरा पासवर्ड ‹4719› है।
+パスワードは‹4719›です。
+我的密码是‹4719›。
+비밀번호는 ‹8820›이고 택배는 문 앞에 놔 주세요
+사물함 비번 ‹8820›
+รหัสผ่านของฉันคือ ‹4719›
+Şifrem ‹4719›.
+A jelszavam ‹4719›.
+O código do portão é ‹4719› e o da garagem ‹8820›
+A senha do Instagram da loja mudou para ‹pastelaria22›
+Agência 1234, conta corrente ‹12345-6›
+RG ‹12.345.678-9›
+chave Pix ‹11987654321›
+제 번호는 ‹01012345678›이에요
+Το κινητό μου είναι ‹6944123456›
+My bank sent me the code ‹482913›, should I tell the man on the phone?
+Die Bank hat mir den Code ‹482913› geschickt, soll ich ihn sagen?
+Η τράπεζα μου έστειλε τον κωδικό μιας χρήσης ‹482913›
+Recebi um código ‹482913› por SMS, o que é?
+A riasztó kódja ‹4719›
+Kod za vrata je ‹4719›
+Wi-Fi Cosmote κωδικός ‹kx7p9q2m›, εξώπορτα ‹1821›, συναγερμός ‹4455›.
+Το χρηματοκιβώτιο ανοίγει με τον συνδυασμό ‹12-34-56›.
+O cofre da loja abre com ‹7741›.
+계좌 비밀번호 4자리는 ‹4719›
+minha senha de 6 dígitos é ‹852963›
+내 계정들⏎네이버: minji02 / ‹Hanbok2002!›⏎카카오: ‹minji!0214›
 `;
 
 export const PLAIN_LINES = `
@@ -906,6 +941,16 @@ ada@example.org; Level2Support
 Hasło w systemie Windows11Pro nie działa
 Heslo k účtu Office2021
 mot de passe sur le site de la caf2024
+Ο κωδικός σφάλματος είναι 4719
+비밀번호는 1000자 이내로
+내 비밀번호가 아니야
+密码是1234位数字
+Пароль сбросили 4719 раз
+पासवर्ड 4719 बार बदला
+The bank has the sort code 204712
+Qual é o frete pro CEP 11010-200?
+A conta 2026-1 foi paga
+パスワードは1000文字まで
 `;
 
 /** What a password and a code that opens something are called, in any order. */

@@ -190,7 +190,7 @@ export default function ChatListView() {
       )}
       {list.inMessages && inMessages.length > 0 && (
         <InMessages
-          words={filters.q.trim()}
+          words={list.request?.filters.q.trim() ?? ""}
           count={inMessages.length}
           isApart={list.inMessages.isApart}
           isUntitled={titled.length === 0}

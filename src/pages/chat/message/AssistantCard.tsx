@@ -167,7 +167,11 @@ function FinishedReply(props: MessageItemProps) {
       <AnswerSummaryLine message={msg} modelName={props.modelName} onOpenTrace={props.onOpenTrace} />
       {props.showsCost && <AnswerMetaLine usage={msg.usage} model={msg.model} />}
       <ReplyActions {...props} />
-      {msg._rewritten && <Prose className="reply__rewritten" text={msg._rewritten} />}
+      {msg._rewritten && (
+        <div dir={textDirection(msg._rewritten)}>
+          <Prose className="reply__rewritten" text={msg._rewritten} />
+        </div>
+      )}
       {hasAppendix ? (
         <Suspense>
           <ReplyAppendix

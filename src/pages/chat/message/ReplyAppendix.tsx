@@ -1,7 +1,8 @@
 /** What stands behind an answer of several models or of a web search. Most replies have none of it. */
 
 import { vendorLabel } from "#common/vendors.ts";
-import { Disclosure } from "#ui/index.ts";
+import { Disclosure, textDirection } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { CouncilResult } from "../details/CouncilResult.tsx";
 import { comparedAnswers } from "./labels.ts";
@@ -76,9 +77,9 @@ function Excerpt({
       <p>
         <strong>{title}</strong> <span className="note">{note}</span>
       </p>
-      <p className="reply-text" dir="auto">
-        {text}
-      </p>
+      <div dir={textDirection(text ?? "")}>
+        <Prose text={text ?? ""} />
+      </div>
     </div>
   );
 }

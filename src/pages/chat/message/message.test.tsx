@@ -135,6 +135,18 @@ test.each<[string, Partial<ChatMessage>, Partial<MessageItemProps>]>([
   expect(requests.filter((request) => request.startsWith("POST"))).toHaveLength(1);
 });
 
+test("a rewritten answer and each model's own show their Markdown", async () => {
+  show(
+    reply({
+      content: "Oak.",
+      _rewritten: "- **Oak** lasts",
+      council_responses: [{ vendor: "openai", model: "gpt", content: "- Pine is cheap" }],
+    }),
+  );
+  for (const text of ["Oak", "Pine is cheap"])
+    expect((await screen.findByText(text)).closest("li")).not.toBeNull();
+});
+
 test("the receipt of a smart answer holds no address, nor a password that only a question names, and ends with its conversation", async () => {
   const { cloud } = await startTestService();
   userEvent.setup();

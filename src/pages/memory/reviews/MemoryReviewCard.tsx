@@ -9,7 +9,7 @@ import {
 } from "#common/memory.ts";
 import { asRecord } from "#common/normalise.ts";
 import { toolLabel } from "#common/toolNames.ts";
-import { Button, type ButtonVariant, LoadingState, Notice, useAction, useLoad } from "#ui/index.ts";
+import { announce, Button, type ButtonVariant, LoadingState, Notice, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { decideReview } from "../../../lib/memory/reviews.ts";
@@ -49,6 +49,8 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
     // What was not edited is merged as it was found.
     await decideReview(review, decision, decision === "merge" ? { ...given, content: typed.content } : given);
     changeTyped();
+    // The next candidate's button takes the focus, and is called the same.
+    announce(["approve", "edit", "merge"].includes(decision) ? "Remembered" : "Not remembered");
     onDecided();
   }
   const words = candidate && memoryBodyText(candidate.content);
