@@ -7,7 +7,7 @@ import { isOtherCode } from "./accessCodes.ts";
 import { KEYS } from "./formPasswords.ts";
 import { isMixed } from "./listedSecrets.ts";
 import { isPasswordInList, MARKS } from "./notedPasswords.ts";
-import { IS_WORDS, WIFI } from "./noteWords.ts";
+import { ACCOUNTS, IS_WORDS, WIFI } from "./noteWords.ts";
 
 /** What people write for "password" where a note has little room. */
 export const SHORT = String.raw`pwd?|psw|mdp|ww|mk|пасс|κωδ\.?|(?:ال)?باس|ﾊﾟｽ|パスワ|พาส`;
@@ -82,6 +82,21 @@ const RECORDS = [
   String.raw`(?<=^|\n)[ \t]{0,8}(?:https?://)?(?:[a-z\d-]{1,40}\.){1,4}(?:com|org|net|gov|edu|example|(?![cjt]s|go|kt|md|py|r[bs]|sh)[a-z]{2})(?:/\S{0,100})?[ \t]{0,8}\r?\n[ \t]{0,8}\S{2,64}[ \t]{0,8}\r?\n[ \t]{0,8}(?<value>${SIGN}{7,40})[ \t]{0,8}(?=\r?\n|$)`,
 ].map((source) => new RegExp(source, "dgiu"));
 
+/**
+ * "Dropbox: Kyrie2026!eleison", and "ada@example.org Kyrie2026!eleison". Without a sign in it, it may be a name there, or what
+ * one watches: "Instagram: lena4ever".
+ */
+const OF_ACCOUNT = [
+  String.raw`(?<=^|\n)[^\p{L}\p{N}\n]{0,6}(?:${ACCOUNTS})${MARKS}[ \t]{0,2}[:=–-]${MARKS}[ \t]{1,3}`,
+  String.raw`@[a-z\d.-]{1,80}\.[a-z]{2,20}[ \t]{1,3}`,
+].map(
+  (before) => new RegExp(String.raw`${before}${MARKS}(?<value>${SIGN}{7,40})[ \t]{0,8}(?=\r?\n|$)`, "dgiu"),
+);
+/** "Sommer2024!" */
+const YEAR_AND_SIGN = /^\p{L}{4,24}(?:19|20)\d\d!$/u;
+const isOfAccount = (value: string) =>
+  !isNetwork(value) && (SIGN_INSIDE.test(value) || YEAR_AND_SIGN.test(value));
+
 /** "--- PASS: TestLogin2", or a line beside another one of that kind. */
 export function isTestResult(text: string, start: number): boolean {
   const before = text.slice(Math.max(0, start - REACH), start);
@@ -92,11 +107,14 @@ export function isTestResult(text: string, start: number): boolean {
 }
 
 export function* findPasswordsByForm(text: string) {
-  for (const { groups, indices } of RECORDS.flatMap((pattern) => [...listMatches(text, pattern)])) {
-    const { value = "" } = groups ?? {};
-    const isMadeUp = isPasswordInList(value) && (NUMBER_INSIDE.test(value) || SIGN_INSIDE.test(value));
-    if (isMadeUp && indices?.groups?.value) yield indices.groups.value;
+  function* findValues(patterns: readonly RegExp[], isMadeUp: (value: string) => boolean) {
+    for (const { groups, indices } of patterns.flatMap((pattern) => [...listMatches(text, pattern)])) {
+      const { value = "" } = groups ?? {};
+      if (isPasswordInList(value) && isMadeUp(value) && indices?.groups?.value) yield indices.groups.value;
+    }
   }
+  yield* findValues(RECORDS, (value) => NUMBER_INSIDE.test(value) || SIGN_INSIDE.test(value));
+  yield* findValues(OF_ACCOUNT, isOfAccount);
   let done = 0;
   for (const { index, 0: name, groups = {} } of listMatches(text, NAME)) {
     if (index < done || PART_OF_WORD.test(text.charAt(index - 1))) continue;

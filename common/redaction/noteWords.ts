@@ -28,5 +28,7 @@ export const IS_WORDS =
 /** What people have passwords for, by names that are the same everywhere. */
 export const SERVICES =
   "wi-?fi|wlan|e-?mail|internet|router|admin|root|netflix|spotify|gmail|google|facebook|instagram|amazon|paypal|icloud|outlook|zoom";
+/** Where people have an account, as the first word of a line. */
+export const ACCOUNTS = String.raw`${SERVICES}|apple[ -]id|microsoft(?: 365)?|office 365|teams|skype|dropbox|ebay|linkedin|disney\+?|canva|adobe|doodle|mailchimp|wordpress|jimdo|wix|gmx|web\.de|t-online|yahoo|(?:online[ -]?)?banking|bank|sparkasse|website|homepage`;
 /** The same word everywhere, in a few scripts. */
 export const WIFI = String.raw`wi-?fi|wlan|вай-?фа[йя]|와이파이|ワイファイ|[להב]?ו{1,2}י{1,2}[ -]?פיי?|(?:ال)?وا[يی][ \u200c]?فا[يی]|वाई-?फाई|ওয়াই-?ফাই|ไว-?ไฟ`;

@@ -24,6 +24,10 @@ key box ‹2580›
 lockbox by the door: ‹4471›
 SMS code: ‹847362›
 netflix ada@example.org ‹ilovecats3›
+Dropbox: ‹Kyrie2026!eleison›
+- **Jimdo** = ‹Hosanna#1741›
+Netflix: ‹Sommer2024!›
+Doodle ada@example.org ‹Sopran!Alt77›
 amazon.com / ada / ‹goose4Pond›
 padlock shed ‹4471›
 garage keypad ‹2580›
@@ -768,6 +772,10 @@ sandi: salah
 ID: ada77
 ID: A2580b
 Netflix: Season2
+Instagram: lena4ever
+Google: C++17guide
+Homepage: Relaunch2027?
+Discord: lena#1234
 Netflix: 12,99
 Netflix: top10
 Spotify: Top50
