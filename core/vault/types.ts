@@ -312,13 +312,15 @@ export interface VaultStore {
   ): Promise<{ exportPath: string }>;
   /**
    * Takes the conversations of an exported vault into the personal one, and answers with those that are new. Undefined
-   * for a file that is no such export. `recovery` is asked when this device holds no key of an encrypted one, and
-   * `isWanted` about each conversation that is not there.
+   * for a file that is no such export. `recovery` is asked when this device holds no key of an encrypted one. `prepare` gets
+   * all that the file has, and answers how each conversation is taken that is not there, or undefined for one that is not.
    */
   restoreExport(
     source: string,
     recovery: () => Promise<RecoveryKeys>,
-    isWanted?: (bundle: TeskConversation) => boolean,
+    prepare?: (
+      exported: readonly TeskConversation[],
+    ) => (bundle: TeskConversation) => TeskConversation | undefined,
   ): Promise<TeskConversation[] | undefined>;
   /** The pieces that lie beside the vault in an export. A line feed stands for each that is damaged. */
   readExportedHistory(

@@ -154,6 +154,37 @@ test("what one account says in private is listed and cleared with no other one, 
   expect(await laptop.titles()).toEqual(["My ring", "My wages"]);
 });
 
+test("a private chat from before the account stays its owner's when somebody else has gone on with it", async () => {
+  const { account, history, shared, ...desk } = await startComputer();
+  const say = async (id: string | undefined, prompt: string) => {
+    account.id = id;
+    await shared.keep(secret("s", prompt), "private");
+  };
+  const expectSeen = async (by: Record<string, string[]>) => {
+    for (const [id, seen] of Object.entries(by)) {
+      account.id = id;
+      const { conversations } = await history.list({});
+      const read = conversations.map(
+        async (one) => (await history.get({ id: one.id })).conversation.messages,
+      );
+      const said = (await Promise.all(read)).flat().filter(({ role }) => role === "user");
+      expect([id, ...said.map(({ content }) => content)]).toEqual([id, ...seen]);
+    }
+  };
+  await desk.store.ensurePersonalVault();
+  await say(undefined, "Hive 20");
+  await say("rui", "Hive 20 has eggs");
+  await expectSeen({ ines: ["Hive 20"], rui: ["Hive 20", "Hive 20 has eggs"] });
+  await say("ines", "My will");
+  await expectSeen({
+    ines: ["Hive 20", "Hive 20 has eggs", "My will"],
+    rui: ["Hive 20", "Hive 20 has eggs"],
+  });
+  // Now rui removes what rui sees of it.
+  await history.retract({ id: "private:s" });
+  await expectSeen({ rui: [], ines: ["My will"] });
+});
+
 test("a chat belongs on each device to the project in which it went on last, also one in private", async () => {
   const { desk, laptop, meet } = await startPair();
   const projectsOn = async ({ titles, history }: Computer) => {
@@ -294,6 +325,27 @@ test("after a theft the 24 words bring all back from an export, which no other w
   await removeAll(stolen);
   expect(await stolen.shared.restoreExport(sealed)).toEqual(restored);
   expect(await stolen.titles()).toEqual(all);
+});
+
+test("whoever restores an export under a new account finds all of it, and a known one finds its own", async () => {
+  const stolen = await startComputer();
+  const { vaultId } = await stolen.store.ensurePersonalVault();
+  await stolen.shared.keep(secret("s1", "My debts"), "private");
+  stolen.account.id = "rui";
+  await stolen.shared.keep(secret("s2", "My wages"), "private");
+  const file = join(stolen.dir, "saved.json");
+  await stolen.store.exportVault(vaultId, "plaintext", file);
+  for (const [restoredBy, next, seen] of [
+    ["ines", "ines", ["My debts"]],
+    ["successor", "successor", ["My debts", "My wages"]],
+    [undefined, "successor", ["My debts", "My wages"]],
+  ] as const) {
+    const fresh = await startComputer();
+    fresh.account.id = restoredBy;
+    await fresh.shared.restoreExport(file);
+    fresh.account.id = next;
+    expect([restoredBy, ...(await fresh.titles())]).toEqual([restoredBy, ...seen]);
+  }
 });
 
 test("a private chat that a readable export has brought is not listed twice once the vault is back", async () => {

@@ -10,6 +10,7 @@ import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { answerIdOf, timeAfter } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { groupBy } from "#common/figures.ts";
 import { asRecord, capList } from "#common/normalise.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { NO_VENDOR } from "#common/vocabulary.ts";
@@ -169,12 +170,23 @@ export function createSharedHistory({
     for (const turn of turns) noteTime(sessionOf(turn), turn.created_at);
     return [...new Map(turns.map((turn) => [turn.id, turn])).values()];
   };
-  /** Two people may use one window, or two that are paired: neither sees nor clears what the other one said. */
-  function listOthers(turns: readonly TeskConversation[]): Set<string> {
+  /**
+   * Two people may use one window, or two that are paired: neither sees nor clears what the other one said. Who went on
+   * with a private chat last sees all of it. The other one keeps what stood there before, such as what was said without an
+   * account.
+   */
+  function pickSeen(turns: readonly TeskConversation[]): TeskConversation[] {
     const present = findOwner();
-    const owned = turns.filter(ownerOf).sort(compareBundles);
-    const owners = new Map(owned.map((turn) => [conversationOf(turn), ownerOf(turn)]));
-    return new Set([...owners].flatMap(([id, owner]) => (present && owner !== present ? id : [])));
+    const isOthers = (turn: TeskConversation) => !["", present].includes(ownerOf(turn));
+    const conversations = groupBy([...turns].sort(compareBundles), conversationOf);
+    return [...conversations.values()].flatMap((said) => {
+      const owner = said.map(ownerOf).findLast(Boolean);
+      if (!present || !owner || owner === present) return said;
+      return said.slice(
+        0,
+        said.findIndex((turn) => !isPrivate(turn) || isOthers(turn)),
+      );
+    });
   }
   const hasDamage = async () => (await vaultStore.surveyVaults()).damagedFiles.length > 0;
 
@@ -288,9 +300,10 @@ export function createSharedHistory({
     const vaultId = await personalVault();
     if (!vaultId) return 0;
     const all = await readTurns(vaultId);
-    const others = listOthers(all);
-    const isMeant = (name: string) => (id ? name === id : !others.has(name));
-    const turns = all.filter((turn) => isMeant(conversationOf(turn)));
+    const seen = pickSeen(all);
+    const isMeant = (turn: TeskConversation) => !id || conversationOf(turn) === id;
+    // One of another account is listed, and removed, as a whole.
+    const turns = (id && !seen.some(isMeant) ? all : seen).filter(isMeant);
     if (turns.length === 0) return 0;
     const ids = new Set(turns.map((turn) => turn.id));
     await vaultStore.removeBundles(vaultId, (turn) => ids.has(turn.id));
@@ -337,10 +350,13 @@ export function createSharedHistory({
       inTurn(async () => {
         const vaultId = await personalVault();
         const turns = vaultId ? (await readTurns(vaultId)).filter(isPrivate) : [];
-        const others = listOthers(turns);
-        return conversationsOf(turns, conversationOf).map((one) =>
-          others.has(one.id) ? { ...one, isOthers: true } : one,
-        );
+        const seen = pickSeen(turns);
+        const names = new Set(seen.map(conversationOf));
+        const others = turns.filter((turn) => !names.has(conversationOf(turn)));
+        return [
+          ...conversationsOf(seen, conversationOf),
+          ...conversationsOf(others, conversationOf).map((one) => ({ ...one, isOthers: true })),
+        ];
       }),
 
     listShared: () =>
@@ -353,12 +369,21 @@ export function createSharedHistory({
       inTurn(async () => {
         const known = await readKnown();
         const keptOut = new Set<string>();
-        const isWanted = (turn: TeskConversation) => {
-          if (known.has(UNWANTED + turn.id)) keptOut.add(conversationOf(turn));
-          return !known.has(UNWANTED + turn.id);
+        const prepare = (exported: readonly TeskConversation[]) => {
+          const present = findOwner();
+          // An account whose service was lost with the computer has a successor, which is to find them all.
+          const isOwned = exported.some((turn) => present && ownerOf(turn) === present);
+          return (turn: TeskConversation) => {
+            if (known.has(UNWANTED + turn.id)) {
+              keptOut.add(conversationOf(turn));
+              return undefined;
+            }
+            if (isOwned || !ownerOf(turn)) return turn;
+            return { ...turn, metadata: { ...turn.metadata, [OWNER]: present } };
+          };
         };
         const recovery = () => getRecoveryKeys(candidateRecoveryPhrase);
-        const added = await vaultStore.restoreExport(path, recovery, isWanted);
+        const added = await vaultStore.restoreExport(path, recovery, prepare);
         if (!added) return undefined;
         comparedVault = undefined;
         await bringUpToDate();

@@ -99,11 +99,12 @@ export function createRestoreOperation(
       }
     },
 
-    async restoreExport(source, recovery, isWanted = () => true) {
+    async restoreExport(source, recovery, prepare = () => (bundle) => bundle) {
       const kind = await findKind(source);
       if (kind === undefined) return undefined;
       const exported =
         kind === "layoutVersion" ? await readEncrypted(source, recovery) : await readReadable(source);
+      const take = prepare(exported.map(([, bundle]) => bundle));
       const { vaultId } = await ensurePersonalVault();
       let added: Exported[] = [];
       await access.rewrite(vaultId, "contribute", async ({ contentKey }, vault) => {
@@ -114,7 +115,10 @@ export function createRestoreOperation(
             (entry) => (openJson(entry.ciphertext, contentKey) as TeskConversation).id,
           ),
         );
-        added = exported.filter(([, bundle]) => !there.has(bundle.id) && isWanted(bundle));
+        added = exported.flatMap(([id, bundle]): Exported[] => {
+          const taken = there.has(bundle.id) ? undefined : take(bundle);
+          return taken ? [[id, taken]] : [];
+        });
         if (added.length === 0) return undefined;
         const taken = await mapYielding(added, ([id, bundle]) => ({
           id,

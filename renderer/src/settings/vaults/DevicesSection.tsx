@@ -93,7 +93,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
         <AlertLine>
           Another of your devices removed this one, or joined other computers without it. What was here stays;
           what is written since then can't be opened here. To come back, show a pairing code below and type it
-          on that device.
+          on a device that you still use.
         </AlertLine>
       )}
       {status.diskFull && (

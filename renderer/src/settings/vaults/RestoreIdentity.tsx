@@ -34,9 +34,9 @@ export function RestoreIdentity({ onRestored }: { onRestored(): void }) {
       {(step === undefined || step === "offer") && (
         <>
           <p className="lead">
-            Enter that computer's recovery phrase here, then pair the two below. What you have said on this
-            computer moves along. The phrase takes the place of this computer's own. It does not open the
-            encrypted exports that you have saved here: save them again afterwards.
+            Enter that computer's recovery phrase here, on one of the two alone, then pair them below. What
+            you have said on this computer moves along. The phrase takes the place of this computer's own. It
+            does not open the encrypted exports that you have saved here: save them again afterwards.
           </p>
           <div>
             <Button onClick={() => setStep("form")}>Restore from a recovery phrase</Button>
