@@ -269,10 +269,12 @@ export function createSharesStore({
     },
 
     async removeShare(shareId: string) {
-      await change((shares) => {
+      const { from } = await change((shares) => {
         const share = find(shares, shareId);
-        return [shares.filter((other) => other !== share), undefined];
+        return [shares.filter((other) => other !== share), share];
       });
+      // A copy may come back. What was done with its files until then is no change of the original ones.
+      if (from !== undefined) await attempt(() => forgetAgreements(shareId));
       await attempt(() => engine.remove(shareId));
       return { removed: true as const };
     },

@@ -301,6 +301,18 @@ test("a removed device no longer says that its folders are in step with the othe
   expect(await listed()).toEqual([["photos", "offline"]]);
 });
 
+test("what is done to a copy after it was taken off the list changes nothing on the computer that it came from", async () => {
+  const files = { "plan.txt": "green", "list.txt": "1" };
+  const { laptop, docs, copy, write, read, sync, shareId } = await shareDocs(files);
+  await laptop.store.removeShare(shareId);
+  rmSync(join(copy, "list.txt"));
+  write(copy, { "plan.txt": "brown, for me alone" });
+  await sync();
+  expect(read(docs)).toMatchObject(files);
+  expect(read(copy)).toMatchObject(files);
+  expect(Object.values(read(copy))).toContain("brown, for me alone");
+});
+
 test("changes, new files, renames and deletions reach the other side, whichever they were made on", async () => {
   const { docs, copy, write, expectBoth, desk, laptop } = await shareDocs({
     "plan.txt": "green",

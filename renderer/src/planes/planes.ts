@@ -58,7 +58,7 @@ export const HISTORY_WITH_ACCOUNT_FACTS: PlaneFacts = {
   label: "This device and your account",
   description:
     "The account's conversations are copied here. Private, captured and imported ones are not uploaded.",
-  whereStored: `${HISTORY_FACTS.whereStored} The account's leave this computer when you sign out. To have the others in your account too, export them here as JSON, and drop the file on the web app's import page.`,
+  whereStored: `${HISTORY_FACTS.whereStored} The account's leave this computer when you sign out. To have the others in your account too, export them here as JSON, and drop the file on the web app's import page. It takes private ones only where your account is encrypted end to end.`,
   whoHoldsKeys: "The Corvane service for what your account holds; otherwise your own devices.",
 };
 

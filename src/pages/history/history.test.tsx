@@ -438,6 +438,22 @@ describe("the import", () => {
     expect(screen.queryByText("Re-parse with this app")).toBeNull();
   });
 
+  it("leaves the window's private chats in the file where the service could read them", async () => {
+    const messages = [{ role: "user", content: "Which wood?" }];
+    const said = { tool: "corvane-desktop", timestamp: 1_800_000_000_000, source: "local", messages };
+    const secret = { ...said, id: "private:2", title: "Debt" };
+    const { unmount } = renderPage(<Import />);
+    await drop([secret]);
+    await screen.findByText(/^1 private chat stays in the file/);
+    expect(screen.getByRole("button", { name: "Add to my history" })).toHaveProperty("disabled", true);
+    unmount();
+    renderPage(<Import />);
+    await drop([{ ...said, id: "corvane-desktop:1", title: "Shed" }, secret]);
+    await press("Add to my history");
+    await screen.findByText(/^Imported 1 conversation /);
+    expect(await storedTitles()).toEqual(["Shed"]);
+  });
+
   it("brings back from the account's own export what the account has lost, and nothing twice", async () => {
     const { account } = service;
     for (const id of ["Kept", "Lost"]) await uploadConversation(account, { id });

@@ -112,6 +112,13 @@ export function UploadStage({ wizard, vendor }: Props) {
                 <bdi>{preview.summary.from}</bdi> → <bdi>{preview.summary.to}</bdi>
               </p>
             )}
+            {preview.privateCount > 0 && (
+              <p>
+                {pluralize(preview.privateCount, "private chat")}{" "}
+                {preview.privateCount === 1 ? "stays" : "stay"} in the file: here, the service could read what
+                was said there.
+              </p>
+            )}
             <AccountLines of={preview} />
             {preview.extractedFrom && <p>Extracted from {preview.extractedFrom}</p>}
           </Notice>

@@ -1,6 +1,6 @@
 /** The guided import of an export: choosing its vendor, reading the file, and uploading what it holds. */
 import { useState } from "react";
-import type { ExportVendor } from "#common/imports/conversation.ts";
+import type { ExportVendor, ImportedConversation } from "#common/imports/conversation.ts";
 import { detectExportVendor, EXPORT_READERS } from "#common/imports/readExport.ts";
 import { asRecord } from "#common/normalise.ts";
 import { errorText, useLatest } from "#ui/index.ts";
@@ -24,6 +24,8 @@ interface ReadFiles {
 
 export interface Preview {
   records: ConversationRecord[];
+  /** The window promises of its private chats that the service reads none of them. */
+  privateCount: number;
   notes: string[];
   summary: ImportSummary;
   extractedFrom: string | undefined;
@@ -71,13 +73,17 @@ function previewOf(chosen: ExportVendor | undefined, { name, files }: ReadFiles)
       return vendor ? EXPORT_READERS[vendor](data) : [];
     });
     // Exports also list chats that were only opened.
-    const records = conversations.filter(({ messages }) => messages.length > 0).map(toRecord);
+    const said = conversations.filter(({ messages }) => messages.length > 0);
+    const isKeptBack = ({ historyId }: ImportedConversation) =>
+      keepsMemories() && historyId?.startsWith("private:") === true;
+    const privateCount = said.filter(isKeptBack).length;
+    const records = said.filter((conversation) => !isKeptBack(conversation)).map(toRecord);
     const summary = summarizeImport(records);
     const sealed = chosen && chosen !== "corvane" ? [] : files.flatMap(({ data }) => listSealed(data));
     const documents = files.map(({ data }) => data);
     const projects = listProjects(documents);
     const memories = listMemories(documents, projects);
-    if (summary.messages === 0 && sealed.length === 0 && memories.memories.length === 0)
+    if (summary.messages + privateCount + sealed.length + memories.memories.length === 0)
       return { error: EMPTY_EXPORT };
     const [first] = files;
     const extractedFrom = files.length > 1 || first?.pickedFile === name ? undefined : first?.pickedFile;
@@ -85,7 +91,7 @@ function previewOf(chosen: ExportVendor | undefined, { name, files }: ReadFiles)
     return {
       stage: "upload",
       pending: undefined,
-      preview: { records, notes, summary, extractedFrom, sealed, projects, memories },
+      preview: { records, privateCount, notes, summary, extractedFrom, sealed, projects, memories },
     };
   } catch {
     return { error: OTHER_FAILURE };
