@@ -183,18 +183,17 @@ export function createPassageStore({ db, model, secret, encrypt, decrypt }: Pass
       writeSlice(from);
       sensitivities.push(...weighSlice(passages, from, known));
     }
-    raiseSensitivity(group, key, sensitivities);
+    renewSensitivity(group, key, sensitivities);
     endRenewal.run(key);
   }
 
-  /** What newer rules call sensitive is so at once, and not only when the text gets new vectors. */
-  function raiseSensitivity(group: string, key: number, sensitivities: readonly number[]): void {
+  /** What newer rules call sensitive, or no longer do, is so at once, and not only when the text gets new vectors. */
+  function renewSensitivity(group: string, key: number, sensitivities: readonly number[]): void {
     const stored = openVectors(key, sensitivities.length);
     if (!stored) return;
     const { owner, vectors } = stored;
     const first = sensitivities.length * (DIMENSIONS + 1);
-    for (const [at, sensitivity] of sensitivities.entries())
-      vectors[first + at] = Math.max(vectors[first + at] as number, sensitivity);
+    vectors.set(sensitivities, first);
     putVectors.run(encrypt(owner, Buffer.from(vectors.buffer)), key);
     void libraries.change(group, (table) => {
       const known = table.get(key);

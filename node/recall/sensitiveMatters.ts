@@ -65,6 +65,28 @@ const BODILY_THERAPY =
   /(?:(?:physio|fysio|ergo|sport)-?|(?<!\p{L})(?:manuelle[nr]?|manual|physical|physikalische[nr]?|occupational) )therap(?:ie\p{L}*|y)/giu;
 export const leaveOutBodilyTherapy = (text: string): string => text.replace(BODILY_THERAPY, "");
 
+/**
+ * Everyday words that only look like one of these: the French winter begins like "HIV", a Spanish nephew like "sobriety". Each of
+ * them would hide its own chat, and let a question about the winter ask for secrets.
+ */
+const LOOK_ALIKES = new RegExp(
+  `(?<!\\p{L})(?:${[
+    // French, and beehives.
+    "hive\\p{L}*|droguerie\\p{L}*|(?:une|la|notre|petite|belle|cette) virée|casiers?(?= (?:à|de|du|des|au) )",
+    // German: "held", "through", and what converts files and temperatures, but nobody to a faith.
+    "gehalten\\p{L}*|gehaltvoll\\p{L}*|hindurch\\p{L}*|(?<!zu[mr] \\p{L}{1,20} )konvertier\\p{L}*",
+    // Spanish and Portuguese: nephews, sports, "they went", a farewell, gravity.
+    "sobrin\\p{L}*|deport(?:es?|iv\\p{L}*|istas?)|iban(?= (?:al?|en|con|de|por) )|gravidade\\p{L}*",
+    "despedidas? de solter\\p{L}*|(?<=(?:fiesta|cena|festa|carta|jantar) de )despedida",
+    // Italian: a kindergarten, and herbs.
+    "(?<!diritto )(?:a|da|ne)ll['’]asilo(?! polit)|asilo nido|(?:le|delle|alle|di|con) erbe|erbe (?:aromatiche|fresche|secche)",
+    // English.
+    "stalks? of|(?:celery|rhubarb|lemongrass|broccoli)[ -]stalks?|(?:rolling|bowling|safety|bobby)[ -]pins?",
+    "(?:meal|food|dinner|lunch|exam|test|interview|lesson|party)[ -]prep|prep(?= (?:time|work|list|cook|for|the)(?!\\p{L}))",
+  ].join("|")})(?!\\p{L})`,
+  "giu",
+);
+
 const listOf = (words: string) =>
   words
     .trim()
@@ -99,7 +121,7 @@ function weigh(vector: Int8Array): number {
 
 /** From 0 for a harmless text to 1. */
 export function sensitivityOf(given: string, vector?: Int8Array): number {
-  const text = leaveOutBodilyTherapy(given);
+  const text = leaveOutBodilyTherapy(given).replace(LOOK_ALIKES, " ");
   const lower = text.toLowerCase();
   // Some write accents, some don't.
   const isKnown = [lower, foldText(text)].some((one) => WORDS.test(one) || ANYWHERE.test(one));
@@ -111,6 +133,6 @@ export function sensitivityOf(given: string, vector?: Int8Array): number {
 
 /** By these a passage is entered. */
 export const SENSITIVE_RULES = [
-  ...[WORDS, ANYWHERE, BODILY_THERAPY, ...PHRASES, ...SENSITIVE_WORD_RULES],
+  ...[WORDS, ANYWHERE, BODILY_THERAPY, LOOK_ALIKES, ...PHRASES, ...SENSITIVE_WORD_RULES],
   ...[`${CONSTANT}`, WEIGHTS.join(" ")],
 ];

@@ -46,6 +46,9 @@ const TOPICS_OF_KINDS: Partial<Record<FactKind, string>> = {
 /** Where English is written, these words of other languages are names: "My son Jude" is of no religion. */
 const ENGLISH_NAMES = /\b(?:Jude|Kristen|Maas|Mezquita)\b/g;
 
+/** A French cream puff is no faith, and a German choice between two flats no election. */
+const EVERYDAY = /(?<!\p{L})(?:religieuses? (?:au|aux|à)|wahl zwischen)(?!\p{L})/giu;
+
 /** "I'm a doctor" tells of a job, and of nobody's health. What else is said around it counts. */
 const OWN_JOB =
   /(?<!\p{L})((?:i['’]m|i am|(?:i|to) (?:work|train) as|(?:working|training|job|degree) as|to (?:be|become)) an? (?:(?!(?:of|with|for) )[\p{L}-]{1,30} ){0,2}|(?:ich bin|ich arbeite als|ausbildung zu[rm]) (?:\p{L}{1,30}ischen? |angehenden? )?)(?:doctor|physician|medical student|(?:psycho)?therapist|psychologist|psychiatrist|(?:psycho)?therapeut(?:in)?|psycholog(?:e|in)|psychiater(?:in)?)(?![\p{L}'’-])/giu;
@@ -53,7 +56,7 @@ const leaveOutJob = (text: string): string => leaveOutBodilyTherapy(text.replace
 
 /** The built-in topics that a text touches, in whatever language it is. */
 export function subjectsOf(given: string): string[] {
-  const text = leaveOutJob(given);
+  const text = leaveOutJob(given).replace(EVERYDAY, "");
   const stems = new Set(splitWords(text).map(stem));
   const inEnglish = BUILT_IN_TOPICS.filter((known) => known.stems.some((word) => stems.has(word)));
   const inOthers = isEnglish(text)
