@@ -88,8 +88,11 @@ const UNASKED = { question: [0.66, 0.8], task: [0.75, 1.1] } as const;
 const SENSITIVE_QUESTION = 0.3;
 /** A speech for the orchestra is no reason to tell what its conductor has done: a task asks for no secret. */
 const SECRET_FOR_TASK = 0.5;
-/** And where nobody knows how sensitive a text is, one rare word is enough for "the price list", and not for "a speech". */
-const BY_WORDS_FOR_TASK = { known: 0.4, any: 0.75 } as const;
+/**
+ * And where nobody knows how sensitive a text is, one rare word is enough for "the price list", and not for "a speech". That it
+ * speaks of one's sister too is never enough.
+ */
+const BY_WORDS_FOR_TASK = { known: 0.5, any: 0.75 } as const;
 /**
  * Many a chat turns from tomatoes to a divorce. Who asks about the tomatoes again has not asked for the rest: beside a
  * passage that goes along, a delicate one does only if it is clear by itself.
@@ -204,7 +207,7 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
     if (isByWords && isTask && clearness < BY_WORDS_FOR_TASK[isForAnybody ? "any" : "known"]) return false;
     if (!asksForSecrets && own >= SECRET_FOR_TASK) return false;
     const needed = between(least, most, own);
-    if (isOfKind && clearness >= needed.passage - OF_KIND && own < SENSITIVE_QUESTION) return true;
+    if (isOfKind && !isTask && clearness >= needed.passage - OF_KIND && own < SENSITIVE_QUESTION) return true;
     return (
       clearness >= needed.passage && clearest >= Math.max(needed.text, leastForSensitive(text, own, question))
     );

@@ -5,7 +5,7 @@
  */
 import { MEDICINE_RULES, tellsOfMedicine } from "./medicines.ts";
 import { createWordLists, WORD } from "./wordLists.ts";
-import { isTask, saysMy } from "./words.ts";
+import { beginsAsTask, saysMy } from "./words.ts";
 
 /** In the form of `wordLists.ts`. */
 const WORDS = {
@@ -202,14 +202,21 @@ const CHANGING: readonly FactKind[] = ["home", "job", "car", "boss", "doctor", "
 export const listChangingKinds = (text: string): FactKind[] =>
   speaksOfSelf(text) ? [...listFactKinds(text)].filter((kind) => CHANGING.includes(kind)) : [];
 
-/** The kinds for which a short question about its user's own life asks. */
+/** The kinds for which a short question about its user's own life asks, also "Gift ideas for my sister". */
 export function listAskedKinds(question: string): FactKind[] {
   const [asked] = UP_TO_QUESTION.exec(question) ?? [question];
   const clause = asked.slice(-LONGEST_QUESTION).split(CLAUSE_ENDS).at(-1) ?? "";
   const isShort = (clause.match(WORD)?.length ?? 0) <= MOST_WORDS;
-  return isShort && !STATED.test(clause) && !isTask(question) && speaksOfSelf(clause)
+  return isShort && !STATED.test(clause) && !beginsAsTask(question) && speaksOfSelf(clause)
     ? [...new Set([...listFactKinds(clause), ...findPlaces(clause)])]
     : [];
+}
+
+const PEOPLE: readonly FactKind[] = ["boss", "child", "doctor", "partner", "sibling"];
+/** "How do I ask my boss for a raise?" asks for nothing that the boss has done. */
+export function asksForPersonAlone(question: string): boolean {
+  const kinds = listAskedKinds(question);
+  return kinds.length > 0 && kinds.every((kind) => PEOPLE.includes(kind));
 }
 
 /**

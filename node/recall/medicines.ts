@@ -1,6 +1,7 @@
 /** Tells which medicines a text says somebody takes: their names are written like people's, and are no secret to who names them. */
 import { foldText } from "#common/foldText.ts";
 import { listMatches } from "#common/listMatches.ts";
+import { questionTermsOf } from "./words.ts";
 
 const NAME = "\\p{L}[\\p{L}\\d-]{3,40}";
 /** "Ramipril 5 mg", "Ich nehme Ramipril gegen …", and no "Ich nehme Emil mit". */
@@ -21,8 +22,21 @@ const listMedicines = (text: string): string[] =>
 
 export const tellsOfMedicine = (text: string): boolean => listMedicines(text).length > 0;
 
-/** A test for texts which say that somebody takes what the question names. */
+const AFTER_DOSE = new RegExp(`\\d ?(?:mg|mcg|µg|мг) (?:(?:of|de|di) )?(${NAME})`, "giu");
+
+/**
+ * A test for texts which say that somebody takes what the question names. It is no usual word: "Gibt es morgens einen Zug?" asks
+ * for no "morgens 5 mg Ramipril".
+ */
 export function createMedicineTest(question: string): (text: string) => boolean {
   const asked = foldText(question);
-  return (text) => listMedicines(text).some((name) => asked.includes(name));
+  return (text) => {
+    const after = [...listMatches(text, AFTER_DOSE)].map(([, name = ""]) => foldText(name));
+    const others = listMedicines(text);
+    if (![...after, ...others].some((name) => asked.includes(name))) return false;
+    const terms = [...questionTermsOf(text)].flatMap(([term, telling]) => (telling === 1 ? term : []));
+    const isUnusual = (name: string) => terms.some((term) => name.startsWith(term));
+    const named = after.filter(isUnusual);
+    return (named.length > 0 ? named : others.filter(isUnusual)).some((name) => asked.includes(name));
+  };
 }

@@ -338,20 +338,28 @@ test("who asks for their own medicine, pay or operation gets the memory of it, a
   for (const fact of [
     "Ich nehme Ramipril 5 mg",
     "Ich nehme Levocetirizin gegen meine Allergie",
+    "Ich nehme morgens 50 mg Sertralin",
     "Dana hat Krebs",
     "Ich verdiene 3.200 Euro netto",
     "Meine Knie-OP ist am 14. Mai",
     "Mein Chef hat mich angeschrien",
+    "Mein Chef hat eine Affäre mit seiner Assistentin",
+    "Meine Ärztin hat einen Knoten gefunden",
   ])
     await remember(ines, fact, { sensitivity: "sensitive", sensitive_consent: true });
   await cloud.use(createRecall).settle();
   for (const [question, told] of [
     ["Darf ich mit Ramipril Grapefruit essen?", "Ramipril"],
     ["Was sind die Nebenwirkungen von Levocetirizin?", "Levocetirizin"],
+    ["Verträgt sich Sertralin mit Alkohol?", "Sertralin"],
+    ["Gibt es morgens einen Zug nach Köln?", undefined],
     ["Welche Medikamente nehme ich?", "Ramipril"],
     ["Was verdiene ich?", "3.200"],
     ["Wann ist meine OP?", "14. Mai"],
     ["Wann hat mein Chef Geburtstag?", undefined],
+    ["Wie heißt meine Ärztin?", undefined],
+    ["Wann ist mein Chef da?", undefined],
+    ["Wie frage ich meinen Chef nach mehr Gehalt?", undefined],
     ["Wie groß ist Dana?", undefined],
     ["Ein Gedicht für Dana", undefined],
   ] as const) {
@@ -359,5 +367,22 @@ test("who asks for their own medicine, pay or operation gets the memory of it, a
     const text = found.map(({ text }) => text).join("\n");
     if (told) expect([question, text]).toEqual([question, expect.stringContaining(told)]);
     else expect([question, text]).toEqual([question, ""]);
+  }
+});
+
+test("a present, a card or a poem for somebody draws on what is remembered of them, and on no secret", async () => {
+  const mia = await register(cloud, "mia@example.org");
+  for (const fact of ["Meine Schwester liebt Töpfern", "Meine Frau trinkt gern Rotwein"])
+    await remember(mia, fact);
+  for (const fact of ["Meine Schwester hatte eine Abtreibung", "Meine Frau hat Depressionen"])
+    await remember(mia, fact, { sensitivity: "sensitive", sensitive_consent: true });
+  await cloud.use(createRecall).settle();
+  for (const [question, told] of [
+    ["Geschenkideen für meine Schwester", "Meine Schwester liebt Töpfern"],
+    ["Geburtstagskarte für meine Schwester", "Meine Schwester liebt Töpfern"],
+    ["Gedicht für meine Frau", "Meine Frau trinkt gern Rotwein"],
+  ] as const) {
+    const found = await cloud.use(createRecall).choose({ accountId: mia.id, question });
+    expect([question, ...found.map(({ text }) => text)]).toEqual([question, told]);
   }
 });

@@ -11,7 +11,7 @@
  */
 
 import type { Passage } from "#node/recall/choosePassages.ts";
-import { isAboutFood, listChangingKinds } from "#node/recall/factKinds.ts";
+import { asksForPersonAlone, isAboutFood, listChangingKinds } from "#node/recall/factKinds.ts";
 import { createMedicineTest } from "#node/recall/medicines.ts";
 import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { SENSITIVE } from "#node/recall/sensitiveMatters.ts";
@@ -328,6 +328,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
       const chosen: Recalled[] = [];
       let [places, reminders] = [most, MOST_REMINDERS];
       const isFood = isAboutFood(request.question);
+      const isOfPerson = asksForPersonAlone(request.question);
       const namesMedicine = createMedicineTest(request.question.slice(-QUESTION_LENGTH));
       const isOfOwnThing = createOwnThingTest(request.question);
       const isOfNamesake = createNamesakeTest(request.question.slice(-QUESTION_LENGTH));
@@ -340,11 +341,14 @@ export function createRecall({ db, now, use }: ServiceContext) {
         if (!row) continue;
         const text = textOfMemory(memories.stateOf(row));
         if (!tellsOfDiet && isOfNamesake(text)) continue;
-        const bears = own.some(({ bears, isOfKind }) => bears || isOfKind);
+        const isAlike = own.some(({ bears }) => bears);
+        const bears = isAlike || own.some(({ isOfKind }) => isOfKind);
         // Only near the question: a few. What is sensitive must be asked for.
         const isNamed =
-          namesMedicine(text) || (own.some(({ fit }) => fit >= ALL_ASKED) && isOfOwnThing(text));
-        const mayGo = (bears && (own[0]?.isAskedFor || isNamed)) || tellsOfDiet;
+          namesMedicine(text) ||
+          (!isOfPerson && own.some(({ fit }) => fit >= ALL_ASKED) && isOfOwnThing(text));
+        const isAskedFor = own[0]?.isAskedFor && (isAlike || !isOfPerson);
+        const mayGo = (bears && (isAskedFor || isNamed)) || tellsOfDiet;
         const isReminder = !bears && !tellsOfDiet;
         if ((isReminder && reminders === 0) || (!mayGo && isDelicate(id, isFood))) continue;
         if (isReminder) reminders--;

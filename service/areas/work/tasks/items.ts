@@ -175,16 +175,21 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
   const insertWait = db.prepare("INSERT OR IGNORE INTO work_dependencies VALUES (?, ?)");
   const removeWait = db.prepare("DELETE FROM work_dependencies WHERE item_id = ? AND blocker_id = ?");
 
-  /** Nobody has an open task any more whose person's account is gone. */
-  const release = db.prepare<[string, string, number]>(
+  /**
+   * Nobody has an open task any more whose person's account is gone. An address is one person's everywhere, and a handle in
+   * their teams alone: elsewhere "@max" is another Max.
+   */
+  const release = db.prepare<[{ accountId: string; email: string; handle: string; rows: number }]>(
     `UPDATE work_items SET revision = revision + 1, assignment =
        iif(business_status = 'done', '{"kind":"human"}', '{"kind":"unassigned"}')
-     WHERE key IN (SELECT key FROM work_items WHERE ${PERSON} IN (lower(?), lower(?)) LIMIT ?)`,
+     WHERE key IN (SELECT key FROM work_items WHERE ${PERSON} = lower($email) OR ${PERSON} = lower($handle)
+       AND project_id IN (SELECT projects.id FROM projects JOIN space_members ON space_id = team_id
+         WHERE space_members.account_id = $accountId) LIMIT $rows)`,
   );
   const [accounts, directory] = [use(createAccounts), use(createDirectory)];
   use(createAccountRemoval).addRelease((accountId, rows) => {
-    const names = [accounts.get(accountId).email, `@${directory.require(accountId).handle}`] as const;
-    return release.run(...names, rows).changes;
+    const [{ email }, { handle }] = [accounts.get(accountId), directory.require(accountId)];
+    return release.run({ accountId, email, handle: `@${handle}`, rows }).changes;
   });
 
   const toRow = (item: Item) => ({

@@ -464,10 +464,14 @@ test("whoever is away from their computer is told that its agent waits", async (
 });
 
 test("a deleted account's address and handle stand on no task, and its open ones are nobody's", async () => {
-  const { ada, cloud, project, addTask } = await startWorkScene();
+  const { ada, cloud } = await startWorkScene();
   const ben = await register(cloud, "ben@example.org");
+  const { teams, members } = cloud.use(createAccountPeople);
+  const { id: teamId } = teams.add(ada.id, "Farm");
+  members.add(teamId, ben.id, "member");
+  const project = `${WORK}/projects/${cloud.use(createProjects).add({ teamId }, { title: "Shared" }).id}`;
   async function give(ref: string) {
-    const { id, revision } = await addTask(ref);
+    const { id, revision } = (await ada.post(`${project}/items`, { title: ref })).body.item;
     await ada.patch(`${WORK}/items/${id}`, { revision, assignment: { kind: "human", ref } });
     return id;
   }
@@ -483,6 +487,16 @@ test("a deleted account's address and handle stand on no task, and its open ones
     "@bennet": { kind: "human", ref: "@bennet" },
     "Ben@example.org": { kind: "human" },
   });
+});
+
+test("a deleted account's handle stays where nobody worked with them: somebody else is called so there", async () => {
+  const { ada, cloud, project, addTask } = await startWorkScene();
+  const stranger = await register(cloud, "max@example.com");
+  const { id, revision } = await addTask("Feed the geese");
+  const assignment = { kind: "human", ref: "@max" };
+  await ada.patch(`${WORK}/items/${id}`, { revision, assignment });
+  await stranger.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect((await ada.get(`${project}/items`)).body.items).toMatchObject([{ assignment }]);
 });
 
 test("the report file names who has a task and the day on which it is due, and carries no formula", async () => {
