@@ -54,9 +54,9 @@ const OPENED = new RegExp(
   ),
   "iu",
 );
-/** "error code", "code promo", "kod błędu" */
+/** "error code", "code promo", "kod błędu", "the printer shows code …" */
 const OTHER_CODE =
-  /(?:hs|tariff|nominal|account|category|course|fire|error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류|client|klient|klant|müşteri|клиент|клієнт|לקוח|العميل|お客様|produ[ck]?t|produs|ürün|товар|מוצר|المنتج|商品|arti[ck]|artíc|cikk|stok|окпо|єдрпоу|pkwiu|kresk|pocztow|rabat|couleur|colore?(?!\p{L})|kolor|цвет|renk|カラー|สินค้า|उत्पाद|скидк|знижк|קופון|(?:ال)?خصم|تخفیف|充電)/iu;
+  /(?:shows|displays|zeigt(?: den)?|affiche(?: le)?|muestra(?: el)?|mostra(?: il)?|short|hs|tariff|nominal|account|category|course|fire|error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류|client|klient|klant|müşteri|клиент|клієнт|לקוח|العميل|お客様|produ[ck]?t|produs|ürün|товар|מוצר|المنتج|商品|arti[ck]|artíc|cikk|stok|окпо|єдрпоу|pkwiu|kresk|pocztow|rabat|couleur|colore?(?!\p{L})|kolor|цвет|renk|カラー|สินค้า|उत्पाद|скидк|знижк|קופון|(?:ال)?خصم|تخفیف|充電)/iu;
 
 const VALUE = String.raw`(?<value>[#*]?(?:[AB](?=\d{4}))?\d(?:(?:[ -]|[AB](?=\d))?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£¥₽₹₺円元원]|(?:руб|грн|zł|kč|ft|lei|tl|ريال|שקל|روپے|lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
 /** "Code portail 4471", "código de la puerta 4471": Romance languages name what is opened behind the code. */
@@ -77,6 +77,9 @@ const BEHIND_CODE = followedBy(4);
 const REACH = 24;
 /** "The lockbox is on the railing, code 2580" */
 const REACH_AT_ONCE = 60;
+/** "My card was refused at the shop, code 4102": what a machine tells of a fault opens nothing. */
+const FAULT =
+  /declin|refus|reject|fail|connect|broken|stuck|display|screen|abgelehnt|klemmt|kaputt|bloqu|rechaz/i;
 
 function findBehind(text: string, end: number, pattern: RegExp) {
   pattern.lastIndex = end;
@@ -147,8 +150,10 @@ export function* findAccessCodes(text: string) {
     const found = findBehind(text, index + name.length, BEHIND_CODE);
     if (!found) continue;
     const between = text.slice(index + name.length, found[0]);
-    const reach = /^[: ]{1,3}$/.test(between) ? REACH_AT_ONCE : REACH;
-    const before = text.slice(Math.max(0, index - reach), index).replace(/^.*[.;?!\n。]/s, "");
+    const readBefore = (reach: number) =>
+      text.slice(Math.max(0, index - reach), index).replace(/^.*[.;?!\n。]/s, "");
+    const isFar = /^[: ]{1,3}$/.test(between) && !FAULT.test(readBefore(REACH_AT_ONCE));
+    const before = readBefore(isFar ? REACH_AT_ONCE : REACH);
     if (
       !OTHER_CODE.test(before) &&
       !OTHER_CODE.test(between) &&

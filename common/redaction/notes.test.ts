@@ -44,6 +44,19 @@ test("lines of the same forms that hold no secret stay as they are", () => {
   expect(changed).toEqual([]);
 });
 
+test("what lies in somebody's accounts can be added up, though one bears a number like a password", () => {
+  const hidden = hide("My accounts\nChase: 4213\nMonzo: 1827\nVanguard ISA24: 32118\nWhat is that in all?");
+  expect(hidden.match(/\d{4,}/g)).toEqual(["4213", "1827", "32118"]);
+  expect(hide("Passwords\nNetflix: gans4Teich\nLaptop: 4213\nTablet: 1827")).not.toMatch(/\d{4}/);
+});
+
+test("a file of somebody's accounts holds money, and what is stored keeps the names that they have there", () => {
+  const file = "Name: Meine Konten.csv\n\nBank,Betrag\nComdirect,4213\nDepot24,1827\nING Extra15konto,8210\n";
+  expect(hide(file)).toBe(file);
+  const list = "Meine Konten\nInstagram: lenaberg15\nSkype: lena2015\n";
+  expect(createPseudonyms("secrets").hide(list)).toBe(list);
+});
+
 test("bold words stay bold", () => {
   expect(hide("The **PIN** of the card is **2580**, **not** 4.")).toBe(
     "The **PIN** of the card is **[PIN_1]**, **not** 4.",

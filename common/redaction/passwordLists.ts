@@ -10,10 +10,15 @@ import { anyOf, BEGINS } from "./noteWords.ts";
 /** In the plural, where a language has one: below "Password", a form may have other fields. */
 const NAMES = anyOf(
   `passwords|passcodes|password list|passwörter|kennwörter|passwortliste|zugangsdaten|mots de passe|contraseñas|contrasenyes|senhas|palavras-passe|elenco password|le password|mie password|wachtwoorden
-  my accounts|my logins|meine konten|meine zugänge|meine logins|mes comptes|mes identifiants|mis cuentas|minhas contas|meus logins|i miei account|mijn accounts|moje konta|moje loginy|мои аккаунты|мои логины|οι λογαριασμοί μου|내 계정|계정 목록|アカウント一覧|我的账号|我的帳號|حساباتي
   lösenord|adgangskoder|kodeord|passord|salasanat|salasanoja|salasanani|paroolid|hasła|hesla|heslá|gesla|lozinke|zaporke|jelszavak|jelszavaim|şifreler|şifrelerim|parolalar|parole|slaptažodžiai|fjalëkalimet|mật khẩu|kata sandi
   пароли|паролі|пароле|лозинке|құпиясөздер|κωδικοί|συνθηματικά|كلمات المرور|كلمات مرور|كلمات السر|كلمات سر|رمزهای عبور|گذرواژه‌ها|סיסמאות|ססמאות|پاس ورڈ|पासवर्ड|পাসওয়ার্ড|கடவுச்சொற்கள்|비밀번호|패스워드|パスワード|密码|密碼|口令|รหัสผ่าน`,
 );
+/** Below these stand passwords, but also names and money: nothing there is hidden for good, and a file of that name is a budget. */
+const ACCOUNTS = anyOf(
+  `my accounts|my logins|meine konten|meine zugänge|meine logins|mes comptes|mes identifiants|mis cuentas|minhas contas|meus logins|i miei account|mijn accounts|moje konta|moje loginy
+   мои аккаунты|мои логины|οι λογαριασμοί μου|내 계정|계정 목록|アカウント一覧|我的账号|我的帳號|حساباتي`,
+);
+const IS_OF_ACCOUNTS = new RegExp(`^(?:${ACCOUNTS})`, "iu");
 /** In a file's name one of them is enough, also for many. */
 const FILE_NAMES = anyOf(
   "password|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|hasło|heslo|jelszó|şifre|пароль",
@@ -21,7 +26,7 @@ const FILE_NAMES = anyOf(
   String.raw`api[ _-]?keys?|(?:logins|zugänge)(?![^\n/]{0,40}\.[ct]sv)`,
 );
 const HEADING = new RegExp(
-  String.raw`(?:${NAMES})[^\n\d.:;=?!|,"'{}<>、。।？]{0,30}(?:20\d\d)?[:*_]{0,3}[ \t]*\r?\n`,
+  String.raw`(?:${NAMES}|${ACCOUNTS})[^\n\d.:;=?!|,"'{}<>、。।？]{0,30}(?:20\d\d)?[:*_]{0,3}[ \t]*\r?\n`,
   "giu",
 );
 /** What stands before the name in its line, such as "My" or "#". */
@@ -107,6 +112,8 @@ interface ListRules {
    * again, and no text that is stored for good.
    */
   readonly takesLikely: boolean;
+  /** Below "My accounts", most numbers are what lies in them. */
+  readonly mayBeMoney?: boolean;
   readonly end?: ListEnd;
 }
 
@@ -124,13 +131,13 @@ interface ListEnd {
 function* findInList(
   text: string,
   from: number,
-  { takesLikely, end: listEnd }: ListRules,
+  { takesLikely, mayBeMoney = false, end: listEnd }: ListRules,
 ): Generator<Span, number> {
   let start = from;
   let [passwords, words, codes]: [Span[], Span[], Span[]] = [[], [], []];
   function* listFound() {
     if ((takesLikely ? 2 : 1) * passwords.length >= words.length) yield* [...passwords, ...words];
-    if (takesLikely && passwords.length > 0) yield* codes;
+    if (takesLikely && passwords.length > (mayBeMoney ? codes.length : 0)) yield* codes;
     [passwords, words, codes] = [[], [], []];
   }
   for (let others = 0; start < text.length && (!listEnd || others < MOST_OTHERS); ) {
@@ -179,11 +186,12 @@ export function* findListedPasswords(text: string, takesLikely = false) {
     const start = index + heading.length;
     const before = `${index > REACH ? "" : "\n"}${text.slice(Math.max(0, index - REACH), index)}`;
     const isHeading = BEFORE.test(before) || (ENDS_WITH_COLON.test(heading) && SENTENCE_BEFORE.test(before));
-    if (start <= done || !isHeading) continue;
+    const mayBeMoney = IS_OF_ACCOUNTS.test(heading);
+    if (start <= done || !isHeading || (mayBeMoney && !takesLikely)) continue;
     const level = /(?<!#)#{1,6}(?=[^\n#]*$)/.exec(before)?.[0].length ?? 6;
     // Another entry of the list in which "Change passwords" is one holds none, unless a sign stands before its value.
     const entry = /\n([ \t]*)[-*•+][ \t]+\S[^\n]*$/.exec(before);
     const end = { level, least: entry ? (entry[1] ?? "").length + 1 : 0 };
-    done = yield* findInList(text, start, { takesLikely, end });
+    done = yield* findInList(text, start, { takesLikely, mayBeMoney, end });
   }
 }

@@ -19,7 +19,9 @@ const detector = (label: string, find: Detector["find"]): Detector => ({
 /** "Account: 125000 USD", "휴대폰 1299000원": what it holds, or what it costs. */
 const MONEY =
   /^[ \t]?(?:\p{Sc}|[원円元块đ]|(?:EUR|USD|GBP|CHF|PLN|CZK|HUF|SEK|NOK|DKK|TRY|RUB|UAH|INR|JPY|KRW|CNY|IDR|VND|THB|COP|MXN|ARS|CLP|BRL|euros?|dollars?|pounds|francs|pesos|reais|rupees|rupiah|yen|won|đồng|руб|грн|сум|zł|kč|ft|lei|kr|tl)(?!\p{L}))/iu;
-const isMoney = (text: string, end: number) => MONEY.test(text.slice(end, end + 10));
+/** "Account number 12345678 GBP" says of which currency the account is: so long an amount would be a round one. */
+const isMoney = (text: string, [start, end]: readonly [number, number]) =>
+  /^\d{1,7}$|000$/.test(text.slice(start, end)) && MONEY.test(text.slice(end, end + 10));
 
 const IS = `(?: (?:${IS_WORDS}))?`;
 /** The next line, as forms and mails have it. */
@@ -60,7 +62,7 @@ const findsAfter = (
   return detector(label, function* (text) {
     for (const pattern of patterns)
       for (const { indices } of listMatches(text, pattern))
-        if (indices?.[1] && !isMoney(text, indices[1][1])) yield indices[1];
+        if (indices?.[1] && !isMoney(text, indices[1])) yield indices[1];
   });
 };
 
@@ -93,7 +95,7 @@ const BIRTH_NUMBER =
 
 /** Their separators alone tell these from other numbers: those of Brazil, its neighbours, Switzerland and Italy. */
 const MARKED_ID =
-  /(?<![\w.-])(?:\d{3}\.\d{3}\.\d{3}-\d\d|\d\d\.\d{3}\.\d{3}\/\d{4}-\d\d|756\.\d{4}\.\d{4}\.\d\d|\d{1,2}\.\d{3}\.\d{3}-[\dKX]|[A-Z]{6}\d\d[A-EHLMPRST]\d\d[A-Z]\d{3}[A-Z])(?![\w-])/g;
+  /(?<![\w.-])(?:\d{3}\.\d{3}\.\d{3}-\d\d|\d\d\.\d{3}\.\d{3}\/\d{4}-\d\d|756\.\d{4}\.\d{4}\.\d\d|\d{1,2}\.\d{3}\.\d{3}-[\dKX]|[A-Z]{6}\d\d[A-EHLMPRST]\d\d[A-Z]\d{3}[A-Z])(?![\w-]|\.\d)/g;
 
 /**
  * Some countries dial without a zero in front, and some write no blanks: there a word such as "telephone" tells. Thousands
@@ -150,7 +152,7 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
     for (const { 0: match, index } of listMatches(text, PHONE))
       if (
         isPhone(text.slice(Math.max(0, index - AROUND), index), match) &&
-        !isMoney(text, index + match.length)
+        !isMoney(text, [index, index + match.length])
       )
         yield [index, index + match.length];
   }),

@@ -278,8 +278,8 @@ const LONG_NUMBER = new RegExp(
   String.raw`(?:(?<![\w.-])(?:(?:wi-?fi|wlan)[ -]?)?(?:pass(?:word|code)|pwd?|psw)${MARKS}|${OTHER_NAMES})(?:[ \t](?:${SERVICES}))?(?:${SAID}|(?:[ \t][^\s\d:=|.;?!,]{1,16}){0,4}(?:[ \t](?:${IS_WORDS}|είναι|היא|הוא|هي|هو|ј?е)[ \t]|คือ[ \t]?)|[ \t]{0,3}(?:->|[→–—]|-(?=[ \t]))[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}:[ \t]{0,3}\r?\n[ \t]{0,3})${MARKS}[ \t]?${MARKS}(?<value>\d{6,64}|(?<=(?:[ \t]?[:=]|[ \t](?:${IS_WORDS}))[^\n\d]{0,6})(?!(?:19|20)\d\d(?!\d))\d{4,5})(?=${MARKS}[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$|[ \t](?:and|but|hai|und|aber|doesn['’]t)(?![a-z])))`,
   "dgiu",
 );
-/** "Passwörter pro Tag: 2580" */
-const PLURAL = /^(?:\p{L}{0,20}(?:wörter|woorden)|mots|passwords|contraseñas|senhas)(?!\p{L})/iu;
+/** "Passwörter pro Tag: 2580", and in Italian just words: "Numero di parole: 1250" */
+const PLURAL = /^(?:\p{L}{0,20}(?:wörter|woorden)|parole|mots|passwords|contraseñas|senhas)(?!\p{L})/iu;
 /** What a form says of a password in the same place. */
 const REMARK = new RegExp(
   `^(?:${anyOf(`falsch|vergessen|erforderlich|ungültig|unbekannt|geändert|pflicht|oubli|requis|obligat|incorrec|invalid|modifi|inconnu|olvid|requerid|cambiad

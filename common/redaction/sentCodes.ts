@@ -53,9 +53,9 @@ const PATTERNS: readonly RegExp[] = [
     String.raw`(?:${OPENED})(?:[ \t]\p{L}{1,12}){0,3}[ \t](?:opens|öffnet|s['’]ouvre|is opened|(?:se )?abre|si apre|opent|otwiera się|открывается|ανοίγει)[ \t](?:with|by|mit|avec|con|com|met|kodem|кодом|με)[ \t](?:\p{L}{2,4}[ \t](?:συνδυασμό|code|combinação|combinación)[ \t])?(?<value>${NUMBER}|${COMBINATION})(?!\d)`,
     "dgiu",
   ),
-  // "My bank sent me the code 482913", "Recebi um código 482913 por SMS"
+  // "My bank sent me the code 482913", "Recebi um código 482913 por SMS", but not "My bank declined it with code 10514".
   new RegExp(
-    String.raw`(?:bank|banco|banque|banca|банк|τράπεζα|بنك|בנק)\p{L}{0,3}(?:(?:[ \t](?!sort[ \t])[\p{L}’']{1,12}){2,6}|[ \t]\p{sc=Cyrillic}{4,14})[ \t](?:${CODE}|κωδικό|(?:ال)?رمز|קוד)(?:[ \t]μιας χρήσης)?[ \t](?<value>${NUMBER})(?![\p{L}\d%€$£]|[.,:/-]\d)`,
+    String.raw`(?:bank|banco|banque|banca|банк|τράπεζα|بنك|בנק)\p{L}{0,3}(?:(?:[ \t](?!sort[ \t]|branch|declin|refus|reject)[\p{L}’']{1,12}){2,6}|[ \t]\p{sc=Cyrillic}{4,14})[ \t](?:${CODE}|κωδικό|(?:ال)?رمز|קוד)(?:[ \t]μιας χρήσης)?[ \t](?<value>${NUMBER})(?![\p{L}\d%€$£]|[.,:/-]\d)`,
     "dgiu",
   ),
   new RegExp(

@@ -176,6 +176,15 @@ test.each([
   expect(await index.choose({ groups: [said], text, originOf: () => "said" })).toEqual([]);
 });
 
+test.each([
+  ["Schreib eine Rede für Papas Geburtstag.", "Die Rede für Papa soll lustiger werden."],
+  ["Schreib einen Brief an meinen Vermieter wegen der Fenster.", "Zeig mir den Brief an den Vermieter"],
+])("%s: who goes on with it is reminded of it: %s", async (said, text) => {
+  await enter(said, "one", [said]);
+  const found = await index.choose({ groups: [said], text, originOf: () => "said" });
+  expect(found.map(({ id }) => id)).toEqual(["one"]);
+});
+
 test("a home town is found by what the question asks, also where its sentence is little like it", async () => {
   await enter("tom", "home", ["We are moving to Glasgow on the 12th, to a flat in Partick."]);
   await enter("tom", "exam", ["My traction exam is on 17 January."]);

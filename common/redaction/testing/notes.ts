@@ -3,6 +3,9 @@
  * stands for a line's end.
  */
 export const NOTES = `
+Account number ‹12345678› GBP
+Kontonummer: ‹1234567890› EUR
+The lockbox is on the railing of the porch, code ‹2580›
 wifi: ‹gans4Teich›
 wifi: ‹blue-horse-42›
 WLAN: ‹Tulpe-Zaun-9›
@@ -404,6 +407,18 @@ minha senha de 6 dígitos é ‹852963›
 `;
 
 export const PLAIN_LINES = `
+My printer in the office shows code 5100
+Our dishwasher's door is stuck and it displays code 4040
+Die Spülmaschine öffnet die Tür nicht und zeigt den Code 4040
+La porte du four est bloquée, l'écran affiche le code 4040
+La puerta no abre y la lavadora muestra el código 2110
+My credit card payment at the shop was refused with code 4102
+My phone doesn't connect to the network: code 2110
+My bank declined the transfer with code 10514
+Who sends me an SMS from short code 72975?
+Account: 12500000 Ft
+Numero di parole: 1250
+Between 1.500.000-2.000.000 pesos
 wifi: slow since yesterday
 WLAN: FRITZ!Box7590
 WLAN FritzBox7530
