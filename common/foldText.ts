@@ -72,7 +72,7 @@ export const foldForSearch = (text: string) =>
     .replace(/[“”„]/g, '"')
     .replace(/[‐–]/g, "-");
 
-const AROUND = /^["¿¡]+|["?!.,;:。、]+$/g;
+const AROUND = /^["¿¡]+|(?<!["?!.,;:。、])["?!.,;:。、]+$/g;
 
 /**
  * What somebody types into a search: as one phrase, and its words. Some put quotes around it, and others ask a whole question.
