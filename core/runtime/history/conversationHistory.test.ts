@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createProjectWorkspaceProvider } from "../projectWorkspace.ts";
 import { createTestClient } from "../testing/testClient.ts";
 import { createConversationHistoryProvider } from "./conversationHistory.ts";
-import { conversationsOf, matches } from "./privateConversations.ts";
+import { conversationsOf, createSearch } from "./privateConversations.ts";
 
 const many = (count: number, item: object = {}) => Array.from({ length: count }, () => item);
 
@@ -101,7 +101,7 @@ test.each([
 test("a search for C++ finds no private conversation that only has a C within its words", () => {
   const find = (query: string) =>
     ["How do I sort in C++?", "Can carrots be cooked?"].filter((content) =>
-      matches({ title: "", messages: [{ role: "user", content }] } as never, query),
+      createSearch(query)({ title: "", messages: [{ role: "user", content }] } as never),
     );
   expect(find("C++")).toEqual(["How do I sort in C++?"]);
   expect(find("ca")).toEqual(["Can carrots be cooked?"]);

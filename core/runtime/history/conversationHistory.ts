@@ -9,7 +9,7 @@ import type { Provider } from "../../bridge/providers.ts";
 import type { ReplyOf, Unread } from "../daemonCommands.ts";
 import { createDriftwellIpcClient, type IpcClient, keepCode } from "../driftwellIpcClient.ts";
 import { readReply, readShape } from "../readReply.ts";
-import { matches, type PrivateConversation } from "./privateConversations.ts";
+import { createSearch, type PrivateConversation } from "./privateConversations.ts";
 import type { SharedHistory } from "./sharedHistory.ts";
 
 type Page = Result<"history.list">;
@@ -105,8 +105,10 @@ export function createConversationHistoryProvider(
   return {
     list: async (filter) => withPrivate(pageOf(await client.request("LIST_CONVERSATIONS", filter)), filter),
     search: async (query) =>
-      withPrivate(pageOf(await client.request("SEARCH_CONVERSATIONS", query)), query, (one) =>
-        matches(one, query.query),
+      withPrivate(
+        pageOf(await client.request("SEARCH_CONVERSATIONS", query)),
+        query,
+        createSearch(query.query),
       ),
     async get(payload) {
       const own = (await readPrivate())?.find(({ id }) => id === payload.id);

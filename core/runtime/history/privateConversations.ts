@@ -82,15 +82,13 @@ export function conversationsOf(
 }
 
 /** Every word has to occur, as in the daemon's own search. */
-export function matches({ title, messages }: PrivateConversation, query: string): boolean {
-  const text = foldText([title, ...messages.map(({ content }) => content)].join("\n"));
-  const words = readQuery(query);
-  return (
-    words.length > 0 &&
-    words.every(({ word, standsAlone }) =>
-      standsAlone
-        ? new RegExp(`(?<![\\p{L}\\p{N}])${word}(?![\\p{L}\\p{N}])`, "u").test(text)
-        : text.includes(word),
-    )
-  );
+export function createSearch(query: string): (conversation: PrivateConversation) => boolean {
+  const tests = readQuery(query).map(({ word, standsAlone }) => {
+    const alone = standsAlone && new RegExp(`(?<![\\p{L}\\p{N}])${word}(?![\\p{L}\\p{N}])`, "u");
+    return (text: string) => (alone ? alone.test(text) : text.includes(word));
+  });
+  return ({ title, messages }) => {
+    const text = foldText([title, ...messages.map(({ content }) => content)].join("\n"));
+    return tests.length > 0 && tests.every((isIn) => isIn(text));
+  };
 }
