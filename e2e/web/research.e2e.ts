@@ -19,7 +19,10 @@ test("without a key Compare says how to get one, and with one it offers that ven
   await expect(page.getByRole("heading", { name: "Chat modes" })).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
   await page.getByRole("button", { name: /Compare answers/ }).click();
-  await button(page, "Auto").first().click();
+  await page
+    .getByRole("button", { name: /^Mistral/ })
+    .first()
+    .click();
   const picker = page.getByRole("dialog", { name: "Choose a model" });
   await expect(picker.getByText("Mistral", { exact: true }).first()).toBeVisible();
   await expect(picker.getByText("OpenAI", { exact: true })).toHaveCount(0);
