@@ -244,9 +244,10 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   function replacementOf(row: ConversationRow, change: Change): Replacement {
     const isOpened = row.encrypted && !change.encrypted;
     const opened = isOpened ? (change.ahead?.head ?? readPlainConversation(change.blob)) : undefined;
-    const { id, tool, privacy, project_id } = row;
+    const { id, tool, privacy, project_id: projectId } = row;
     const title = change.encrypted && !row.encrypted ? PRIVATE_TITLE : (opened?.title ?? row.title);
-    const kept = { id, tool, title, privacy, projectId: project_id };
+    // Required, since what is left out would be emptied.
+    const kept: Required<Omit<NewConversation, keyof Change>> = { id, tool, title, privacy, projectId };
     const updatedAt = Math.min(opened?.updatedAt ?? row.updated_at, now());
     return { id, conversation: { ...kept, ...change }, updatedAt };
   }

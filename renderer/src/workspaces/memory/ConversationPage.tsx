@@ -1,5 +1,6 @@
 /** One conversation of the history, set like the chat. */
 import { useContext } from "react";
+import { isAccountCopy } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, PaneEmptyState, QuestionText } from "#ui/index.ts";
@@ -19,8 +20,10 @@ interface ConversationPageInput {
 }
 
 export function ConversationPage({ conversation, isPaired, onContinue, onRemove }: ConversationPageInput) {
-  const { tool, title, timestamp, scope, messageCount, projectId, truncated, messages } = conversation;
-  const project = useContext(Projects).find(({ id }) => id === projectId)?.title;
+  const { id, tool, title, timestamp, scope, messageCount, projectId, truncated, messages } = conversation;
+  const project = useContext(Projects).find((one) => one.id === projectId)?.title;
+  // "private" says which people may see it, and would be taken for the encrypted chat mode.
+  const readers = scope === "private" ? "only for you" : scope;
   return (
     <>
       <header className="record-head">
@@ -29,8 +32,9 @@ export function ConversationPage({ conversation, isPaired, onContinue, onRemove 
         </p>
         <h2 className="title">{title}</h2>
         <p className="note">
-          {/* The scope "private" says which people may see it, and would be taken for the encrypted chat mode. */}
-          {formatDateTime(timestamp)} · {scope === "private" ? "only for you" : scope} ·{" "}
+          {formatDateTime(timestamp)} ·{" "}
+          {/* Whether a team draws on one of the account's, only the account knows. */}
+          {!isAccountCopy(id) && `${readers} · `}
           {pluralize(messageCount, "message")}
           {project && ` · project ${project}`}
         </p>

@@ -96,6 +96,23 @@ test("a slow answer does not show under another conversation's name", async () =
   expect(screen.getByRole("heading", { level: 2 }).textContent).toBe("Survey tables to CSV");
 });
 
+test.each([
+  ["a conversation of this computer", "claude:barn", true],
+  // It may have been promoted to a team there.
+  ["no conversation of the account", "account:barn", false],
+])("%s is said to be only for its user", async (_, id, isSaid) => {
+  const { "history.get": get } = sampleAnswers();
+  fake.answer({
+    "history.get": async (asked) => {
+      const reply = (await get?.(asked)) as { conversation: object };
+      return { ...reply, conversation: { ...reply.conversation, id, scope: "private" } } as never;
+    },
+  });
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
+  const note = await screen.findByText(/ · 4 messages/);
+  expect(note.textContent?.includes("only for you")).toBe(isSaid);
+});
+
 test("a conversation names its project as the window knows it, and asks for no newer choice than the window shows", async () => {
   const { "history.get": get } = sampleAnswers();
   fake.answer({

@@ -1,7 +1,11 @@
 import { describe, expect, it } from "vitest";
 import type { ExportVendor } from "#common/imports/conversation.ts";
 import { detectExportVendor, EXPORT_READERS } from "#common/imports/readExport.ts";
-import { deriveConversationId } from "../../../lib/history/record.ts";
+import {
+  type ConversationRecord,
+  deriveConversationId,
+  toHistoryMessage,
+} from "../../../lib/history/record.ts";
 import { readExportFile } from "./exportFile.ts";
 import { summarizeImport, toRecord } from "./records.ts";
 
@@ -37,6 +41,39 @@ it("converts Grok's times, keeps its id, and counts empty conversations", () => 
   }).map(toRecord);
   expect(records).toMatchObject([{ sourceId: "c", created_at: "2023-11-14T22:13:20.000Z" }]);
   expect(summarizeImport(records)).toMatchObject({ count: 1, messages: 0 });
+});
+
+/** An import takes the words, and what decides who may get them. All else stays in the file. */
+const LEFT_BEHIND = {
+  conversation: "capture_manifest id plane plane_move removed tek_version tool_chain undated",
+  message: `attachments attribution blocked_by cache_hit can_continue context_meta continued_with council_responses
+    latency_ms lone_answer mode model_calls picked_model policy_actions redactions routing_decision search_results stages
+    timing trace trace_stages trace_text usage verification verify_result`,
+};
+
+it("an account's own export gives each stored field back, or it was decided not to", () => {
+  const known = { role: "assistant", content: "Geese", _privacy: "private", canceled: true };
+  const lists = { attachments: [{ name: "geese.txt" }], council_responses: [{ content: "Geese" }] };
+  // Has every field that is asked for, also those of tomorrow.
+  const whole = new Proxy({ ...known, ...lists }, { get: (has, name) => Reflect.get(has, name) ?? "geese" });
+  const message = toHistoryMessage(whole);
+  // The compiler asks for each field here.
+  const conversation: Required<ConversationRecord> = {
+    ...{ tek_version: "0.1", tool: "dw-web", sourceId: "s", exportedId: "e", title: "Geese", id: "c" },
+    ...{ messages: [message], removed: ["m"], created_at: TIME, updated_at: TIME, undated: true },
+    ...{ tool_chain: ["a"], plane: "cloud", plane_move: "a", capture_manifest: { content_hash: "a" } },
+  };
+  const item = { id: "c", tool: "dw-web", encrypted: false, blob: JSON.stringify(conversation) };
+  const [read] = EXPORT_READERS.corvane([item]).map(toRecord);
+  const findLost = (stored: object, returned: object = {}) =>
+    Object.keys(stored)
+      .filter((name) => !(name in returned))
+      .sort();
+  const wordsOf = (text: string) => text.split(/\s+/);
+  expect(
+    { conversation: findLost(conversation, read), message: findLost(message, read?.messages[0]) },
+    "read a new field in common/imports/corvane.ts, or add it to this list",
+  ).toEqual({ conversation: wordsOf(LEFT_BEHIND.conversation), message: wordsOf(LEFT_BEHIND.message) });
 });
 
 describe("the id of an imported conversation", () => {

@@ -3,7 +3,7 @@
 import type { WorkExecution, WorkFilter, WorkItem } from "#common/api/work/tasks.ts";
 import { createTextFilter } from "#common/foldText.ts";
 import { pathSegment } from "#common/pathSegment.ts";
-import { rankOfPriority, type WorkPriority, type WorkStatus } from "#common/work.ts";
+import { type ExecutionStatus, rankOfPriority, type WorkPriority, type WorkStatus } from "#common/work.ts";
 import { failureCode, failureStatus, failureText } from "../../../lib/api/errors.ts";
 import { formatDollars } from "../parts.tsx";
 
@@ -11,29 +11,33 @@ export type Labels<Id extends string = string> = readonly (readonly [id: Id, lab
 export const labelOf = (labels: Labels, wanted: string | undefined) =>
   labels.find(([id]) => id === wanted)?.[1];
 
-export const WORK_STATUSES: Labels<WorkStatus> = [
-  ["backlog", "Backlog"],
-  ["ready", "Ready"],
-  ["in_progress", "In progress"],
-  ["review", "Needs review"],
-  ["done", "Done"],
-];
+/** One for each, or a board would leave out the tasks of a new status. */
+const labelsFor = <Id extends string>(labels: Readonly<Record<Id, string>>) =>
+  Object.entries(labels) as unknown as Labels<Id>;
 
-export const WORK_PRIORITIES: Labels<WorkPriority> = [
-  ["low", "Low"],
-  ["medium", "Medium"],
-  ["high", "High"],
-  ["urgent", "Urgent"],
-];
+export const WORK_STATUSES = labelsFor<WorkStatus>({
+  backlog: "Backlog",
+  ready: "Ready",
+  in_progress: "In progress",
+  review: "Needs review",
+  done: "Done",
+});
 
-export const EXECUTION_STATUS_LABELS: Labels = [
-  ["queued", "Waiting to start"],
-  ["running", "Running"],
-  ["blocked", "Waiting for approval"],
-  ["failed", "Failed"],
-  ["completed", "Finished running"],
-  ["stopped", "Stopped"],
-];
+export const WORK_PRIORITIES = labelsFor<WorkPriority>({
+  low: "Low",
+  medium: "Medium",
+  high: "High",
+  urgent: "Urgent",
+});
+
+export const EXECUTION_STATUS_LABELS = labelsFor<ExecutionStatus>({
+  queued: "Waiting to start",
+  running: "Running",
+  blocked: "Waiting for approval",
+  failed: "Failed",
+  completed: "Finished running",
+  stopped: "Stopped",
+});
 
 export const ASSIGNEE_GROUPS = [
   ["unassigned", "Not assigned"],
