@@ -13,7 +13,7 @@ export const PINS = anyOf(
    kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|access code|kenncode|código de acceso|código de acesso|codice d'accesso|code d'accès|toegangscode|kod dostępu|код доступа|mật mã|kode sandi|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
    код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|短信码|驗證碼
    핀번호|인증번호|بين كود|پن کوڈ|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
-  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน)(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[*_]{0,3}[ \t]?(?:->|[:=→–—-])?[*_\x60"' \t]{0,4}\d{4,8}(?!\d)))`,
+  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน)(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t](?:is|was|it['’]?s|ist|lautet|est|es|è|é|är|er)[ \t]\d{4,8}(?!\d))|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[*_]{0,3}[ \t]?(?:->|[:=→–—-])?[*_\x60"' \t]{0,4}\d{4,8}(?!\d)))`,
 );
 const PIN_IN_CAPITALS = /(?<![\p{L}\d_]|(?<!\p{L})-)(?:PIN|PUK)(?![\d_])/gu;
 const PIN = new RegExp(PINS, "giu");
@@ -32,12 +32,14 @@ const PHONES = anyOf(
 );
 /** "Boîte à clés", "sleutelkluisje": what hangs at the door of a holiday home. */
 const KEY = anyOf(
-  "clé|clef|schlüssel|llave|chiav|chave|klucz|klíč|kľúč|ključ|sleutel|nyckel|nøgle|nøkkel|avain|võtme|anahtar|kulcs|chei|ключ|κλειδι|מפתח|مفاتيح|کلید|キー|钥匙|鑰匙|열쇠|กุญแจ|chìa khóa|kunci",
+  "clé|clef|schlüssel|llave|chiav|chave|klucz|klíč|kľúč|ključ|sleutel|nyckel|nøgle|nøkkel|avain|võtme|anahtar|kulcs|chei|ключ|κλειδι|מפתח|مفاتيح|کلید|キー|鍵|钥匙|鑰匙|열쇠|กุญแจ|chìa khóa|kunci",
   String.raw`(?<!\p{L})keys?`,
 );
 const BOX = anyOf(
-  "box|boks|boîte|caja|cassett|caixa|cofre|coffre|kluis|kast|tresor|safe|skrzyn|schrán|doboz|széf|cuti|skåp|lokero|kapp|kutu|kutij|κουτ|сейф|скриньк|כספת|صندوق|جعبه|ボックス|盒|箱|함|กล่อง|hộp|kotak",
+  "box|boks|boîte|caja|cassett|caixa|cofre|coffre|kluis|kast|tresor|safe|skrzyn|schrán|doboz|széf|cuti|skåp|lokero|kapp|kutu|kutij|κουτ|сейф|скриньк|כספת|صندوق|جعبه|ボックス|盒|箱|함|상자|กล่อง|hộp|kotak",
 );
+/** "The key is in the box, code 2580" */
+const KEY_IN_BOX = String.raw`(?:${KEY})['’]?\p{L}{0,6}(?:[ \t][^\s\d,]{1,12}){0,4}[ \t]?(?:${BOX})`;
 export const KEY_BOX = String.raw`(?:(?:${KEY})\p{L}{0,4}[ \t-]?(?:${BOX})\p{L}{0,5}|(?:${BOX})\p{L}{0,5}(?:[ \t]\p{L}{1,5}){0,2}[ \t]?(?:${KEY})\p{L}{0,4})`;
 
 /** What such a code opens. */
@@ -48,9 +50,10 @@ const OPENED = new RegExp(
      portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|ajtó|poart|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab|riasztó|kárty|vrata|vratima
      apartman|ma carte|code carte|karty|kartě|cardul|mijn pas|bankpas|kapu(?![ctz])|interfon|під['ʼ’]їзд|כספומט|בניין|锁屏|解锁|行李箱|잠금|도어락
      ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|γκαράζ|θυρίδα|πολυκατοικ|εισόδου|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
+     treppenhaus|hausflur|keller|edificio|prédio|bâtiment|budyn|klatk|klatc|garaż|furtk|garáž|brank|brance|garázs|lépcsőház|kertkapu|garaj|autotalli|rappu|porrask|trapphus|trappeopp|opgang|oppgang|bejárat|гараж|калитк|хвіртк|ворота|будин|код дома|בית|חניה|חנייה|כראג|كراج|مرآب|गैराज|ガレージ|車庫|车库|单元门|主楼|garasi|nhà xe
      दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|통장|사물함|기숙사|자물쇠|자전거|차고|ประตู|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
-    String.raw`${KEY_BOX}|(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|u[șşs]ă|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
+    String.raw`(?<!\p{L})(?:haus|handy|hof|tor|büro)(?=-?code)|(?<!\p{L})d[eu] (?:(?:la|ma) )?(?:carte|t[eé]l)(?!\p{L})|${KEY_IN_BOX}|${KEY_BOX}|(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|u[șşs]ă|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),
   "iu",
 );
@@ -65,7 +68,7 @@ const SIGNS = String.raw`[ \t"'“”„\x60*_#]{0,4}`;
 /** Behind "is" or a colon anything may be the code; directly behind its name it isn't a year. */
 const followedBy = (least: number) =>
   new RegExp(
-    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?(?:->|[:：=|→—–-]))${SIGNS}(?:[ \t]{0,3}\r?\n[ \t]{0,8}(?=\d{4,8}[ \t]{0,8}(?:\r?\n|$)))?|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
+    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|it['’]?s|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?(?:->|[:：=|→—–-]))${SIGNS}(?:[ \t]{0,3}\r?\n[ \t]{0,8}(?=\d{4,8}[ \t]{0,8}(?:\r?\n|$)))?|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
     "diuy",
   );
 /** "PIN of my card 4471": a few words, of which one names what is opened. */
@@ -121,7 +124,9 @@ export function* findPins(text: string) {
   for (const names of [PIN_IN_CAPITALS, PIN])
     for (const { 0: name, index } of listMatches(text, names)) {
       const found = findBehind(text, index + name.length, BEHIND_PIN);
-      if (found) yield found;
+      if (!found) continue;
+      yield found;
+      yield* findAlsoOpened(text, found[1]);
     }
 }
 
@@ -131,8 +136,9 @@ export function* findPins(text: string) {
  */
 const ALSO_OPENED =
   /[#*"']{0,3}[^\d\n.;!?。]{3,40}(?<![\d.,])(?<value>(?!(?:19|20)\d\d(?!\d))\d{4,8})(?=[#*]?[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$))/duy;
+/** Also "…, for the red one 8841", "… but I changed it to 9027". */
 const NAMED_LAST = new RegExp(
-  String.raw`(?:${OPENED.source})\p{L}{0,6}(?:[ \t](?:${IS_WORDS}|είναι)|[ \t]?[:=–—-])?[ \t]$`,
+  String.raw`(?:(?:${OPENED.source})\p{L}{0,6}|(?<!\p{L})(?:(?:for|and) the \p{L}{2,12} one|chang(?:e|ed|ing) (?:it|that) to|now|jetzt|nun|maintenant|ahora|adesso|agora|nu|teraz|teď|теперь|тепер))(?:[ \t](?:${IS_WORDS}|είναι)|[ \t]?[:=–—-])?[ \t]$`,
   "iu",
 );
 

@@ -7,7 +7,7 @@ import { isOtherCode } from "./accessCodes.ts";
 import { KEYS } from "./formPasswords.ts";
 import { isMixed } from "./listedSecrets.ts";
 import { isPasswordInList, MARKS } from "./notedPasswords.ts";
-import { ACCOUNTS, IS_WORDS, WIFI } from "./noteWords.ts";
+import { ACCOUNTS, anyOf, IS_WORDS, WIFI } from "./noteWords.ts";
 
 /** What people write for "password" where a note has little room. */
 export const SHORT = String.raw`pwd?|psw|mdp|ww|mk|пасс|κωδ\.?|(?:ال)?باس|ﾊﾟｽ|パスワ|พาส`;
@@ -23,19 +23,21 @@ const NAME = new RegExp(
 );
 const PART_OF_WORD = /[\p{L}\p{N}_./]/u;
 /** What may stand before it: "Fritzbox WLAN", "Netflix pw", "- pass". */
-const BEFORE_WIFI = /(?:^|[,;][ \t])[^\p{L}\p{N}]{0,6}(?:\p{L}{2,16}[ \t-]){0,2}$/u;
+const BEFORE_WIFI = /(?:^|[,;.!?][ \t])[^\p{L}\p{N}]{0,6}(?:\p{L}{1,16}[ \t-]){0,3}$/u;
 const BEFORE_SHORT = /(?:^|[,;/|])[^\p{L}\p{N}]{0,6}(?:[^\s\d]{2,16}[ \t])?$/u;
 const BEFORE_LOOSE = /(?:^|[,;/|])[^\p{L}\p{N}]{0,6}$/u;
 /** "tk ada" */
 const LOGIN =
   /(?:^|[ \t])(?:tk|id|ig|user|login|account|账号|帳號|아이디|ログイン|ไอดี)[ \t:]{1,3}[^\s:]{2,40}[ \t]{1,3}$/iu;
 const REACH = 60;
-const SHORT_REACH = 20;
+const SHORT_REACH = 32;
 
 /** Of a value. */
 export const SIGN = String.raw`[^\s"'“”„«»<>()[\]{}\x60/\\,;:=|]`;
+/** A sentence may end behind it. */
+const VALUE_END = String.raw`(?!\.)${SIGN}`;
 const BEHIND = new RegExp(
-  String.raw`(?<words>[^\s\d:=|/]{0,6}(?:[ \t][^\s\d:=,;.!?()<>{}[\]"'/|]{1,14}){0,4}?)(?:(?<sign>[ \t]{0,2}[:=|–-]|[ \t](?:${IS_WORDS})(?=[ \t]))[ \t]{0,3}|[ \t]{1,3}|(?<below>[ \t]{0,3}:?[ \t]{0,3}\r?\n[ \t]{0,8}))${MARKS}(?<value>${SIGN}{6,63})${MARKS}[ \t]{0,8}(?=\r?\n|$|[,;)|])`,
+  String.raw`(?<words>[^\s\d:=|/]{0,6}(?:[ \t][^\s\d:=,;.!?()<>{}[\]"'/|]{1,14}){0,4}?)(?:(?<sign>[ \t]{0,2}[:=|–-]|[ \t](?:${IS_WORDS})(?=[ \t])|(?<=[は는은]))[ \t]{0,3}|[ \t]{1,3}|(?<below>[ \t]{0,3}:?[ \t]{0,3}\r?\n[ \t]{0,8}))${MARKS}(?<value>${SIGN}{5,62}${VALUE_END})${MARKS}\.?[ \t]{0,8}(?=\r?\n|$|[,;)|]|(?<=\.[ \t]{1,8})\p{Lu}|(?<=[ \t])(?:and|und|et|y|e|en|i|och|og|и)(?!\p{L}))`,
   "diuy",
 );
 
@@ -46,6 +48,7 @@ export const SIGN_INSIDE = /^(?=.*\p{Ll}.*\p{Ll})(?=.*\d)[\p{L}\d]+[!#$%&*+?][\p
 const WITH_HYPHENS = /^(?=.*\d)\p{L}{3,12}(?:-\p{L}{3,12}\d{0,4}){1,4}(?:-\d{1,4})?$/u;
 /** Machines are called so, too, as "canon3650": behind other words only a year counts, or two digits. */
 const WORD_AND_NUMBER = /^(?=.*[^\p{Lu}\d])\p{L}{5,24}\d{2,6}[!?]?$/u;
+const WORD_AND_DIGIT = /^\p{L}{6,24}\d$/u;
 const WORD_AND_YEAR = /^(?=.*[^\p{Lu}\d])\p{L}{4,24}(?:19|20|1[34])\d\d[!?]?$/u;
 const WORD_AND_TWO = /^(?=.*[^\p{Lu}\d])\p{L}{5,24}\d\d[!?]?$/u;
 /** As routers make them. */
@@ -55,19 +58,36 @@ const OTHER_WIFI =
   /^(?:fritz|speed|easy|connect|vodafone|tp-?link|netgear|asus|unifi|linksys|orbi|livebox|repeater|eduroam|wpa\d|802|rtl|wlp|wlx)/i;
 export const isNetwork = (value: string): boolean =>
   OTHER_WIFI.test(value) || /[-_](?=\d*[A-Z])[A-Z\d]{2,8}$/.test(value);
+/** "WLAN Oma rosengarten7": whose network it is, or where. Of a machine it would be the model. */
+const HOME = new RegExp(
+  String.raw`(?<!\p{L})(?:${anyOf(
+    `oma|opa|omi|mama|papa|eltern|tante|onkel|nachbarn?|zuhause|daheim|zu hause|büro|ferienhaus|fewo|garten|hütte|werkstatt|praxis|laden|grandma|grandpa|granny|nan|mum|mom|dad|home|cabin|cottage|office|shop|barn|studio
+     mamie|papi|maison|bureau|chalet|gîte|boutique|abuela|abuelo|casa|oficina|tienda|nonna|nonno|ufficio|negozio|vó|vovó|avó|sítio|escritório|loja|thuis|kantoor|winkel|babci|babcia|dziadek|w domu|dom|biuro|działka
+     chata|chalupa|doma|babička|kancelář|farmor|mormor|farfar|morfar|hemma|stugan|kontoret|sommerhus|hytta|hytten|hjemme|mummo|mummola|mökki|koti|toimisto|kodus|maakodu|yazlık|ofis|anneanne|babaanne
+     дача|дома|бабушка|бабушки|офис|бабуся|вдома|σπίτι|γιαγιά|γραφείο|otthon|nagymama|mama|iroda|nyaraló|acasă|bunica|birou|vikendica|rumah|kantor|nhà`,
+  )})[ \t]?$`,
+  "iu",
+);
+/** "WLAN Garten reolink410" */
+const MACHINE =
+  /^(?:canon|epson|brother|samsung|huawei|xiaomi|lenovo|dell|acer|thinkpad|laptop|macbook|notebook|raspberry|reolink|shelly|sonos|officejet|deskjet|laserjet|pixma|ecotank|camera|kamera|printer|drucker)/i;
 const OTHER_WORD = /(?<!\p{L})(?:name|ssid|chip|driver|card|adapter|module?|interface)(?!\p{L})/iu;
 
 interface Place {
   readonly isWifi: boolean;
+  /** Whether a person or a place stands right before the value. */
+  readonly isHome: boolean;
   /** Whether nothing stands between the name and the value. */
   readonly isNext: boolean;
   readonly hasSign: boolean;
 }
 
-function looksMadeUp(value: string, { isWifi, isNext, hasSign }: Place): boolean {
+function looksMadeUp(value: string, { isWifi, isHome, isNext, hasSign }: Place): boolean {
   if (/^\d+$/.test(value)) return isWifi && isNext && value.length >= 8;
   if (!isPasswordInList(value)) return false;
   if (NUMBER_INSIDE.test(value) || SIGN_INSIDE.test(value) || WORD_AND_YEAR.test(value)) return true;
+  if (isHome && !MACHINE.test(value) && (WORD_AND_NUMBER.test(value) || WORD_AND_DIGIT.test(value)))
+    return true;
   if (!isNext && !hasSign) return !isWifi && WORD_AND_TWO.test(value);
   return (
     WITH_HYPHENS.test(value) ||
@@ -92,6 +112,25 @@ const OF_ACCOUNT = [
 ].map(
   (before) => new RegExp(String.raw`${before}${MARKS}(?<value>${SIGN}{7,40})[ \t]{0,8}(?=\r?\n|$)`, "dgiu"),
 );
+/** "Zoom login helga, Stimmgabel-440", "router admin / zebra-Fridge1": what such a line says last is the password. */
+const OF_LOGIN = new RegExp(
+  String.raw`(?<!\p{L})(?:(?<login>log-?in|(?:router|wi-?fi)[ -]admin)|account|zugang|anmeldung|accesso|acceso|acesso|accès|compte|cuenta|conta|inloggning|innlogging|logowanie|přihlášení|giriş|hesap|логин|вход|аккаунт|акаунт|σύνδεση)(?:[ \t]?:)?(?:[ \t][^\s:/|,.;]{1,30}:??(?:\.[^\s:/|,.;]{1,30})?){0,6}(?<sign>[ \t]?[,/|]|(?<=[ \t][^\s:]{1,30}):)?[ \t](?<value>${SIGN}{6,39}${VALUE_END})(?=\.?[ \t]{0,8}(?:\r?\n|$))`,
+  "dgiu",
+);
+const WORD_AND_SIGN = /^\p{L}{4,24}\d{1,4}[!?#$%&*+]$/u;
+const WITH_HYPHEN = /^\p{L}{4,24}(?:[-_]\p{L}{3,24}){0,3}[-_]?\d{1,4}[!?]?$/u;
+/** "version-440", "Invoice-2024" */
+const isLabelled = (value: string) =>
+  /^(?:invoice|order|ticket|sprint|task|issue|error|season|case|covid|rechnung|auftrag|bestellung|fehler|staffel|aufgabe|facture|commande|saison|factura|pedido|fattura|ordine|stagione|temporada|faktura)[-_]/i.test(
+    value,
+  );
+const isOfLogin = (value: string, { login, sign }: Record<string, string | undefined>) =>
+  !isNetwork(value) &&
+  (SIGN_INSIDE.test(value) ||
+    WORD_AND_SIGN.test(value) ||
+    (sign !== undefined && NUMBER_INSIDE.test(value)) ||
+    (sign !== undefined && login !== undefined && WITH_HYPHEN.test(value) && !isLabelled(value)));
+
 /** "Sommer2024!" */
 const YEAR_AND_SIGN = /^\p{L}{4,24}(?:19|20)\d\d!$/u;
 const isOfAccount = (value: string) =>
@@ -107,14 +146,19 @@ export function isTestResult(text: string, start: number): boolean {
 }
 
 export function* findPasswordsByForm(text: string) {
-  function* findValues(patterns: readonly RegExp[], isMadeUp: (value: string) => boolean) {
+  function* findValues(
+    patterns: readonly RegExp[],
+    isMadeUp: (value: string, groups: Record<string, string | undefined>) => boolean,
+  ) {
     for (const { groups, indices } of patterns.flatMap((pattern) => [...listMatches(text, pattern)])) {
       const { value = "" } = groups ?? {};
-      if (isPasswordInList(value) && isMadeUp(value) && indices?.groups?.value) yield indices.groups.value;
+      if (isPasswordInList(value) && isMadeUp(value, groups ?? {}) && indices?.groups?.value)
+        yield indices.groups.value;
     }
   }
   yield* findValues(RECORDS, (value) => NUMBER_INSIDE.test(value) || SIGN_INSIDE.test(value));
   yield* findValues(OF_ACCOUNT, isOfAccount);
+  yield* findValues([OF_LOGIN], isOfLogin);
   let done = 0;
   for (const { index, 0: name, groups = {} } of listMatches(text, NAME)) {
     if (index < done || PART_OF_WORD.test(text.charAt(index - 1))) continue;
@@ -133,7 +177,10 @@ export function* findPasswordsByForm(text: string) {
     if (isLoose && !hasAccount && !ACCOUNT.test(groups.key ? before : words)) continue;
     if (isWifi ? isNetwork(value) || OTHER_WORD.test(words) : isOtherCode(words)) continue;
     const isNext = words === "" && below.includes(":");
-    if (!looksMadeUp(value, { isWifi, isNext, hasSign: sign !== undefined })) continue;
+    if (
+      !looksMadeUp(value, { isWifi, isHome: isWifi && HOME.test(words), isNext, hasSign: sign !== undefined })
+    )
+      continue;
     done = span[1];
     yield span;
   }

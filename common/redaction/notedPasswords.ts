@@ -11,7 +11,7 @@ import { ARTICLES, anyOf, IS_WORDS, OTHER_LETTER, PLACES, PREPOSITIONS, SERVICES
 const NAMES = anyOf(
   `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
   mot de passe|mots de passe|motdepasse|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
-  String.raw`(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:kablosuz|wi-?fi|modem)(?: ağ)? anahtarı|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[*_]{0,3}[ \t]?(?:[:=–—→]|-[ \t])| de)`,
+  String.raw`pass?wrod|passowrd|pass?wrd|pasword|paswort|(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:kablosuz|wi-?fi|modem)(?: ağ)? anahtarı|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[*_]{0,3}[ \t]?(?:[:=–—→]|-[ \t])| de)`,
 );
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =
@@ -26,7 +26,7 @@ export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’)]|\\*(?=[^\\s*])|\\)(?![.,;:!?]?(?:\\s|$)))";
 const VALUE = `${NOTED_CHARACTER}{5,64}`;
 const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
-const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—])[ \t]{0,3}|[ \t]{1,3}(?:-|(?:->|→)(?=[ \t]{1,3}\S{5,64}(?:[.,;]\s|[ \t]{0,8}(?:\r?\n|$))))[ \t]{1,3}`;
+const SAYS = String.raw`${IS}|['’]s[ \t]{1,3}|[ \t]{0,3}(?:=>|[:=|–—])[ \t]{0,3}|[ \t]{1,3}(?:-|(?:->|→)(?=[ \t]{1,3}\S{5,64}(?:[.,;]\s|[ \t]{0,8}(?:\r?\n|$))))[ \t]{1,3}`;
 const FOLLOWS = String.raw`[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?`;
 const NAMED = new RegExp(
   String.raw`(${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}`,
@@ -114,7 +114,7 @@ const WORDS_WITH_SIGN = /^[\p{L}\d]*\p{L}{2}[!#$%&*+~]\p{L}{2}[\p{L}\d]*[.!?]?$/
 const WORD_AND_NUMBER = /^\p{L}{3,}\d{1,6}[!?#$%&*+]?[.:]?$/u;
 /** What else bears a number there: systems, protocols, machines, places and dates. */
 const NUMBERED =
-  /^(?:\d{1,2}-?)?(?:win(?:dows)?|mac(?:os|book)?|ios|iphone|ipad|galaxy|pixel|surface|xbox|playstation|ps|office|excel|word|outlook|powerpoint|exchange|sharepoint|teams|postgres(?:ql)?|mysql|mariadb|oracle|keepass|bitwarden|esp|raspberry|rtx|gtx|gpt|android|ubuntu|debian|fedora|chrome|firefox|safari|edge|python|node|java|php|o?auth|https?|ipv|utf|web|tty|pts|port|host|server|machine|laptop|desktop|client|router|vlan|page|line|row|step|phase|stage|part|chapter|option|version|ver|rev|build|release|room|floor|desk|building|raum|zimmer|team|group|site|zone|day|week|chapter|kapitel|chapitre|cap[ií]tulo|capitolo|level|jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\d/i;
+  /^(?:\d{1,2}-?)?(?:win(?:dows)?|mac(?:os|book)?|ios|iphone|ipad|galaxy|pixel|surface|xbox|playstation|ps|office|excel|word|outlook|powerpoint|exchange|sharepoint|teams|postgres(?:ql)?|mysql|mariadb|oracle|keepass|bitwarden|esp|raspberry|rtx|gtx|gpt|android|ubuntu|debian|fedora|chrome|firefox|safari|edge|python|node|java|php|o?auth|https?|ipv|utf|web|tty|pts|port|host|server|machine|laptop|desktop|client|router|vlan|page|line|row|step|phase|stage|part|chapter|option|version|ver|rev|build|release|room|floor|desk|building|raum|zimmer|team|group|site|zone|day|week|chapter|kapitel|chapitre|cap[ií]tulo|capitolo|level|jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)[-_]?\d/i;
 
 export const isNumbered = (value: string): boolean => NUMBERED.test(value) && !HAS_SIGN_INSIDE.test(value);
 
@@ -245,7 +245,10 @@ function isUnsaid(text: string, { name, between, value: written, start, end }: N
   return (
     (MIXED.test(value) && ENDS_LINE.test(after)) ||
     /^\p{L}{4,}\d{2,6}\p{L}?[!?#$%&*+]?[.:]?$/u.test(value) ||
-    (/^\p{L}{5,}\d[.:]?$|^\p{L}{2,}\d+\p{L}[\p{L}\d-]{2,}$/u.test(value) && ENDS_CLAUSE.test(after))
+    (/^\p{L}{5,}\d[.:]?$|^\p{L}{2,}\d+\p{L}[\p{L}\d-]{2,}$|^\p{L}{4,}_\p{Lu}\p{Ll}{2,}\d{1,4}$|^\p{L}{3,}(?:-\p{L}{3,}){1,3}\d{1,4}$|^\p{Lu}\p{Ll}{3,}-\d{2,4}$/u.test(
+      value,
+    ) &&
+      ENDS_CLAUSE.test(after))
   );
 }
 
@@ -292,9 +295,23 @@ function* findNoted(text: string) {
   yield* findWithService(text);
 }
 
+/** "The old password was Bluebell7, the new one is Bluebell8" */
+const CHANGED = new RegExp(
+  String.raw`[^\n\d:;]{0,24}(?<!\p{L})(?:new|neue[ns]?|nouveau|nueva|nuova|nova|nieuwe?|nowe|nové|nya|nye|uusi|yeni|новый|новий|νέος)(?:[ \t]one)?(?:[ \t](?:${IS_WORDS}))?[ \t]?:?[ \t]${MARKS}(?<value>${VALUE})`,
+  "diuy",
+);
+
+function* findChanged(text: string, end: number) {
+  CHANGED.lastIndex = end;
+  const { groups: { value = "" } = {}, indices } = CHANGED.exec(text) ?? {};
+  const [start] = indices?.groups?.value ?? [];
+  if (start !== undefined && isPasswordInList(value)) yield spanOf(start, value);
+}
+
 export function* findNotedPasswords(text: string) {
   for (const span of findNoted(text)) {
     yield span;
+    yield* findChanged(text, span[1]);
     yield* findAlsoOpened(text, span[1]);
   }
 }

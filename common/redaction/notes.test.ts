@@ -8,15 +8,9 @@ const hide = (text: string) => createPseudonyms("balanced").hide(text);
 
 /** These look like a machine's model, a room or a price: whoever hides them hides ordinary lines, too. */
 const LEFT = [
-  "WLAN Oma ‹rosengarten7›",
-  "wifi name BarnGuest pass ‹tractor88›",
-  "wifi thuis ‹fietspad22›",
-  "wifi chata ‹snehulka12›",
   "wifi kodus: ‹part4Tiik›",
   "문자 인증 ‹847362›",
   "Passwords⏎‹minka›⏎‹Haselnuss7›⏎‹258014›",
-  "Gartentor ‹2580›",
-  "portone ‹2580›",
   "رمز در ‹2580›",
   "رمز دوم ‹44718›",
   "Paypal lena88 ‹Hannah0814›",

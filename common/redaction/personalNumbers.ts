@@ -7,13 +7,15 @@ import { findAccessCodes, findPins } from "./accessCodes.ts";
 import { findCodesInAnswers } from "./answeredSecrets.ts";
 import { findBankAccounts } from "./bankAccounts.ts";
 import type { Detector } from "./detectors.ts";
+import { findLockCodes } from "./lockCodes.ts";
 import { anyOf, BEGINS, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
 import { findSentCodes } from "./sentCodes.ts";
 
+/** Most questions have no digit, and are not searched. */
 const detector = (label: string, find: Detector["find"]): Detector => ({
   id: label.toLowerCase().replaceAll(" ", "_"),
   label,
-  find,
+  find: (text) => (/\d/.test(text) ? find(text) : []),
 });
 
 /** "Account: 125000 USD", "휴대폰 1299000원": what it holds, or what it costs. */
@@ -143,6 +145,7 @@ export const ACCESS_CODES: readonly Detector[] = [
   detector("PIN", findPins),
   detector("Access code", findAccessCodes),
   detector("Access code", findSentCodes),
+  detector("Access code", findLockCodes),
   detector("Access code", findCodesInAnswers),
   findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
 ];

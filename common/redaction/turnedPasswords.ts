@@ -119,7 +119,7 @@ const OF_WIFI = new RegExp(
 );
 /** "Mật khẩu wifi nhà mình hoasen77", "hasło wifi w domu …": a few words on, only a word with a number counts. */
 const FAR_BEHIND = new RegExp(
-  String.raw`${OTHER_NAMES}(?=[^\n\d:=|.,;()]{6,120}\d)(?:[ \t][^\s\d:=|.,;()]{1,20}){1,4}[ \t]{1,3}${MARKS}(?<value>\p{L}{4,40}\d{2,6}[!?]?|\p{L}{3,24}\d{1,4}\p{L}{3,24}|(?=[^\s\d]{0,40}\d)[\p{L}\d]{1,20}[!@#$%&*+?](?=[^\s\p{L}]{0,9}\p{L}{2})[\p{L}\d]{2,20}|[a-z]{0,9}\d{1,6}[a-z]{1,9}\d[a-z\d]{2,20})(?=${MARKS}[ \t]{0,8}(?:[.,;!?)]|\r?\n|$|(?:nhé|nha|ạ|ya)(?!\p{L})))`,
+  String.raw`${OTHER_NAMES}(?=[^\n\d:=|.,;()]{6,120}\d)(?:[ \t][^\s\d:=|.,;()]{1,20}){1,4}[ \t]{1,3}${MARKS}(?<value>\p{L}{4,40}-?\d{2,6}[!?]?|\p{L}{3,12}(?:[-_]\p{L}{3,12}){1,3}\d{1,4}|\p{L}{3,24}\d{1,4}\p{L}{3,24}|(?=[^\s\d]{0,40}\d)[\p{L}\d]{1,20}[!@#$%&*+?](?=[^\s\p{L}]{0,9}\p{L}{2})[\p{L}\d]{2,20}|[a-z]{0,9}\d{1,6}[a-z]{1,9}\d[a-z\d]{2,20})(?=${MARKS}[ \t]{0,8}(?:[.,;!?)]|\r?\n|$|(?:nhé|nha|ạ|ya)(?!\p{L})))`,
   "dgiu",
 );
 const PLACE = String.raw`(?:(?:do|na|k|от|для|к|od|pro|till|til|för|la|για|ל)[ \t])?`;

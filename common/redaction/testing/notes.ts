@@ -401,12 +401,71 @@ Kod za vrata je ‹4719›
 Wi-Fi Cosmote κωδικός ‹kx7p9q2m›, εξώπορτα ‹1821›, συναγερμός ‹4455›.
 Το χρηματοκιβώτιο ανοίγει με τον συνδυασμό ‹12-34-56›.
 O cofre da loja abre com ‹7741›.
+The padlock is ‹7741›. Bring water.
+the lock on the back gate is ‹0417› btw
+Zoom login helga, ‹Stimmgabel-440›
+router admin / ‹zebra-Fridge1›
+login for the school portal: mgreen / ‹Tulip*garden9›
+Hi Lena, the lockbox is on the fence, ‹2917›. Wifi is ‹otterpond31›. Have fun!
+Key is in the box by the door, code ‹5813›
+The alarm at the shop is ‹6614›, please translate the instructions
+My phone unlocks with ‹260894›
+The SIM's PIN was ‹4410› but i changed it to ‹9027›
+pin for the blue card ‹5093›, for the red one ‹8841›
+The old password was ‹Bluebell7›, the new one is ‹Bluebell8›
+my laptop passwrod is ‹Kestrel!19›
+Front door ‹6183›, then up the stairs
+Das Schloss am Keller hat ‹3846›
+Der Tresor im Schlafzimmer geht mit ‹240871› auf
+Hauscode ‹7391›
+Zugang Kita-App: m.huber / ‹Gummistiefel3!›
+le cadenas du vélo c'est ‹6082›
+L'alarme se coupe avec ‹7203›
+El móvil se desbloquea con ‹7193›
+il lucchetto della cantina è ‹604›
+o cadeado da bike é ‹5831›
+het hangslot van de schuur is ‹4738›
+kłódka od piwnicy ma ‹694›
+kód k brance ‹7364›
+hänglåset är ‹7316›
+riippulukko on ‹6183›
+навесной замок на даче ‹7316›
+код от гаража ‹7364›
+το λουκέτο είναι ‹6183›
+lacătul de la pivniță e ‹482›
+南京錠は‹7163›
+车库密码‹7364›
 계좌 비밀번호 4자리는 ‹4719›
 minha senha de 6 dígitos é ‹852963›
 내 계정들⏎네이버: minji02 / ‹Hanbok2002!›⏎카카오: ‹minji!0214›
 `;
 
 export const PLAIN_LINES = `
+Padlock 1299⏎Hammer 899⏎Saw 1450
+Padlock 1299
+Fietsslot 3495
+Use code 20241 at checkout for free shipping
+Usa el código 20241 en el carrito
+The gate is 3610 wide
+The width of the gate is 3471
+The gateway port is 8443.
+The door sensor's reading is 4471
+The safe default is 8192.
+The padlock's article number is 44712
+Das Schloss hat 365 Fenster
+Das Schloss ist von 1467
+Front door 2040
+The castle gate is from 1467
+My phone has 512 GB
+Alarm 0640
+Login broke, Sprint-14
+Login page for teachers, version-12
+Account: Müller GmbH, Rechnung-4471
+Zugang zum Haus, Eingang-2
+WLAN Garten reolink410
+wifi office printer epson2750
+wifi at home is slow since windows11
+heslo Windows-11
 My printer in the office shows code 5100
 Our dishwasher's door is stuck and it displays code 4040
 Die Spülmaschine öffnet die Tür nicht und zeigt den Code 4040
