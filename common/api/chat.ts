@@ -82,6 +82,9 @@ const contextFields = {
   behavior_id: name.nullish(),
 };
 
+/** By this, "GET /v1/orchestrate/turns/:id/usage" tells what the models have used, should the reply be lost. */
+export const turnId = z.uuid().optional();
+
 /** The files of a question, and those of earlier ones that it needs. */
 export const attachments = z
   .array(
@@ -102,6 +105,8 @@ export const turnBody = z
     /** Without a mode the request is a bare question: it gets no saved context and is always redacted. */
     mode: z.enum([...CHAT_MODES, "strategy"]).optional(),
     strategy_id: name.optional(),
+    /** Of a review. A streamed turn has an id of its own. */
+    turn_id: turnId,
     /** The question is an AI block's on this board. */
     whiteboard_id: name.optional(),
     purpose: z.literal("command_resolution").optional(),

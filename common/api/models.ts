@@ -22,6 +22,8 @@ export type OfferedModel = {
   byok_only: boolean;
   /** The service has a key for it at the moment: a remembered one of the caller, a team's or the shared one. */
   available: boolean;
+  /** The account lets its vendor, or whoever made it, answer nothing. */
+  blocked?: boolean;
   secondary: boolean;
   tier: string;
   free: boolean;

@@ -8,6 +8,7 @@ import {
   FILES_BODY_BYTES,
   PROMPT_BODY_BYTES,
   promptText,
+  turnId,
 } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
 
@@ -20,8 +21,7 @@ const researchBody = z.object({
   attachments,
   /** In "compare": the answer that the models' own answers are held against. */
   answer: z.object({ text: promptText, model: name }).optional(),
-  /** By this, "GET /v1/orchestrate/turns/:id/usage" tells what it has used, should the reply be lost. */
-  turn_id: z.uuid().optional(),
+  turn_id: turnId,
   /** Null leaves the choice of a model to the service. */
   models: z.array(name.nullable()).max(5).default([]),
   mode: z.enum(["compare", "debate", "pipeline"]).default("compare"),
@@ -39,6 +39,7 @@ const modelIds = z.array(name).max(50).default([]);
 
 /** Models are named by their bare ids here, without the vendor. */
 const debateBody = z.object({
+  turn_id: turnId,
   question: promptText,
   rawMode: z.boolean().default(false),
   contextLayers: z.array(z.enum(["memory", "goals", "guidelines", "history", "project"])).default([]),

@@ -278,6 +278,13 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
       await followFiles();
       await index.choose("", readWithName);
     },
+    /** How many files of each of these folders answer questions now. Nothing while they are read for the first time. */
+    async countFiles(folders: readonly string[]): Promise<ReadonlyMap<string, number>> {
+      await Promise.race([followFiles(), wait(FOLLOWING_PATIENCE_MS, undefined, { ref: false })]);
+      const count = (folder: string) =>
+        [...known.keys()].filter((path) => path.startsWith(folder + sep)).length;
+      return new Map(hasReadAll ? folders.map((folder) => [folder, count(folder)]) : []);
+    },
     choose,
     /** The same for a question that leaves this computer. */
     chooseToSend: async (question: string, earlier?: readonly Message[]): Promise<FilePassages[]> =>

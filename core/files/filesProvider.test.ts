@@ -129,6 +129,8 @@ test("a folder gives its source code and notes, and tells how many files it has 
   // The daemon looks for definitions, which notes have none of.
   expect(indexed()).toEqual(["count.py"]);
   expect((await provider.listIndexed()).entries).toMatchObject([{ fileCount: 3, leftOutCount: 1 }]);
+  write({ "fields/oats.txt": "Oats need less." });
+  expect((await provider.listIndexed()).entries).toMatchObject([{ fileCount: 4 }]);
   expect(await store.query("Where do the geese sleep?", { sourceId: project })).toMatchObject([
     { text: expect.stringContaining("The geese sleep in the barn.") },
   ]);

@@ -219,9 +219,14 @@ export function createFilesProvider({
     async listIndexed() {
       const entries = await registry.load();
       const within = await findWithinReach(entries.map(({ path }) => path));
+      // Files come and go in a folder. Where not all had room, the figures of its adding belong together.
+      const isCounted = ({ path, sourceType, tooManyCount, owner }: IndexedPathEntry) =>
+        sourceType === "folder" && tooManyCount === 0 && within.has(path) && !isOthers(owner);
+      const counts = await fileRecall.countFiles(entries.filter(isCounted).map(({ path }) => path));
       return {
         entries: entries.map(({ owner, ...entry }) => ({
           ...entry,
+          fileCount: counts.get(entry.path) ?? entry.fileCount,
           ...(isOthers(owner) && { isOthers: true }),
           ...(!within.has(entry.path) && { isMissing: true }),
         })),

@@ -14,8 +14,8 @@ import { createWorkGroup } from "./work.ts";
 import { createWorkspacesGroup } from "./workspaces.ts";
 
 export function createProviderGroups(core: Core) {
-  const runtime = createRuntimeGroup(core);
   const memory = createMemoryGroup(core);
+  const runtime = createRuntimeGroup(core, memory);
   const privacy = createPrivacyGroup(core, memory);
   const work = createWorkGroup(core, memory);
   const groups: ProviderGroup[] = [

@@ -8,13 +8,19 @@ import {
 import { createDriftwellIpcClient, createRuntimeStatusProvider } from "../runtime/driftwellIpcClient.ts";
 import { followDaemon } from "../runtime/liveSubscriptions.ts";
 import type { Core } from "./core.ts";
+import type { MemoryGroup } from "./memory.ts";
 
 /** The daemon tells of its changes, and its end closes the connection: the monitor is left with one that hangs. */
 const MONITOR_MS = 60_000;
 const RETRY_MS = 5_000;
 
-export function createRuntimeGroup({ events }: Core) {
+export function createRuntimeGroup(
+  { events }: Pick<Core, "events">,
+  { onOwnerChange }: Pick<MemoryGroup, "onOwnerChange">,
+) {
   const captureControlPlane = createCaptureControlPlane();
+  // What one person wants to have kept of their tools is not for the next one at this computer.
+  onOwnerChange(() => captureControlPlane.setMode("paused"));
   let published = captureControlPlane.getStatus();
   captureControlPlane.subscribe((status) => {
     if (!isDeepStrictEqual(status, published)) events.emit("capture.modeChanged", status);

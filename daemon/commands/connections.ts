@@ -30,9 +30,11 @@ export const connections = (({ connections, history, now }) => ({
       const { check, reason } = await connections.check(connection, signal);
       if (check === "refused") {
         const isReplacement = connections.list().some((known) => known.vendor === vendor);
+        // Azure has one answer to a wrong key and to another resource's address.
+        const what = azure ? "this key at this address" : "this key";
         throw refuseCommand(
           "KEY_REFUSED",
-          `${vendorLabel(vendor)} refused this key, so it was not stored.${isReplacement ? " The key that you had stays." : ""}`,
+          `${vendorLabel(vendor)} refused ${what}, so it was not stored.${isReplacement ? " The key that you had stays." : ""}`,
         );
       }
       await connections.set(connection, label);

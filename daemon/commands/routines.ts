@@ -4,6 +4,7 @@
  */
 import { clampNumber, cutText, isRecord } from "#common/normalise.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
+import { askInTurn } from "#node/models/askInTurn.ts";
 import { parseRoutine } from "#node/routines/document.ts";
 import type { RoutineHost } from "#node/routines/execute.ts";
 import { type Answer, createRoutineRunner } from "#node/routines/runner.ts";
@@ -38,11 +39,13 @@ const answeredHereIn = ({ answeredHere }: Args) =>
 export const routines = ((services) => {
   const { db, assistant, actions, outgoing, session, privacy, now, log } = services;
   const createHost = (instructions = "", isOfAccount = false): RoutineHost<Answer> => ({
-    askModel({ answeredHere, ...question }) {
+    async askModel({ answeredHere, ...question }) {
       // As at the service: whoever wants privacy for every chat means it for what runs by itself, too.
       const hidesDetails = isOfAccount && privacy.settings().cloudMode === "private";
       const asked = { ...question, ...readerOf(answeredHere), instructions, hidesDetails };
-      return assistant.askModel({ ...asked, tellsDay: true, mode: "single" });
+      const ask = () => assistant.askModel({ ...asked, tellsDay: true, mode: "single" });
+      const staysHere = asked.localOnly || (await assistant.staysHere({ ...asked, mode: "single" }));
+      return staysHere ? askInTurn(ask, asked.signal) : ask();
     },
     findAction: actions.find,
     admitPage: outgoing.admitPage,

@@ -52,8 +52,8 @@ test("a member asks in the team's room, on the team's key and with its memory", 
   await button(ben, "Ask AI").click();
   await expect(ben.getByRole("log")).toContainText("Oak.");
   // What the model thinks counts towards the limit, and comes on top.
-  expect(vendors.questions[0]).toMatchObject({ key: `${TEST_KEY}-team`, body: { max_tokens: 32_333 } });
-  expect(vendors.questions[0]?.system).toContain("The floor is oak");
+  const asked = vendors.questions.find(({ system }) => system.includes("The floor is oak"));
+  expect(asked).toMatchObject({ key: `${TEST_KEY}-team`, body: { max_tokens: 32_333 } });
   await expect(page.getByText("AI answered")).toBeVisible();
   // The other member's page shows it too, without a reload, and says who asked.
   await expect(page.getByRole("log", { name: "Entries" })).toContainText("Synthesis · AI, asked by ben");

@@ -67,7 +67,9 @@ test.describe("with the operator's keys", () => {
     const next = vendors.nextQuestion();
     await page.getByRole("textbox", { name: "Message" }).fill("Go on");
     await page.keyboard.press("Enter");
-    expect(pin?.split(":")[1]).toBe((await next).model);
+    const { model, turns } = await next;
+    expect(pin?.split(":")[1]).toBe(model);
+    expect(turns.map(({ content }) => content)).toContain("Oak or pine?");
   });
 
   test("a pipeline names its failed stage, a debate its rounds, and Stop ends the vendor's request", async ({

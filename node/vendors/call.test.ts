@@ -391,6 +391,8 @@ test.each<[VendorId, number, object, string, string]>([
     "MODEL_GONE",
     "to access the model",
   ],
+  // The vendor says no more than that one of the two is wrong.
+  ["azure", 401, { error: { code: "401", message: "Wrong key or endpoint." } }, "AUTH", "stored address"],
   [
     "azure",
     404,

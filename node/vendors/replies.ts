@@ -241,7 +241,9 @@ export async function readRefusal(
   if (code === "PROVIDER_AUTH" || (status === 403 && !reason))
     return new CodedError(
       "PROVIDER_AUTH",
-      `${label} does not accept the stored key. Replace it in Connections.`,
+      vendor === "azure"
+        ? `${label} does not accept the stored key at the stored address. Check both in Connections.`
+        : `${label} does not accept the stored key. Replace it in Connections.`,
     );
   if (code === "PROVIDER_RATE_LIMITED" && isAboveMinute(response.headers, text))
     return new CodedError(

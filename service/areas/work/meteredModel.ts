@@ -1,5 +1,6 @@
 /** The model as a run asks it: every call is booked under the run, and none may take it past its cost limit. */
 import { roundUsd, sumBy } from "#common/figures.ts";
+import { askInTurn } from "#node/models/askInTurn.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { describeModel } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -93,7 +94,9 @@ export function createMeteredModel({ use }: ServiceContext) {
           "run_cost_limit",
           `The run stopped before it went over its cost limit of $${limitUsd.toFixed(2)}.`,
         );
-      return requireAnswer(await assistant.run({ ...routed, route }));
+      const answer = () => assistant.run({ ...routed, route });
+      const isLocal = modelOf(route.candidates[0]).vendor === LOCAL_VENDOR;
+      return requireAnswer(await (isLocal ? askInTurn(answer, question.signal) : answer()));
     },
   };
 }

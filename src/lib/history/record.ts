@@ -89,6 +89,8 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "later" |
   interrupted: "truthy",
   lone_answer: "truthy",
   can_continue: "truthy",
+  // Nor one for a look at a picture that its model never got.
+  missing_files: "truthy",
   canceled: "truthy",
 
   message_id: "page",
@@ -105,7 +107,6 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "later" |
   kept_files: "page",
   earlier_files: "page",
   unread_files: "page",
-  missing_files: "page",
   tool_chain: "page",
   capture_manifest: "page",
   timeline: "page",

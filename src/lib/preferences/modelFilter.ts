@@ -39,6 +39,8 @@ export interface ModelDescriptor {
   free?: boolean;
   keyless_allowed?: boolean;
   secondary?: boolean;
+  /** The account lets its vendor, or whoever made it, answer nothing. */
+  blocked?: boolean;
   byok_only?: boolean;
   deprecated?: boolean;
   tier?: string;
@@ -69,8 +71,9 @@ export function getKeyedVendors(): Set<string> {
   }
 }
 
+/** Without those that would be refused. */
 const listOf = (models: readonly ModelDescriptor[] | null | undefined) =>
-  Array.isArray(models) ? (models as ModelDescriptor[]) : [];
+  Array.isArray(models) ? (models as ModelDescriptor[]).filter(({ blocked }) => !blocked) : [];
 
 export function filterAvailableModels(
   models: readonly ModelDescriptor[] | null | undefined,

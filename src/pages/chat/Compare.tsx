@@ -9,7 +9,7 @@ import {
   type ResearchResult,
 } from "#common/chat/research.ts";
 import type { ModelPin } from "#common/chat/wire.ts";
-import { AlertLine, Button, errorText, Field, Segments, Select, TextAreaField, useLoad } from "#ui/index.ts";
+import { Button, errorText, Field, Segments, Select, TextAreaField, useLoad } from "#ui/index.ts";
 import { RESEARCH_COSTS } from "../../lib/chat/modeCosts.ts";
 import { choosePanel } from "../../lib/chat/models.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
@@ -18,6 +18,7 @@ import { EngineSlots, StageAssignments } from "./research/compare/Engines.tsx";
 import { PipelineResultView } from "./research/compare/PipelineResultView.tsx";
 import { ResearchResultView } from "./research/compare/ResearchResultView.tsx";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
+import { RunFailure } from "./research/RunFailure.tsx";
 import { useKeptResult } from "./research/useKeptResult.ts";
 import { useStoppableAction } from "./research/useStoppableAction.ts";
 import "./research/research.css";
@@ -39,7 +40,11 @@ export default function Compare() {
   const [rounds, setRounds] = useState("2");
   const [chosenEngines, setEngines] = useState<(ModelPin | null)[]>();
   const [chosenStages, setStages] = useState<Partial<Record<PipelineRole, string>>>({});
-  const [outcome, setOutcome] = useKeptResult<{ mode: ResearchMode; result: ResearchResult }>("compare");
+  const [outcome, setOutcome] = useKeptResult<{
+    mode: ResearchMode;
+    result: ResearchResult;
+    prompt?: string;
+  }>("compare");
   const research = useStoppableAction("compare", (failure) => errorText(failure, "Request failed"));
 
   // Where there are fewer models, the service chooses for the other slots.
@@ -53,8 +58,9 @@ export default function Compare() {
 
   const run = (mode: ResearchMode) => {
     if (!prompt.trim()) return;
-    void research.run(async (signal) => {
+    void research.run(async (signal, turn_id) => {
       const request = {
+        turn_id,
         prompt: prompt.trim(),
         models: engines,
         mode,
@@ -62,7 +68,7 @@ export default function Compare() {
         ...(mode === "debate" && { rounds: Number(rounds) }),
         ...(mode === "pipeline" && { stages }),
       };
-      setOutcome({ mode, result: await runResearch(request, signal) });
+      setOutcome({ mode, result: await runResearch(request, signal), prompt: request.prompt });
     });
   };
 
@@ -120,13 +126,13 @@ export default function Compare() {
           />
         )}
       </div>
-      {research.error && <AlertLine>{research.error}</AlertLine>}
+      <RunFailure error={research.error} spent={research.spent} />
       {outcome &&
         !research.busy &&
         (outcome.mode === "pipeline" ? (
           <PipelineResultView result={outcome.result} onRetry={() => run("pipeline")} />
         ) : (
-          <ResearchResultView result={outcome.result} mode={outcome.mode} />
+          <ResearchResultView result={outcome.result} mode={outcome.mode} prompt={outcome.prompt} />
         ))}
     </div>
   );

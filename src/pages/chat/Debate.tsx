@@ -1,7 +1,7 @@
 /** Puts one question to several models, which debate it in rounds. */
 import { useState } from "react";
 import type { DebateResult } from "#common/chat/research.ts";
-import { AlertLine, Button, errorText, TextAreaField, useLoad } from "#ui/index.ts";
+import { Button, errorText, TextAreaField, useLoad } from "#ui/index.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { sendOnEnter } from "../../lib/sendOnEnter.ts";
 import { notifyToast } from "../../lib/toastBus.ts";
@@ -10,6 +10,7 @@ import { DebateResultView } from "./research/debate/DebateResultView.tsx";
 import { DebateSettingsForm } from "./research/debate/DebateSettingsForm.tsx";
 import { buildDebateRequest, DEFAULT_DEBATE_SETTINGS } from "./research/debate/settings.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
+import { RunFailure } from "./research/RunFailure.tsx";
 import { useKeptResult } from "./research/useKeptResult.ts";
 import { useStoppableAction } from "./research/useStoppableAction.ts";
 import "./research/research.css";
@@ -42,8 +43,9 @@ export default function Debate() {
   /** With `compareWith` the run is raw, and its result goes beside that one. */
   const start = (compareWith?: DebateResult) => {
     if (!question.trim()) return;
-    void debate.run(async (signal) => {
-      const reply = await runDebate(buildDebateRequest(question, settings, Boolean(compareWith)), signal);
+    void debate.run(async (signal, turn_id) => {
+      const request = buildDebateRequest(question, settings, Boolean(compareWith));
+      const reply = await runDebate({ ...request, turn_id }, signal);
       if (reply.error) {
         throw Object.assign(
           new Error(),
@@ -90,7 +92,7 @@ export default function Debate() {
             </Button>
           )}
         </div>
-        {debate.error && <AlertLine>{debate.error}</AlertLine>}
+        <RunFailure error={debate.error} spent={debate.spent} />
         {outcome && <DebateResultView result={outcome.result} raw={outcome.raw} />}
       </div>
     </div>

@@ -7,6 +7,7 @@ import { AlertLine, Button, errorText, TextAreaField, useAction, useLoad } from 
 import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { estimateReview, listUsableModels, runReview } from "./research/api.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
+import { RunFailure } from "./research/RunFailure.tsx";
 import { ReviewReport } from "./research/review/ReviewReport.tsx";
 import { useKeptResult } from "./research/useKeptResult.ts";
 import { useStoppableAction } from "./research/useStoppableAction.ts";
@@ -30,8 +31,8 @@ export default function Review() {
     }, "Estimate failed");
 
   const start = () =>
-    review.run(async (signal) => {
-      const { answer, content } = await runReview(input, signal);
+    review.run(async (signal, id) => {
+      const { answer, content } = await runReview(input, id, signal);
       setReport(answer ?? content ?? "");
     });
 
@@ -99,7 +100,7 @@ export default function Review() {
         </span>
       </div>
       {estimating.error && <AlertLine>{estimating.error}</AlertLine>}
-      {review.error && <AlertLine>{review.error}</AlertLine>}
+      <RunFailure error={review.error} spent={review.spent} />
       {(review.busy || report) && <ReviewReport report={review.busy ? "" : report} />}
     </div>
   );

@@ -1093,7 +1093,7 @@ describe("sending", () => {
 
     const search = `?${chat.params()}`;
     page.unmount();
-    chat.open(search);
+    const next = chat.open(search);
     await screen.findByText("And this?");
     await chat.ask("When is it?");
     expect(chat.vendors.questions[2]?.system).toContain("The fair is on 14 June");
@@ -1103,6 +1103,11 @@ describe("sending", () => {
     await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
     await waitFor(() => expect(screen.getAllByText(/^Answered without pond\.png from/)).toHaveLength(2));
     expect(chat.turns().at(-1)?.prompt).toBe("What is this?");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(8));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+    next.unmount();
+    chat.open(search);
+    expect(await screen.findAllByText(/^Answered without pond\.png from/)).toHaveLength(2);
   });
 
   test("pictures of earlier questions go along in the order in which they came", async () => {

@@ -1,5 +1,6 @@
 import { fireEvent, screen } from "@testing-library/react";
 import { beforeEach, expect, test } from "vitest";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
@@ -61,6 +62,24 @@ test("the page opens the user's own team or the chosen one, makes another, and l
   fireEvent.change(await screen.findByLabelText(/^Team name/), { target: { value: "Harbour" } });
   fireEvent.click(screen.getByRole("button", { name: "Create team" }));
   await screen.findByRole("heading", { name: "Harbour" });
+});
+
+test("a team's key is saved only once its vendor takes it", async () => {
+  const { account } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const path = `/v1/teams/${team.id}/keys`;
+  await account.post(`${path}/anthropic`, { key: TEST_KEY, label: "Good" });
+  renderPage(<Team />);
+  fireEvent.click(await screen.findByRole("tab", { name: "Keys" }));
+  const save = (key: string) => {
+    fireEvent.change(screen.getByLabelText("API key"), { target: { value: key } });
+    fireEvent.click(screen.getByRole("button", { name: /^(Save|Replace) key/ }));
+  };
+  save("mistyped");
+  await screen.findByText(/^Anthropic did not accept this key/);
+  expect((await account.get(path)).body.keys).toMatchObject([{ label: "Good" }]);
+  save(TEST_KEY);
+  await expect.poll(async () => (await account.get(path)).body.keys).toMatchObject([{ label: null }]);
 });
 
 test("whoever is the last one by now doesn't leave the team unawares", async () => {

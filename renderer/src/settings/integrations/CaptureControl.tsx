@@ -30,7 +30,7 @@ export function CaptureControl({ status, sources, disabled, onMode }: CaptureCon
       <p className="lead">
         Local service: {daemonState} · {healthySourceCount} of {sourceCount} sources healthy. Developer tools
         add to your memory only while capture is active; the chat has its own modes. Each start of Corvane or
-        of its local service begins with capture paused.
+        of its local service begins with capture paused, as does each sign-in and sign-out.
       </p>
       <div className="row">
         {MODES.map(([target, text]) => (

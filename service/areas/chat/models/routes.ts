@@ -1,6 +1,7 @@
 /** The models that can be chosen, with what each takes and whether the service has a key for it. */
 import { modelsApi, type OfferedModel } from "#common/api/models.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
+import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
 import { type Capability, REASONING_EFFORTS, supports } from "#node/vendors/capabilities.ts";
 import { type CatalogueModel, listModelsOf, type ReachedModel, refer } from "#node/vendors/catalogue.ts";
 import { describeFailure, NO_APPLICATION_KEY } from "../../../dialectErrors.ts";
@@ -14,6 +15,7 @@ import { pinOf } from "../../../services/assistant/models.ts";
 import { isApplicationKey } from "../../../services/auth/sessions.ts";
 import { createSignIn } from "../../../services/auth/signIn.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
+import { createPreferences } from "../../../services/preferences.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 
 const SHOWN_CAPABILITIES = [
@@ -68,7 +70,7 @@ const TIMES_OF_MS = 30 * 24 * 60 * 60_000;
 
 export default defineRoutes(modelsApi, ({ log, now, use }) => {
   const [recall, calls] = [use(createRecall), use(createCalls)];
-  const signIn = use(createSignIn);
+  const [signIn, preferences] = [use(createSignIn), use(createPreferences)];
   const { offersLocalModels, sharedVendors, listTeamKeys, askVendors, findLocalModels } = use(createKeys);
   return {
     "GET /v1/models": async ({ account, session, c }) => {
@@ -85,6 +87,9 @@ export default defineRoutes(modelsApi, ({ log, now, use }) => {
       const teamKeys = account ? listTeamKeys({ accountId: account.id }) : [];
       const needsNoKey = ({ vendor, local }: CatalogueModel) =>
         local === true || sharedVendors.includes(vendor) || teamKeys.some((key) => key.vendor === vendor);
+      const { blocked_vendors: blockedMakers = [] } = account ? preferences.get(account.id) : {};
+      const isBlocked = ({ vendor, modelId }: CatalogueModel) =>
+        blockedMakers.includes(vendor) || findBlockedMaker({ vendor, blockedMakers }, modelId) !== undefined;
       const connections = VENDOR_IDS.map((vendor) => keys.find((key) => key.vendor === vendor) ?? { vendor });
       const offered = connections.flatMap((connection) =>
         listModelsOf(connection).map((model) => ({ ...model, reached: refer(connection, model.modelId) })),
@@ -102,6 +107,7 @@ export default defineRoutes(modelsApi, ({ log, now, use }) => {
             needsNoKey(model),
             keys.some(({ vendor }) => vendor === model.vendor) || sharedVendors.includes(model.vendor),
           ),
+          ...(isBlocked(model) && { blocked: true }),
           latency_ms: times?.get(pinOf(model)) ?? null,
         })),
         has_shared_key: sharedVendors.length > 0,

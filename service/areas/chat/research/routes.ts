@@ -35,7 +35,7 @@ export default defineRoutes(researchApi, ({ use }) => {
       };
       return assistant.askPanel(request, planSeats(body), (panel) => {
         const running = RESEARCH_MODES[body.mode](panel, body);
-        if (body.turn_id) costs.watch(account.id, body.turn_id, running, panel.booked);
+        costs.watch(account.id, body.turn_id, running, panel.booked);
         return running;
       });
     },
@@ -60,7 +60,11 @@ export default defineRoutes(researchApi, ({ use }) => {
         signal,
       };
       const seating = { pins: plan.models, minCandidates: 0, callsPerCandidate: plan.maxRounds + 1 };
-      return assistant.askPanel(request, seating, (panel) => runStructuredDebate(panel, plan));
+      return assistant.askPanel(request, seating, (panel) => {
+        const running = runStructuredDebate(panel, plan);
+        costs.watch(account.id, body.turn_id, running, panel.booked);
+        return running;
+      });
     },
   };
 });

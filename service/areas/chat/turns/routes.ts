@@ -211,7 +211,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const own = strategyId && strategies.findOwn(account.id, strategyId);
       if (own) return answerOwnStrategy(own, prompt, body, caller);
       if (body.mode === "strategy" || body.strategy_id !== undefined)
-        return strategies.run(body.strategy_id, {
+        return strategies.run(body.strategy_id, body.turn_id, {
           ...{ ...caller, ...readConversation(body) },
           prompt: body.prompt,
         });

@@ -18,6 +18,7 @@ import { createStartedPlaybooks } from "../../../services/assistant/rules/ruleIn
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { REVIEW_FOCUSES, runReview } from "../research/review.ts";
 import { createGraphRunner } from "./graph.ts";
+import { createTurnCosts } from "./turnCosts.ts";
 
 const REVIEWERS = { pins: REVIEW_FOCUSES.map(() => null), minCandidates: 1, callsPerCandidate: 1 };
 const ONE_REVIEWER = { pins: [null], minCandidates: 1, callsPerCandidate: 1 };
@@ -36,7 +37,7 @@ const usageOf = ({ sum }: Panel) => ({
 
 export function createStrategies({ use }: ServiceContext) {
   const [assistant, artifacts, graphs] = [use(createAssistant), use(createArtifacts), use(createGraphRunner)];
-  const playbooks = use(createStartedPlaybooks);
+  const [playbooks, costs] = [use(createStartedPlaybooks), use(createTurnCosts)];
 
   /** By the id of its record or its document. */
   function findOwn(accountId: string, strategyId: string) {
@@ -71,11 +72,17 @@ export function createStrategies({ use }: ServiceContext) {
       };
     },
 
-    run(strategyId: string | undefined, request: Omit<TurnRequest, "purpose">): Promise<OrchestrateResult> {
+    run(
+      strategyId: string | undefined,
+      turnId: string | undefined,
+      request: Omit<TurnRequest, "purpose">,
+    ): Promise<OrchestrateResult> {
       requireReview(strategyId);
       const asked = { ...request, purpose: "review", redaction: "always" } as const;
       return assistant.askPanel(asked, REVIEWERS, async (panel) => {
-        const answer = await runReview(panel.questions, panel.candidates, panel.prompt, panel.present);
+        const running = runReview(panel.questions, panel.candidates, panel.prompt, panel.present);
+        costs.watch(request.accountId, turnId, running, panel.booked);
+        const answer = await running;
         return { answer, content: answer, mode: "strategy", usage: usageOf(panel) };
       });
     },

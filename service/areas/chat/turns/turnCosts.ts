@@ -21,7 +21,14 @@ export function createTurnCosts() {
   }
 
   return {
-    watch(accountId: string, turnId: string, running: Promise<unknown>, booked: TurnLedger["booked"]): void {
+    /** Nobody will ask for a turn without an id. */
+    watch(
+      accountId: string,
+      turnId: string | undefined,
+      running: Promise<unknown>,
+      booked: TurnLedger["booked"],
+    ): void {
+      if (turnId === undefined) return;
       known.set(nameOf(accountId, turnId), countOnceEnded(running, booked));
       const [oldest] = known.keys();
       if (known.size > MAX_KEPT && oldest !== undefined) known.delete(oldest);

@@ -166,12 +166,12 @@ function FinishedReply(props: MessageItemProps) {
       <LeftOutNotes message={msg} />
       <AnswerSummaryLine message={msg} modelName={props.modelName} onOpenTrace={props.onOpenTrace} />
       {props.showsCost && <AnswerMetaLine usage={msg.usage} model={msg.model} />}
-      <ReplyActions {...props} />
       {msg._rewritten && (
         <div dir={textDirection(msg._rewritten)}>
           <Prose className="reply__rewritten" text={msg._rewritten} />
         </div>
       )}
+      <ReplyActions {...props} />
       {hasAppendix ? (
         <Suspense>
           <ReplyAppendix

@@ -27,7 +27,7 @@ export function ReplyActions(props: MessageItemProps) {
             names={["Copy answer", "Answer copied"]}
             text={() => {
               reportFeedback(msg, "copied");
-              return msg.content;
+              return msg._rewritten ?? msg.content;
             }}
           />
         )}

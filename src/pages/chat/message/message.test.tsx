@@ -196,9 +196,22 @@ test.each(["private", "smart"] as const)(
   },
 );
 
-test("a button copies an answer", async () => {
+test("a button copies an answer, and of a rewritten one the text above it", async () => {
   userEvent.setup();
-  show(reply({ content: "**Oslo**" }));
-  await press("Copy answer");
-  expect(await navigator.clipboard.readText()).toBe("**Oslo**");
+  for (const _rewritten of [undefined, "The capital is Oslo."]) {
+    const { unmount } = show(reply({ content: "**Oslo**", ...(_rewritten && { _rewritten }) }));
+    await press("Copy answer");
+    expect(await navigator.clipboard.readText()).toBe(_rewritten ?? "**Oslo**");
+    unmount();
+  }
+});
+
+test("another model is none that a blocked vendor would have to answer with, also through a router", async () => {
+  const service = await startTestService();
+  service.addVendorKeys("openai", "anthropic", "openrouter");
+  await service.account.post("/v1/account/preferences", { blocked_vendors: ["anthropic"] });
+  show(reply(), { onTryAnother: () => {} });
+  await press("try another model");
+  await userEvent.type(await screen.findByRole("searchbox"), "claude");
+  await screen.findByText(/No models? match/);
 });

@@ -23,7 +23,7 @@ async function nameProject() {
 }
 
 export const listUsableModels = async (): Promise<ModelDescriptor[]> =>
-  (await call("GET /v1/models")).models.filter((model) => model.available);
+  (await call("GET /v1/models")).models.filter((model) => model.available && !model.blocked);
 
 export const runResearch = async (body: ResearchRequest, signal: AbortSignal) =>
   call("POST /v1/research", { body: { ...body, ...(await nameProject()) }, signal });
@@ -38,8 +38,12 @@ export const estimateReview = (input: string) =>
     body: { strategy_id: DUZADODUDUV_STRATEGY_ID, input },
   }) as Promise<ReviewEstimate>;
 
-export const runReview = async (prompt: string, signal: AbortSignal) =>
-  call("POST /v1/orchestrate", {
-    body: { prompt, mode: "strategy", strategy_id: DUZADODUDUV_STRATEGY_ID, ...(await nameProject()) },
-    signal,
-  }) as Promise<OrchestrateResult>;
+export const runReview = async (prompt: string, turn_id: string, signal: AbortSignal) => {
+  const strategy = { mode: "strategy", strategy_id: DUZADODUDUV_STRATEGY_ID } as const;
+  const body = { prompt, turn_id, ...strategy, ...(await nameProject()) };
+  return call("POST /v1/orchestrate", { body, signal }) as Promise<OrchestrateResult>;
+};
+
+/** Of a run that has brought no result. It is named by its `turn_id`. */
+export const getRunUsage = async (id: string) =>
+  (await call("GET /v1/orchestrate/turns/:id/usage", { params: { id } })).usage;

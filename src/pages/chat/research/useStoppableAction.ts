@@ -1,13 +1,16 @@
 /** An action whose request can be stopped. It takes minutes, so it goes on behind other pages: its result is kept. */
-import { useEffect, useEffectEvent, useRef } from "react";
-import { announce, useAction } from "#ui/index.ts";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { announce, useAction, useLoad } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { holdForAnswer, holdTab } from "../../../lib/drafts/holdTab.ts";
+import { randomId } from "../../../lib/randomId.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
+import { getRunUsage } from "./api.ts";
 
 const wasStopped = (failure: unknown): boolean => failure instanceof ApiError && failure.code === "canceled";
 
 interface Run {
+  readonly id: string;
   readonly ended: Promise<unknown>;
   stop(): void;
 }
@@ -27,11 +30,17 @@ export function useStoppableAction(
 ) {
   const action = useAction((failure) => (wasStopped(failure) ? stoppedText : explain(failure)));
   const isHere = useRef(false);
-  const follow = async ({ ended }: Run) => {
+  const [failedId, setFailedId] = useState("");
+  // Vendors bill what they had read and written before the end.
+  const { data: spent } = useLoad(() => getRunUsage(failedId), { key: failedId, enabled: failedId !== "" });
+  const follow = async ({ id, ended }: Run) => {
     try {
       await ended;
       // It stands below the button, where the focus stays.
       if (isHere.current) announce("The result is ready");
+    } catch (failure) {
+      setFailedId(id);
+      throw failure;
     } finally {
       if (isHere.current) runs.delete(name);
     }
@@ -49,13 +58,16 @@ export function useStoppableAction(
   }, []);
   return {
     ...action,
-    run: (work: (signal: AbortSignal) => Promise<unknown>) =>
+    /** What the run has used that `error` tells of. */
+    spent,
+    /** The service knows the run's cost by the id. */
+    run: (work: (signal: AbortSignal, id: string) => Promise<unknown>) =>
       action.run(() => {
-        const running = new AbortController();
-        const ended = work(running.signal)
+        const [running, id] = [new AbortController(), randomId()];
+        const ended = work(running.signal, id)
           .finally(holdForAnswer())
           .finally(holdTab({ isSaving: false }));
-        const run = { ended, stop: () => running.abort() };
+        const run = { id, ended, stop: () => running.abort() };
         runs.set(name, run);
         return follow(run);
       }),

@@ -58,7 +58,7 @@ export function listFilesToResend(turn: Asked, kept = listKept(turn)): Attachmen
 export function listMissingFiles(
   turn: Turn,
   { context_meta, earlier_files = [], unread_files = [] }: OrchestrateResult,
-): string[] {
+): string[] | undefined {
   const { excluded } = turn.settings.contextPins;
   const sent = [
     ...turn.plan.attachments.map(({ name }) => name),
@@ -68,5 +68,6 @@ export function listMissingFiles(
   const earlier = questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments);
   const names = [...(turn.plan.lostFiles ?? []), ...earlier].map(({ name }) => name);
   const missing = names.filter((name) => !sent.includes(name) && !excluded.includes(`file:${name}`));
-  return [...new Set([...missing, ...unread_files])];
+  const all = new Set([...missing, ...unread_files]);
+  return all.size > 0 ? [...all] : undefined;
 }

@@ -1,9 +1,11 @@
 /** The requests of the team pages. */
 import type { teamsApi } from "#common/api/people/teams.ts";
+import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
 import type { RoleOverrideMatrix, TeamLockedFields } from "#common/people/teams.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
-const call = clientFor<typeof teamsApi>();
+const call = clientFor<typeof teamsApi & typeof vendorKeysApi>();
 
 export type DirectRole = "member" | "viewer" | "project_admin";
 type InviteRole = "member" | "admin" | "external";
@@ -38,8 +40,14 @@ export const revokeInvite = (id: string, inviteId: string) =>
   call("DELETE /v1/teams/:id/invites/:inviteId", { params: { id, inviteId } });
 
 export const listKeys = async (id: string) => (await call("GET /v1/teams/:id/keys", { params: { id } })).keys;
-export const saveKey = (id: string, vendor: string, key: string, label: string) =>
-  call("POST /v1/teams/:id/keys/:vendor", { params: { id, vendor }, body: { key, ...(label && { label }) } });
+/** A wrong one would fail every member's next question, and take the place of one that works. */
+export async function saveKey(id: string, vendor: string, key: string, label: string): Promise<void> {
+  const { valid, reason } = await call("POST /v1/byok/validate", { body: { vendor, key } });
+  if (!valid)
+    throw new Error(reason || `${vendorLabel(vendor)} did not accept this key, or could not be reached.`);
+  const body = { key, ...(label && { label }) };
+  await call("POST /v1/teams/:id/keys/:vendor", { params: { id, vendor }, body });
+}
 export const removeKey = (id: string, vendor: string) =>
   call("DELETE /v1/teams/:id/keys/:vendor", { params: { id, vendor } });
 

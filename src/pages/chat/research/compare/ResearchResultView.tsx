@@ -5,10 +5,20 @@ import { pluralize } from "#common/text.ts";
 import { Badge, Button, Card, Disclosure } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import { continueModelInNewChats } from "../../../../lib/chat/conversationSettings.ts";
+import { beginChatWith } from "../../controller/beginChatWith.ts";
 import { ResultSection } from "../ResultSection.tsx";
 import { formatCost, formatDuration, joinFigures, researchStats } from "./figures.ts";
 
-export function ResearchResultView({ result, mode }: { result: ResearchResult; mode: "compare" | "debate" }) {
+export function ResearchResultView({
+  result,
+  mode,
+  prompt,
+}: {
+  result: ResearchResult;
+  mode: "compare" | "debate";
+  /** Results that earlier releases have kept don't name it. */
+  prompt: string | undefined;
+}) {
   const { claims = [], sources = [] } = result;
   const stats = researchStats(result);
   return (
@@ -29,7 +39,7 @@ export function ResearchResultView({ result, mode }: { result: ResearchResult; m
         <ResultSection title="Per-model responses">
           <div className="research-cards">
             {Array.from(sources.entries(), ([place, source]) => (
-              <EngineCard key={place} source={source} />
+              <EngineCard key={place} source={source} prompt={prompt} />
             ))}
           </div>
         </ResultSection>
@@ -118,12 +128,12 @@ function Transcript({
   );
 }
 
-function EngineCard({ source }: { source: EngineResponse }) {
+function EngineCard({ source, prompt }: { source: EngineResponse; prompt: string | undefined }) {
   const { model, ok, input_tokens = 0, output_tokens = 0 } = source;
   const navigate = useNavigate();
   const continueInChat = () => {
     continueModelInNewChats(model ?? null);
-    void navigate("/app/chat");
+    void navigate(prompt ? `/app/chat?thread=${beginChatWith(prompt, source)}` : "/app/chat");
   };
   return (
     <Card as="article" className="research-card" aria-label={model}>

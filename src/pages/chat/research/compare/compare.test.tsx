@@ -2,7 +2,9 @@ import { cleanup, fireEvent, screen } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { ACTIVE_PRIVACY_KEY } from "../../../../lib/api/privacyMode.ts";
 import { isSaveUnderway, isTabHeld } from "../../../../lib/drafts/holdTab.ts";
+import { loadConversation } from "../../../../lib/history/stored.ts";
 import { projectsStore } from "../../../../lib/stores/projects.ts";
 import Compare from "../../Compare.tsx";
 
@@ -68,4 +70,32 @@ test("a double click starts a run, and its second half does not stop it", async 
   await userEvent.click(screen.getByRole("button", { name: "Run compare" }));
   fireEvent.click(screen.getByRole("button", { name: "Stop" }), { detail: 2 });
   await screen.findByRole("heading", { name: "Per-model responses" });
+});
+
+test("a chat goes on from the question and the answer of the chosen model", async () => {
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "smart");
+  const service = await startTestService();
+  service.addVendorKeys("openai");
+  renderPage(<Compare />);
+  await userEvent.type(screen.getByLabelText("Prompt"), "Which is taller?");
+  await userEvent.click(screen.getByRole("button", { name: "Run compare" }));
+  await userEvent.click((await screen.findAllByRole("button", { name: /^Continue with/ }))[0] as Element);
+  await expect.poll(() => service.requests).toContain("POST /v1/sync/upload");
+  await service.settle();
+  const [{ id }] = (await service.account.get("/v1/sync/search")).body.hits;
+  expect((await loadConversation(id)).messages).toMatchObject([
+    { role: "user", content: "Which is taller?" },
+    { role: "assistant", vendor: "openai", content: expect.stringContaining("sample answer") },
+  ]);
+});
+
+test("a run that is stopped says what its models have cost until then", async () => {
+  const service = await startTestService();
+  service.addVendorKeys("openai");
+  renderPage(<Compare />);
+  await userEvent.type(screen.getByLabelText("Prompt"), "[[[[stall]] Which is taller?");
+  await userEvent.click(screen.getByRole("button", { name: "Run compare" }));
+  await expect.poll(() => service.vendors.questions.length).toBeGreaterThan(0);
+  await userEvent.click(screen.getByRole("button", { name: "Stop" }));
+  await screen.findByText(/^This run has cost \$0\.\d*[1-9]\d*\.$/);
 });

@@ -1,0 +1,32 @@
+/** Begins a chat with what was asked and answered on another page, so that the next question can go on from there. */
+import type { EngineResponse } from "#common/chat/research.ts";
+import { readActivePrivacyMode } from "../../../lib/api/privacyMode.ts";
+import { settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
+import { randomId } from "../../../lib/randomId.ts";
+import { projectsStore } from "../../../lib/stores/projects.ts";
+import { createConversation, keepOnlyCopy } from "../state/conversation.ts";
+import { saveToHistory } from "../state/history.ts";
+
+/** Answers the chat's id. */
+export function beginChatWith(question: string, answer: EngineResponse): string {
+  const { model, text = "", input_tokens = 0, output_tokens = 0, cost_usd = 0 } = answer;
+  const [id, mode] = [randomId(), readActivePrivacyMode()];
+  const marks = { _privacy: mode ?? "smart", _ephemeral: mode === "incognito" };
+  const usage = { input_tokens, output_tokens, total_tokens: input_tokens + output_tokens, cost_usd };
+  const conversation = createConversation(id, {
+    settings: settingsOfNewChat(id),
+    messages: [
+      { id: randomId(), role: "user", content: question, ...marks },
+      {
+        ...{ id: randomId(), role: "assistant", content: text, ...marks },
+        ...{ model, vendor: vendorOfPin(model), usage, _receivedAt: new Date().toISOString() },
+      },
+    ],
+  });
+  conversation.projectId = projectsStore.getState().activeProject?.id;
+  // The chat's page looks for it here. Where it is not known to be a Smart one, its next question decides whether it is saved.
+  keepOnlyCopy(conversation, true);
+  if (mode === "smart") saveToHistory({ conversation, log: () => {} });
+  return id;
+}
