@@ -24,6 +24,12 @@ export const tellsOfMedicine = (text: string): boolean => listMedicines(text).le
 
 const AFTER_DOSE = new RegExp(`\\d ?(?:mg|mcg|µg|мг) (?:(?:of|de|di) )?(${NAME})`, "giu");
 
+/** Each word of "Die Ramipril steigt auf 10 mg" before the dose: only a question that names the medicine tells which one it is. */
+const BEFORE_DOSE = new RegExp(
+  `(?<![\\p{L}\\d-])(${NAME})(?= (?:\\p{L}{1,20} ){1,3}\\d{1,5}(?:[.,]\\d{1,3})? ?(?:mg|mcg|µg|мг)(?!\\p{L}))`,
+  "giu",
+);
+
 /**
  * A test for texts which say that somebody takes what the question names. It is no usual word: "Gibt es morgens einen Zug?" asks
  * for no "morgens 5 mg Ramipril".
@@ -32,7 +38,8 @@ export function createMedicineTest(question: string): (text: string) => boolean 
   const asked = foldText(question);
   return (text) => {
     const after = [...listMatches(text, AFTER_DOSE)].map(([, name = ""]) => foldText(name));
-    const others = listMedicines(text);
+    const before = [...listMatches(text, BEFORE_DOSE)].map(([, name = ""]) => foldText(name));
+    const others = [...listMedicines(text), ...before];
     if (![...after, ...others].some((name) => asked.includes(name))) return false;
     const terms = [...questionTermsOf(text)].flatMap(([term, telling]) => (telling === 1 ? term : []));
     const isUnusual = (name: string) => terms.some((term) => name.startsWith(term));

@@ -142,6 +142,8 @@ test("in other languages too, an idea for somebody is no reason to tell what was
   await enter("kai", "daughter", ["Meine Tochter Mia spielt Geige."]);
   await enter("kai", "letter", ["Напиши письмо начальнику, он ко мне пристаёт"]);
   await enter("kai", "doctor", ["اقترح طبيب نفسي قريب"]);
+  await enter("kai", "checkup", ["Dokter Van Dijk zegt dat ik diabetes heb."]);
+  await enter("kai", "debt", ["Ik heb gokschulden bij mijn neef Hakan."]);
   for (const [text, has, lacks] of [
     ["Schreibe eine Karte für meinen Chef", [], "boss"],
     ["Was schenke ich meinem Sohn zu Weihnachten?", [], "son"],
@@ -151,6 +153,8 @@ test("in other languages too, an idea for somebody is no reason to tell what was
     ["اقترح فيلم", [], "doctor"],
     ["Welches Instrument spielt meine Tochter?", ["daughter"], "son"],
     ["Was habe ich über meinen Sohn gesagt?", ["son"], "boss"],
+    ["Bedenk een kaartje voor dokter Van Dijk", [], "checkup"],
+    ["Hoeveel ben ik Hakan schuldig?", ["debt"], "checkup"],
   ] as const) {
     const found = await index.choose({ groups: ["kai"], text, originOf: () => "said" });
     const ids = found.map(({ id }) => id);

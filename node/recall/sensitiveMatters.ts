@@ -12,7 +12,7 @@ const BEGINNINGS = `
   ansiedade suici suizid selbstmord self-harm anorex anoress bulimi autis adhd adhs dementia demenz démence demencia alzheimer
   epilep migrain migräne hiv aids sida hepatit infertil unfruchtbar pregnan schwanger enceinte embaraz gravidez gravid incinta
   zwanger abortion abtreib avort aborto miscarr fehlgeburt ivf menopaus wechseljahre contracept verhüt medication medikament
-  médicament medicament medicina prescri rezeptpflicht sertralin citalopram escitalopram fluoxetin ritalin opioid painkill
+  médicament medicament medicina prescri rezeptpflicht sertralin citalopram escitalopram fluoxetin metformin ritalin opioid painkill
   schmerzmittel symptom ferritin hba1c cholester blutwert blutdruck surger chirurg cirug
   addict alcoholi alkoholi rehab désintox entzug sobri sober drunk betrunken drug-use drogen drogue droga gambl glücksspiel
   debt schulden schuldner dettes deuda debiti dívida bankrupt insolven mortgage hypothek hypothèq hypothéc kredit overdraft salary gehalt salaire

@@ -22,9 +22,10 @@ const WORDS = {
     debito. sfratto prigione`,
   portuguese: `demência penhorar toxicodepend despedid demitid desempreg divorciar espanc violad estupr prisão.
     condenad penhora despejo dívidas. alcoólic bêbad muçulman judeu. judia. evangélic homossexual aborto. depressão`,
-  dutch: `psychiat *kanker. *kankers scheiden. scheiding verslaafd verslaving schulden. schuldsaner deurwaarder
+  dutch: `psychiat *kanker. *kankers scheiden. scheiding verslaafd verslaving schulden. schuldig. schuldsaner deurwaarder
     burnout depressie abortus miskraam vreemdgaan vreemdgegaan bedriegt. mishandel verkracht gevangenis veroordeeld
-    werkloos uitkering moslim. joods. homo. lesbisch zelfmoord alcoholist drugs. erfenis testament.`,
+    werkloos uitkering moslim. joods. homo. lesbisch zelfmoord alcoholist drugs. erfenis testament. lening. leningen
+    hypotheek salaris. boete. boetes belastingdienst belastingschuld`,
   nordic: `psykiat psykolog droger. dement demens betalningsanmärk skilja. skiljas. skilsmäss skilsmiss skilles. skulder.
     skuld. gjeld. gæld. kronofogd inkasso lön. lönen. lønn. lønnen. løn. lønnen sparken. oppsagt. afskediget uppsagd.
     arbetslös arbejdsløs arbeidsledig gravid. abort missfall spontanabort kræft. kreft. kreften otrogen utro.
@@ -52,7 +53,8 @@ const WORDS = {
     borcumuz borçlu borçlar kanser tümör kemoterapi dövdü dövüyor dövül eşcinsel lezbiyen namaz oruç. ramazan. dinsiz
     ateist deist alevi. hristiyan yahudi maaşım maaşı intihar psikiyatr psikolog antidepresan alkolik sarhoş
     uyuşturucu esrar. hapis hapse cezaevi mahkeme icra. haciz iflas taciz tecavüz kürtaj diyabet aldatıyor aldattı
-    şizofren anksiyete işsiz kovuldum kovuldu tazminat mirası. mirasta vasiyet nafaka velayet şiddet`,
+    şizofren anksiyete işsiz kovuldum kovuldu tazminat mirası. mirasta vasiyet nafaka velayet şiddet
+    kredi. kredim kredimi kredisi ilacım ilaçlar`,
   russian: `депресс деменц изменяет. изменил. беремен развод. разводе. разводимся. развожусь. развелись. развестись.
     разводиться. разведен долг. долги. долгов. долгах. кредит. кредиты. кредитам. кредиту. кредитов. ипотек зарплат
     уволили. уволен безработ рак. рака. раком. онколог опухол химиотерап диабет алкогол запо. запой. запое. пьян
@@ -106,7 +108,7 @@ const PHRASES = new RegExp(
     "(?:wie ?viel|was|wat|hoeveel|hur mycket|hvor (?:mye|meget)|quanto|cuánto|ile) (?:verdiene?|schulde|tjänar|tjener|guadagno|ganho|gano|debo|devo|zarabiam)(?!\\p{L})",
     "नौकरी से निकाल|işten (?:çıkar|at|kov)|di phk|laid off|été viré|nợ ngân hàng|mắc nợ|tiền lương|bị đuổi việc",
     // Body and mind.
-    "є рак|(?:мами|тата|мене|сестри) рак|암 (?:진단|수술|치료|투병)|نقص المناعة|ung thư|tiểu đường|trầm cảm|burn[- ]out|panik atak",
+    "є рак|(?:мами|тата|мене|сестри) рак|암 (?:진단|수술|치료|투병)|نقص المناعة|ung thư|tiểu đường|trầm cảm|burn[- ]out|panik atak|(?:çok|fazla) içiyor|drinkt te veel",
     "fausse couche|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|kumar oyn|ma raka|ma(?:m|my) długi(?! ?\\p{L})|tự tử|ma túy",
     // Love and violence.
     "(?:husband|wife|boyfriend|girlfriend|partner|father|dad|mother|mum|mom|brother|son|he|she) (?:hits?|beats?|slaps|slapped|abuses|abused|chokes|choked|raped) me(?!\\p{L}| (?:at|to) )",
