@@ -52,6 +52,9 @@ function notConnected({ vendor, modelId }: ModelRef) {
   );
 }
 
+/** On "Automatic", one after another: where the line hangs, each takes its time to fail. */
+const MOST_ASKED = 4;
+
 export const blockedError = (vendors: readonly VendorId[]) =>
   refuseCommand(
     "VENDOR_BLOCKED",
@@ -174,8 +177,9 @@ export function createChoices(options: {
     setOwnFallbacks: (models: readonly ModelRef[]) => documents.set("fallback-models", models),
 
     /**
-     * Who can be asked, the preferred one first. Only the user's own fallback chain may silently take the place
-     * of the model that was chosen; everyone connected may be asked where several answers are wanted.
+     * Who can be asked, the preferred one first. Only the user's own fallback chain may take the place of the model
+     * that was chosen. Where none was, all whom the project prefers may, or else everyone connected. Everyone connected
+     * may be asked where several answers are wanted.
      */
     candidates(
       usable: readonly VendorConnection[],
@@ -224,7 +228,9 @@ export function createChoices(options: {
       if (candidates.length === 1 && only && second)
         candidates.push({ connection: only.connection, modelId: second });
       const retired = chosen && first[0] && chosen.modelId !== first[0].modelId ? [chosen] : [];
-      return { candidates, fallbacks: standIns, retired };
+      // Somebody's oldest key may have run out long ago, and "Automatic" would ask its vendor alone.
+      const others = (preferred.length > 0 ? preferred : defaults).slice(0, MOST_ASKED);
+      return { candidates, fallbacks: chosen ? standIns : [...standIns, ...others], retired };
     },
   };
 }

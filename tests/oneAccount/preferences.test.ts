@@ -67,6 +67,25 @@ test("a computer asks no vendor that the account blocks, or that has cost enough
   expect(ada.daemon.questions.at(-1)?.model).toBe("nvidia/nemotron-3-ultra-550b-a55b");
 });
 
+test("while no model is chosen, the next connected vendor answers for one whose balance is used up", async () => {
+  const { daemon } = await startSignedIn();
+  await daemon.connect("google");
+  await daemon.connect("mistral");
+  const send = () => {
+    daemon.answerNext({ status: 402 });
+    return createChatRuntimeProvider(daemon.client).send({
+      ...{ sessionId: "s", prompt: "Hello", messages: [], mode: "single" },
+      ...{ contextEnabled: false, saveHistory: false },
+    });
+  };
+  expect(await send()).toMatchObject({
+    vendor: "mistral",
+    destinations: [{ vendor: "google" }, { vendor: "mistral" }],
+  });
+  await daemon.client.request("SELECT_MODEL", GEMINI);
+  await expect(send()).rejects.toThrow("Google is used up");
+});
+
 test("models chosen on one computer hold on the web and on the other, and this computer's own return", async () => {
   const cloud = startService();
   const ada = await startComputer(cloud);

@@ -55,6 +55,8 @@ export interface TurnPlan extends PlannedPrefs {
   freeRouter: boolean;
   /** The id of the question above that is asked again for another model. */
   repeats?: string | undefined;
+  /** Those that were asked before and gave no answer. */
+  failedVendors?: readonly (string | null)[];
   /** The user chose "Send as written". */
   _skipPreview?: boolean;
 }

@@ -540,6 +540,20 @@ describe("when a turn does not go well", () => {
     expect((await screen.findByRole("button", { name: /^Ask / })).textContent).toMatch(/^Ask Mistral/);
   });
 
+  test("a vendor that has just failed is not offered in place of the next one", async () => {
+    chat.addVendorKeys("anthropic", "mistral");
+    chat.open();
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await press(/^Model:/);
+    await press(/^Claude Opus 5.5/);
+    chat.vendors.answerNext({ status: 402 }, { status: 402 });
+    await chat.ask("Question");
+    await press("Ask GPT-6.1 Sol");
+    expect(await screen.findByRole("button", { name: /^Ask Mistral/ })).toBeTruthy();
+  });
+
   test("of a chat with hundreds of messages the newest are drawn, and the others at a press", async () => {
     const messages = Array.from({ length: 350 }, (_, at) => ({
       role: at % 2 ? "assistant" : "user",

@@ -76,7 +76,7 @@ export function findOther(turn: Turn): ModelPin | undefined {
   // Whoever has picked a model on this computer may do so to keep the conversation here.
   if (!vendor || vendor === "ollama") return undefined;
   const { catalog, account } = turn.page.getState();
-  const refused = [vendor, ...(account?.blocked_vendors ?? [])];
+  const refused = [vendor, ...(turn.plan.failedVendors ?? []), ...(account?.blocked_vendors ?? [])];
   const others = (catalog?.models ?? []).filter((model) => !refused.includes(model.vendor));
   return choosePanel(others, 1)[0];
 }

@@ -4,7 +4,7 @@ import { isOnline } from "../../../lib/api/connection.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
-import { vendorOfPin } from "../../../lib/chat/models.ts";
+import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { holdForAnswer } from "../../../lib/drafts/holdTab.ts";
@@ -189,6 +189,10 @@ export const askOther = (page: ChatPage, plan: TurnPlan, other: ModelPin): Promi
       mode: "single",
       expectedMode: "single",
       vendorHint: other,
+      failedVendors: [
+        ...(plan.failedVendors ?? []),
+        vendorOfPin(chosenModel(plan.turnModelOverride, plan.modelPin)),
+      ],
     },
   });
 

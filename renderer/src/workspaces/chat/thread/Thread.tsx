@@ -154,8 +154,16 @@ const stayedHere = (meta: ThreadEntry["meta"]) =>
   answersHere(meta.vendor) &&
   destinationsOf(meta).length === 1;
 
+/** The vendor that was to give a single answer, where another one's stands in for it. */
+function findFailedVendor(meta: ThreadEntry["meta"]): string | undefined {
+  if (!meta || !["", "single"].includes(meta.mode)) return undefined;
+  const [first] = destinationsOf(meta);
+  return first?.vendor === meta.vendor ? undefined : first?.vendor;
+}
+
 const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry } & ThreadInput) {
   const { role, content, meta, brokenOff } = entry;
+  const failedVendor = findFailedVendor(meta);
   if (role === "divider")
     return (
       // biome-ignore lint/a11y/useSemanticElements: it parts turns with words
@@ -182,6 +190,11 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       {meta?.retired && (
         <p className="note thread__aside">
           {vendorLabel(meta.vendor)} no longer offers {meta.retired}, so {meta.model} answered.
+        </p>
+      )}
+      {failedVendor && (
+        <p className="note thread__aside">
+          {vendorLabel(failedVendor)} gave no answer, so {vendorLabel(meta?.vendor)} did. The trace says why.
         </p>
       )}
       {stayedHere(meta) && (
