@@ -1,7 +1,14 @@
-/** Puts a text on the clipboard, also where the page may not use the clipboard on its own. */
-export async function copyText(text: string): Promise<boolean> {
+/**
+ * Puts a text on the clipboard, also where the page may not use the clipboard on its own. Mails and documents take the
+ * HTML in its place, if there is any.
+ */
+export async function copyText(text: string, html?: string): Promise<boolean> {
   try {
-    await navigator.clipboard.writeText(text);
+    if (html && typeof ClipboardItem !== "undefined") {
+      const asBlob = (type: string, content: string) => ({ [type]: new Blob([content], { type }) });
+      const item = new ClipboardItem({ ...asBlob("text/plain", text), ...asBlob("text/html", html) });
+      await navigator.clipboard.write([item]);
+    } else await navigator.clipboard.writeText(text);
     return true;
   } catch {
     const field = document.createElement("textarea");

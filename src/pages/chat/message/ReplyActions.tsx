@@ -12,6 +12,18 @@ import type { MessageItemProps } from "./props.ts";
 
 const RewriteMessage = lazyPart(() => import("./RewriteMessage.tsx"));
 
+/** The text right above the button, as it stands there, without the buttons of its code. */
+function readShownAnswer(button: Element): string | undefined {
+  const texts = button.closest(".reply")?.querySelectorAll(":scope > div > .prose") ?? [];
+  const shown = [...texts]
+    .findLast((text) => text.compareDocumentPosition(button) & Node.DOCUMENT_POSITION_FOLLOWING)
+    ?.cloneNode(true);
+  if (!(shown instanceof Element)) return undefined;
+  for (const header of shown.querySelectorAll(".code > header")) header.remove();
+  // The page's own headings stand above them there. Elsewhere, such low ones would be smaller than the text.
+  return shown.innerHTML.replace(/(<\/?)h\d\b/g, "$1h3");
+}
+
 export function ReplyActions(props: MessageItemProps) {
   const { msg, onTryAnother, onOpenTrace } = props;
   /** Undefined until the panel is first opened; after that it keeps its choices while it is closed. */
@@ -24,6 +36,7 @@ export function ReplyActions(props: MessageItemProps) {
         {msg.content && (
           <CopyButton
             variant="quiet"
+            html={readShownAnswer}
             names={["Copy answer", "Answer copied"]}
             text={() => {
               reportFeedback(msg, "copied");

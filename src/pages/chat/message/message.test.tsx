@@ -135,6 +135,37 @@ test.each<[string, Partial<ChatMessage>, Partial<MessageItemProps>]>([
   expect(requests.filter((request) => request.startsWith("POST"))).toHaveLength(1);
 });
 
+test("in a mail or a document, a copied answer looks as it does in the chat", async () => {
+  userEvent.setup();
+  const write = vi.spyOn(navigator.clipboard, "write").mockResolvedValue();
+  const makeItem = vi.fn(function (this: object, _: Record<string, Blob>) {});
+  vi.stubGlobal("ClipboardItem", makeItem);
+  onTestFinished(() => {
+    write.mockRestore();
+    vi.unstubAllGlobals();
+  });
+  const content = "# Oslo\n\n| Item | Price |\n| --- | --- |\n| **Milk** | 1.35 |\n\n```js\nrun();\n```";
+  show(reply({ content }));
+  await press("Copy answer");
+  expect(write).toHaveBeenCalledOnce();
+  const read = (type: string) =>
+    new Promise<string>((resolve) => {
+      const reader = new FileReader();
+      reader.onload = () => resolve(String(reader.result));
+      reader.readAsText(makeItem.mock.calls[0]?.[0][type] ?? new Blob());
+    });
+  expect(await read("text/plain")).toBe(content);
+  const page = new DOMParser().parseFromString(await read("text/html"), "text/html");
+  expect([...page.querySelectorAll("h3, th, td > strong, pre")].map((part) => part.textContent)).toEqual([
+    "Oslo",
+    "Item",
+    "Price",
+    "Milk",
+    "run();",
+  ]);
+  expect(page.querySelector("button, header")).toBeNull();
+});
+
 test("a rewritten answer and each model's own show their Markdown", async () => {
   show(
     reply({
