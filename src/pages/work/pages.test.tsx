@@ -321,6 +321,18 @@ test("a stranger whose form was turned off meanwhile keeps what they had written
   screen.getByText("Summary: Mend the gate");
 });
 
+test("a new link for a form asks first, since the old one may be printed", async () => {
+  const { project } = await openRequestForm();
+  renderPage(<WorkSetup />, { at: `/${project.id}`, path: ":projectId" });
+  await press("Make a new link for Requests");
+  await press("Cancel");
+  await press("Send request");
+  await screen.findByText("Your request was received.");
+  await press("Make a new link for Requests");
+  await press("Replace");
+  await screen.findByText("The old link no longer works. Share the new one.");
+});
+
 test("a stranger's request is one task when it is sent again, since a proxy has lost its answer", async () => {
   const { account, project } = await openRequestForm();
   const passOn = vi.mocked(fetch).getMockImplementation() as typeof fetch;

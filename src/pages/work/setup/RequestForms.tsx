@@ -3,7 +3,16 @@ import { useState } from "react";
 import type { IntakeForm, IssuedLink } from "#common/api/work/setup.ts";
 import { pluralize } from "#common/text.ts";
 import { MAX_FORM_FIELDS } from "#common/work.ts";
-import { Button, Checkbox, CopyButton, type Loaded, Notice, TextField, useAction } from "#ui/index.ts";
+import {
+  Button,
+  Checkbox,
+  CopyButton,
+  type Loaded,
+  Notice,
+  TextField,
+  useAction,
+  useConfirmDialog,
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
@@ -111,16 +120,26 @@ export function RequestForms({
 }: SetupSectionProps & { forms: Loaded<IntakeForm[]> }) {
   const [issued, setIssued] = useState<IssuedLink>();
   const action = useAction(workErrorMessage);
+  const [confirm, question] = useConfirmDialog();
 
   function show(link: IssuedLink) {
     setIssued(link);
     void forms.reload();
   }
-  const rotate = ({ id }: IntakeForm) =>
-    action.run(async () => {
-      show(await workManagementApi.rotateForm(id));
+  /** Whoever only wants to see the link again would end it for all who have it. */
+  const mayEndLink = ({ title }: IntakeForm) =>
+    confirm({
+      title: "Replace this form's link?",
+      message: `The link to “${title}” that people have stops working at once, also where it is printed.`,
+      confirmLabel: "Replace",
+    });
+  async function rotate(form: IntakeForm) {
+    if (!form.revoked_at && !(await mayEndLink(form))) return;
+    await action.run(async () => {
+      show(await workManagementApi.rotateForm(form.id));
       onNotice("The old link no longer works. Share the new one.");
     });
+  }
   const revoke = ({ id, title }: IntakeForm) =>
     action.run(async () => {
       await workManagementApi.revokeForm(id);
@@ -174,6 +193,7 @@ export function RequestForms({
       <WritersOnly draft={`request-form:${projectId}`}>
         <FormEditor projectId={projectId} onCreated={show} />
       </WritersOnly>
+      {question}
     </Section>
   );
 }
