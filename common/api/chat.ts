@@ -105,8 +105,6 @@ export const turnBody = z
     /** Without a mode the request is a bare question: it gets no saved context and is always redacted. */
     mode: z.enum([...CHAT_MODES, "strategy"]).optional(),
     strategy_id: name.optional(),
-    /** Of a review. A streamed turn has an id of its own. */
-    turn_id: turnId,
     /** The question is an AI block's on this board. */
     whiteboard_id: name.optional(),
     purpose: z.literal("command_resolution").optional(),
@@ -115,6 +113,8 @@ export const turnBody = z
     verify_level: z.enum(VERIFY_LEVELS).optional(),
     /** With `verify_level` "full": this answer is checked, and no new one is written. */
     answer: promptText.optional(),
+    /** Where a line drops before the answer begins, browsers send the same request again. By this, it is known. */
+    turn_id: turnId,
     /** How many messages stand before this turn; ratings name it so. The length of `context` when left out. */
     turn_idx: z.int().min(0).optional(),
     context: z

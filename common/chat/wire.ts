@@ -72,6 +72,7 @@ export interface OrchestrateRequest {
   session_id: string;
   /** A model on this computer has answered the conversation last. */
   answered_here?: true;
+  turn_id: string;
   /** How many messages stand before this turn. */
   turn_idx: number;
   time_zone?: string;

@@ -156,7 +156,12 @@ export const chat = ((services) => {
         const keep = () =>
           keepForAccount?.(
             [
-              { id: questionId, role: "user", content: prompt, timestamp: askedAt },
+              {
+                ...{ id: questionId, role: "user", content: prompt, timestamp: askedAt },
+                // Asked aside, should a model on this computer turn out to have gone on with the chat elsewhere: that part
+                // is not for the vendor.
+                ...(!answeredHere && { repeats: questionId }),
+              },
               { id: answerIdOf(questionId), role: "assistant", ...said, timestamp: isoDate(now()) },
             ],
             project?.id,

@@ -6,9 +6,12 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { type Database, openDatabase } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
+import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import type { SyncStep } from "../accountSync.ts";
 import { createDocuments } from "../documents.ts";
 import { createAccountHistory } from "./accountHistory.ts";
+import { createCopies } from "./copies.ts";
+import { createOutbox } from "./outbox.ts";
 import { readPullState } from "./pullState.ts";
 
 function openFolder(): string {
@@ -131,4 +134,23 @@ test("a history that takes minutes comes in turns, between which chats of this c
     settings.localPrivateMode = false;
   }
   expect(runNow).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ["before this computer knew of that", { repeats: "q" }, "qwen3:8b"],
+  ["of a vendor on purpose", {}, undefined],
+])("a chat that a local model has taken over elsewhere, and a question asked %s", (_, asked, stays) => {
+  const db = openDatabase(openFolder());
+  onTestFinished(() => void db.close());
+  const history = createHistory(db);
+  const copies = createCopies(history, createOutbox(db), () => false);
+  const answered = { role: "assistant", content: "Twelve.", timestamp: "2026-01-01T00:00:00Z" } as const;
+  const messages = [
+    { role: "user", content: "Geese?" },
+    { ...answered, vendor: "ollama", model: "qwen3:8b" },
+  ];
+  copies.put({ id: "c", tool: "dw-web", blob: JSON.stringify({ messages }) });
+  const question = { id: "q", role: "user", content: "Ducks?", ...asked } as const;
+  copies.addTurn("c", [question, { ...answered, vendor: "openai", model: GPT }], undefined);
+  expect(history.findLocalModel(`${ACCOUNT_COPY_PREFIX}c`)).toBe(stays);
 });

@@ -37,6 +37,13 @@ export function createCopies(history: History, outbox: Outbox, isOwnProject: (id
     if (last) history.noteAnswer(localId, last.vendor, cutText(last.model, 256));
   }
 
+  /** One that was asked before this computer knew of a local model's answer leaves the conversation to that model. */
+  function noteTurns(localId: string, turns: readonly StoredTurn[]): void {
+    const model = history.findLocalModel(localId);
+    const known = model ? [{ role: "assistant" as const, content: "", vendor: "ollama", model }] : [];
+    noteAnswer(localId, [...known, ...turns.flat()]);
+  }
+
   /** Earlier versions of the service dropped a project that lies on this computer alone. */
   function findOwnProject(localId: string): string | undefined {
     const projectId = history.get(localId)?.summary.projectId;
@@ -45,9 +52,9 @@ export function createCopies(history: History, outbox: Outbox, isOwnProject: (id
 
   function appendTurns(localId: string, turns: readonly UnsentTurn[]): void {
     for (const { turn, projectId } of turns) history.append(headOf(localId, turn, projectId), turn);
-    noteAnswer(
+    noteTurns(
       localId,
-      turns.flatMap(({ turn }) => turn),
+      turns.map(({ turn }) => turn),
     );
   }
 
@@ -78,7 +85,7 @@ export function createCopies(history: History, outbox: Outbox, isOwnProject: (id
       const head = headOf(copyIdOf(id), turn, projectId);
       history.append(head, turn);
       history.setSource(head.id, head.source);
-      noteAnswer(head.id, turn);
+      noteTurns(head.id, [turn]);
     },
 
     /** Takes over a conversation of the delta. One that is encrypted end to end comes without its blob. */

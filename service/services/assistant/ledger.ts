@@ -2,7 +2,6 @@
 import { randomUUID } from "node:crypto";
 import type { Usage } from "#common/chat/wire.ts";
 import { noteUse } from "#node/errors.ts";
-import type { AnsweredCall } from "#node/vendors/call.ts";
 import { cacheSavingOf, costOf } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -12,17 +11,8 @@ import { createDiskReserve, KEPT_FOR_SIGNING_IN } from "../diskReserve.ts";
 import { createCalls } from "../ledger/calls.ts";
 import { createRareLog } from "../rareLog.ts";
 import { createKeyShares } from "./keyShares.ts";
-import { findPayingTeam, nameSharedKey, type VendorKey } from "./keys.ts";
-import type { Turn } from "./types.ts";
-
-export interface BookedCall extends AnsweredCall {
-  readonly role: string;
-  readonly keySource: VendorKey["source"];
-  /** Of a team's key. */
-  readonly keyTeamId?: string | undefined;
-  /** Of a call that failed; "ABORTED" for one that was stopped. */
-  readonly errorCode?: string;
-}
+import { findPayingTeam, nameSharedKey } from "./keys.ts";
+import type { BookedCall, Turn } from "./types.ts";
 
 export type TurnLedger = ReturnType<ReturnType<typeof createLedger>["open"]>;
 
@@ -68,7 +58,7 @@ export function createLedger({ use }: ServiceContext) {
       const { accountId, purpose, privacyMode, projectId } = turn;
       // Asked now: an answer may be booked at the end of a stream, outside the request.
       const program = callingProgram();
-      const booked: BookedCall[] = [];
+      const booked: BookedCall[] = [...(turn.lostCalls ?? [])];
       const sum = (
         figure: "inputTokens" | "outputTokens" | "costUsd" | "cacheReadTokens" | "reasoningTokens",
       ) => booked.reduce((total, call) => total + (call[figure] ?? 0), 0);

@@ -10,8 +10,8 @@ import { isClosedToKey } from "#node/vendors/refusals.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { describeStart } from "../budgets/budgetCaps.ts";
 import type { Breach } from "../budgets/budgets.ts";
-import { type BookedCall, sumUp } from "./ledger.ts";
-import type { TurnResult } from "./types.ts";
+import { sumUp } from "./ledger.ts";
+import type { BookedCall, TurnResult } from "./types.ts";
 
 export const NO_KEY = "byok_key_missing";
 

@@ -81,6 +81,15 @@ export type StyleOptions = Optional<{
   toggles: readonly string[];
 }>;
 
+export interface BookedCall extends AnsweredCall {
+  readonly role: string;
+  readonly keySource: NewCall["keySource"];
+  /** Of a team's key. */
+  readonly keyTeamId?: string | undefined;
+  /** Of a call that failed; "ABORTED" for one that was stopped. */
+  readonly errorCode?: string;
+}
+
 export interface TurnRequest
   extends Optional<{
     /** The caller's own instructions to the model. */
@@ -150,6 +159,8 @@ export interface TurnRequest
 
     /** A turn that is expected to cost more is refused. */
     maxCostUsd: number;
+    /** Those of an earlier run of this very request, whose answer never reached its page. They count with this one. */
+    lostCalls: readonly BookedCall[];
     /** The user has agreed to go over the limit for one message. */
     isCostConfirmed: boolean;
 

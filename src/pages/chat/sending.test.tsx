@@ -357,6 +357,38 @@ describe("sending", () => {
     },
   );
 
+  test("what a model on this computer was told elsewhere reaches no vendor that was asked here meanwhile", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    let answer = () => {};
+    chat.vendors.answerNext({
+      text: "Here.",
+      holdUntil: new Promise<void>((resolve) => {
+        answer = resolve;
+      }),
+    });
+    await chat.type("Beside it");
+    await chat.user.keyboard("{Enter}");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
+    await answerElsewhere("ollama:qwen3:8b");
+    answer();
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
+    await chat.ask("Next");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(8));
+
+    const at = `?thread=${await chat.thread()}`;
+    cleanup();
+    for (const storage of [localStorage, sessionStorage]) storage.clear();
+    chat.open(at);
+    await screen.findByText("Next");
+    await chat.ask("On the phone");
+    const asked = chat.vendors.questions.map(({ vendor }) => vendor);
+    expect(asked).toEqual(["openai", "openai", "ollama", "ollama"]);
+  });
+
   test.each(["a reload", "a look at another window"])(
     "what was begun for a model on this computer goes to no vendor that another device has asked, after %s",
     async (between) => {

@@ -122,10 +122,12 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     const topic = traceTopic(accountId, body.session_id);
     const closeTrace = () => events.publish(topic, {}, "close");
     const stop = new AbortController();
+    const streamedId = body.stream && body.confirm_token === undefined ? body.turn_id : undefined;
     const request = {
       ...(await readWholeRequest(body, caller)),
       signal: AbortSignal.any([c.req.raw.signal, stop.signal]),
       isCostConfirmed: confirmations.redeem(accountId, body),
+      lostCalls: await costs.endLost(accountId, streamedId),
     };
     if (!profile_timezone) noteTimeZone(request);
 
@@ -151,6 +153,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
           stream.onClose(() => stop.abort());
           const running = streamTurn(stream, routed, (listener) => assistant.run(routed, listener));
           costs.watch(accountId, turn.id, running, routed.ledger.booked);
+          costs.watch(accountId, streamedId, running, routed.ledger.booked, stop);
           running.catch(logFault).finally(closeTrace);
         },
         { headers, heartbeat: {} },

@@ -6,11 +6,18 @@ import { setImmediate as nextTurnOfLoop } from "node:timers/promises";
 import type { Usage } from "#common/chat/wire.ts";
 import { sumUp, type TurnLedger } from "../../../services/assistant/ledger.ts";
 
-const MAX_KEPT = 1_000;
+const MAX_KEPT = 2_000;
+
+interface Run {
+  readonly usage: Promise<Usage>;
+  readonly booked: TurnLedger["booked"];
+  /** No function, which would keep the turn's texts with it. */
+  readonly stop?: AbortController | undefined;
+}
 
 export function createTurnCosts() {
   /** Only figures stay once a turn has ended. The oldest first. */
-  const known = new Map<string, Promise<Usage>>();
+  const known = new Map<string, Run>();
   const nameOf = (accountId: string, turnId: string) => `${accountId} ${turnId}`;
 
   async function countOnceEnded(running: Promise<unknown>, booked: TurnLedger["booked"]): Promise<Usage> {
@@ -27,14 +34,23 @@ export function createTurnCosts() {
       turnId: string | undefined,
       running: Promise<unknown>,
       booked: TurnLedger["booked"],
+      stop?: AbortController,
     ): void {
       if (turnId === undefined) return;
-      known.set(nameOf(accountId, turnId), countOnceEnded(running, booked));
+      known.set(nameOf(accountId, turnId), { usage: countOnceEnded(running, booked), booked, stop });
       const [oldest] = known.keys();
       if (known.size > MAX_KEPT && oldest !== undefined) known.delete(oldest);
     },
     /** Waits for the turn's end. */
     find: (accountId: string, turnId: string): Promise<Usage> | undefined =>
-      known.get(nameOf(accountId, turnId)),
+      known.get(nameOf(accountId, turnId))?.usage,
+
+    /** For a request that came again: ends its first run, whose page no longer listens, and gives the calls of it. */
+    async endLost(accountId: string, turnId = ""): Promise<TurnLedger["booked"] | undefined> {
+      const lost = known.get(nameOf(accountId, turnId));
+      lost?.stop?.abort();
+      await lost?.usage;
+      return lost?.booked;
+    },
   };
 }

@@ -1,4 +1,5 @@
 /** A turn from its request to its last event: modes, keys, failures, Stop and limits. */
+import { randomUUID } from "node:crypto";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { sumBy } from "#common/figures.ts";
@@ -341,6 +342,22 @@ test("once a limit is used up, nothing is paid for beside a free model: no other
   const refused = await ask({ model_pin: `openai:${GPT}` });
   expect(refused.body.budget.advice, "what still answers").toMatch(/^OpenRouter · .* would still fit\.$/);
   expect(new Set(scene.vendors.questions.map(({ vendor }) => vendor))).toEqual(new Set(["openrouter"]));
+});
+
+test("a question that a browser sends again ends its first run, and the figure counts both", async () => {
+  const user = await scene.newUser();
+  const body = { prompt: "[[stall]]", stream: true, turn_id: randomUUID() };
+  await user.open("/v1/orchestrate", body);
+  await vi.waitFor(() => expect(scene.vendors.questions).toHaveLength(1));
+  scene.vendors.answerNext("Twelve.");
+  const { usage } = eventsOf(await user.ask(body)).at(-1) ?? {};
+  expect(await scene.vendors.questions[0]?.outcome).toBe("aborted");
+  const calls = user.listCalls();
+  expect(calls.map(({ status }) => status)).toEqual(["error", "ok"]);
+  expect(usage.cost_usd).toBeCloseTo(
+    sumBy(calls, ({ cost_usd }) => Number(cost_usd)),
+    8,
+  );
 });
 
 test.each([

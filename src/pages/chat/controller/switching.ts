@@ -1,6 +1,6 @@
 /** Which conversation the page shows: a new one, or one that history holds. */
 
-import { findLastAsked } from "#common/chat/lastAsked.ts";
+import { findLastAsked, isFromHere } from "#common/chat/lastAsked.ts";
 import { localStore } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
@@ -87,14 +87,17 @@ export function followPickedModel(
   hasLaterPick: boolean,
 ): void {
   const stored = storableMessages(messages, isHistoryEncrypted());
-  const storedPick = stored.findLast(({ picked_model }) => picked_model)?.picked_model;
+  const staysHere = nameConversation(conversation.id, messages).answered_here;
+  // Who was asked aside does not count.
+  const storedPick = stored.findLast(
+    (message) => message.picked_model && (!staysHere || isFromHere(message)),
+  )?.picked_model;
   const { settings } = conversation.getState();
   if (!storedPick || storedPick === settings.storedPick) return;
   const model = storedPick === "auto" ? null : storedPick;
   // What arrives undoes no pick that was not asked yet, and sends no text away that was begun for a model on this computer.
   // What was told to such a model itself stays there.
   const isWrittenForHere = page.getState().input !== "" && findLocalModel(page.getState(), settings);
-  const staysHere = nameConversation(conversation.id, messages).answered_here;
   const keepsPick = (hasLaterPick || isWrittenForHere) && !staysHere;
   changeSettings(conversation, { storedPick, ...(!keepsPick && { model, modelOptions: {} }) });
 }

@@ -1,4 +1,5 @@
 /** Reads a conversation from history and writes it back, without losing what other tabs and devices have added. */
+import { findLastAsked } from "#common/chat/lastAsked.ts";
 import {
   addToHistory,
   mergeMessages,
@@ -16,6 +17,7 @@ import {
   saysDeleted,
 } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
 import {
   ENCRYPTION_KEY_CHANGED,
@@ -51,7 +53,7 @@ import {
   withCost,
   withoutAnswer,
 } from "./answerSoFar.ts";
-import { type Conversation, findHeldConversation, holdConversation } from "./conversation.ts";
+import { type Conversation, changeSettings, findHeldConversation, holdConversation } from "./conversation.ts";
 import { toHistory } from "./forHistory.ts";
 import { isHistoryEncrypted, loadCopy, NOTHING_STORED, type StoredCopy, uploadTurns } from "./storedCopy.ts";
 
@@ -139,6 +141,15 @@ function withLaterFields(own: ChatMessage, stored: HistoryMessage | undefined): 
   };
 }
 
+const staysHere = (messages: readonly (ChatMessage | HistoryMessage)[]): boolean =>
+  findLastAsked(messages)?.vendor === "ollama";
+
+/** For a question that was asked before its tab knew what a model on this computer was told: that stays here. */
+const asAside = (question: ChatMessage): ChatMessage => ({
+  ...question,
+  repeats: question.repeats ?? question.id,
+});
+
 /** Shows what other tabs and devices have added, and no longer what they have taken out. */
 function takeCopy(
   conversation: Conversation,
@@ -148,15 +159,23 @@ function takeCopy(
     removeDeletedTurns(conversation);
     return;
   }
-  const { messages: own, phase } = conversation.getState();
+  const { messages: own, phase, settings } = conversation.getState();
   const isAsked = phase === "loading" || phase === "streaming";
   // Without the question that is being answered, its answer would have no place.
   const underWay = isAsked ? own.findLast(({ role }) => role === "user")?.id : undefined;
   const goneIds = removedIds?.filter((id) => id !== underWay);
   const merged = mergeMessages({ own, stored, removed: conversation.removed, removedIds: goneIds });
-  const messages = merged.map((entry) =>
-    entry.own ? withLaterFields(entry.own, entry.stored) : toChatMessage(entry.stored),
-  );
+  const news = merged.flatMap(({ own, stored }) => (own ? [] : stored));
+  const known = merged.flatMap(({ own, stored }) => (own && stored ? own : []));
+  // A model on this computer has taken it over elsewhere. The vendor that was picked here before must not get that part.
+  const isTakenOver = staysHere(news) && !staysHere(known);
+  if (isTakenOver && vendorOfPin(settings.model) !== "ollama")
+    changeSettings(conversation, { model: null, modelOptions: {} });
+  const messages = merged.map((entry) => {
+    if (!entry.own) return toChatMessage(entry.stored);
+    const isAside = isTakenOver && !entry.stored && entry.own.role === "user";
+    return isAside ? asAside(entry.own) : withLaterFields(entry.own, entry.stored);
+  });
   conversation.storedIds = new Set(messages.flatMap(({ id }, at) => (merged[at]?.stored ? id : [])));
   if (messages.length !== own.length || messages.some((message, at) => message !== own[at]))
     conversation.setState({ messages });

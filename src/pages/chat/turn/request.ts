@@ -120,6 +120,7 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
   return {
     prompt: texts.prompt,
     ...turn.name(),
+    turn_id: turn.answerId,
     turn_idx: turn.countEarlier(),
     time_zone: browserTimeZone(),
     mode: plan.mode,
