@@ -24,6 +24,8 @@ export interface ModelPickerProps {
   /** Left out of the list, unless no other vendor would remain. */
   excludeVendor?: string | null | undefined;
   label?: string;
+  /** Tells it from others beside it that have the same model. */
+  description?: string;
   dropUp?: boolean;
   defaultOpen?: boolean;
   className?: string;
@@ -39,6 +41,7 @@ export function ModelPicker({
   offered,
   excludeVendor,
   label,
+  description,
   dropUp = false,
   defaultOpen = false,
   className,
@@ -95,7 +98,12 @@ export function ModelPicker({
       label="Choose a model"
       side={dropUp ? "top" : "bottom"}
       trigger={
-        <Button small className={className} aria-label={label ? `${label}: ${selection}` : selection}>
+        <Button
+          small
+          className={className}
+          aria-label={label ? `${label}: ${selection}` : selection}
+          aria-description={description}
+        >
           {label && <span className="note">{label}:</span>} {selection} <SvgIcon of={ChevronDown} small />
         </Button>
       }

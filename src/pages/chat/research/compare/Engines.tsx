@@ -32,6 +32,7 @@ export function EngineSlots({
           <span key={slot} className="compare-slot">
             <ModelPicker
               dropUp
+              description={`${slot + 1} of ${engines.length}`}
               value={engine}
               offered={models}
               onChange={(pin) => onChange(engines.with(slot, pin))}
