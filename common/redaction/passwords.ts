@@ -69,6 +69,9 @@ const COMPARISON = /[!=]=/;
 /** What documentation writes where the reader's own password goes. */
 const STAND_IN = /^(?:\$\{|\{\{|<|\*{3}|x{3,}|\.{3}|…|your|changeme|example)/i;
 
+/** A place that code fills in: `f"postgres://{user}:{quote(password)}@{host}"`. */
+const FILLED_IN = /^\{(?:[A-Za-z_][\w.]*(?:\([\w.]*\)|\[[\\"']{0,4}\w+[\\"']{0,4}\])?)?\}$/;
+
 /** "compass" and "bypass" only end like a password's name; "first pass: …" is none either. */
 function isPasswordName(text: string, start: number, name: string): boolean {
   const before = text.charAt(start - 1);
@@ -118,7 +121,7 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
 
 function* findCaptured(text: string, pattern: RegExp) {
   for (const { 1: value = "", indices } of listMatches(text, pattern))
-    if (indices?.[1] && !STAND_IN.test(value)) yield indices[1];
+    if (indices?.[1] && !STAND_IN.test(value) && !FILLED_IN.test(value)) yield indices[1];
 }
 
 function* findOptions(text: string, pattern: RegExp, program: RegExp) {

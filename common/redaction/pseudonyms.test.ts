@@ -76,6 +76,7 @@ test.each([
   "interface Login { password: string; }",
   'if (typeof password === "string") save();',
   "DB_PASSWORD=$DB_PASSWORD",
+  'create_engine(f"postgres://{user}:{quote(password)}@{host}/tides")',
   "See http://localhost:4000/@ada",
 ])("what is stored for good keeps words and expressions: %s", (text) => {
   expect(createPseudonyms("secrets").hide(text)).toBe(text);

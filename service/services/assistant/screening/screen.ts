@@ -61,18 +61,24 @@ const BEFORE_PASSWORD = /:\/\/[^\s:/@]{0,64}:$/;
 const BEFORE_LENGTH = 70;
 const HOST = /^@[\w.-]+$/;
 
-/** Leaves the host to read where a rule takes the password in front of it for the beginning of a mail address. */
+/**
+ * Leaves the host to read where a rule takes the password in front of it for the beginning of a mail address. `findIn` gives
+ * what the rules replace in the host alone, such as a client's name.
+ */
 function leaveHosts(
   text: string,
   found: readonly Pick<Replacement, "start" | "end">[],
   replacements: readonly Replacement[],
+  findIn: (host: string) => readonly Replacement[],
 ): readonly Replacement[] {
   const starts = new Map(found.map(({ start, end }) => [end, start]));
-  return replacements.filter(({ start, end }) => {
-    const [name, host] = text.slice(start, end).split(/(?=@)/, 2);
-    const password = starts.get(start + (name?.length ?? 0));
-    if (!host || !HOST.test(host) || password === undefined || password > start) return true;
-    return !BEFORE_PASSWORD.test(text.slice(Math.max(0, password - BEFORE_LENGTH), password));
+  return replacements.flatMap((one) => {
+    const [name = "", host] = text.slice(one.start, one.end).split(/(?=@)/, 2);
+    const at = one.start + name.length;
+    const password = starts.get(at);
+    if (!host || !HOST.test(host) || password === undefined || password > one.start) return [one];
+    if (!BEFORE_PASSWORD.test(text.slice(Math.max(0, password - BEFORE_LENGTH), password))) return [one];
+    return findIn(host).map((part) => ({ ...part, start: at + part.start, end: at + part.end }));
   });
 }
 
@@ -121,9 +127,17 @@ export function createTextScreen<Given extends Rule>(
     return known.hide(text);
   }
 
+  /** A conversation names the same few hosts again and again. */
+  const inHosts = new Map<string, readonly Replacement[]>();
+  function findInHost(host: string): readonly Replacement[] {
+    const known = inHosts.get(host) ?? input.mask(host);
+    inHosts.set(host, known);
+    return known;
+  }
+
   function hideAll(text: string, replacements: readonly Replacement[]): string {
     const found = pseudonyms.spans(text).map(({ rule, ...span }) => ({ ...span, label: rule.label }));
-    const ruled = leaveHosts(text, found, replacements).map(({ by, ...span }) => ({
+    const ruled = leaveHosts(text, found, replacements, findInHost).map(({ by, ...span }) => ({
       ...span,
       token: by,
       label: by,

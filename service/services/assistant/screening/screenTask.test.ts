@@ -63,15 +63,20 @@ const pattern = (regex: string): Rule => ({
 });
 
 test("a rule against mail addresses hides no host behind a password, and one against the host does", () => {
-  const write = (regex: string) =>
+  const write = (...patterns: string[]) =>
     createTextScreen(
-      { ...plan, mode: "credentials", profile: undefined, rules: [pattern(regex)] },
+      { ...plan, mode: "credentials", profile: undefined, rules: patterns.map(pattern) },
       { act: () => {}, takeTime: (search) => search() },
     ).screenMaterial("DB=postgres://shop:kYq8-mZ2@db.example.org:5432/a by ada@example.org", true);
   expect(write("[\\w.-]+@[\\w.-]+")).toBe(
     "DB=postgres://shop:[PASSWORD_1]@db.example.org:5432/a by [HIDDEN_1]",
   );
   expect(write("db[.\\w]+")).toBe("DB=postgres://shop:[PASSWORD_1]@[HIDDEN_1]:5432/a by ada@example.org");
+  for (const both of [
+    ["[\\w.-]+@[\\w.-]+", "example"],
+    ["example", "[\\w.-]+@[\\w.-]+"],
+  ])
+    expect(write(...both)).toBe("DB=postgres://shop:[PASSWORD_1]@db.[HIDDEN_1].org:5432/a by [HIDDEN_2]");
 });
 
 test("of an attached list, the file's name alone can say that it holds passwords", () => {
