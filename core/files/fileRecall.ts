@@ -278,12 +278,13 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
       await followFiles();
       await index.choose("", readWithName);
     },
-    /** How many files of each of these folders answer questions now. Nothing while they are read for the first time. */
+    /** How many files of each of these folders answer questions now. Nothing while they are still read. */
     async countFiles(folders: readonly string[]): Promise<ReadonlyMap<string, number>> {
-      await Promise.race([followFiles(), wait(FOLLOWING_PATIENCE_MS, undefined, { ref: false })]);
+      const late = wait(FOLLOWING_PATIENCE_MS, "late" as const, { ref: false });
+      const isLate = (await Promise.race([followFiles(), late])) === "late";
       const count = (folder: string) =>
         [...known.keys()].filter((path) => path.startsWith(folder + sep)).length;
-      return new Map(hasReadAll ? folders.map((folder) => [folder, count(folder)]) : []);
+      return new Map(isLate ? [] : folders.map((folder) => [folder, count(folder)]));
     },
     choose,
     /** The same for a question that leaves this computer. */

@@ -506,6 +506,8 @@ test("while a slow disk's many files are looked at, an answer still comes from i
   write({ "barn.md": "Nine geese." });
   rmSync(join(project, "pond.md"));
   expect(await ask()).toEqual(["Nine geese."]);
+  // A folder that was added just now would seem to have none.
+  expect((await recall.countFiles([project])).size).toBe(0);
 });
 
 test("what its user has deleted or replaced answers no more", async () => {

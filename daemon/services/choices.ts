@@ -7,12 +7,13 @@ import { startOfDay } from "#common/periods.ts";
 import type { ModelRef as AccountModel } from "#common/preferences.ts";
 import { isVendorId, VENDOR_IDS, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
-import { type Candidate, dedupeCandidates } from "#node/models/askModels.ts";
+import { type Candidate, dedupeCandidates, modelOf } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
 import {
   type CatalogueModel,
+  costOf,
   describeModel,
   findSuccessor,
   listModelsOf,
@@ -178,8 +179,8 @@ export function createChoices(options: {
 
     /**
      * Who can be asked, the preferred one first. Only the user's own fallback chain may take the place of the model
-     * that was chosen. Where none was, all whom the project prefers may, or else everyone connected. Everyone connected
-     * may be asked where several answers are wanted.
+     * that was chosen, or of one that costs nothing. For others that nobody chose, all whom the project prefers may, or else
+     * everyone connected. Everyone connected may be asked where several answers are wanted.
      */
     candidates(
       usable: readonly VendorConnection[],
@@ -223,13 +224,15 @@ export function createChoices(options: {
         ...defaults,
       ]);
       // One connected vendor still gives two opinions where it has two models.
-      const [only] = candidates;
-      const second = only && listOffered(only.connection).find((id) => id !== only.modelId);
-      if (candidates.length === 1 && only && second)
-        candidates.push({ connection: only.connection, modelId: second });
+      const [leading] = candidates;
+      const second = leading && listOffered(leading.connection).find((id) => id !== leading.modelId);
+      if (candidates.length === 1 && leading && second)
+        candidates.push({ connection: leading.connection, modelId: second });
       const retired = chosen && first[0] && chosen.modelId !== first[0].modelId ? [chosen] : [];
-      // Somebody's oldest key may have run out long ago, and "Automatic" would ask its vendor alone.
-      const others = (preferred.length > 0 ? preferred : defaults).slice(0, MOST_ASKED);
+      // Somebody's oldest key may have run out long ago, and "Automatic" would ask its vendor alone. Whoever has starred a model
+      // that costs nothing, such as one on this computer, pays for no other unasked.
+      const isFree = leading !== undefined && costOf(modelOf(leading), 1, 1) === 0;
+      const others = isFree ? [] : (preferred.length > 0 ? preferred : defaults).slice(0, MOST_ASKED);
       return { candidates, fallbacks: chosen ? standIns : [...standIns, ...others], retired };
     },
   };

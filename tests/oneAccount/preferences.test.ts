@@ -86,6 +86,22 @@ test("while no model is chosen, the next connected vendor answers for one whose 
   await expect(send()).rejects.toThrow("Google is used up");
 });
 
+test("while no model is chosen, no vendor answers for a starred model on this computer that fails", async () => {
+  const { daemon } = await startSignedIn();
+  await daemon.connect("google");
+  daemon.localModels.push({ name: "qwen3:8b" });
+  const models = createModelCatalogProvider(daemon.client);
+  await models.list();
+  await models.setFavorite({ vendor: "ollama", modelId: "qwen3:8b", favorite: true });
+  daemon.answerNext({ status: 400 });
+  const asked = createChatRuntimeProvider(daemon.client).send({
+    ...{ sessionId: "s", prompt: "Hello", messages: [], mode: "single" },
+    ...{ contextEnabled: false, saveHistory: false },
+  });
+  await expect(asked).rejects.toThrow("Ollama");
+  expect(daemon.questions.at(-1)?.vendor).toBe("ollama");
+});
+
 test("models chosen on one computer hold on the web and on the other, and this computer's own return", async () => {
   const cloud = startService();
   const ada = await startComputer(cloud);

@@ -326,12 +326,12 @@ describe("sending", () => {
     expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
   });
 
-  /** Another device gets an answer from this model, which was picked there. */
-  async function answerElsewhere(model: string): Promise<void> {
+  /** Another device gets an answer from this model, which was picked there. The window's answers name no pick. */
+  async function answerElsewhere(model: string, marks: object = { picked_model: model }): Promise<void> {
     const { body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);
     const { messages, ...record } = JSON.parse(body.blob);
     const [question, answer] = messages.slice(-2);
-    const answeredThere = { ...answer, id: "a", vendor: model.split(":")[0], model, picked_model: model };
+    const answeredThere = { ...answer, id: "a", vendor: model.split(":")[0], model, ...marks };
     await chat.account.post("/v1/sync/upload", {
       ...{ conversationId: body.id, tool: body.tool, storageMode: "standard", encrypted: false },
       ...{ revision: body.revision },
@@ -387,6 +387,28 @@ describe("sending", () => {
     await chat.ask("On the phone");
     const asked = chat.vendors.questions.map(({ vendor }) => vendor);
     expect(asked).toEqual(["openai", "openai", "ollama", "ollama"]);
+  });
+
+  test("what the window has told a local model goes to no vendor picked here before, but to one picked since", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await answerElsewhere("ollama:qwen3:8b", { picked_model: undefined });
+    const at = `?thread=${await chat.thread()}`;
+    const reload = async () => {
+      cleanup();
+      chat.open(at);
+      await waitFor(() => expect(screen.getAllByText("First")).toHaveLength(2));
+    };
+    await reload();
+    await chat.ask("Next");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
+    await pick(/^GPT-6 Luna/i);
+    await reload();
+    await chat.ask("Last");
+    expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["openai", "ollama", "openai"]);
   });
 
   test.each(["a reload", "a look at another window"])(

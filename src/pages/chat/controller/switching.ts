@@ -8,6 +8,7 @@ import { failureStatus, isConnectionFailure } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation, storableMessages } from "../../../lib/chat/outbound.ts";
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
@@ -88,17 +89,19 @@ export function followPickedModel(
 ): void {
   const stored = storableMessages(messages, isHistoryEncrypted());
   const staysHere = nameConversation(conversation.id, messages).answered_here;
-  // Who was asked aside does not count.
-  const storedPick = stored.findLast(
-    (message) => message.picked_model && (!staysHere || isFromHere(message)),
-  )?.picked_model;
+  // Who was asked aside does not count. The window's answers name no pick.
+  const isCounted = (message: ChatMessage) => (staysHere ? isFromHere(message) : message.picked_model);
+  const last = stored.findLast((message) => message.role === "assistant" && isCounted(message));
+  const storedPick = last && (last.picked_model ?? "auto");
   const { settings } = conversation.getState();
   if (!storedPick || storedPick === settings.storedPick) return;
   const model = storedPick === "auto" ? null : storedPick;
   // What arrives undoes no pick that was not asked yet, and sends no text away that was begun for a model on this computer.
   // What was told to such a model itself stays there.
   const isWrittenForHere = page.getState().input !== "" && findLocalModel(page.getState(), settings);
-  const keepsPick = (hasLaterPick || isWrittenForHere) && !staysHere;
+  const keepsPick = staysHere
+    ? !last.picked_model && vendorOfPin(settings.model) === "ollama"
+    : hasLaterPick || isWrittenForHere;
   changeSettings(conversation, { storedPick, ...(!keepsPick && { model, modelOptions: {} }) });
 }
 
