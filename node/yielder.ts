@@ -13,9 +13,13 @@ export function createYielder(): () => Promise<void> {
   };
 }
 
+/** The latest turn of the loop that was given to polite work. */
+let turn: Promise<unknown> = Promise.resolve();
+
 /**
  * As `createYielder`, for work that one user can cause without end: it leaves the loop to the others for as long as it has
- * worked itself.
+ * worked itself. Several such works go on in a turn of the loop each: timers that fall due while others run would follow
+ * without a pause, and keep everybody's requests waiting for seconds.
  */
 export function createPoliteYielder(): () => Promise<void> {
   let since = performance.now();
@@ -23,6 +27,8 @@ export function createPoliteYielder(): () => Promise<void> {
     const worked = performance.now() - since;
     if (worked < LONGEST_STRETCH_MS / 2) return;
     await sleep(worked);
+    turn = turn.then(() => pause());
+    await turn;
     since = performance.now();
   };
 }

@@ -19,6 +19,15 @@ import { createTelegram } from "./telegram.ts";
 type Queue = "quiet-hours" | "activity-digest";
 
 const LISTED_IN_DIGEST = 20;
+/** What one other person causes: their script could else push out all that the service and everybody else say. */
+const KEPT_OF_SENDER = 100;
+
+/** Deletes the oldest of an account's notices, and of those by `$senderId`. */
+export function writeTrims(table: string, which: string): string[] {
+  const keep = (rows: string, most: number) => `DELETE FROM ${table} WHERE ${rows} AND key <= (
+    SELECT key FROM ${table} WHERE ${rows} ORDER BY key DESC LIMIT 1 OFFSET ${most})`;
+  return [keep(`${which} AND sender_id = $senderId`, KEPT_OF_SENDER), keep(which, MAX_NOTIFICATIONS)];
+}
 
 const digestPeriod = ({ tiers }: NotificationPrefs): number =>
   tiers.digest?.cadence === "weekly" ? 7 * DAY_MS : DAY_MS;
@@ -43,11 +52,8 @@ export function createNotificationDelivery(
     "INSERT INTO waiting_notices (account_id, queue, notice, sender_id) VALUES (?, ?, ?, ?)",
   );
   /** All of them are delivered together. The list in the app holds no more either, and the oldest make room there, too. */
-  const trim = db.prepare(
-    `DELETE FROM waiting_notices WHERE account_id = $accountId AND queue = $queue AND key <= (
-       SELECT key FROM waiting_notices WHERE account_id = $accountId AND queue = $queue
-       ORDER BY key DESC LIMIT 1 OFFSET ${MAX_NOTIFICATIONS}
-     )`,
+  const trims = writeTrims("waiting_notices", "account_id = $accountId AND queue = $queue").map((sql) =>
+    db.prepare(sql),
   );
   const takeAll = db.prepare<[string, Queue], { key: number; notice: string }>(
     "DELETE FROM waiting_notices WHERE account_id = ? AND queue = ? RETURNING key, notice",
@@ -69,7 +75,7 @@ export function createNotificationDelivery(
       encryption.encryptCell(accountId, JSON.stringify(notice)),
       notice.senderId ?? null,
     );
-    trim.run({ accountId, queue });
+    for (const trim of trims) trim.run({ accountId, queue, senderId: notice.senderId ?? null });
     const earliest = Math.min(dueAt, scheduler.findDueTime(queue, accountId) ?? dueAt);
     scheduler.schedule({ kind: queue, key: accountId, accountId, dueAt: earliest });
   }
@@ -140,8 +146,20 @@ export function createNotificationDelivery(
     moveQueue(accountId, "activity-digest", (dueAt) => dueAt + longer);
   });
 
+  /** The projects' own service needs this one to start, through invitations. */
+  const hasLeft = (accountId: string, { senderId, scope }: Notice): boolean =>
+    senderId !== undefined &&
+    scope?.kind === "project" &&
+    !db
+      .prepare(
+        `SELECT 1 FROM projects WHERE id = $id AND (account_id = $accountId
+           OR team_id IN (SELECT space_id FROM space_members WHERE account_id = $accountId))`,
+      )
+      .get({ id: scope.id, accountId });
   scheduler.handle("quiet-hours", ({ key: accountId }) => {
-    for (const notice of dequeue(accountId, "quiet-hours")) deliver(accountId, notice);
+    // What others do in a project is nothing for whoever was removed from its team overnight.
+    for (const notice of dequeue(accountId, "quiet-hours"))
+      if (!hasLeft(accountId, notice)) deliver(accountId, notice);
   });
 
   scheduler.handle("activity-digest", ({ key: accountId }) => {

@@ -7,7 +7,7 @@ import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createEvents } from "../events.ts";
-import { createNotificationDelivery } from "./notificationDelivery.ts";
+import { createNotificationDelivery, writeTrims } from "./notificationDelivery.ts";
 import type { Notice } from "./notificationRules.ts";
 
 type Row = Omit<Notification, "read"> & { read: 0 | 1 };
@@ -44,11 +44,7 @@ export function createNotifications(context: ServiceContext) {
     `INSERT INTO notifications (id, account_id, kind, title, body, path, created_at, sender_id)
      VALUES ($id, $accountId, $kind, $title, $body, $path, $created_at, $senderId)`,
   );
-  const trim = db.prepare(
-    `DELETE FROM notifications WHERE account_id = $accountId AND key <= (
-       SELECT key FROM notifications WHERE account_id = $accountId ORDER BY key DESC LIMIT 1 OFFSET ${MAX_NOTIFICATIONS}
-     )`,
-  );
+  const trims = writeTrims("notifications", "account_id = $accountId").map((sql) => db.prepare(sql));
   const selectLatest = db.prepare<[string, string | null, number], Row>(
     `SELECT id, kind, title, body, path, created_at, read FROM notifications
      WHERE account_id = ? AND kind = coalesce(?, kind) ORDER BY key DESC LIMIT ?`,
@@ -88,7 +84,7 @@ export function createNotifications(context: ServiceContext) {
       accountId,
       senderId: senderId ?? null,
     });
-    trim.run({ accountId });
+    for (const trim of trims) trim.run({ accountId, senderId: senderId ?? null });
     events.publish(notificationTopic(accountId), notification);
   }
   const deliver = createNotificationDelivery(context, showInApp);

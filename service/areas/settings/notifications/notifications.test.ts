@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { MAX_NOTIFICATIONS } from "#common/api/notifications.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
@@ -114,6 +115,22 @@ test("a muted room is silent until it is unmuted", async () => {
   await account.delete("/v1/rooms/mutes/room/r1");
   notify("activity");
   expect(delivered()).toEqual(["in_app"]);
+});
+
+test.each([
+  ["by day", "01:00"],
+  ["in quiet hours", "07:00"],
+])("a colleague's script pushes out no notice of anybody else %s", async (_, end) => {
+  await save(quiet("23:00", end));
+  cloud.clock.now = Date.parse("2027-01-16T01:00Z");
+  const ben = await register(cloud, "ben@example.org");
+  notify("activity");
+  const { notify: tell, list } = cloud.use(createNotifications);
+  for (let number = 0; number <= MAX_NOTIFICATIONS; number++)
+    tell(account.id, { kind: "own_task", senderId: ben.id, title: `${number}`, body: "" });
+  await pass(DAY_MS / 4);
+  const titles = list(account.id, MAX_NOTIFICATIONS).map(({ title }) => title);
+  expect([titles[0], titles.at(-1), titles.length]).toEqual([`${MAX_NOTIFICATIONS}`, "News", 101]);
 });
 
 test("a notice that waits for the end of the quiet hours lies encrypted", async () => {

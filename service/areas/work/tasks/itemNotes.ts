@@ -1,7 +1,7 @@
 /** The comments and the attached links of a task. */
 import { randomUUID } from "node:crypto";
 import type { WorkAttachment, WorkComment } from "#common/api/work/tasks.ts";
-import { createTextFilter } from "#common/foldText.ts";
+import { foldForSearch } from "#common/foldText.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import { takeWithinLength } from "#node/takeWithinLength.ts";
@@ -74,18 +74,21 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
     },
     /** The tasks whose comments hold the words. Some of these may stand in the task itself. */
     async findItems(projectId: string, text: string): Promise<string[]> {
-      const words = text.split(/\s+/).map((word) => createTextFilter(word));
+      const words = text.split(/\s+/).map(foldForSearch);
       const found: string[] = [];
       const yieldIfDue = createPoliteYielder();
       for (const id of items.listIds(projectId)) {
         let missing = words;
         for (const key of selectKeys.all(id)) {
-          const body = selectBody.get(key) ?? "";
-          missing = missing.filter((isIn) => !isIn(body));
+          const body = foldForSearch(selectBody.get(key) ?? "");
+          missing = missing.filter((word) => !body.includes(word));
           await yieldIfDue();
         }
         const item = missing.length < words.length && items.find(id);
-        if (item && missing.every((isIn) => isIn(item.title, item.description ?? ""))) found.push(id);
+        if (item) {
+          const texts = [item.title, item.description ?? ""].map(foldForSearch);
+          if (missing.every((word) => texts.some((one) => one.includes(word)))) found.push(id);
+        }
         await yieldIfDue();
       }
       return found;

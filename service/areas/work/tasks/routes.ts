@@ -1,5 +1,6 @@
 /** The board and the task page. */
 import { randomUUID } from "node:crypto";
+import type { Project } from "#common/api/projects.ts";
 import { type Assignment, type ItemChange, tasksApi, type WorkView } from "#common/api/work/tasks.ts";
 import { DAY_MS, readWallClock, startOfDay } from "#common/periods.ts";
 import { pickTimeZone } from "#common/preferences.ts";
@@ -48,18 +49,28 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     const item = items.find(id);
     return item && projects.find(accountId, item.project_id) ? item.title : null;
   });
+  /** People are given tasks by their address, and whoever may only read in a team does not see that. */
+  function showTo(accountId: string, project: Project): (item: Item) => Item {
+    const { may_write } = projects.describeRights(accountId, project);
+    return (item) => {
+      const { kind, ref } = item.assignment;
+      return may_write || !ref ? item : { ...item, assignment: { kind, ref: ref.replace(/(?<=.)@.*/, "") } };
+    };
+  }
   function* exportItems(accountId: string) {
-    for (const project of projects.list(accountId))
+    for (const project of projects.list(accountId)) {
+      const show = showTo(accountId, project);
       for (const id of items.listIds(project.id)) {
         const item = items.find(id);
         if (!item) continue;
         yield {
-          ...item,
+          ...show(item),
           executions: attempts.list(item),
           comments: notes.listComments(item),
           attachments: notes.listAttachments(item),
         };
       }
+    }
   }
   use(createAccountExport).add((accountId) => ({
     work: projects.list(accountId).map(({ id }) => ({
@@ -122,15 +133,18 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
 
   /** The tasks that plan and report count. */
   async function readCounted(accountId: string, projectId: string) {
-    const { id } = projects.admit(accountId, projectId, "read");
-    const first = await items.readOutlines(id, MAX_PLANNED_ITEMS + 1);
-    return { counted: first.slice(0, MAX_PLANNED_ITEMS), truncated: first.length > MAX_PLANNED_ITEMS };
+    const project = projects.admit(accountId, projectId, "read");
+    const show = showTo(accountId, project);
+    const first = await items.readOutlines(project.id, MAX_PLANNED_ITEMS + 1);
+    const counted = first.slice(0, MAX_PLANNED_ITEMS).map(show);
+    return { counted, truncated: first.length > MAX_PLANNED_ITEMS };
   }
 
   return {
     "GET /v1/work-management/projects/:projectId/items": ({ account, params, query }) => {
-      const { id } = projects.admit(account.id, params.projectId, "read");
-      return { items: items.listLatest(id, query.limit), total: items.count(id) };
+      const project = projects.admit(account.id, params.projectId, "read");
+      const latest = items.listLatest(project.id, query.limit);
+      return { items: latest.map(showTo(account.id, project)), total: items.count(project.id) };
     },
     "GET /v1/work-management/projects/:projectId/comments/search": async ({ account, params, query }) => ({
       item_ids: await notes.findItems(projects.admit(account.id, params.projectId, "read").id, query.text),
@@ -149,7 +163,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     "GET /v1/work-management/items/:itemId": ({ account, params }) => {
       const item = items.admit(account.id, params.itemId, "read");
       return {
-        item,
+        item: showTo(account.id, projects.admit(account.id, item.project_id, "read"))(item),
         open_blockers: items.listOpenBlockers(item),
         executions: attempts.list(item),
         is_team_task: Boolean(projects.find(account.id, item.project_id)?.team_id),
@@ -287,8 +301,10 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       return { ...buildReport(counted, attempts.listOfProject(projectId)), truncated };
     },
     "GET /v1/work-management/projects/:projectId/report.csv": async ({ account, params, c }) => {
-      const { id } = projects.admit(account.id, params.projectId, "read");
-      return c.body(await writeReportCsv(await items.readOutlines(id), attempts.listOfProject(id)), 200, {
+      const project = projects.admit(account.id, params.projectId, "read");
+      const show = showTo(account.id, project);
+      const all = (await items.readOutlines(project.id)).map(show);
+      return c.body(await writeReportCsv(all, attempts.listOfProject(project.id)), 200, {
         "Content-Type": "text/csv; charset=utf-8",
         "Content-Disposition": 'attachment; filename="work-report.csv"',
       });

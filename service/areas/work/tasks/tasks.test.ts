@@ -4,6 +4,7 @@ import { MAX_PLANNED_ITEMS } from "#common/work.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
+import { createScheduler } from "../../../services/scheduler.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { noteCall, startWorkScene, toolCall, WORK } from "../testing/workScene.ts";
 import { createWorkItems, type Item } from "./items.ts";
@@ -275,6 +276,33 @@ test("in a team a viewer only reads, and a run reads nothing private of its star
   expect(question.system).not.toMatch(/read_context_memory|read_spending/);
 });
 
+test("whoever may only read in a team gets no address from its tasks", async () => {
+  const { ada, cloud } = await startWorkScene();
+  const ben = await register(cloud, "ben@example.org");
+  const people = cloud.use(createAccountPeople);
+  const { id: teamId } = people.teams.add(ada.id, "Farm");
+  people.members.add(teamId, ben.id, "member");
+  const project = `${WORK}/projects/${cloud.use(createProjects).add({ teamId }, { title: "Shared" }).id}`;
+  const { item } = (await ada.post(`${project}/items`, { title: "Count" })).body;
+  const assignment = { kind: "human", ref: ada.email };
+  await ada.patch(`${WORK}/items/${item.id}`, { revision: item.revision, assignment });
+
+  const places = ["items", "plan", "report.csv"].map((name) => `${project}/${name}`);
+  const findIn = (address: string) =>
+    Promise.all(
+      [...places, `${WORK}/items/${item.id}`, "/v1/auth/export"].map(async (path) =>
+        (await ben.get(path)).text.includes(address),
+      ),
+    );
+  expect(await findIn(ada.email)).toEqual(Array(5).fill(true));
+  people.members.changeRole(ada.id, teamId, ben.id, "guest");
+  expect(await findIn(ada.email)).toEqual(Array(5).fill(false));
+  expect((await ben.get(`${WORK}/items/${item.id}`)).body.item.assignment).toEqual({
+    kind: "human",
+    ref: "ada",
+  });
+});
+
 test("a team reads what a run found in its starter's memory only once the starter lets it, and never after they left or may only read", async () => {
   const { ada, cloud, vendors } = await startWorkScene();
   const ben = await register(cloud, "ben@example.org");
@@ -453,6 +481,28 @@ test("whoever gets a task is told, also of comments on it, by whichever name the
     { body: "@kim has written about “Feed”.", path },
     { body: "@ada has given you “Feed”.", path },
   ]);
+});
+
+test("whoever was removed from the team in their quiet hours learns of no task afterwards", async () => {
+  const { ada, cloud } = await startWorkScene();
+  const people = cloud.use(createAccountPeople);
+  const { id: teamId } = people.teams.add(ada.id, "Farm");
+  const project = `${WORK}/projects/${cloud.use(createProjects).add({ teamId }, { title: "Shared" }).id}`;
+  const [ben, kim] = [await register(cloud, "ben@example.org"), await register(cloud, "kim@example.org")];
+  const quiet_hours = { enabled: true, start: "00:00", end: "23:59", tz: "UTC" };
+  for (const person of [ben, kim]) {
+    people.members.add(teamId, person.id, "member");
+    await person.patch("/v1/account/notification-prefs", { quiet_hours });
+    const { id, revision } = (await ada.post(`${project}/items`, { title: "Feed" })).body.item;
+    await ada.patch(`${WORK}/items/${id}`, { revision, assignment: { kind: "human", ref: person.email } });
+  }
+  await ada.delete(`/v1/teams/${teamId}/members/${ben.id}`);
+  const countAfterwards = async (person: typeof ben) => {
+    await person.patch("/v1/account/notification-prefs", { quiet_hours: { ...quiet_hours, enabled: false } });
+    await cloud.use(createScheduler).runDue();
+    return (await person.get("/v1/notifications")).body.notifications.length;
+  };
+  expect([await countAfterwards(ben), await countAfterwards(kim)]).toEqual([0, 1]);
 });
 
 test("whoever is away from their computer is told that its agent waits", async () => {
