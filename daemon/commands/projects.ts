@@ -19,6 +19,17 @@ const changesIn = (args: Args): Partial<ProjectFields> => ({
 const idIn = (args: Args) => requiredText(args, "id", 64);
 const shown = (project: Project) => ({ ...project, referenceFileCount: 0, connectorCount: 0 });
 
+const MOST_LISTED = 100;
+const rankOf = ({ active, synced }: Project) => (active ? 0 : synced ? 2 : 1);
+/**
+ * Of more projects than the window lists, the active one is never left out, since what is asked there goes by it. Those of
+ * this computer come next: no other place has them.
+ */
+const chooseListed = (projects: readonly Project[]): readonly Project[] =>
+  projects.length > MOST_LISTED
+    ? projects.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, MOST_LISTED)
+    : projects;
+
 type Memory = ConversationSummary & { readonly text: string };
 
 const itemOf = ({ id, title, tool, timestamp, text }: Memory, included: boolean) => ({
@@ -34,7 +45,7 @@ const itemOf = ({ id, title, tool, timestamp, text }: Memory, included: boolean)
 export const projects = (({ projects, history, recall }) => ({
   commands: defineCommands({
     LIST_PROJECTS: async () => ({
-      projects: takeWithinBytes((await projects.list()).slice(0, 100).map(shown)),
+      projects: takeWithinBytes(chooseListed(await projects.list()).map(shown)),
       ...projects.freshness(),
     }),
     CREATE_PROJECT(args) {

@@ -290,3 +290,17 @@ test("offline or with local only, a shared change is refused, and a model select
   });
   expect((await models.list()).selected).toEqual(MINI);
 });
+
+test("of more projects than a window lists, the active one is never left out", async () => {
+  const { projects, browser, signIn } = await computerOf("ada");
+  await signIn();
+  const { id } = await projects.create({ title: "The first" });
+  await projects.activate({ id });
+  for (let at = 0; at < 100; at++) {
+    cloud.clock.now += 1_000;
+    await browser.post("/v1/projects", { title: `Later ${at}` });
+  }
+  const list = (await projects.list()).projects;
+  expect(list).toHaveLength(100);
+  expect(list.filter(({ active }) => active)).toMatchObject([{ id }]);
+});

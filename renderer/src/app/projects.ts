@@ -61,3 +61,10 @@ export function useProjects(): { projectState: ProjectState; reloadProjects(): P
 
 export const OWN_PROJECT_WORK_NOTE =
   "This project stays on this computer, so it has no tasks. A project that you make while signed in has them.";
+
+/** The list is never longer, and the account may have more. */
+const MOST_LISTED = 100;
+export const describeListEnd = (projects: readonly Project[]): string | undefined =>
+  projects.length < MOST_LISTED
+    ? undefined
+    : `This list ends at ${MOST_LISTED} projects. Choose any other one of your account in the web app.`;

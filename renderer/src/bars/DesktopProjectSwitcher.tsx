@@ -3,7 +3,7 @@ import { ArrowRight, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { pluralize } from "#common/text.ts";
 import { Mark, Menu, MenuItem, Popover, PopoverHead, StatusDot, SvgIcon, useAction } from "#ui/index.ts";
-import type { ProjectState } from "../app/projects.ts";
+import { describeListEnd, type ProjectState } from "../app/projects.ts";
 import { projectsBridge } from "../lib/bridge/index.ts";
 
 interface ProjectSwitcherInput {
@@ -17,6 +17,7 @@ export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: Pr
   const { busy, error, run } = useAction();
   const { projects, stale } = projectState;
   const active = projects.find((project) => project.active);
+  const listEnd = describeListEnd(projects);
 
   const choose = (request: () => Promise<unknown> | undefined) =>
     void run(async () => {
@@ -64,6 +65,7 @@ export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: Pr
             />
           ))}
         </Menu>
+        {listEnd && <p className="project-menu__line note">{listEnd}</p>}
         {stale && <p className="project-menu__line note">Offline cache · switching is paused</p>}
         {error && (
           <p className="project-menu__line field__error" role="alert">

@@ -1,7 +1,7 @@
 /** Every project, and which of them is active. */
 import { pluralize } from "#common/text.ts";
 import { Mark, PickRow, Skeleton, StatusDot } from "#ui/index.ts";
-import type { ProjectState } from "../../app/projects.ts";
+import { describeListEnd, type ProjectState } from "../../app/projects.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 
 interface ProjectListInput {
@@ -12,6 +12,7 @@ interface ProjectListInput {
 
 export function ProjectList({ projectState, selected, onPick }: ProjectListInput) {
   const { projects, source, loading, error } = projectState;
+  const listEnd = describeListEnd(projects);
   return (
     <section className="browser__list projects-list" aria-label="Projects">
       <header className="browser__list-head">
@@ -51,6 +52,7 @@ export function ProjectList({ projectState, selected, onPick }: ProjectListInput
           onPick={() => onPick(project.id)}
         />
       ))}
+      {listEnd && <p className="browser__empty">{listEnd}</p>}
     </section>
   );
 }
