@@ -227,3 +227,15 @@ test("a paired device says that a new one is to show the code", async () => {
     unmount();
   }
 });
+
+test("whoever removes a stolen computer reads that its account is still open there", async () => {
+  const user = userEvent.setup();
+  const fake = bridge();
+  answerQuestions(() => true);
+  render(<DevicesSection recoveryPhraseBackedUp />);
+  await user.click(await screen.findByRole("button", { name: "Remove this device" }));
+  const notice = await screen.findByText(/ was removed\./);
+  expect(fake.sent("sync.revokeDevice")).toHaveLength(1);
+  expect(notice.textContent).toContain("If it was stolen or lost, read below");
+  screen.getByText(/does not sign it out of your account.*Security and devices/);
+});

@@ -16,6 +16,8 @@ const REMOVAL_NOTE =
   "Removing a device re-wraps the keys. That device stops receiving new changes immediately and cannot read anything written after now.";
 const GIVE_AWAY_NOTE =
   "Giving a computer away? What was imported or captured on it is on no other one: save it there first, with “Export encrypted”. Copy the texts of its library entries, projects, routines, whiteboards and rooms that you made without an account: no export has them, and no other device. Open Corvane on it and on one that you keep. If the list above does not name both, pair them first: an account alone brings no private chats along. Wait until both say “Synchronized”: what was said on it and has not arrived by then goes with it. Then remove it here on the other one, press “Remove all local” on its own Memory page, sign out there, and erase its disk: until then its keys and your recovery phrase stay on it.";
+const STOLEN_NOTE =
+  "Was a computer stolen or lost? Removing it here does not sign it out of your account: it still shows the account's chats, new ones too, and can ask at your cost. In the web app, open Settings, Account, Security and devices, and press “Remove” beside it. Also revoke the keys of model vendors that it had, at those vendors.";
 const CODE_LENGTH = 8;
 
 /** Why a device may be one that no longer exists. */
@@ -63,7 +65,9 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
     setNotice("");
     void removal.run(async () => {
       await syncBridge.revokeDevice(device.deviceId);
-      setNotice(`${device.label} was removed. It can open nothing that is written from now on.`);
+      setNotice(
+        `${device.label} was removed. Your devices send it nothing more. If it was stolen or lost, read below what else to do.`,
+      );
       await reload();
     });
   };
@@ -129,6 +133,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
         <p role="status">{devices.data.unreached}</p>
       )}
       <p className="note">{REMOVAL_NOTE}</p>
+      <p className="note">{STOLEN_NOTE}</p>
       <p className="note">{GIVE_AWAY_NOTE}</p>
       {blocked && <StatusLine>Back up your recovery phrase before adding another device.</StatusLine>}
       <div className="pairing">

@@ -107,9 +107,15 @@ const FOLDER_SYNC_TEXTS: Record<string, string> = {
   incomplete: "Only partly copied to your other devices",
 };
 
+/** A device that was sold or stolen is never connected again, and what changes in its folders stays here. */
+const COPY_TEXTS: Record<string, string> = {
+  incomplete: ", only partly copied",
+  offline: ", which is not connected",
+};
+
 function audience({ folderSync, memberCount, from, syncState, missing }: Share): string {
   if (missing) return `Asks before it deletes ${pluralize(missing.count, "file")}`;
-  if (from) return syncState === "incomplete" ? `From ${from}, only partly copied` : `From ${from}`;
+  if (from) return `From ${from}${COPY_TEXTS[syncState ?? ""] ?? ""}`;
   if (folderSync && memberCount > 0)
     return FOLDER_SYNC_TEXTS[syncState ?? ""] ?? "Waiting for your other devices";
   return pluralize(memberCount, "person", "people");

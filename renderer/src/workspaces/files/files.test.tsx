@@ -114,7 +114,7 @@ test("the copy of what a computer shared that is gone can be taken off the list"
     "files.listShares": () => ({ shares: [{ ...share, ...state }] }),
     "files.getShare": () => ({ ...(details as ShareDetails), ...share, ...state }),
   });
-  await user.click(await screen.findByRole("button", { name: /From old laptop/ }));
+  await user.click(await screen.findByRole("button", { name: /From old laptop, which is not connected/ }));
   await user.click(await screen.findByRole("button", { name: "Take off the list" }));
   await waitFor(() => expect(sent("files.removeShare")).toEqual([{ shareId: "s2" }]));
 });

@@ -5,7 +5,7 @@ import { describeLack, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, errorText, Select } from "#ui/index.ts";
-import { historyBridge, type Payload, type Result } from "../../lib/bridge/index.ts";
+import { type ClientError, historyBridge, type Payload, type Result } from "../../lib/bridge/index.ts";
 import { removeFromChat } from "../../lib/chatDraft.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import { readTypedPhrase } from "../../onboarding/recoveryPhrase.ts";
@@ -17,8 +17,10 @@ const FORMATS: readonly [ExportFormat, string][] = [
   ["csv", "CSV"],
 ];
 
-const PHRASE_QUESTION =
-  "What is this export's recovery phrase? It comes from a computer with another identity. Type that one's 24 words, separated by spaces.";
+const PHRASE_QUESTION = "What is this export's recovery phrase?";
+const PHRASE_NOTE =
+  "It comes from a computer with another identity. Type that one's 24 words, separated by spaces.";
+const PHRASE_FAULTS = ["INVALID_RECOVERY_PHRASE", "PHRASE_DOES_NOT_FIT"];
 
 interface PortabilityInput {
   total: number;
@@ -88,10 +90,18 @@ export function Portability({
   const importFrom = (sourceType: "file" | "folder") =>
     run(`import-${sourceType}`, async () => {
       let answer = await historyBridge.importHistory(sourceType);
-      if (answer.needsPhrase) {
-        const phrase = await askFor(PHRASE_QUESTION, "", "Import");
+      let phrase: string | null = "";
+      let note = PHRASE_NOTE;
+      while (answer.needsPhrase) {
+        phrase = await askFor(`${PHRASE_QUESTION} ${note}`, phrase, "Import");
         if (phrase === null) return;
-        answer = await historyBridge.importHistory(sourceType, readTypedPhrase(phrase));
+        try {
+          answer = await historyBridge.importHistory(sourceType, readTypedPhrase(phrase));
+        } catch (failure) {
+          // One wrong word is no reason to type the other 23 again.
+          if (!PHRASE_FAULTS.includes((failure as ClientError).code ?? "")) throw failure;
+          note = errorText(failure);
+        }
       }
       const { canceled, fromVault, vendor, imported, messageCount, redactions } = answer;
       if (canceled) return;

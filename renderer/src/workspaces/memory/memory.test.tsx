@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
+import { Questions } from "../../app/Questions.tsx";
 import { AccountChanges, Projects } from "../../app/shellState.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { takeContinued } from "../../lib/chatDraft.ts";
@@ -234,4 +235,37 @@ test("today's conversations tell the time, others the day", () => {
   expect(formatHistoryRowTime(new Date(2026, 11, 17, 23, 59).getTime(), now)).toBe("Dec 17");
   expect(formatHistoryRowTime(new Date(2025, 11, 18, 9, 5).getTime(), now)).toBe("Dec 18, 2025");
   expect(formatHistoryRowTime(Number.NaN, now)).toBe("");
+});
+
+test("a recovery phrase with a wrong word is asked for again, with the words that were typed", async () => {
+  const user = userEvent.setup();
+  const restored = {
+    canceled: false,
+    fromVault: true,
+    imported: 2,
+    messageCount: 4,
+    redactions: 0,
+    indexed: 2,
+  };
+  fake.answer({
+    "history.importHistory": ({ candidateRecoveryPhrase: phrase }) => {
+      if (phrase === "real wish") return restored;
+      if (phrase === undefined) return { ...restored, imported: 0, needsPhrase: true };
+      const fault = "That recovery phrase is not valid. Check the spelling of word 2.";
+      throw Object.assign(new Error(fault), { code: "INVALID_RECOVERY_PHRASE" });
+    },
+  });
+  render(
+    <>
+      <Questions />
+      <MemoryWorkspace onNavigate={onNavigate} />
+    </>,
+  );
+  await user.click(await screen.findByRole("button", { name: "Import file" }));
+  const field = { name: "What is this export's recovery phrase?" };
+  await user.type(await screen.findByRole("textbox", field), "real wishh{Enter}");
+  await screen.findByText(/Check the spelling of word 2/);
+  expect(screen.getByRole("textbox", field)).toHaveProperty("value", "real wishh");
+  await user.type(screen.getByRole("textbox", field), "{Backspace}{Enter}");
+  expect(await screen.findByText(/^Restored 2 conversations/)).toBeTruthy();
 });
