@@ -7,13 +7,13 @@ import { anyOf, BEGINS, IS_WORDS, OTHER_LETTER } from "./noteWords.ts";
 
 /** Nothing else is called so. "PIN" is one in capitals; in small letters it is also part of a chip or a machine. */
 export const PINS = anyOf(
-  `pin-code|pin code|pincode|pinkod|pin-kod|pin kod|pin-koodi|pinkoodi|tunnusluku|sim pin|geheimzahl|code secret|codice segreto|código secreto|code confidentiel|code personnel|code pin|codice pin|código pin
+  `pin-code|pin code|pincode|pinkod|pin-kod|pin kod|pinkód|pin-kód|pin kód|pin-kood|pin-koodi|pinkoodi|tunnusluku|sim pin|geheimzahl|code secret|codice segreto|código secreto|code confidentiel|code personnel|code pin|codice pin|código pin
    kart şifre|kartımın şifre|código de seguridad|código de segurança|codice di sicurezza|code de sécurité|cryptogramme|prüfziffer|kartenprüfnummer|security code
    one-time code|one-time password|verification code|confirmation code|login code|2fa code|passcode|bestätigungscode|einmalcode|code de vérification|código de verificación|codice di verifica|código de verificação
    kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|access code|kenncode|código de acceso|código de acesso|codice d'accesso|code d'accès|toegangscode|kod dostępu|код доступа|mật mã|kode sandi|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
    код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|短信码|驗證碼
-   핀번호|인증번호|بين كود|پن کوڈ|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
-  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน)(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t](?:is|was|it['’]?s|ist|lautet|est|es|è|é|är|er)[ \t]\d{4,8}(?!\d))|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[*_]{0,3}[ \t]?(?:->|[:=→–—-])?[*_\x60"' \t]{0,4}\d{4,8}(?!\d)))`,
+   핀번호|인증번호|بين كود|پن کوڈ|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|พินบัตร|พินโค้ด|رقم البطاقة السري|رقم بطاقتي السري|رقمها السري|mã pin|mã otp|kode otp`,
+  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน|pin-(?:je|jem|em|ul))(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t](?:is|was|it['’]?s|ist|lautet|est|es|è|é|är|er)[ \t]\d{4,8}(?!\d))|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[*_]{0,3}[ \t]?(?:->|[:=→–—-])?[*_\x60"' \t]{0,4}\d{4,8}(?!\d)))`,
 );
 const PIN_IN_CAPITALS = /(?<![\p{L}\d_]|(?<!\p{L})-)(?:PIN|PUK)(?![\d_])/gu;
 const PIN = new RegExp(PINS, "giu");
@@ -21,14 +21,14 @@ const PIN = new RegExp(PINS, "giu");
 /** What also names codes in programs, laws and shops. */
 export const CODES = anyOf(
   `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
-   код|шифр|κωδικό|קוד|קודן|رمز|كود|کد|الرقم السري|कोड|কোড|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
+   код|шифр|κωδικό|קוד|קודן|رمز|كود|شفرة|شيفرة|كلمة سر|كلمة السر|парол|סיסמ|کد|الرقم السري|कोड|কোড|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
   // "ma" is a part of "main" and "email", "mã" of "irmã", and "pin" of "shopping". "COD" is paid on delivery.
   String.raw`${BEGINS}(?:mã|mk|pin|codi|codul|cod(?=[ \t](?:sms|de|la|pentru|acces|card|interfon|alarm|seif|u[șşs]|poart)))(?!\p{L})|${BEGINS}κωδ\.`,
 );
 const CODE = new RegExp(CODES, "giu");
 /** In front of them, a comma or a number ends what is said of a phone: "Telefon 601 234 567, kod klienta: …" */
 const PHONES = anyOf(
-  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|κινητ|τηλεφων|טלפון|נייד|هاتف|جوال|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰|มือถือ|โทรศัพท์`,
+  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|κινητ|τηλεφων|טלפון|נייד|هاتف|جوال|موبايل|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰|มือถือ|โทรศัพท์`,
 );
 /** "Boîte à clés", "sleutelkluisje": what hangs at the door of a holiday home. */
 const KEY = anyOf(
@@ -51,9 +51,9 @@ const OPENED = new RegExp(
      apartman|ma carte|code carte|karty|kartě|cardul|mijn pas|bankpas|kapu(?![ctz])|interfon|під['ʼ’]їзд|כספומט|בניין|锁屏|解锁|行李箱|잠금|도어락
      ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|γκαράζ|θυρίδα|πολυκατοικ|εισόδου|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
      treppenhaus|hausflur|keller|edificio|prédio|bâtiment|budyn|klatk|klatc|garaż|furtk|garáž|brank|brance|garázs|lépcsőház|kertkapu|garaj|autotalli|rappu|porrask|trapphus|trappeopp|opgang|oppgang|bejárat|гараж|калитк|хвіртк|ворота|будин|код дома|בית|חניה|חנייה|כראג|كراج|مرآب|गैराज|ガレージ|車庫|车库|单元门|主楼|garasi|nhà xe
-     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|통장|사물함|기숙사|자물쇠|자전거|차고|ประตู|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
+     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|통장|사물함|기숙사|자물쇠|자전거|차고|ประตู|กันขโมย|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
-    String.raw`(?<!\p{L})(?:haus|handy|hof|tor|büro)(?=-?code)|(?<!\p{L})d[eu] (?:(?:la|ma) )?(?:carte|t[eé]l)(?!\p{L})|${KEY_IN_BOX}|${KEY_BOX}|(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|u[șşs]ă|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
+    String.raw`(?<!\p{L})(?:haus|handy|hof|tor|büro)(?=-?code)|(?<!\p{L})d[eu] (?:(?:la|ma) )?(?:carte|t[eé]l)(?!\p{L})|${KEY_IN_BOX}|${KEY_BOX}|(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|u[șşs]ă|széf|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|room|zimmer|chambre|habitaci[oó]n|quarto|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),
   "iu",
 );
@@ -65,16 +65,18 @@ const VALUE = String.raw`(?<value>[#*]?(?:[AB](?=\d{4}))?\d(?:(?:[ -]|[AB](?=\d)
 /** "Code portail 4471", "código de la puerta 4471": Romance languages name what is opened behind the code. */
 const THING_BEHIND = String.raw`[ \t](?:d(?:e(?:l(?:la)?)?|[uao])[ \t])?(?:la[ \t]|(?:d(?:e l)?|l)['’])?(?:porte|portail|immeuble|entrée|alarme|coffre|garage|carte(?: bleue| bancaire)?|puerta|portal|alarma|portone|porta|cancello|allarme|portão|cofre)`;
 const SIGNS = String.raw`[ \t"'“”„\x60*_#]{0,4}`;
-/** Behind "is" or a colon anything may be the code; directly behind its name it isn't a year. */
-const followedBy = (least: number) =>
+/** "A PIN-kódom 1952.": many languages say no "is", and people choose the year of a birth. */
+const YEAR_AT_ONCE = String.raw`[ \t](?=(?:19|20)\d\d[ \t]{0,3}(?:[.,;!?)،。](?!\d)|\r?\n|$))`;
+/** Behind "is" or a colon anything may be the code; directly behind its name it isn't a year, unless `near` says so. */
+const followedBy = (least: number, near = "(?!)") =>
   new RegExp(
-    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|it['’]?s|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?(?:->|[:：=|→—–-]))${SIGNS}(?:[ \t]{0,3}\r?\n[ \t]{0,8}(?=\d{4,8}[ \t]{0,8}(?:\r?\n|$)))?|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
+    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|it['’]?s|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?(?:->|[:：=|→—–-]))${SIGNS}(?:[ \t]{0,3}\r?\n[ \t]{0,8}(?=\d{4,8}[ \t]{0,8}(?:\r?\n|$)))?|${near}|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
     "diuy",
   );
 /** "PIN of my card 4471": a few words, of which one names what is opened. */
 const BEHIND_WORDS =
   /\p{L}{0,6}(?:[ \t]\p{L}[\p{L}'’-]{0,14}){1,4}[ \t]?[:–—-]?[ \t]?(?!(?:19|20)\d\d(?!\d))(?<value>\d{4,8})(?=[#*]?[ \t]{0,4}(?:[,;!?)]|\.(?!\d)|\r?\n|$))/diuy;
-const BEHIND_PIN = followedBy(3);
+const BEHIND_PIN = followedBy(3, YEAR_AT_ONCE);
 const BEHIND_CODE = followedBy(4);
 /** How far before its code a thing is named: "the safe's new combination". */
 const REACH = 24;

@@ -18,6 +18,13 @@ const WORD_CHARACTER = /[\p{Lu}\p{Ll}\p{N}_]/u;
 /** A plain word, such as a password "postgres", has its meaning everywhere else. */
 const isTelling = (value: string) => value.length >= MIN_LENGTH && /[^\p{L}]/u.test(value);
 
+/**
+ * A card's PIN or a door's code, where it stands alone. Before a currency, as a part of a figure, as a round one or as a year
+ * it is something else.
+ */
+const CODE =
+  /(?<![\p{Lu}\p{Ll}\p{N}_]|\p{N}[.,:/-])(?!(?:19|20)\d\d(?!\d)|\d{2,3}00(?!\d))\p{Nd}{4,5}(?![\p{Lu}\p{Ll}\p{N}_]|[.,:/-]\p{N}|[ \t]?\p{Sc})/gu;
+
 const joins = (one = "", other = "") => WORD_CHARACTER.test(one) && WORD_CHARACTER.test(other);
 
 /** Of the three characters at a place. */
@@ -33,10 +40,14 @@ export interface KnownValues {
   hide(text: string): string;
 }
 
-/** Looks for all of them at once: a list of customers holds tens of thousands. */
-export function createKnownValues(): KnownValues {
+/**
+ * Looks for all of them at once: a list of customers holds tens of thousands. With `takesCodes`, as in a conversation, short
+ * codes count too: in a program's files, the same figures are a port or a size.
+ */
+export function createKnownValues({ takesCodes = false } = {}): KnownValues {
   /** What takes the place of each value. */
   const byValue = new Map<string, string>();
+  const codes = new Map<string, string>();
   const tokens = new Set<string>();
   /** The lengths of the values that begin alike, the longest first. */
   const lengths = new Map<string, number[]>();
@@ -53,10 +64,15 @@ export function createKnownValues(): KnownValues {
         if (token && end <= text.length && !joins(text[end - 1], text[end])) yield { start, end, token };
       }
     }
+    if (codes.size === 0) return;
+    for (const { 0: code, index } of listMatches(text, CODE)) {
+      const token = codes.get(code);
+      if (token) yield { start: index, end: index + code.length, token };
+    }
   }
 
   function find(text: string) {
-    const matches = byValue.size > 0 ? [...findMatches(text)] : [];
+    const matches = byValue.size + codes.size > 0 ? [...findMatches(text)] : [];
     if (matches.length === 0) return [];
     const taken = new Uint8Array(text.length);
     // "PASSWORD_1" is a password of many an example, and also what a placeholder is made of.
@@ -76,6 +92,7 @@ export function createKnownValues(): KnownValues {
     find,
     add({ token, value }, replacement = token) {
       tokens.add(token);
+      if (takesCodes && /^\p{Nd}{4,5}$/u.test(value) && !codes.has(value)) codes.set(value, replacement);
       if (!isTelling(value) || byValue.has(value)) return;
       byValue.set(value, replacement);
       marks[markOf(value, 0)] = 1;
@@ -104,7 +121,7 @@ export const textBefore = (texts: readonly string[], at: number): string => {
 
 /** What one of the texts gives away is hidden in all of them: an answer repeats the password that its question names. */
 export function hideKnown(texts: readonly string[], found: Iterable<Pseudonym>): string[] {
-  const known = createKnownValues();
+  const known = createKnownValues({ takesCodes: true });
   for (const one of found) known.add(one);
   return texts.map(known.hide);
 }

@@ -9,6 +9,7 @@ export const OPENED = anyOf(
   `front door|back door|door|gate|alarmanlage|alarm|safe|garage|lockbox|lock box|key ?box|key safe|locker|padlock|bike lock|lock|keypad|digicode|teclado|tresor|haustür|garagentor|tor|schließfach|fahrradschloss|alarme
    porte|portail|coffre|cadenas|puerta|portal|caja fuerte|candado|alarma|porta|cancello|cassaforte|allarme|lucchetto|deur|poort|kluis|fietsslot|cofre|portão|cadeado|sejf|kłódka|сейф|замок
    χρηματοκιβώτιο|θυρίδα|πόρτα|금고|자물쇠|金庫|保险箱`,
+  "széf",
 );
 /** Neither a year nor a time of the day. */
 export const NUMBER = String.raw`(?!(?:19\d|20[0-4])\d(?!\d))(?!(?:(?:[01]\d|2[0-3])(?:00|15|30|45)|0[4-9][0-5][05])(?!\d))\d{4,8}`;
@@ -18,18 +19,18 @@ const PRICE = String.raw`\d{1,6}(?:00|50|9[0589])(?!\d)`;
 
 /** What is opened with nothing but a code, and often a short one. */
 const LOCKS = anyOf(
-  `padlock|bike lock|bicycle lock|combination lock|suitcase lock|lockbox|lock box|cadenas|antivol|candado|cadeado|lucchetto|fietsslot|hangslot|cijferslot|fahrradschloss|zahlenschloss|vorhängeschloss|kofferschloss
+  `padlock|key box|keybox|key safe|bike lock|bicycle lock|combination lock|suitcase lock|lockbox|lock box|cadenas|antivol|candado|cadeado|lucchetto|fietsslot|hangslot|cijferslot|fahrradschloss|zahlenschloss|vorhängeschloss|kofferschloss
    kłódk|zapięcie do roweru|visací zámek|zámek na kol|visiaci zámok|zámok na bicykel|zámok na bicykli|hänglås|cykellås|kodlås|hængelås|kodelås|hengelås|sykkellås|riippulukko|munalukko|pyörän lukko|asma kilit|bisiklet kilidi|lakat|biciklizár|lacăt
    велозамок|навесной замок|навісний замок|замок на велосипед|замок від велосипед|замок на чемодан|λουκέτο|מנעול|قفل|ताला|自転車の鍵|南京錠|ダイヤル錠|挂锁|掛鎖|车锁|車鎖|자물쇠|ổ khóa|gembok`,
 );
 /** "Alarm 4471", "Safe 2580": nearly all that stands behind these is their code. */
 const CODED = anyOf(
-  `alarmanlage|alarme|alarma|alarm|allarme|larm|hälytin|сигнализация|сигналізація|συναγερμός|riasztó|keypad|combo|interphone|interfon|domofon|домофон|オートロック|공동현관|도어락
-   safe|tresor|trezor|coffre|kluis|caja fuerte|cassaforte|cofre|sejf|kassaskåp|pengeskab|kassakaappi|seif|széf|сейф|χρηματοκιβώτιο|金庫|保险箱|금고`,
+  `alarmanlage|alarme|alarma|alarm|allarme|larm|hälytin|сигнализация|сигналізація|συναγερμός|riasztó|keypad|combo|interphone|interfon|domofon|домофон|オートロック|공동현관|도어락|الإنذار|กันขโมย
+   safe|tresor|trezor|coffre|kluis|caja fuerte|cassaforte|cofre|sejf|kassaskåp|pengeskab|kassakaappi|seif|széf|сейф|χρηματοκιβώτιο|金庫|保险箱|금고|الخزنة|ตู้เซฟ`,
 );
 const DOORS = anyOf(
   `front door|back door|front gate|back gate|side gate|locker|haustür|hoftür|kellertür|gartentür|gartentor|hoftor|tür unten|tür oben|spind|porte d['’]entrée|porte du bas|porte de la rue|portail
-   puerta principal|puerta de abajo|puerta de la calle|portone|cancello|portão|voordeur|furtka|vchod|ytterdörr|hoveddør|inngangsdør|ulko-ovi|dış kapı|kapu|подъезд|калитка|під['’]їзд|хвіртка|εξώπορτα`,
+   puerta principal|puerta de abajo|puerta de la calle|portone|cancello|portão|voordeur|furtka|vchod|ytterdörr|hoveddør|inngangsdør|ulko-ovi|dış kapı|kapu|lépcsőház|الباب|باب المحل|باب المخزن|باب البيت|ประตูหน้า|ประตูหลัง|подъезд|калитка|під['’]їзд|хвіртка|εξώπορτα`,
 );
 const OTHERS = anyOf("schloss|tiefgarage|garaż|garáž|garasje|autotalli|garaj|garázs|гараж|γκαράζ");
 const DEVICES = anyOf(

@@ -108,13 +108,18 @@ const RECORDS = [
  */
 const OF_ACCOUNT = [
   String.raw`(?<=^|\n)[^\p{L}\p{N}\n]{0,6}(?:${ACCOUNTS})${MARKS}[ \t]{0,2}[:=–-]${MARKS}[ \t]{1,3}`,
-  String.raw`@[a-z\d.-]{1,80}\.[a-z]{2,20}[ \t]{1,3}`,
+  String.raw`@[a-z\d.-]{1,80}\.[a-z]{2,20}[,;]?[ \t]{1,3}`,
 ].map(
   (before) => new RegExp(String.raw`${before}${MARKS}(?<value>${SIGN}{7,40})[ \t]{0,8}(?=\r?\n|$)`, "dgiu"),
 );
 /** "Zoom login helga, Stimmgabel-440", "router admin / zebra-Fridge1": what such a line says last is the password. */
 const OF_LOGIN = new RegExp(
-  String.raw`(?<!\p{L})(?:(?<login>log-?in|(?:router|wi-?fi)[ -]admin)|account|zugang|anmeldung|accesso|acceso|acesso|accès|compte|cuenta|conta|inloggning|innlogging|logowanie|přihlášení|giriş|hesap|логин|вход|аккаунт|акаунт|σύνδεση)(?:[ \t]?:)?(?:[ \t][^\s:/|,.;]{1,30}:??(?:\.[^\s:/|,.;]{1,30})?){0,6}(?<sign>[ \t]?[,/|]|(?<=[ \t][^\s:]{1,30}):)?[ \t](?<value>${SIGN}{6,39}${VALUE_END})(?=\.?[ \t]{0,8}(?:\r?\n|$))`,
+  String.raw`(?<!\p{L})(?:(?<login>log-?in|(?:router|wi-?fi)[ -]admin)|account|zugang|anmeldung|accesso|acceso|acesso|accès|compte|cuenta|conta|inloggning|innlogging|logowanie|přihlášení|giriş|hesap|логин|вход|аккаунт|акаунт|σύνδεση)(?:[ \t]?:)?(?:[ \t][^\s:/|,.;]{1,30}:??(?:\.[^\s:/|,.;]{1,30})?){0,6}(?<sign>[ \t]?[,/|]|(?<=[ \t][^\s:]{1,30}):)?[ \t](?<value>${SIGN}{6,39}${VALUE_END})(?=\.?[ \t]{0,8}(?:\r?\n|$)|(?<goesOn>[.,;!?)])[ \t])`,
+  "dgiu",
+);
+/** "Wifi: GuestsOfKeane / seagull-harbour-72": the network's name, and behind it what opens it. */
+const OF_NETWORK = new RegExp(
+  String.raw`(?:${WIFI})[ \t]?:?[ \t][^\s:/|,]{2,40}[ \t]?/[ \t]?(?<value>${SIGN}{7,62}${VALUE_END})(?=[.,;]?(?:\s|$))`,
   "dgiu",
 );
 const WORD_AND_SIGN = /^\p{L}{4,24}\d{1,4}[!?#$%&*+]$/u;
@@ -124,12 +129,14 @@ const isLabelled = (value: string) =>
   /^(?:invoice|order|ticket|sprint|task|issue|error|season|case|covid|rechnung|auftrag|bestellung|fehler|staffel|aufgabe|facture|commande|saison|factura|pedido|fattura|ordine|stagione|temporada|faktura)[-_]/i.test(
     value,
   );
-const isOfLogin = (value: string, { login, sign }: Record<string, string | undefined>) =>
+const isOfLogin = (value: string, { login, sign, goesOn }: Record<string, string | undefined>) =>
   !isNetwork(value) &&
   (SIGN_INSIDE.test(value) ||
-    WORD_AND_SIGN.test(value) ||
-    (sign !== undefined && NUMBER_INSIDE.test(value)) ||
-    (sign !== undefined && login !== undefined && WITH_HYPHEN.test(value) && !isLabelled(value)));
+    // "The login is ada / Lough!Road3. Where …": what else stands amid a text may be anything.
+    (goesOn === undefined &&
+      (WORD_AND_SIGN.test(value) ||
+        (sign !== undefined && NUMBER_INSIDE.test(value)) ||
+        (sign !== undefined && login !== undefined && WITH_HYPHEN.test(value) && !isLabelled(value)))));
 
 /** "Sommer2024!" */
 const YEAR_AND_SIGN = /^\p{L}{4,24}(?:19|20)\d\d!$/u;
@@ -159,6 +166,8 @@ export function* findPasswordsByForm(text: string) {
   yield* findValues(RECORDS, (value) => NUMBER_INSIDE.test(value) || SIGN_INSIDE.test(value));
   yield* findValues(OF_ACCOUNT, isOfAccount);
   yield* findValues([OF_LOGIN], isOfLogin);
+  const ofNetwork = { isWifi: true, isHome: false, isNext: true, hasSign: true };
+  yield* findValues([OF_NETWORK], (value) => !isNetwork(value) && looksMadeUp(value, ofNetwork));
   let done = 0;
   for (const { index, 0: name, groups = {} } of listMatches(text, NAME)) {
     if (index < done || PART_OF_WORD.test(text.charAt(index - 1))) continue;

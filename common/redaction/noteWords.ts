@@ -32,3 +32,10 @@ export const SERVICES =
 export const ACCOUNTS = String.raw`${SERVICES}|apple[ -]id|microsoft(?: 365)?|office 365|teams|skype|dropbox|ebay|linkedin|disney\+?|canva|adobe|doodle|mailchimp|wordpress|jimdo|wix|gmx|web\.de|t-online|yahoo|(?:online[ -]?)?banking|bank|sparkasse|website|homepage`;
 /** The same word everywhere, in a few scripts. */
 export const WIFI = String.raw`wi-?fi|wlan|вай-?фа[йя]|와이파이|ワイファイ|[להב]?ו{1,2}י{1,2}[ -]?פיי?|(?:ال)?وا[يی][ \u200c]?فا[يی]|वाई-?फाई|ওয়াই-?ফাই|ไว-?ไฟ`;
+/** What opens a house's doors, as the name of a list or of a table's column. A machine's "alarm codes" are its faults. */
+export const DOOR_CODES = anyOf(
+  `türcode|haustürcode|torcode|zimmercode|zugangscode|zutrittscode|eingangscode|code porte|code d'accès|code d'entrée|codes porte|codes des portes|codes d'accès|codes d'entrée|codes des chambres|código de acceso|código de acesso|código da porta
+   códigos de acceso|códigos de acesso|códigos de las puertas|códigos de puertas|códigos de entrada|códigos das portas|códigos dos quartos|codice porta|codici porte|codici delle porte|codici d'accesso|codici di accesso|codici delle camere
+   deurcode|toegangscode|kamercode|dörrkod|portkod|dørkode|adgangskoder til|kody do drzwi|kody dostępu|kód dveří|kódy dveří|kódy od dveří|коды от двер|коды двер|коды доступа|код двери`,
+  `(?:door|gate|room|access|entry|entrance|key[ -]?box|key[ -]?safe|keypad|lock|garage)[ _-]?codes?`,
+);

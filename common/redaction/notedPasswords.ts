@@ -245,10 +245,10 @@ function isUnsaid(text: string, { name, between, value: written, start, end }: N
   return (
     (MIXED.test(value) && ENDS_LINE.test(after)) ||
     /^\p{L}{4,}\d{2,6}\p{L}?[!?#$%&*+]?[.:]?$/u.test(value) ||
-    (/^\p{L}{5,}\d[.:]?$|^\p{L}{2,}\d+\p{L}[\p{L}\d-]{2,}$|^\p{L}{4,}_\p{Lu}\p{Ll}{2,}\d{1,4}$|^\p{L}{3,}(?:-\p{L}{3,}){1,3}\d{1,4}$|^\p{Lu}\p{Ll}{3,}-\d{2,4}$/u.test(
+    (/^\p{L}{5,}\d[.:]?$|^\p{L}{2,}\d+\p{L}[\p{L}\d-]{2,}$|^\p{L}{4,}_\p{Lu}\p{Ll}{2,}\d{1,4}$|^\p{L}{3,}(?:-\p{L}{3,}){1,3}-?\d{1,4}$|^\p{Lu}\p{Ll}{3,}-\d{2,4}$/u.test(
       value,
     ) &&
-      ENDS_CLAUSE.test(after))
+      (value !== written || ENDS_CLAUSE.test(after)))
   );
 }
 

@@ -5,7 +5,7 @@
 import { listMatches } from "../listMatches.ts";
 import { isSecretWord } from "./formPasswords.ts";
 import { isPasswordInList } from "./notedPasswords.ts";
-import { anyOf, BEGINS } from "./noteWords.ts";
+import { anyOf, BEGINS, DOOR_CODES } from "./noteWords.ts";
 
 /** In the plural, where a language has one: below "Password", a form may have other fields. */
 const NAMES = anyOf(
@@ -19,14 +19,19 @@ const ACCOUNTS = anyOf(
    мои аккаунты|мои логины|οι λογαριασμοί μου|내 계정|계정 목록|アカウント一覧|我的账号|我的帳號|حساباتي`,
 );
 const IS_OF_ACCOUNTS = new RegExp(`^(?:${ACCOUNTS})`, "iu");
+/** Below these a door's name stands before its code, and nothing else: "Heron 1183". */
+const IS_OF_DOORS = new RegExp(`^(?:${DOOR_CODES})`, "iu");
 /** In a file's name one of them is enough, also for many. */
 const FILE_NAMES = anyOf(
   "password|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|hasło|heslo|jelszó|şifre|пароль",
   // A table of logins mostly counts them.
   String.raw`api[ _-]?keys?|(?:logins|zugänge)(?![^\n/]{0,40}\.[ct]sv)`,
 );
+/** Of the heading, behind its name. */
+const WORD_SIGN = String.raw`[^\n\d.:;=?!|,"'{}<>、。।？]`;
 const HEADING = new RegExp(
-  String.raw`(?:${NAMES}|${ACCOUNTS})[^\n\d.:;=?!|,"'{}<>、。।？]{0,30}(?:20\d\d)?[:*_]{0,3}[ \t]*\r?\n`,
+  // An answer stands below its question, too: "What are the door codes of Heron and Otter?"
+  String.raw`(?:(?:${NAMES}|${ACCOUNTS})${WORD_SIGN}{0,30}|(?:${DOOR_CODES})${WORD_SIGN}{0,60}\??)(?:20\d\d)?[:*_]{0,3}[ \t]*\r?\n`,
   "giu",
 );
 /** What stands before the name in its line, such as "My" or "#". */
@@ -39,7 +44,7 @@ const ENDS_WITH_COLON = /:[*_]{0,3}\s*$/;
  * tools put between a file's path and its text, as it is read out of their JSON.
  */
 const FILE = new RegExp(
-  String.raw`${BEGINS}(?:${NAMES}|${FILE_NAMES})[^\n/]{0,40}\.(?:txt|md|markdown|csv|tsv|rtf|pdf)(?<mark> ---|:|\n,\ncontent\n:)?[ \t]*\r?\n`,
+  String.raw`${BEGINS}(?:${NAMES}|${FILE_NAMES}|${DOOR_CODES})[^\n/]{0,40}\.(?:txt|md|markdown|csv|tsv|rtf|pdf)(?<mark> ---|:|\n,\ncontent\n:)?[ \t]*\r?\n`,
   "giu",
 );
 export const isPasswordFile = (name: string): boolean => `${name}\n`.search(FILE) >= 0;
@@ -59,6 +64,12 @@ const WORD = /[^\s"'`„“”|]{4,64}/g;
 const ONLY_WORD = /[:=|–—→-][ \t]{1,8}(?<value>[^\s:=|]{4,64})[ \t\r]*$/du;
 /** "Garage 2580", but no year. Beside passwords, it opens something, too. */
 const ONLY_CODE = /(?:^|[ \t])(?<value>(?!(?:19|20)\d\d(?!\d))\d{4,8})[ \t\r]*$/d;
+/** In a list of doors: "Front door: 4471#", "padlock 3-1-7-4 (back 2295)". A year only where nothing but the code can stand. */
+const DOOR_CODE =
+  /(?<![\p{L}\d.,/+-]|\d[ -]|\p{Sc}[ \t]?)(?:(?!(?:19|20)\d\d(?!\d))\d{4,8}|(?<=[:=|;][ \t]{0,3})\d{4}|\d(?:-\d){3,7})(?![\p{L}\d]|[.,:/-]\d|[ \t]?(?:\p{Sc}|eur|usd|gbp))/giu;
+/** Below the comment "Make a room code": a number there is part of a program. */
+const IN_CODE =
+  /[;{}][ \t\r]*$|[\p{L}\d]\(|^[ \t]*(?:(?:const|let|var|return|if|def)[ \t]|[A-Z\d_]{3,}[ \t]?=)/u;
 const SIGN = /[:=|–—→]|\S[ \t]+-[ \t]/;
 const REACH = 121;
 /** "500g", "3,50€" */
@@ -81,10 +92,17 @@ type Span = readonly [start: number, end: number];
 interface Found {
   readonly passwords: readonly Span[];
   readonly word?: Span | undefined;
-  readonly code?: Span | undefined;
+  readonly codes: readonly Span[];
 }
 
-function findInLine(line: string): Found {
+function findCodes(line: string, isOfDoors: boolean): Span[] {
+  if (isOfDoors)
+    return Array.from(listMatches(line, DOOR_CODE), ({ 0: code, index }) => [index, index + code.length]);
+  const code = ONLY_CODE.exec(line)?.indices?.groups?.value;
+  return code ? [code] : [];
+}
+
+function findInLine(line: string, isOfDoors: boolean): Found {
   const account = ACCOUNT.exec(line)?.[0] ?? "";
   // A line may hold the password alone.
   const from = account.length < line.trimEnd().length ? account.length : 0;
@@ -98,7 +116,7 @@ function findInLine(line: string): Found {
   const { groups, indices } = ONLY_WORD.exec(line) ?? {};
   return {
     passwords,
-    code: ONLY_CODE.exec(line)?.indices?.groups?.value,
+    codes: findCodes(line, isOfDoors),
     word:
       isSecretWord(groups?.value ?? "") && !/\d/.test(groups?.value ?? "")
         ? indices?.groups?.value
@@ -114,6 +132,7 @@ interface ListRules {
   readonly takesLikely: boolean;
   /** Below "My accounts", most numbers are what lies in them. */
   readonly mayBeMoney?: boolean;
+  readonly isOfDoors?: boolean;
   readonly end?: ListEnd;
 }
 
@@ -131,13 +150,13 @@ interface ListEnd {
 function* findInList(
   text: string,
   from: number,
-  { takesLikely, mayBeMoney = false, end: listEnd }: ListRules,
+  { takesLikely, mayBeMoney = false, isOfDoors = false, end: listEnd }: ListRules,
 ): Generator<Span, number> {
   let start = from;
   let [passwords, words, codes]: [Span[], Span[], Span[]] = [[], [], []];
   function* listFound() {
     if ((takesLikely ? 2 : 1) * passwords.length >= words.length) yield* [...passwords, ...words];
-    if (takesLikely && passwords.length > (mayBeMoney ? codes.length : 0)) yield* codes;
+    if (isOfDoors || (takesLikely && passwords.length > (mayBeMoney ? codes.length : 0))) yield* codes;
     [passwords, words, codes] = [[], [], []];
   }
   for (let others = 0; start < text.length && (!listEnd || others < MOST_OTHERS); ) {
@@ -152,12 +171,13 @@ function* findInList(
       const isOutside = line.trim() !== "" && line.search(/[^ \t]/) < least && !SIGN.test(line);
       if (isText || isOutside || (headingLevel > 0 && headingLevel <= level)) break;
     }
-    const found: Found = isText ? { passwords: [] } : findInLine(line);
+    const listsNothing = isText || (isOfDoors && IN_CODE.test(line));
+    const found: Found = listsNothing ? { passwords: [], codes: [] } : findInLine(line, isOfDoors);
     const at = start;
     const place = ([first, last]: Span): Span => [at + first, at + last];
     if (found.passwords.length > 0) passwords.push(...found.passwords.map(place));
     else if (found.word) words.push(place(found.word));
-    else if (found.code) codes.push(place(found.code));
+    else if (found.codes.length > 0) codes.push(...found.codes.map(place));
     else if (line.trim() && listEnd) {
       yield* listFound();
       others++;
@@ -175,7 +195,9 @@ function* findInFiles(text: string, takesLikely: boolean) {
     if (index < done) continue;
     const lineStart = text.lastIndexOf("\n", index - 1) + 1;
     const isShown = SHOWN.some(([begin, mark]) => groups?.mark === mark && text.startsWith(begin, lineStart));
-    if (isShown) done = yield* findInList(text, index + name.length, { takesLikely });
+    const isOfDoors = IS_OF_DOORS.test(name);
+    if (isShown && (!isOfDoors || takesLikely))
+      done = yield* findInList(text, index + name.length, { takesLikely, isOfDoors });
   }
 }
 
@@ -185,13 +207,15 @@ export function* findListedPasswords(text: string, takesLikely = false) {
   for (const { 0: heading, index } of listMatches(text, HEADING)) {
     const start = index + heading.length;
     const before = `${index > REACH ? "" : "\n"}${text.slice(Math.max(0, index - REACH), index)}`;
-    const isHeading = BEFORE.test(before) || (ENDS_WITH_COLON.test(heading) && SENTENCE_BEFORE.test(before));
     const mayBeMoney = IS_OF_ACCOUNTS.test(heading);
-    if (start <= done || !isHeading || (mayBeMoney && !takesLikely)) continue;
+    const isOfDoors = IS_OF_DOORS.test(heading);
+    const maySay = isOfDoors || ENDS_WITH_COLON.test(heading);
+    const isHeading = BEFORE.test(before) || (maySay && SENTENCE_BEFORE.test(before));
+    if (start <= done || !isHeading || ((mayBeMoney || isOfDoors) && !takesLikely)) continue;
     const level = /(?<!#)#{1,6}(?=[^\n#]*$)/.exec(before)?.[0].length ?? 6;
     // Another entry of the list in which "Change passwords" is one holds none, unless a sign stands before its value.
     const entry = /\n([ \t]*)[-*•+][ \t]+\S[^\n]*$/.exec(before);
     const end = { level, least: entry ? (entry[1] ?? "").length + 1 : 0 };
-    done = yield* findInList(text, start, { takesLikely, mayBeMoney, end });
+    done = yield* findInList(text, start, { takesLikely, mayBeMoney, isOfDoors, end });
   }
 }

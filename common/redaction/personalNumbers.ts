@@ -81,11 +81,11 @@ const ID_WORDS = [
 ].join("|");
 
 const OTHER_ID_WORDS = anyOf(
-  `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d['’]identité|documento de identidad|cédula|személyi igazolvány|carte de identitate|cartão de cidadão|carta d['’]identità
+  `kimlik no|kimlik num|adóazonosító|adószám|personalausweis|ausweisnummer|carte d['’]identité|documento de identidad|cédula|személyi igazolvány|carte de identitate|cartão de cidadão|carta d['’]identità
    dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|αφμ|αμκα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
    الرقم القومي|رقم قومي|رقم الهوية|رقم هوية|الهوية الوطنية|رقم الاقامة|کد ملی|شماره ملی|आधार|पैन|জাতীয় পরিচয়পত্র
    マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|외국인등록번호|บัตรประชาชน|บัตร ปชช|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
-  String.raw`ταυτ[όο]τητ[άα]|t\.c\.|${BEGINS}(?:tc(?=(?:['’]\p{L}{1,4})?(?: (?:no|num)\p{L}{0,6})?\.?:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|(?:nik|инн|іпн)(?!\p{L}))`,
+  String.raw`ταυτ[όο]τητ[άα]|t\.c\.|${BEGINS}(?:tc(?=(?:['’]\p{L}{1,4})?(?: (?:no|num)\p{L}{0,6})?\.?:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|taj(?=[ -]?sz[aá]m|:? \d{3} ?\d{3} ?\d{3}(?!\d))|(?:nik|инн|іпн)(?!\p{L}))`,
 );
 
 /** Digits with the usual signs between them, and at most a few letters at either end. */
@@ -183,7 +183,7 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
     "passport|reisepass",
     String.raw`(?=[A-Z\d]{0,8}\d)[A-Z\d]{9}`,
     anyOf(
-      `passnummer|passeport|pasaport|passaport|paspoort|paszport|číslo pasu|διαβατηρί|паспорт|דרכון|جواز السفر|جواز سفر|گذرنامه|पासपोर्ट|পাসপোর্ট|旅券番号|パスポート|护照|護照|여권|หนังสือเดินทาง|hộ chiếu|paspor|útlevél|pașaport|cestovní pas`,
+      `passnummer|passeport|pasaport|passaport|paspoort|paszport|číslo pasu|διαβατηρί|паспорт|דרכון|جواز السفر|جواز سفر|گذرنامه|पासपोर्ट|পাসপোর্ট|旅券番号|パスポート|护照|護照|여권|หนังสือเดินทาง|hộ chiếu|paspor|útlevél|útlevel|pașaport|cestovní pas`,
     ),
     String.raw`(?=[A-Z\d]{0,8}\d)(?:[A-Z]{1,3}[ -]?)?\d(?:[ -]?\d|[A-Z]){5,9}`,
   ),

@@ -176,6 +176,12 @@ test("texts that leave together hide what only one of them gives away", () => {
   ]);
 });
 
+test("a code that one of them names is hidden in the others, but no amount, year or part of a figure", () => {
+  const other = "6614 €, 16.6614, A6614, 1952 and 4500";
+  const said = ["My PIN is 6614, the safe's code is 4500", `| Card | 6614 |\n${other}`];
+  expect(hideTogether(said, createPseudonyms("balanced"))[1]).toBe(`| Card | [PIN_1] |\n${other}`);
+});
+
 test.each([
   [
     "What was the wifi password again?\nBen: Sunshine77!",

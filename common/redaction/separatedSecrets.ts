@@ -10,6 +10,7 @@ import { looksGenerated } from "./generatedPasswords.ts";
 import { isRealKey } from "./keyForms.ts";
 import { isLongAndRandom, isSecret, isWordy } from "./namedSecrets.ts";
 import { NOTED_CHARACTER, OTHER_NAMES } from "./notedPasswords.ts";
+import { DOOR_CODES } from "./noteWords.ts";
 
 const KINDS_OF_KEY =
   "api|auth|access|secret|private|signing|encryption|master|service|client|app|account|subscription|licen[cs]e|product|activation|admin|deploy|webhook|shared|functions|maps";
@@ -138,7 +139,7 @@ function* findClusterSecrets(text: string) {
 }
 
 const SECRET_COLUMN = new RegExp(
-  String.raw`^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|pwd?|clave|user_pass|${OTHER_NAMES}|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin)))[\s"'*_]*$`,
+  String.raw`^[\s"'*_]*(?:(?<kind>\w{1,20})[ _-])?(?:passw(?:or)?d|pwd?|clave|user_pass|(?:ال|ה)?${OTHER_NAMES}|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin|(?:(?<door>${DOOR_CODES})\p{L}{0,3})|(?<code>codes?|código|codice|kod|kód|код))))[\s"'*_]*$`,
   "iu",
 );
 const LONGEST_HEAD = 1_000;
@@ -180,9 +181,12 @@ function readHead(line: string): Head | undefined {
 
 const findSecretColumns = (names: readonly string[]): Column[] =>
   names.flatMap((name, column): Column[] => {
-    const { groups: { pin, other } = {}, 0: found } = SECRET_COLUMN.exec(name) ?? {};
+    const { groups: { kind, pin, door, code, other } = {}, 0: found } = SECRET_COLUMN.exec(name) ?? {};
     if (found === undefined) return [];
-    const hasOwner = names.some((owner, at) => at !== column && OWNER_COLUMN.test(owner));
+    const owners = code ? DOOR_COLUMN : OWNER_COLUMN;
+    const hasOwner = door !== undefined || names.some((owner, at) => at !== column && owners.test(owner));
+    // A guest's "Zip code" stands beside the room, too.
+    if (code && (kind || !hasOwner)) return [];
     return [{ column, hasOwner, holds: pin ? "pins" : other ? "keys" : "passwords" }];
   });
 
@@ -200,7 +204,11 @@ function splitCells(line: string, sign: string): string[] {
 
 /** With one of these beside it, a column lists what somebody has, and explains nothing. */
 const OWNER_COLUMN =
-  /user|log-?in|e-?mail|account|site|service|url|name|wi-?fi|ssid|network|konto|dienst|benutzer|compte|identifiant|usuario|utente|sitio|cuenta|conta|karte|card|app|gebruiker|serwis|strona|služb|tjänst|логин|сайт|сервис|аккаунт|почта|ユーザー|サイト|サービス|アカウント|账号|帳號|用户|网站|網站|아이디|계정|사이트|المستخدم|موقع|حساب|שם|אתר/i;
+  /user|log-?in|e-?mail|account|site|service|url|name|wi-?fi|ssid|network|konto|dienst|benutzer|compte|identifiant|usuario|utente|sitio|cuenta|conta|karte|card|app|gebruiker|serwis|strona|služb|tjänst|логин|сайт|сервис|аккаунт|почта|ユーザー|サイト|サービス|アカウント|账号|帳號|用户|网站|網站|아이디|계정|사이트|المستخدم|موقع|حساب|שם|אתר|felhaszn|oldal|utilis|använd|bruge?r|bruker|käyttäj|użytkow|u[žz][ií]vate|kullanıcı|hesap|utilizator|korisni|uporabni|kasutaja|vartotoj|χρήστη|користув|کاربر|उपयोगकर्ता|ผู้ใช้|เว็บ|แอป|บัญชี|người dùng|tài khoản|pengguna|akun/i;
+
+/** Beside one of these, "Code" opens it. Of goods, countries and errors it is a number like any other. */
+const DOOR_COLUMN =
+  /(?<!\p{L})(?:rooms?|doors?|gate|flat|apartment|zimmer|tür|wohnung|chambre|porte|appartement|habitación|puerta|quarto|porta|camera|stanza|kamer|deur|pokój|drzwi|pokoj|dveře)(?!\p{L})/iu;
 
 /** Between a table's head and its rows, as databases show it. */
 const RULE = /^[ \t]*[-=+][-=+ \t\r]*$/;

@@ -3,6 +3,7 @@
  * password to swordfish", "netflix password swordfish". Such words say much else, so only a whole clause of that form counts.
  */
 import { listMatches } from "../listMatches.ts";
+import { isOtherCode } from "./accessCodes.ts";
 import { isSecretWord } from "./formPasswords.ts";
 import { isNumbered, OTHER_NAMES } from "./notedPasswords.ts";
 import { anyOf, IS_WORDS, PREPOSITIONS, WIFI } from "./noteWords.ts";
@@ -98,7 +99,7 @@ const BEHIND_SIGN = new RegExp(
 );
 /** "netflix ada@example.org / marmalade9" */
 const BEHIND_ADDRESS =
-  /@[\w-]{1,63}\.(?:[\w-]{1,40}\.){0,3}[A-Za-z]{2,20}(?:[ \t]{0,3}[/|:;,][ \t]{0,3}|[ \t][–-][ \t]|[ \t]{1,3})(?:pw|pass(?:word)?)?[ \t:]{0,2}(?<value>\p{L}{5,24}\d{1,6}[!?#$%&*+]?|\p{L}{3,24}\d{1,4}\p{L}{3,24}|(?=\D{0,40}\d)[^\s"'<>()/\\,;:=|.@]{1,24}[!#$%^&+~?*][a-z\d]{1,24})(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgu;
+  /@[\w-]{1,63}\.(?:[\w-]{1,40}\.){0,3}[A-Za-z]{2,20}(?:[ \t]{0,3}[/|:;,][ \t]{0,3}|[ \t][–-][ \t]|[ \t]{1,3})(?:pw|pass(?:word)?)?[ \t:]{0,2}(?<value>\p{L}{5,24}\d{1,6}[!?#$%&*+]?|\p{L}{3,24}\d{1,4}\p{L}{3,24}|\p{L}{3,24}@\d{2,6}[!?]?|(?=\D{0,40}\d)[^\s"'<>()/\\,;:=|.@]{1,24}[!#$%^&+~?*][a-z\d]{1,24})(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgu;
 /** "WLAN: Sonnenblume77", "wifi Home5G / Sunflower77"; routers have numbers, too. */
 const BEHIND_WIFI =
   /(?<![\p{L}\d])(?:wi-?fi|wlan)[ \t]?[:=]?[ \t](?:[^\s/]{1,32}[ \t]?\/[ \t]?)?(?<value>(?!fritz|speed|easy|connect|vodafone|tp-?link|netgear|asus|unifi|linksys|orbi)\p{L}{5,24}\d{2,6}[!?#$%&*+]?)(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgiu;
@@ -115,6 +116,11 @@ const WIFI_CODES = anyOf(
 );
 const OF_WIFI = new RegExp(
   String.raw`(?:${OF_ACCOUNT}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}(?:[^\0-\x7f]{1,3}-)?${OF_ACCOUNT})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}|הוא|היא|هو|هي|είναι))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
+  "dgiu",
+);
+/** "Wifi: Barn, code hayloft2020", "ไวไฟร้านชื่อ Barn รหัส …", also on the next line. In capitals alone it saves money. */
+const NETWORK_AND_CODE = new RegExp(
+  String.raw`(?<!\p{sc=Latin})(?:${WIFI})(?!\p{sc=Latin})(?<between>[^\n.;!?]{1,48}?(?:[ \t(]|\r?\n[^\p{L}\p{N}\n]{0,6}))(?:${anyOf("code|kode|kod|kód|código|codice|код|קוד|الرمز|رمز|الكود|كود|รหัส")})(?:[ \t](?:${IS_WORDS}))?[ \t]{0,2}[:=–-]?[ \t]{1,3}${MARKS}(?<value>\p{L}{5,24}\d{2,6}[!?]?)(?=${MARKS}[ \t]{0,8}(?:[.,;)،]|\r?\n|$|[^\0-\x7f]))`,
   "dgiu",
 );
 /** "Mật khẩu wifi nhà mình hoasen77", "hasło wifi w domu …": a few words on, only a word with a number counts. */
@@ -158,6 +164,10 @@ export function* findTurnedPasswords(text: string) {
   for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI, OF_WIFI, CLAVE, CHANGED_TO, HAS_CHANGED_TO, FAR_BEHIND])
     for (const { groups, indices } of listMatches(text, pattern))
       if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
+  for (const { groups: { between = "", value = "" } = {}, indices } of listMatches(text, NETWORK_AND_CODE)) {
+    const span = indices?.groups?.value;
+    if (span && /\p{Ll}/u.test(value) && !isOtherCode(between) && !isNumbered(value)) yield span;
+  }
   for (const { groups = {}, indices } of listMatches(text, JUDGED)) {
     const span = indices?.groups?.quoted ?? indices?.groups?.value;
     const value = groups.quoted ?? groups.value ?? "";

@@ -27,6 +27,8 @@ const LINKS = [
   /:\/\/(?<value>[\w-]{20,200})@/dg,
   /\/(?:reset|verify|confirm|invite|magic|activate|private)[\w.]{0,30}?(?:-[a-z]{1,20}){0,3}[/-](?<value>\w{20,200})/dgi,
   /\/key\/(?<value>[\w-]{20,200})/dg,
+  // Whoever has the link of a letting site's calendar reads it: "…/ical/1234.ics?s=…"
+  /ical[\w./-]{0,100}\?[a-z]{1,2}=(?<value>[\w-]{16,200})/dgi,
   /hooks?(?:\.[\w.-]{1,60})?\/(?<value>[^\s"'<>)]{20,300})/dgi,
 ];
 

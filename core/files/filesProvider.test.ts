@@ -287,6 +287,24 @@ test("of files that are alike, the one in the folder that the question names goe
   expect(czech, "no word of it is frequent").toEqual([join(project, "Kučera/poznámky.md")]);
 });
 
+test("a letter goes along with a long answer to whoever wrote it, and a name that all files bear takes none along", async () => {
+  const { provider, project, write, add } = start();
+  const guests = ["Moreau", "Tavares", "Gallagher", "Lindgren", "Kemp", "Huber", "Ennis"];
+  write(
+    Object.fromEntries(guests.map((name) => [`${name}.txt`, `Guest house Keane. ${name} comes by bus.`])),
+  );
+  await add(project);
+  const wishes =
+    "we are happy, the key hangs beside the entrance, and I will prepare something without walnuts for his wife";
+  const { paths } = await provider.getContext(`Answer Monsieur Moreau that ${wishes}`);
+  expect(paths).toEqual([join(project, "Moreau.txt")]);
+  for (const other of [
+    `Sign it as Keane and say that ${wishes}`,
+    `Find a pub in Ennis and say that ${wishes}`,
+  ])
+    expect((await provider.getContext(other)).paths).toEqual([]);
+});
+
 test("of reports that fit a question equally well, the newest go along", async () => {
   const { provider, project, write, add } = start();
   const weeks = Array.from({ length: 30 }, (_, at) => `Report week ${at + 10}.md`);

@@ -186,9 +186,11 @@ test("the user is told how much of a long file goes when a short text takes its 
   expect(change?.removed.length, "as the window takes it").toBeLessThanOrEqual(20_000);
 });
 
-test("a Word file counts as unread, not as empty, and no plain text gets its name", async () => {
+test("a Word file and a short PDF count as unread, and no plain text gets its name", async () => {
   writeFileSync(inRepo("lease.docx"), "PK\u0003\u0004\0");
-  await expect(repositories.read("repo/lease.docx", 0, new Map())).rejects.toThrow("left out");
+  writeFileSync(inRepo("invoice.pdf"), "%PDF-1.3\nstream\nxœ¥");
+  for (const name of ["lease.docx", "invoice.pdf"])
+    await expect(repositories.read(`repo/${name}`, 0, new Map())).rejects.toThrow("left out");
   await expect(repositories.write("repo/summary.docx", "# Summary", new Map())).rejects.toThrow("plain text");
   expect(existsSync(inRepo("summary.docx"))).toBe(false);
 });

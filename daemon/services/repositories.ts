@@ -223,7 +223,8 @@ export function createRepositories() {
         const file = await place(path);
         const content = await readWhole(file);
         const text = decodeText(content);
-        if (text.includes("\0"))
+        // Of a short PDF, no byte is a zero.
+        if (text.includes("\0") || text.startsWith("%PDF-"))
           throw refuseCommand(
             "NOT_A_TEXT",
             "That file is no plain text, so you can't read it. It may hold text all the same: say in your answer that it was left out.",

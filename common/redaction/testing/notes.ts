@@ -3,6 +3,19 @@
  * stands for a line's end.
  */
 export const NOTES = `
+Present text of House/Door codes.txt:⏎Front door: ‹4471›#⏎Key safe - ‹9026›⏎Heron ‹1183›⏎Boiler room padlock ‹3-1-7-4›⏎Wifi: Guests / ‹seagull-harbour-72›
+Can you sort these? Room codes:⏎Heron ‹1183› (back door ‹2211›)⏎Otter: ‹1984›
+What's the door code of Heron and of the room beside it?⏎Here they are:⏎⏎- **Heron:** ‹1183›⏎- **Otter:** ‹3307›
+Türcodes⏎Reiher: ‹1183›⏎Otter ‹2295›
+| Room | Code |⏎|---|---|⏎| Heron | ‹1183› |
+Room;Guest;Door code⏎Heron;Moreau;‹1183›⏎Curlew;Gallagher;‹2295›
+Wifi: KeanesGuests / ‹seagull-harbour-72›
+The login is marta / ‹Lough!Road3›. Where do I enter it?
+https://lets.example/calendar/ical/12345678.ics?s=‹7f3b9a2c4d1e8056b7c9a0d2e4f61835›
+Netflix for guests: keanes@example.org, ‹Popcorn!Night9›
+Front door ‹4471›#, then the key box (‹9026›)
+Votre chambre est le Héron, code ‹1183›
+Welcome! Wifi KeanesGuests, password ‹seagull-harbour-72›. Your room is Heron, code ‹1183›.
 Account number ‹12345678› GBP
 Kontonummer: ‹1234567890› EUR
 The lockbox is on the railing of the porch, code ‹2580›
@@ -398,6 +411,34 @@ Die Bank hat mir den Code ‹482913› geschickt, soll ich ihn sagen?
 Recebi um código ‹482913› por SMS, o que é?
 A riasztó kódja ‹4719›
 Kod za vrata je ‹4719›
+A kártyám PIN-je ‹6614›, a szekrényben van.
+A PIN-kódom ‹1952›.
+A széf kódja ‹4719›
+Moje PIN-kód ‹6614›
+PIN-ul cardului ‹6614›
+PIN-kood ‹6614›
+Мой пин-код ‹1952›
+Пароль от сейфа ‹4709›
+สัญญาณกันขโมยรหัส ‹8812›
+พินบัตร ‹7731›
+ไวไฟร้านชื่อ KruaSuan รหัส ‹somtum2566› ส่วนประตูหลัง
+WiFi: KruaSuan⏎รหัส: ‹somtum2566›
+Wifi: Barn, code ‹hayloft2020›
+WLAN: Scheune⏎Code: ‹heuboden2020›
+الواي فاي AlZaytoun⏎الرمز ‹zaytoun2024›
+رقم البطاقة السري ‹٩٩٢١›
+شفرة الخزنة ‹٤٧٠٩›
+الخزنة ‹٤٧٠٩›
+كلمة سر الخزنة ‹٤٧٠٩›
+كود الموبايل ‹٤٧١٩›
+باب المخزن ‹٤٧٠٩›
+ประตูหลัง ‹4709›
+البطاقة رقمها السري ‹٩٩٢١›
+فيسبوك: abuomar@example.org / ‹Halab@1985›
+Széf: ‹4-19-52›
+oldal;felhasználó;jelszó⏎OTP netbank;kovacsnem;‹cirmoscica›⏎Telekom;kovacsne;‹szegfű›
+เว็บ,ผู้ใช้,รหัสผ่าน⏎LINE OA,kruasuan,‹somtum›
+الموقع,المستخدم,الباسورد⏎فيسبوك,abuomar,‹zaytoun›
 Wi-Fi Cosmote κωδικός ‹kx7p9q2m›, εξώπορτα ‹1821›, συναγερμός ‹4455›.
 Το χρηματοκιβώτιο ανοίγει με τον συνδυασμό ‹12-34-56›.
 O cofre da loja abre com ‹7741›.
@@ -441,6 +482,15 @@ minha senha de 6 dígitos é ‹852963›
 `;
 
 export const PLAIN_LINES = `
+Door codes⏎Changed on 2026-12-01 for 1250 €
+Room;Guest;Price⏎Heron;Moreau;1183
+Wifi: upstairs / downstairs
+Guest;Room;Zip code⏎Moreau;Heron;44000
+// Make a room code⏎const first = 1183;⏎LIMIT = 4096⏎return pick(9026)
+| Product | Code |⏎|---|---|⏎| Towel | 1183 |
+The key box has 120 hooks
+The login page is slow, version-12. Can you look?
+Your room is ready, bring 1250
 Padlock 1299⏎Hammer 899⏎Saw 1450
 Padlock 1299
 Fietsslot 3495
@@ -967,6 +1017,11 @@ SMS code expires after 3000 seconds
 The SMS code has 6 digits
 SMS-Code ungültig, Fehler 4471
 SMS mit Code WM2024
+New PIN since 2019.
+PIN 2024 conference
+wifi is slow, promo code summer2024
+Free wifi, code SUMMER2024
+Пароль от двери меняли в 2019.
 SMS kostet 1299 Forint
 SMS 847362 Stück
 sms gateway error code 2580

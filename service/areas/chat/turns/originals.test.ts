@@ -105,3 +105,22 @@ test("the texts of PDFs that a scanner has given one name all go along, and of a
   await user.ask({ prompt: "What notice period does the contract have?" });
   expect(countSent()).toEqual([1, 1, 0, 1]);
 });
+
+test("passwords and codes of an earlier file stay hidden where an answer has repeated them", async () => {
+  const user = await scene.newUser();
+  const notes = "Wifi password: otter4Pond\nPIN of my card: 6614\n";
+  await user.ask({ attachment_memory: true, attachments: [attachment("notes.txt", "text/plain", notes)] });
+  const answer = "For guests otter4Pond, for the shop 6614. That is 6614 € and 1.6614 in 1966.";
+  scene.vendors.answerNext({ text: ["It is [PASSWORD_1]."] });
+  const context = [
+    { role: "user", content: "Sort my notes" },
+    { role: "assistant", content: answer },
+  ];
+  const { body } = await user.ask({ prompt: "Shorter, please", context });
+  const { raw } = scene.lastQuestion();
+  expect(raw).toMatch(
+    /For guests \[PASSWORD_1\], for the shop \[PIN_1\]\. That is 6614 € and 1\.6614 in 1966\./,
+  );
+  expect(raw).not.toContain("otter4Pond");
+  expect(body.answer).toBe("It is otter4Pond.");
+});

@@ -115,7 +115,7 @@ export function createTextScreen<Given extends Rule>(
       return part;
     });
 
-  const known = createKnownValues();
+  const known = createKnownValues({ takesCodes: !mustLeadBack });
   let countKnown = 0;
   function screenKnown(text: string): string {
     for (; countKnown < pseudonyms.found.length; countKnown++) {

@@ -41,6 +41,8 @@ export interface Screen {
    * account numbers in what they type, at every level, and a later question may quote it.
    */
   hideQuoted(text: string, said: readonly string[]): Promise<string>;
+  /** Hides what was found in the turn's other texts so far, and changes nothing else. */
+  hideKnown(text: string): string;
   /** Makes a program's whole request fit to leave, and answers how much text it holds. It may refuse the turn. */
   hideRequest(json: string, conversation: ConversationField): Promise<{ json: string; length: number }>;
   /**
@@ -256,6 +258,7 @@ export function createPolicyPre({ use }: ServiceContext) {
             pseudonyms.nameFor(rule.label, one.slice(start, end));
         return screen.screenKnown(text);
       },
+      hideKnown: screen.screenKnown,
       async hideRequest(json, conversation) {
         await learnNames(() => listTexts(json));
         const countStrings = json.slice(0, LONG).split('"').length / 2;

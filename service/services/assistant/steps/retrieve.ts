@@ -299,6 +299,8 @@ export function createRetrieve({ use }: ServiceContext) {
         turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
       ]),
     ]);
+    // An answer has repeated what only an earlier question's file gives away.
+    const said = messages.map((message) => ({ ...message, content: screened.hideKnown(message.content) }));
     const material = await screened.hideQuoted(known, found.said ?? []);
     const sources = knowledge.sources.map(({ id = "", title = "", score = 0, tokens = 0 }) => ({
       id,
@@ -310,7 +312,7 @@ export function createRetrieve({ use }: ServiceContext) {
       system: joinTexts([lasting, material]),
       ...{ lasting, material },
       cachedPrefix: lasting && screened.policies.cachesInstructions ? lasting : undefined,
-      messages,
+      messages: said,
       prompt: joinTexts([...files.map(showFile), screened.prompt]),
       heldBack,
       instructions: standing,

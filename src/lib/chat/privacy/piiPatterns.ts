@@ -27,7 +27,7 @@ export function detectPiiByPattern(
 ): NamedEntity[] {
   const formed = (owner && searched.get(owner)) ?? detect(text, detectorsOf("balanced"));
   if (owner) searched.set(owner, formed);
-  const known = createKnownValues();
+  const known = createKnownValues({ takesCodes: true });
   for (const [token, value] of replaced) known.add({ label: "", token, value });
   const toEntity = (entity_group: string, { start, end }: { start: number; end: number }) => ({
     ...{ entity_group, start, end },
