@@ -125,6 +125,12 @@ export function createChoicesSync(options: {
       await waitAtMost(WRITE_PATIENCE_MS, send(change));
     },
 
+    /** Before a model is chosen in the account by other means: one that is still on its way would take its place. */
+    waitForChanges: () =>
+      waitAtMost(
+        WRITE_PATIENCE_MS,
+        queue.run(QUEUE, async () => {}),
+      ),
     /** For a model that was chosen in the account by other means. */
     dropUnsentModel(): void {
       const { default_model: _, ...unsent } = copy.read().unsent;

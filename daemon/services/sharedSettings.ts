@@ -130,6 +130,7 @@ export function createDaemonSharedSettings(options: {
     /** Fails while the account's service is out of reach or "Local only" is on: no other device would hear of it. */
     async execute(command: Command) {
       if (!(await choicesSync.followsAccount())) return executeOwn(command);
+      if (command.change.vendor !== undefined) await choicesSync.waitForChanges();
       const { change: args, ...guards } = command;
       const envelope = {
         protocolVersion: 1,

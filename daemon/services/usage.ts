@@ -26,6 +26,8 @@ const COPY = "account-usage";
 type Copy = AccountUsage & { readAt?: number };
 /** After this long a question goes on with the last known figures. */
 const PATIENCE_MS = 500;
+/** After this long the page of the costs shows these. */
+const PAGE_PATIENCE_MS = 5_000;
 
 export type Usage = ReturnType<typeof createUsage>;
 
@@ -74,8 +76,8 @@ export function createUsage(options: {
   }
 
   /** Whether the copy is up to date now. */
-  const refresh = (): Promise<boolean> =>
-    Promise.race([exchange().then(() => true), delay(PATIENCE_MS, false, { ref: false })]).catch(() => false);
+  const refresh = (patienceMs = PATIENCE_MS): Promise<boolean> =>
+    Promise.race([exchange().then(() => true), delay(patienceMs, false, { ref: false })]).catch(() => false);
 
   accountSync.addStep({
     name: "usage",
@@ -188,7 +190,7 @@ export function createUsage(options: {
     async readMonth() {
       const scope: "computer" | "account" | "account-last-known" = !(await isSignedIn())
         ? "computer"
-        : (await refresh())
+        : (await refresh(PAGE_PATIENCE_MS))
           ? "account"
           : "account-last-known";
       const [copy, since] = [readCopy(), startOfMonth(now())];

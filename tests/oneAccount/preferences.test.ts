@@ -1,5 +1,6 @@
 /** Models and privacy modes between an account, its web app and its computers. */
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createPrivacySettingsStore } from "#core/privatemode/privacySettings.ts";
 import { followDaemon } from "#core/runtime/liveSubscriptions.ts";
@@ -161,6 +162,19 @@ test("the web's default model and the shared settings' model are one", async () 
   await commands.execute({ args: { vendor: "mistral" }, confirmed: true });
   const { selected } = await modelsOf(ada).list();
   expect((await readOnWeb(ada)).default_model).toEqual({ vendor: "mistral", model_id: selected?.modelId });
+
+  // On a slow line, the model that was picked by hand a moment before would arrive last.
+  const send = fetch;
+  const spy = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    if (String(input).endsWith("/v1/account/choices") && init?.method === "PATCH") await pause(300);
+    return send(input, init);
+  });
+  onTestFinished(() => spy.mockRestore());
+  const picked = modelsOf(ada).select(GEMINI);
+  await vi.waitFor(() => expect(spy.mock.calls.some(([, init]) => init?.method === "PATCH")).toBe(true));
+  await commands.execute({ args: { vendor: "mistral" }, confirmed: true });
+  await picked;
+  expect((await readOnWeb(ada)).default_model).toMatchObject({ vendor: "mistral" });
 
   await saveOnWeb(ada, { default_model: null });
   expect((await commands.state()).state).not.toHaveProperty("vendor");
