@@ -25,6 +25,14 @@ export interface ClassifyOptions {
 /** By the number of signals that fired. */
 const CONFIDENCE = [0.5, 0.65, 0.8, 0.95];
 
+/** A list of a long text's words would take longer than all that is looked for in it. */
+function countWords(text: string): number {
+  const word = /\S+/g;
+  let count = 0;
+  while (word.test(text)) count++;
+  return count;
+}
+
 export function classifyPrompt(
   prompt: string | null | undefined,
   { attachments = [], userFlag, contextSizeTokens = 0 }: ClassifyOptions = {},
@@ -32,7 +40,7 @@ export function classifyPrompt(
   const text = prompt ?? "";
   const metrics = {
     length: text.length,
-    words: text.match(/\S+/g)?.length ?? 0,
+    words: countWords(text),
     contextSizeTokens,
     attachmentCount: attachments.length,
   };

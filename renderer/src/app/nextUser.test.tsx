@@ -53,6 +53,9 @@ beforeAll(async () => {
     },
   );
   vi.resetModules();
+  // What was kept there would be restored: the end of an agent's run that was closed shows no more.
+  const emptied = indexedDB.deleteDatabase("corvane-window");
+  await new Promise((resolve) => emptied.addEventListener("success", resolve));
   const [{ Shell }, { restoreKeptTexts }, { answerQuestions }] = [
     await import("./Shell.tsx"),
     await import("../lib/keptTexts.ts"),

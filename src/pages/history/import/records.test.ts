@@ -47,8 +47,8 @@ it("converts Grok's times, keeps its id, and counts empty conversations", () => 
 const LEFT_BEHIND = {
   conversation: "capture_manifest id plane plane_move removed tek_version tool_chain undated",
   message: `attachments attribution blocked_by cache_hit can_continue context_meta continued_with council_responses
-    latency_ms lone_answer mode model_calls picked_model policy_actions redactions routing_decision search_results stages
-    timing trace trace_stages trace_text usage verification verify_result`,
+    latency_ms lone_answer missing_files mode model_calls picked_model policy_actions redactions routing_decision
+    search_results stages timing trace trace_stages trace_text usage verification verify_result`,
 };
 
 it("an account's own export gives each stored field back, or it was decided not to", () => {
