@@ -17,17 +17,29 @@ export function startOfMonth(time: number, offset = 0): number {
   return Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + offset, 1);
 }
 
-/** Nothing is billed here, so a cycle is the calendar month. A new period needs its own line in both functions. */
-const startOfCycle = (_: "cycle" | "monthly", time: number, offset = 0) => startOfMonth(time, offset);
-
+/** Nothing is billed here, so a cycle is the calendar month. */
 export function startOfBudgetPeriod(period: BudgetPeriod, time: number): number {
-  if (period === "daily") return startOfDay(time);
-  return period === "weekly" ? startOfWeek(time) : startOfCycle(period, time);
+  switch (period) {
+    case "daily":
+      return startOfDay(time);
+    case "weekly":
+      return startOfWeek(time);
+    case "monthly":
+    case "cycle":
+      return startOfMonth(time);
+  }
 }
 
 export function endOfBudgetPeriod(period: BudgetPeriod, time: number): number {
-  if (period === "daily") return startOfDay(time) + DAY_MS;
-  return period === "weekly" ? startOfWeek(time) + 7 * DAY_MS : startOfCycle(period, time, 1);
+  switch (period) {
+    case "daily":
+      return startOfDay(time) + DAY_MS;
+    case "weekly":
+      return startOfWeek(time) + 7 * DAY_MS;
+    case "monthly":
+    case "cycle":
+      return startOfMonth(time, 1);
+  }
 }
 
 /** "2026-01-31" */

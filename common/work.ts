@@ -21,6 +21,8 @@ export const isActiveExecution = (status: string): boolean =>
 /** What a run in a team's task waits for once its answer may show what the service knows of its starter. */
 export const SHARE_ANSWER = "share_answer";
 
+/** The desktop window lists no more projects than this. */
+export const MAX_LISTED_PROJECTS = 100;
 /** The board lists no more tasks than this, and plan and report count no more. */
 export const MAX_PLANNED_ITEMS = 2_000;
 export const MAX_TITLE_LENGTH = 300;

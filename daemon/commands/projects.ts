@@ -1,6 +1,7 @@
 /** Projects: what a conversation is given while one is active. */
 
 import { clampNumber, cutText, textList } from "#common/normalise.ts";
+import { MAX_LISTED_PROJECTS } from "#common/work.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { ConversationSummary } from "#node/history/conversation.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
@@ -19,15 +20,14 @@ const changesIn = (args: Args): Partial<ProjectFields> => ({
 const idIn = (args: Args) => requiredText(args, "id", 64);
 const shown = (project: Project) => ({ ...project, referenceFileCount: 0, connectorCount: 0 });
 
-const MOST_LISTED = 100;
 const rankOf = ({ active, synced }: Project) => (active ? 0 : synced ? 2 : 1);
 /**
  * Of more projects than the window lists, the active one is never left out, since what is asked there goes by it. Those of
  * this computer come next: no other place has them.
  */
 const chooseListed = (projects: readonly Project[]): readonly Project[] =>
-  projects.length > MOST_LISTED
-    ? projects.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, MOST_LISTED)
+  projects.length > MAX_LISTED_PROJECTS
+    ? projects.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, MAX_LISTED_PROJECTS)
     : projects;
 
 type Memory = ConversationSummary & { readonly text: string };

@@ -1,5 +1,6 @@
 /** The projects as the whole window sees them. */
 import { useCallback, useEffect, useState } from "react";
+import { MAX_LISTED_PROJECTS } from "#common/work.ts";
 import { errorText } from "#ui/index.ts";
 import { type Project, projectsBridge } from "../lib/bridge/index.ts";
 
@@ -62,9 +63,8 @@ export function useProjects(): { projectState: ProjectState; reloadProjects(): P
 export const OWN_PROJECT_WORK_NOTE =
   "This project stays on this computer, so it has no tasks. A project that you make while signed in has them.";
 
-/** The list is never longer, and the account may have more. */
-const MOST_LISTED = 100;
+/** The account may have more. */
 export const describeListEnd = (projects: readonly Project[]): string | undefined =>
-  projects.length < MOST_LISTED
+  projects.length < MAX_LISTED_PROJECTS
     ? undefined
-    : `This list ends at ${MOST_LISTED} projects. Choose any other one of your account in the web app.`;
+    : `This list ends at ${MAX_LISTED_PROJECTS} projects. Choose any other one of your account in the web app.`;

@@ -2,7 +2,7 @@
 import { type KeyboardEventHandler, useEffect, useId, useRef, useState } from "react";
 import { KeyInput } from "../../components/KeyInput.tsx";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
-import { validateVendorKey } from "./api.ts";
+import { validateVendorKey } from "../../lib/vault/validateVendorKey.ts";
 import type { KeyVendor } from "./keyVendors.ts";
 
 const PAUSE_MS = 500;

@@ -23,6 +23,7 @@ import { getEncryptionKey, restoreEncryptionKey } from "../../lib/crypto/content
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { loadKeptKeys } from "../../lib/vault/ownKeys.ts";
 import { useContentKey } from "../../lib/vault/useContentKey.tsx";
+import { explainRefusedKey } from "../../lib/vault/validateVendorKey.ts";
 import { deleteVendorKey, loadStoredKeys, saveVendorKey } from "./api.ts";
 import { KEY_VENDORS, type KeyVendor } from "./keyVendors.ts";
 import { type KeyReport, VendorKeyField } from "./VendorKeyField.tsx";
@@ -68,9 +69,7 @@ function KeyForm({ vendor, onSaved, onCancel }: { vendor: KeyVendor; onSaved(): 
     if (report.status === "valid" && awaitsCheck.current) void save(report.key);
     awaitsCheck.current = false;
   };
-  const problem =
-    error ||
-    (status === "invalid" && (reason || `${vendor.label} did not accept this key, or could not be reached.`));
+  const problem = error || (status === "invalid" && explainRefusedKey(vendor.label, reason));
   return (
     <>
       <form className="stack" onSubmit={onSubmit(() => save(key))}>

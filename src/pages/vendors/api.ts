@@ -12,9 +12,6 @@ const call = clientFor<typeof vendorKeysApi>();
 
 export const loadStoredKeys = async () => (await call("GET /v1/byok")).vendors;
 
-export const validateVendorKey = (vendor: string, key: string) =>
-  call("POST /v1/byok/validate", { body: { vendor, key } });
-
 export async function saveVendorKey({ id, label }: KeyVendor, key: string): Promise<void> {
   await withCurrentEncryption(() => {
     const contentKey = getEncryptionKey();

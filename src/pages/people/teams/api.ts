@@ -1,11 +1,11 @@
 /** The requests of the team pages. */
 import type { teamsApi } from "#common/api/people/teams.ts";
-import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
 import type { RoleOverrideMatrix, TeamLockedFields } from "#common/people/teams.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
+import { explainRefusedKey, validateVendorKey } from "../../../lib/vault/validateVendorKey.ts";
 
-const call = clientFor<typeof teamsApi & typeof vendorKeysApi>();
+const call = clientFor<typeof teamsApi>();
 
 export type DirectRole = "member" | "viewer" | "project_admin";
 type InviteRole = "member" | "admin" | "external";
@@ -42,9 +42,8 @@ export const revokeInvite = (id: string, inviteId: string) =>
 export const listKeys = async (id: string) => (await call("GET /v1/teams/:id/keys", { params: { id } })).keys;
 /** A wrong one would fail every member's next question, and take the place of one that works. */
 export async function saveKey(id: string, vendor: string, key: string, label: string): Promise<void> {
-  const { valid, reason } = await call("POST /v1/byok/validate", { body: { vendor, key } });
-  if (!valid)
-    throw new Error(reason || `${vendorLabel(vendor)} did not accept this key, or could not be reached.`);
+  const { valid, reason } = await validateVendorKey(vendor, key);
+  if (!valid) throw new Error(explainRefusedKey(vendorLabel(vendor), reason));
   const body = { key, ...(label && { label }) };
   await call("POST /v1/teams/:id/keys/:vendor", { params: { id, vendor }, body });
 }
