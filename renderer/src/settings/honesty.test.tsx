@@ -210,6 +210,8 @@ test("before a computer is lost or given away, each export says what it has not"
   expect(await screen.findByText(/account's chats.* are in no export on this page/)).toBeTruthy();
   expect(await screen.findByText(/without an account: no export has them/)).toBeTruthy();
   const [save] = await screen.findAllByRole("button", { name: "Export encrypted" });
+  // A team's container looks like a second place for conversations, and its file would be somebody's only backup.
+  expect(screen.getAllByText(/None of your conversations is in it/)).toHaveLength(2);
   await user.click(save as HTMLElement);
   expect((await screen.findByText(/^Saved to/)).textContent).toContain("write down this computer's");
 });
@@ -237,5 +239,5 @@ test("whoever removes a stolen computer reads that its account is still open the
   const notice = await screen.findByText(/ was removed\./);
   expect(fake.sent("sync.revokeDevice")).toHaveLength(1);
   expect(notice.textContent).toContain("If it was stolen or lost, read below");
-  screen.getByText(/does not sign it out of your account.*Security and devices/);
+  screen.getByText(/does not sign it out of your account.*Security and devices.*beside each browser/);
 });

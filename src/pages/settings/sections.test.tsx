@@ -11,6 +11,7 @@ import { authStore } from "../../lib/stores/auth.ts";
 import { buildThemeTokens, checkTheme, NEW_DRAFT } from "../../theme/index.ts";
 import AnswerModel from "./AnswerModel.tsx";
 import { AccountTab } from "./account/AccountTab.tsx";
+import { DevicesTab } from "./account/DevicesTab.tsx";
 import { SecuritySection } from "./account/SecuritySection.tsx";
 import { checkAccentContrast } from "./appearance/accentContrast.ts";
 import ChatDefaults from "./ChatDefaults.tsx";
@@ -158,6 +159,15 @@ test("who has lost the authenticator app switches the second factor off with a r
   await press("Use a recovery code");
   await userEvent.type(screen.getByLabelText("Recovery code"), `${backup_codes[0]}{Enter}`);
   await screen.findByText("Disabled");
+});
+
+test("whoever signs out a stolen computer reads that its browser is still signed in", async () => {
+  const { account } = await startTestService();
+  await account.post("/v1/auth/issue-tray-token", { nonce: "once" });
+  renderPage(<DevicesTab />);
+  const row = (await screen.findByText("Corvane Desktop")).closest<HTMLElement>(".settings-row");
+  await userEvent.click(within(row as HTMLElement).getByText("Remove"));
+  within(screen.getByRole("alertdialog")).getByText(/also remove the browsers that were signed in on it/);
 });
 
 test("a new API key is shown once, works, and ends when it is revoked", async () => {

@@ -35,6 +35,8 @@ const EXPORTS = [
   },
 ] as const;
 
+const NOTE_ON_OTHERS = "None of your conversations is in it: they are in the container “Personal”.";
+
 export function VaultContainers() {
   const status = useSyncStatus();
   const list = useLoad(vaultBridge.list, { revision: status });
@@ -113,7 +115,7 @@ function Exports({ vault }: { vault: VaultSummary }) {
         {EXPORTS.map(({ format, note, noteOnImports, action }) => (
           <div key={format}>
             <p className="note">
-              {note} {vault.kind === "personal" && noteOnImports}
+              {note} {vault.kind === "personal" ? noteOnImports : NOTE_ON_OTHERS}
             </p>
             <Button
               small

@@ -110,7 +110,7 @@ export function Portability({
       if (imported === 0 && ((fromVault && leftOut) || answer.keptOut))
         return onNotice(`Nothing new.${leftOut}`);
       if (imported === 0)
-        return onNotice(`Nothing new: your history has this export's conversations already.${leftOut}`);
+        return onNotice(`Nothing new: this export has no conversation that your history lacks.${leftOut}`);
       const messages = `with ${pluralize(messageCount, "message")}.`;
       if (fromVault) return onNotice(`Restored ${pluralize(imported, "conversation")} ${messages}${leftOut}`);
       const hidden =

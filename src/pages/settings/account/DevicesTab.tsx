@@ -9,6 +9,10 @@ import { finishSaving, signOutByHand } from "../../../lib/signOut.ts";
 import { loadDevices, removeDevice } from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow } from "../parts/index.ts";
 
+/** A computer's window is signed in through a browser, which mostly stays signed in on the same computer. */
+const BROWSER_NOTE =
+  " If the computer was stolen or lost, also remove the browsers that were signed in on it: they are listed by themselves, read the same chats, and can sign the computer in again.";
+
 export function DevicesTab() {
   const {
     data: devices = [],
@@ -21,12 +25,12 @@ export function DevicesTab() {
   const removal = useAction();
   const [confirm, question] = useConfirmDialog();
 
-  const remove = async ({ id, name, current: isThisBrowser }: Device) => {
+  const remove = async ({ id, name, platform, current: isThisBrowser }: Device) => {
     const confirmed = await confirm({
       title: "Remove this device?",
       message: isThisBrowser
         ? "You will be signed out here and must sign in again."
-        : `${name || "This device"} will be signed out and must sign in again.`,
+        : `${name || "This device"} will be signed out and must sign in again.${platform === "desktop" ? BROWSER_NOTE : ""}`,
       confirmLabel: "Remove",
     });
     if (!confirmed || (isThisBrowser && !(await finishSaving()))) return;
