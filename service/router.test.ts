@@ -282,12 +282,15 @@ test("one account keeps so many streams open, which leaves room for the others",
       path: "/v1/notifications/stream",
       headers: { cookie: account.cookieHeader() },
     }).end();
-    const [{ statusCode }] = (await once(sent, "response")) as [IncomingMessage];
-    return { statusCode, close: () => sent.destroy() };
+    const [{ statusCode, headers }] = (await once(sent, "response")) as [IncomingMessage];
+    return { statusCode, pause: headers["retry-after"], close: () => sent.destroy() };
   };
   const ben = await register(cloud, "streams@example.org");
   const [first] = await Promise.all(Array.from({ length: MOST_OPEN }, () => open(ben)));
-  expect((await open(ben)).statusCode).toBe(429);
+  const refused = await Promise.all(Array.from({ length: 9 }, () => open(ben)));
+  expect(new Set(refused.map(({ statusCode }) => statusCode))).toEqual(new Set([429]));
+  // Programs that were refused together come back one after the other.
+  expect(new Set(refused.map(({ pause }) => Number(pause))).size).toBeGreaterThan(1);
   expect((await open(ada)).statusCode).toBe(200);
   first?.close();
   await expect.poll(async () => (await open(ben)).statusCode).toBe(200);

@@ -1,5 +1,6 @@
 /** Mounts routes: checks `access`, parses query and body, and turns a handler's result into the reply. */
 
+import { randomInt } from "node:crypto";
 import type { HttpBindings } from "@hono/node-server";
 import { type Context, Hono, type MiddlewareHandler } from "hono";
 import { every } from "hono/combine";
@@ -67,11 +68,13 @@ function listSpellings(routes: readonly Route[]) {
 const notSignedIn = ({ endpoint: { dialect } }: Route) =>
   refuse(401, "unauthorized", dialect ? NO_APPLICATION_KEY : "Sign in first.");
 
+/** A script that asks thousands of questions at once tries again by itself: each at another time, or all meet once more. */
 const tooManyOpen = () =>
   refuse(
     429,
     "rate_limited",
     "Too many pages and programs of your account are connected at once. Close some of them.",
+    { retry_after: randomInt(5, 50) },
   );
 
 const tooMuchStored = () =>

@@ -25,7 +25,12 @@ const LABEL = new RegExp(
   String.raw`^(?:[\p{L}-]+ ){0,4}(?:password|passcode|passphrase|${FOREIGN_NAMES})(?: [\p{L}-]+){0,3}[?:*…]?$`,
   "iu",
 );
-export const isLabel = (value: string): boolean => LABEL.test(value);
+/** "The provided password is incorrect.", "Must be at least 12 characters": what a form says in three words or more. */
+const MESSAGE = new RegExp(
+  String.raw`^(?![^\n]*(?:\d\p{L}|\p{L}\d))(?=[^\n]*(?:password|passcode|passphrase|${FOREIGN_NAMES}|characters|zeichen))\S+ \S+ \S`,
+  "iu",
+);
+export const isLabel = (value: string): boolean => LABEL.test(value) || MESSAGE.test(value);
 
 type Span = readonly [start: number, end: number];
 

@@ -59,7 +59,7 @@ const LABEL =
 const PHRASE = /-(?:of|the|to|in|and|or|a|an|on|out|up|by|for|is|not)-/i;
 const WORDS_WITH_HYPHENS = /^[a-z]+(?:-[a-z]+){2,}$/i;
 const NO_KEY =
-  /^@|^\$(?!\d[a-z])|^(?:process|import|exports|module|window|os|env|this|self|config|settings|secrets|vars|options|props|req|request)[.?!]|^%(?![\da-f]{2})|^(.)\1+$|^\d{4}-\d\d-\d\dT|abcdefghij/i;
+  /^@|^\$(?!\d[a-z])|^(?:process|import|exports|module|window|os|env|this|self|config|settings|secrets|vars|options|props|req|request)[.?!]|^%(?![\da-f]{2})|^(.)\1+$|^\d{4}-\d\d-\d\dT|abcdefghij|^(?:required|nullable|sometimes|string)\||\d (?:characters|zeichen)/i;
 
 /** PWD=/home/ada/shop is the folder that a shell is in. */
 export const isFolder = (value: string): boolean =>

@@ -47,7 +47,11 @@ const NUMBERS = /^\d*(?::\d+)?$/;
 
 /** A call, an index, a path of names or a variable to be filled in: code that fetches a password, and is none. */
 const EXPRESSION =
-  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|\(*[A-Za-z_]+(?:(?:\??\.|->)#?[A-Za-z_]\w*)+\)*$|typeof$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\$_[A-Z]+\[|\{\{|\{[a-z][\w.]*\}|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>|[:@][a-z_]*(?:password|passwd|pwd|secret)$)/;
+  /^(?:\$?[A-Za-z_](?:[\w.]|::|->|[?!]\.)*(?:\(|\[)|\(*\$?[A-Za-z_]+(?:(?:\??\.|->)#?[A-Za-z_]\w*)+(?:\)*$|\)+\.[A-Za-z_])|[A-Za-z_][\w.]*\.(?:password|secret)!$|typeof$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\$_[A-Z]+\[|\$env:|\$\w+->\{|\w+::\$?[A-Za-z_]+\)*$|\$\([a-z-]+(?:\s|$)|:(?:[a-z]\w*\(|[A-Z_]+\b)|[a-z-]+=$|%(?:env\(|[a-z_.]+%$)|\{\{|\{[a-z][\w.]*\}|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>|[:@][a-z_]*(?:password|passwd|pwd|secret)$)/;
+/** A variable of PHP or of a query. */
+const VARIABLE = /^\$[A-Za-z_]+[)\]}]*$/;
+/** `$user->password = $default`: no password stands in code without quotes. */
+const IN_CODE = /(?:\$|->)\w{0,40}$/;
 /** The parameters of a function: `hasPassword = (user: User) =>`. */
 const FUNCTION = /^\((?:\w[^\n]{0,200})?\)[^\n]{0,60}=>/;
 const FUNCTION_LENGTH = 300;
@@ -56,7 +60,7 @@ const NAME_IN_CODE =
   /^(?:(?:secret|password|hashed|encrypted)[A-Z][A-Za-z]*|(?=\w*[a-z][A-Z]|[A-Z]{2,}[a-z])[A-Za-z]+(?:Password|Passphrase|Secret|Hash|Value|Input|Bytes|Buffer|Key|String|Field))[):]*$/;
 /** `self.password = password`, `password: bytes)`: its own name, or what kind of value it is. */
 const OWN_NAME =
-  /^(?:\w+_)?(?:password|passwd|passphrase|secret)[):]*$|^(?:bytes|none|null|nil|str|self)[):]+$/i;
+  /^(?:\w+_)?(?:password|passwd|passphrase|secret)[!)}\]:]*$|^(?:bytes|none|null|nil|str|self)[):]+$/i;
 /** Also a name in code, such as hashed_password. */
 const PLAIN_WORD = /^[\p{L}_-]+[.!?:)*`]*$/u;
 /** The value in `connect(password=db_password)`. */
@@ -67,15 +71,21 @@ const REMARK =
 /** `if (password !== "hunter2")` */
 const COMPARISON = /[!=]=/;
 /** What documentation writes where the reader's own password goes. */
-const STAND_IN = /^(?:\$\{|\{\{|<|\*{3}|x{3,}|\.{3}|…|your|changeme|example)/i;
+const STAND_IN =
+  /^(?:\$\{|\{\{|<|\*{3}|x{3,}|\.{3}|…|your|changeme|example|hashed$|(?:required|nullable|sometimes|string)\|)/i;
 
-/** A place that code fills in: `f"postgres://{user}:{quote(password)}@{host}"`. */
-const FILLED_IN = /^\{(?:[A-Za-z_][\w.]*(?:\([\w.]*\)|\[[\\"']{0,4}\w+[\\"']{0,4}\])?)?\}$/;
+/** A place that code fills in: `f"postgres://{user}:{quote(password)}@{host}"`, `mysql -p"$DB_PASSWORD"`. */
+const FILLED_IN = /^(?:\{(?:[A-Za-z_][\w.]*(?:\([\w.]*\)|\[[\\"']{0,4}\w+[\\"']{0,4}\])?)?\}|\$[A-Z_]+)$/;
 
-/** "compass" and "bypass" only end like a password's name; "first pass: …" is none either. */
+/** "compass" and "bypass" only end like a password's name, unlike "dbpass"; "first pass: …" is none either. */
 function isPasswordName(text: string, start: number, name: string): boolean {
-  const before = text.charAt(start - 1);
-  return name.toLowerCase() !== "pass" || !/\p{L}/u.test(before) || (name === "Pass" && /[a-z]/.test(before));
+  const before = text.slice(Math.max(0, start - 5), start);
+  return (
+    name.toLowerCase() !== "pass" ||
+    !/\p{L}$/u.test(before) ||
+    (name === "Pass" && /[a-z]$/.test(before)) ||
+    /(?:db|sql|smtp|ftp|mail|user|admin|root)$/i.test(before)
+  );
 }
 
 function isSecretWord(text: string, start: number, groups: Record<string, string | undefined>): boolean {
@@ -100,7 +110,15 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
     // An empty setting above the next one, and what a test says of itself.
     if (operator?.includes("\n") && /^[\w.-]+[:=]/.test(value)) continue;
     if (/\?\s?["']$/.test(text.slice(Math.max(0, index - 3), index))) continue;
-    if (bare && (operator !== "=" || bare.endsWith(":")) && OWN_NAME.test(bare)) continue;
+    if (bare && (operator !== "=" || bare.endsWith(":") || bare.startsWith(name)) && OWN_NAME.test(bare))
+      continue;
+    if (
+      VARIABLE.test(bare ?? "") &&
+      (/pass|pwd|secret/i.test(value) ||
+        operator?.includes("=>") ||
+        IN_CODE.test(text.slice(Math.max(0, index - 42), index)))
+    )
+      continue;
     if (bare && (NAME_IN_CODE.test(bare) || FUNCTION.test(text.slice(span[0], span[0] + FUNCTION_LENGTH))))
       continue;
     if (!bare && isLabel(value)) continue;

@@ -305,7 +305,7 @@ export function* findPlainPasswords(text: string) {
 
 /** "correct horse battery staple": no sentence does without these for so long. */
 const PHRASE_WORD =
-  "(?!(?:the|your|that|what|which|and|for|not|with|from|this|these|you|has|have|had|was|were|are|can|must|should|will|before|after|every|each|when|once|while|also|only|then|never|always|too|may|but|its|all|any|use|used|into|than|more|required|needed|stored)(?![a-z]))[a-z]{3,10}";
+  "(?!(?:the|your|that|what|which|and|for|not|with|from|this|these|you|has|have|had|was|were|are|can|must|should|will|before|after|every|each|when|once|while|also|only|then|never|always|too|may|but|its|all|any|use|used|into|than|more|required|needed|stored|please|bitte|passwort|kennwort)(?![a-z]))[a-z]{3,10}";
 const PASSPHRASE = new RegExp(
   String.raw`(?:pass ?phrase|password)(?:[ \t]is[ \t]|[ \t]?[:=][ \t]?)${MARKS}(?<phrase>(?:${PHRASE_WORD}[ -]){3,9}${PHRASE_WORD})${MARKS}(?=[.!,;)]|[ \t]*(?:\r?\n|$))`,
   "dgiu",

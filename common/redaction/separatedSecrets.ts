@@ -38,7 +38,7 @@ const WAYS = {
   /** `<key>ApiToken</key><string>…`, `<password>…`, `<Key>Password</Key><Value ProtectInMemory="True">…` */
   element: String.raw`${REST}(?:</\w{1,20}>\s{0,20}<\w{1,20}(?:\s[^<>]{1,60})?)?>(?<value>[^\s<>]{4,400})</`,
   /** `env.API_KEY || "…"`, `fetch("API_KEY") { "…" }` */
-  fallback: String.raw`${REST}[)\]]{0,2}\s{0,3}(?:\|\||\?\?|\bor\b|[:=]>?|\{)\s{0,20}${QUOTED}`,
+  fallback: String.raw`${REST}[)\]]{0,2}\s{0,3}(?:\|\||\?[?:]|\bor\b|[:=]>?|\{)\s{0,20}${QUOTED}`,
   /** `getenv("DB_PASSWORD", "…")`; in a list, what stands beside it has a meaning of its own. */
   argument: String.raw`${REST},\s{0,20}(?:default\s{0,2}=\s{0,2})?${QUOTED}`,
   /** `${"$"}{API_KEY:-…}`, and without the stroke in Java's settings */

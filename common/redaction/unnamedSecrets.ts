@@ -121,6 +121,7 @@ const PASSWORDS: readonly RegExp[] = [
   /\b(?:\w{0,8}(?:sql|SQL)[\w.]{0,12}\.connect|client\.connect|getConnection|new PDO|mysqli|mysqli_connect|Sequelize)\(\s{0,8}["'][^"'\n]{1,200}["'],\s{0,8}["'][^"'\n]{0,100}["'],\s{0,8}["'](?<value>[^"'\n]{3,200})["']/dg,
   /\.(?:setPassword|password)\(["'](?<value>[^\s"']{3,200})["']\)/dg,
   /\bbindpw (?<value>\S{4,200})/dg,
+  /\b(?:password_hash|Hash::make|bcrypt(?:\.hash(?:Sync)?)?)\(["'](?!(?:password|secret)["'])(?<value>[^\s"']{4,200})["']/dg,
   /\bopenssl [^\n|;]{0,200}?(?:\s-k ["']?|\bpass:)(?<value>[^\s"']{4,200})/dg,
   /\bldap(?:search|modify|add|delete|passwd|whoami) [^\n|;]{0,300}?\s-w ["']?(?<value>[^\s"']{4,200})/dg,
   /\b(?:smbclient|smbmap|rpcclient|net) [^\n|;]{0,200}?\s-U ["']?[^\s%"']{1,60}%(?<value>[^\s"']{4,200})/dg,
