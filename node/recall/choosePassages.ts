@@ -45,8 +45,11 @@ export interface Passage extends TextName {
   readonly tellsOfChange: boolean;
   /** Whether an answer without it may do harm, such as a recipe that forgets an allergy. */
   readonly isNeeded: boolean;
-  /** Whether it says of somebody what they can't eat, where the question is about food. */
-  readonly tellsOfDiet: boolean;
+  /**
+   * Whether it says of somebody what they can't eat, where the question is about food, or that a medicine was changed, where it
+   * asks for medicines.
+   */
+  readonly isVital: boolean;
   /** Of a chosen one: whether its text may go along even if its user calls it sensitive. */
   readonly isAskedFor?: boolean;
   /** Of a chosen one: whether its text begins with something delicate that was not asked for, and so does the title. */
@@ -190,10 +193,10 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   if (origin === "kept") return text.map(({ bears }) => bears);
   if (origin === "remembered")
     return text.map(
-      ({ bears, isNeeded, tellsOfDiet, isOfKind, alike, clearness }) =>
+      ({ bears, isNeeded, isVital, isOfKind, alike, clearness }) =>
         bears ||
         isNeeded ||
-        tellsOfDiet ||
+        isVital ||
         isOfKind ||
         (alike >= 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
     );
@@ -243,12 +246,12 @@ export function choosePassages(
       }));
     if (isFiled) (origin === "remembered" ? remembered : filed).push(...chosen);
     else {
-      const others = chosen.filter(({ tellsOfDiet }) => !tellsOfDiet);
+      const others = chosen.filter(({ isVital }) => !isVital);
       if (others.length > 0) said.push({ clearest: clearestOf(text), chosen: others });
-      // An allergy was told in a chat like any other, and there is no cake without it.
+      // An allergy was told in a chat like any other, and there is no cake without it. No old medicine goes without the next one.
       filed.push(
         ...text
-          .filter(({ tellsOfDiet }) => tellsOfDiet)
+          .filter(({ isVital }) => isVital)
           .map((passage) => ({ ...passage, hidesTitle, score: passage.score + CHANGED })),
       );
     }

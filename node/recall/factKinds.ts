@@ -3,7 +3,8 @@
  * model knows English only; by this table "Wo wohne ich?" finds "We moved to Ghent", and a question in one language what was
  * said in another.
  */
-import { MEDICINE_RULES, tellsOfMedicine } from "./medicines.ts";
+import { MEDICINE_RULES, tellsOfMedicine, tellsOfMedicineChange } from "./medicines.ts";
+import { sensitivityOf } from "./sensitiveMatters.ts";
 import { createWordLists, WORD } from "./wordLists.ts";
 import { beginsAsTask, saysMy } from "./words.ts";
 
@@ -212,6 +213,16 @@ export function listAskedKinds(question: string): FactKind[] {
     : [];
 }
 
+/** "Quel est mon traitement ?", and "Was nehme ich gegen mein Asthma?", but not "What do I take for the trip?" */
+const ASKS_TREATMENT =
+  /(?<!\p{L})(?:my|meine|mon|meu|mi|mio|mijn) (?:treatment|inhaler|behandlung|traitement|tratamento|tratamiento|trattamento)(?!\p{L}| de texte)/iu;
+const ASKS_AGAINST =
+  /(?<!\p{L})(?:do i take|nehme ich|je prends|prends-je|tomo|prendo|(?:slik|neem) ik) (?:for|against|gegen|pour|contre|para|contra|per|contro|voor|tegen)(?!\p{L})/iu;
+export const asksForMedicine = (question: string): boolean =>
+  listAskedKinds(question).includes("medicine") ||
+  ASKS_TREATMENT.test(question) ||
+  (ASKS_AGAINST.test(question) && sensitivityOf(question) > 0);
+
 const PEOPLE: readonly FactKind[] = ["boss", "child", "doctor", "partner", "sibling"];
 /** "How do I ask my boss for a raise?" asks for nothing that the boss has done. */
 export function asksForPersonAlone(question: string): boolean {
@@ -371,6 +382,7 @@ function listChangedKinds(text: string): FactKind[] {
 
 /** By these a passage is found. No word has such a sign. */
 export const DIET_TERM = "#keeps off";
+export const MEDICINE_CHANGE_TERM = "#changed medicine";
 export const termOf = (kind: FactKind): string => `#${kind}`;
 export const ownTermOf = (kind: FactKind): string => `#my ${kind}`;
 export const newTermOf = (kind: FactKind): string => `#new ${kind}`;
@@ -380,6 +392,7 @@ export function kindTermsOf(passage: string): string[] {
     ...kinds.map(termOf),
     ...(kinds.some((kind) => CHANGING.includes(kind)) ? listChangedKinds(passage).map(newTermOf) : []),
     ...(tellsOfDiet(passage) ? [DIET_TERM] : []),
+    ...(tellsOfMedicineChange(passage) ? [MEDICINE_CHANGE_TERM] : []),
   ];
   return kinds.length > 0 && speaksOfSelf(passage) ? [...terms, ...kinds.map(ownTermOf)] : terms;
 }

@@ -14,8 +14,28 @@ const MEDICINE = new RegExp(
   "giu",
 );
 
+const DOCTOR =
+  "(?:doctor|gp|\\p{L}{0,20}(?:arzt|ärztin)|médecin|docteur|généraliste|m[ée]dic[oa]|doutora?|doctora|dottor(?:e|essa)|dokter|huisarts|\\p{L}{3,20}olog(?:ue|ist|in|o|a|e))";
+/** Done by a doctor, it is done to a medicine: "Le pneumologue a remplacé le Symbicort par du Trelegy". */
+const ORDERED = [
+  "prescribed|replaced|switched|stopped|increased|raised|lowered|reduced|doubled|halved|gave me|put me on|took me off",
+  "verschrieben|verordnet|ersetzt|abgesetzt|umgestellt|erhöht|gesenkt|reduziert|verdoppelt|halbiert",
+  "prescrit|remplacé|arrêté|supprimé|augmenté|diminué|réduit|baissé|doublé",
+  "receitou|trocou|substituiu|aumentou|reduziu|baixou|suspendeu|recet(?:ó|ado)|cambi(?:ó|ado)|sustitu(?:yó|ido)|aument(?:ó|ado)|redujo|baj(?:ó|ado)|sub(?:ió|ido)|quit(?:ó|ado)",
+  "prescritto|sostituito|cambiato|aumentato|ridotto|sospeso|tolto|voorgeschreven|vervangen|verhoogd|verlaagd|gestopt",
+].join("|");
+const CHANGE = new RegExp(
+  `(?<!\\p{L})(?:${[
+    `${DOCTOR}(?!\\p{L})[^.!?\\n]{0,80} (?:${ORDERED})`,
+    "(?:stopped|quit) taking|no longer takes?|(?:i|he|she) now takes?|(?:nehme|nimmt) (?:ich |er |sie )?jetzt|(?:nehme|nimmt) [^.!?\\n]{0,40} (?:nicht|kein\\p{L}*) mehr",
+    "ne prends? plus|arrêté de prendre|prends? maintenant|(?:ya no|já não) tom[oa]|(?:dej[éó]|deixei|deixou) de tomar|tom[oa] (?:ahora|agora)|non prend[oe] più|(?:slikt?|neemt?) nu",
+  ].join("|")})(?!\\p{L})`,
+  "iu",
+);
+export const tellsOfMedicineChange = (text: string): boolean => CHANGE.test(text);
+
 /** By these a passage is entered. */
-export const MEDICINE_RULES = [MEDICINE];
+export const MEDICINE_RULES = [MEDICINE, CHANGE];
 
 const listMedicines = (text: string): string[] =>
   [...listMatches(text, MEDICINE)].map(([, dosed, taken]) => foldText(dosed ?? taken ?? ""));

@@ -3,7 +3,16 @@
  * asked for, or tell that it has changed.
  */
 import { createYielder } from "../yielder.ts";
-import { DIET_TERM, isAboutFood, listAskedKinds, newTermOf, ownTermOf, termOf } from "./factKinds.ts";
+import {
+  asksForMedicine,
+  DIET_TERM,
+  isAboutFood,
+  listAskedKinds,
+  MEDICINE_CHANGE_TERM,
+  newTermOf,
+  ownTermOf,
+  termOf,
+} from "./factKinds.ts";
 import type { PassageStore } from "./passageStore.ts";
 import { MOST_PASSAGES } from "./passages.ts";
 import type { TextColumns, TextTable } from "./textTable.ts";
@@ -154,24 +163,23 @@ export function createWordReader({
     return spoken;
   }
 
-  /** The passages that say last that what is asked for is another one now. */
-  function listChanges(
+  /** The passages that say last that something is another one now. What was imported today may have been said years ago. */
+  function listLatestChanges(
     group: string,
-    { text: question, except }: AskedWords,
+    term: string,
+    { except }: AskedWords,
     { texts, placeOfKey }: TextColumns,
-  ): Set<number> {
+  ): number[] {
     const told = (row: number) => {
       const text = texts[placeOfKey.get(Math.floor(row / MOST_PASSAGES)) ?? texts.length];
       return text && !except?.has(text.id) ? { row, time: text.time } : [];
     };
-    const latest = listAskedKinds(question).flatMap((kind) =>
-      store
-        .listNewestRows(group, newTermOf(kind))
-        .flatMap(told)
-        .sort((one, other) => other.time - one.time)
-        .slice(0, MOST_CHANGES),
-    );
-    return new Set(latest.map(({ row }) => row));
+    return store
+      .listNewestRows(group, term)
+      .flatMap(told)
+      .sort((one, other) => other.time - one.time)
+      .slice(0, MOST_CHANGES)
+      .map(({ row }) => row);
   }
 
   /** The last that say what somebody can't eat. A recipe is "vegan" too, so those about their user come first. */
@@ -195,12 +203,17 @@ export function createWordReader({
     const columns = table.open();
     const isFood = isAboutFood(question);
     const diets = new Set(isFood ? store.listNewestRows(group, ownTermOf("diet")) : []);
+    const listChanges = (term: string) => listLatestChanges(group, term, asked, columns);
     return {
       ...{ group, columns, ...(await compareWords(group, question, columns)) },
       spoken: compareKinds(group, question, columns),
-      changes: listChanges(group, asked, columns),
+      changes: new Set(listAskedKinds(question).flatMap((kind) => listChanges(newTermOf(kind)))),
       diets,
-      toldDiets: new Set(isFood ? listToldDiets(group, asked, columns, diets) : []),
+      /** Without these an answer may harm. */
+      vital: new Set([
+        ...(isFood ? listToldDiets(group, asked, columns, diets) : []),
+        ...(asksForMedicine(question) ? listChanges(MEDICINE_CHANGE_TERM) : []),
+      ]),
     };
   }
   return readWords;

@@ -99,7 +99,7 @@ export async function rankPassages(
   found: FoundWords,
   { vector, byMeaning, days, except = new Set() }: Comparison,
 ): Promise<Passage[]> {
-  const { group, columns, words, everywhere, mostWords, spoken, changes, diets, toldDiets } = found;
+  const { group, columns, words, everywhere, mostWords, spoken, changes, diets, vital } = found;
   const { texts, starts } = columns;
   const mostKinds = spoken.reduce((most, one) => Math.max(most, one), 0);
   // What somebody can't eat is told for every question about food.
@@ -159,7 +159,7 @@ export async function rankPassages(
         isOfKind: (spoken[place] as number) >= OWN_KINDS || changes.has(key * MOST_PASSAGES + at),
         tellsOfChange: changes.has(key * MOST_PASSAGES + at),
         isNeeded: diets.has(key * MOST_PASSAGES + at),
-        tellsOfDiet: toldDiets.has(key * MOST_PASSAGES + at),
+        isVital: vital.has(key * MOST_PASSAGES + at),
       });
     }
     return passages;

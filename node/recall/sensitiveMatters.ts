@@ -7,13 +7,13 @@ import { hasSensitiveWords, SENSITIVE_WORD_RULES, tellsSecret } from "./sensitiv
 import { DIMENSIONS, SCALE } from "./vectors.ts";
 
 const BEGINNINGS = `
-  diagnos diabet asthma asma insulin cancer cancro cáncer krebs melanom tumor tumour chemo chimio quimio biops ultrasound ultraschall
+  diagnos diabet asthm asma insulin cancer cancro cáncer krebs melanom tumor tumour chemo chimio quimio biops ultrasound ultraschall
   depress(?!a[^p{L}]) deprim dépress psych psiqu psico psicol therap thérap terap antidepress panic panik anxiety angststör angoiss ansiedad
   ansiedade suici suizid selbstmord self-harm anorex anoress bulimi autis adhd adhs dementia demenz démence demencia alzheimer
-  epilep migrain migräne hiv aids sida hepatit infertil unfruchtbar pregnan schwanger enceinte embaraz gravidez gravid incinta
+  parkinson epilep migrain migräne hiv aids sida hepatit infertil unfruchtbar pregnan schwanger enceinte embaraz gravidez gravid incinta
   zwanger abortion abtreib avort aborto miscarr fehlgeburt ivf menopaus wechseljahre contracept verhüt medication medikament
   médicament medicament medicina prescri rezeptpflicht sertralin citalopram escitalopram fluoxetin metformin ritalin opioid painkill
-  schmerzmittel symptom ferritin hba1c cholester blutwert blutdruck surger chirurg cirug
+  schmerzmittel symptom ferritin hba1c cholester blutwert blutdruck blood-pressure surger chirurg cirug
   addict alcoholi alkoholi rehab désintox entzug sobri sober drunk betrunken drug-use drogen drogue droga gambl glücksspiel
   debt schulden schuldner dettes deuda debiti dívida bankrupt insolven mortgage hypothek hypothèq hypothéc kredit overdraft salary gehalt salaire
   sueldo stipendio salário savings ersparnis épargne ahorro iban payday arrears inherit erbschaft héritage herencia

@@ -374,6 +374,45 @@ test("who asks for their own medicine, pay or operation gets the memory of it, a
   }
 });
 
+test.each(["chat", "memory"])(
+  "no medicine of a %s goes along without the one that replaced it",
+  async (kind) => {
+    const lea = await register(cloud, `lea-${kind}@example.org`);
+    const told = [
+      ["I take Lisinopril for my heart.", "I stopped taking Lisinopril, it's Losartan now."],
+      ["Ich nehme Ramipril gegen mein Asthma.", "Mein Lungenarzt hat Ramipril durch Montelukast ersetzt."],
+      ["Je prends du Symbicort matin et soir.", "Le pneumologue a remplacé le Symbicort par du Trelegy."],
+    ];
+    for (const content of told.flat()) {
+      if (kind === "memory") {
+        await remember(lea, content, { sensitivity: "sensitive", sensitive_consent: true });
+        continue;
+      }
+      const blob = JSON.stringify({ messages: [{ role: "user", content }] });
+      const chat = { id: content, tool: "dw-web", title: null, encrypted: false, blob };
+      cloud.use(createConversations).save(lea.id, chat);
+      cloud.use(createSensitiveChats).mark(lea.id, content);
+    }
+    await cloud.use(createRecall).settle();
+    for (const [question, isAsked] of [
+      ["Which medicines do I take?", true],
+      ["Was nehme ich gegen mein Asthma?", true],
+      ["Quel est mon traitement pour l'asthme ?", true],
+      ["What do I take for the trip?", false],
+      ["Quel cadeau pour mon voisin ?", false],
+    ] as const) {
+      const found = await cloud.use(createRecall).choose({ accountId: lea.id, question });
+      const texts = found.map(({ text }) => text);
+      expect([question, texts]).toEqual([
+        question,
+        isAsked
+          ? expect.arrayContaining(told.map(([, newer]) => expect.stringContaining(newer as string)))
+          : [],
+      ]);
+    }
+  },
+);
+
 test("a present, a card or a poem for somebody draws on what is remembered of them, and on no secret", async () => {
   const mia = await register(cloud, "mia@example.org");
   for (const fact of ["Meine Schwester liebt Töpfern", "Meine Frau trinkt gern Rotwein"])

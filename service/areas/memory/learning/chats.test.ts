@@ -121,6 +121,32 @@ test("a chat in one team's project is read on no other team's key", async () => 
   ]);
 });
 
+test("a question whose answer is saved only after the chat's last rest is read then", async () => {
+  const user = await scene.newUser();
+  const said = ["We moved to Porto last spring. What grows there?", "I keep geese there. What do they eat?"];
+  const ask = (prompt: string, turn_idx: number) => user.ask({ prompt, session_id: "slow", turn_idx });
+  const save = (count: number) => {
+    const toTurn = (content: string) => [
+      { role: "user", content },
+      { role: "assistant", content: "Figs.", vendor: "openai" },
+    ];
+    return uploadConversation(user, {
+      id: "slow",
+      record: { messages: said.slice(0, count).flatMap(toTurn) },
+    });
+  };
+  await ask(said[0] as string, 0);
+  await save(1);
+  scene.cloud.clock.now += 30_000;
+  // The phone goes into a pocket before it has saved the answer.
+  await ask(said[1] as string, 2);
+  await rest();
+  expect(scene.vendors.learning.map(({ raw }) => raw.includes("geese"))).toEqual([false]);
+  await save(2);
+  await rest();
+  expect(scene.vendors.learning.map(({ raw }) => raw.includes("I keep geese"))).toEqual([false, true]);
+});
+
 test("a rested chat is read once by the cheapest model of its vendor, and its facts stand in memory with their quotes", async () => {
   const user = await scene.newUser();
   const said = "We moved to Porto last spring. What grows on a shady balcony there?";

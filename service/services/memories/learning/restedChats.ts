@@ -44,8 +44,9 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
       if (scheduler.findDueTime(KIND, keyOf(accountId, id)) === undefined) awaitRest(accountId, id);
   }
 
-  async function read(accountId: string, conversationId: string): Promise<void> {
-    const turns = log.listTurns(accountId, conversationId);
+  async function read(accountId: string, conversationId: string, restedSince: number): Promise<void> {
+    // A later one may still lack its upload, which calls again.
+    const turns = log.listTurns(accountId, conversationId).filter(({ at = 0 }) => at <= restedSince);
     const row = conversations.find(accountId, conversationId);
     // Without its upload there is nothing to read yet; the upload calls again.
     if (turns.length === 0 || !row) return;
@@ -89,12 +90,12 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
     readWaiting(accountId);
   }
 
-  scheduler.handle(KIND, async ({ key }: Job) => {
+  scheduler.handle(KIND, async ({ key, dueAt }: Job) => {
     const [accountId = "", ...rest] = key.split(" ");
     const conversationId = rest.join(" ");
     if (reading.has(key)) return awaitRest(accountId, conversationId);
     reading.add(key);
-    await read(accountId, conversationId).finally(() => reading.delete(key));
+    await read(accountId, conversationId, dueAt - REST_MS).finally(() => reading.delete(key));
   });
 
   // The page uploads the conversation after each turn, so an upload is the chat's latest sign of life.
