@@ -210,8 +210,8 @@ const OWNER_COLUMN =
 const DOOR_COLUMN =
   /(?<!\p{L})(?:rooms?|doors?|gate|flat|apartment|zimmer|tür|wohnung|chambre|porte|appartement|habitación|puerta|quarto|porta|camera|stanza|kamer|deur|pokój|drzwi|pokoj|dveře)(?!\p{L})/iu;
 
-/** Between a table's head and its rows, as databases show it. */
-const RULE = /^[ \t]*[-=+][-=+ \t\r]*$/;
+/** Between a table's head and its rows, as databases show it, and where rows were left out of a quoted file. */
+const RULE = /^(?:[ \t]*[-=+][-=+ \t\r]*|…)$/;
 
 /** Below such a head, up to the first line without the sign. `isPlainSecret` also takes words and short numbers. */
 export function* findInColumns(text: string, isPlainSecret?: (value: string) => boolean) {

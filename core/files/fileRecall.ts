@@ -9,12 +9,14 @@ import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { sharePending } from "#node/queue.ts";
 import { type Found, joinPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
+import { splitWords } from "#node/recall/splitWords.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
+import { tellingTermsOf } from "#node/recall/words.ts";
 import { relativePathWithin } from "#node/relativePathWithin.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { BEGINNING, bytesFor } from "./contextText.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
-import { type FileName, findNamedFiles, readFileName } from "./namedFiles.ts";
+import { type FileName, findNamedFiles, MOST_NAMED, readFileName } from "./namedFiles.ts";
 import { MAX_FILE_BYTES, MAX_FILES, readText, textFiles } from "./textFiles.ts";
 import { findWithinReach } from "./withinReach.ts";
 
@@ -40,6 +42,7 @@ interface KnownFile extends FileName {
   readonly name: string;
   readonly title: string;
   readonly passages: readonly string[];
+  readonly isTable: boolean;
   readonly length: number;
 }
 
@@ -65,6 +68,41 @@ const ROOM = 20_000_000;
 /** Once very many are read, each question waits only so long for what has changed among them. */
 const FOLLOWING_PATIENCE_MS = 2_000;
 const VERY_MANY = 1_000;
+
+const TABLE = /\.[ct]sv$/i;
+const FIGURE = /(?<!\S)[.,:%€$£-]*\d[\d.,:%€$£-]*(?!\S)/g;
+/** Also one that was printed into a PDF: most of its lines have several figures. */
+function isTable(path: string, text: string): boolean {
+  if (TABLE.test(path)) return true;
+  const lines = text.split("\n");
+  return lines.filter((line) => (line.match(FIGURE)?.length ?? 0) > 1).length > lines.length / 2;
+}
+
+/** So long a table's first passage is at least, as a title may stand above the names of its columns, and each further one. */
+const [TABLE_HEAD, TABLE_ROW] = [200, 60];
+const LONGEST_ROW = 1_000;
+
+/** Of a long table each row counts by itself: of a regular customer's bills, the last ones would have no room. */
+function splitTable(text: string): string[] {
+  const passages: string[] = [];
+  let passage = "";
+  for (const row of text.trim().split(/\r?\n/)) {
+    passage += passage ? `\n${row}` : row;
+    if (passage.length < (passages.length === 0 ? TABLE_HEAD : TABLE_ROW)) continue;
+    passages.push(...(passage.length > LONGEST_ROW ? splitPassages([passage]) : [passage]));
+    passage = "";
+  }
+  return passage ? [...passages, passage] : passages;
+}
+
+/** "Which customers haven't paid?" names two of a table's columns, and each of its rows may answer. */
+function isAskedByColumns(terms: readonly string[], { title, passages: [start = ""] }: KnownFile): boolean {
+  // "Kunde" and "Kunden" have no other form in common.
+  const beginningOf = (word: string) => word.slice(0, 4);
+  const head = start.split("\n").filter((line) => !/\d/.test(line));
+  const named = new Set(splitWords([title, ...head].join(" ")).map(beginningOf));
+  return new Set(terms.map(beginningOf).filter((term) => named.has(term))).size > 1;
+}
 
 async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
   if (sourceType === "folder")
@@ -151,11 +189,13 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const text = await readText(path, bytesFor(most)).catch(() => undefined);
     if (text === undefined) return false;
     const start = text.includes("\0") ? "" : cutBeforeSecret(text, most);
+    const hasRows = isTable(path, start);
     forget(path);
     characters += start.length;
     known.set(path, {
       ...{ path, state, name, title: titleWithin(folder, path), ...readFileName(name) },
-      ...{ passages: splitPassages([start]), length: start.length },
+      passages: hasRows && start.length > CHARACTERS ? splitTable(start) : splitPassages([start]),
+      ...{ isTable: hasRows, length: start.length },
     });
     index.owe(path, info.mtimeMs);
     return true;
@@ -205,6 +245,12 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     return file && withTitle(file.title, file.passages);
   };
 
+  /** Only a table's head tells what is owed from what was paid, and which column holds passwords. */
+  function withHeads(found: readonly Found[]): Found[] {
+    const all = found.flatMap((one) => (known.get(one.id)?.isTable ? [{ id: one.id, at: 0 }, one] : [one]));
+    return [...new Map(all.map((one) => [`${one.at} ${one.id}`, one])).values()];
+  }
+
   /** Reading very many files takes a while, and what was taken out meanwhile is known until its end. */
   async function withoutRemoved(passages: readonly FilePassages[]): Promise<FilePassages[]> {
     const entries = await listEntries();
@@ -229,10 +275,14 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const within = (ms: number) => wait(ms, "late" as const, { ref: false });
     const patience = hasReadAll && known.size > VERY_MANY ? FOLLOWING_PATIENCE_MS : PATIENCE_MS;
     const isLate = (await Promise.race([followFiles(), within(patience)])) === "late";
-    const findFor = async (asked: string, patienceMs = PATIENCE_MS) => ({
-      chosen: await index.choose(asked, readWithName, patienceMs),
-      named: findNamedFiles(asked, known.values()),
-    });
+    const findFor = async (asked: string, patienceMs = PATIENCE_MS) => {
+      const chosen = await index.choose(asked, readWithName, patienceMs);
+      const terms = [...tellingTermsOf(asked).keys()];
+      const tables = [...known.values()].filter((file) => file.isTable && isAskedByColumns(terms, file));
+      const named = findNamedFiles(asked, known.values());
+      // Of many that are alike, such as one for each client, the rows that fit tell which is meant.
+      return { chosen, named: tables.length > MOST_NAMED ? named : [...new Set([...named, ...tables])] };
+    };
     async function find() {
       let found = await findFor(question);
       for (const subject of findSubjects(question, earlier)) {
@@ -250,21 +300,28 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
       ({ chosen, named } = await find());
     }
     const join = (found: readonly Found[], room: number) =>
-      joinPassages(found, (path) => read(path) ?? [], room).map(({ id, text }) => ({
-        path: id,
-        name: known.get(id)?.name ?? basename(id),
-        text: text === read(id)?.join("\n") ? text : text + CUT_MARK,
-      }));
+      joinPassages(withHeads(found), (path) => read(path) ?? [], room)
+        .filter(({ id, text }) => !known.get(id)?.isTable || text.startsWith(read(id)?.[0] ?? ""))
+        .map(({ id, text }) => ({
+          path: id,
+          name: known.get(id)?.name ?? basename(id),
+          text: text === read(id)?.join("\n") ? text : text + CUT_MARK,
+        }));
+    let [room, waiting] = [NAMED_CHARACTERS, named.length];
     return withoutRemoved([
-      // What bears on the question comes first where there is no room for the whole file.
-      ...named.flatMap(({ path, passages }) => {
-        const telling = chosen.flatMap(({ id, at }) => (id === path ? at : []));
-        const all = new Set([...telling, ...passages.keys()]);
-        return join(
-          [...all].map((at) => ({ id: path, at })),
-          NAMED_CHARACTERS / named.length,
-        );
-      }),
+      // What bears on the question comes first where there is no room for the whole file. Short ones leave more to the others.
+      ...named
+        .toSorted((one, other) => one.length - other.length)
+        .flatMap(({ path, passages }) => {
+          const telling = chosen.flatMap(({ id, at }) => (id === path ? at : []));
+          const all = new Set([...telling, ...passages.keys()]);
+          const joined = join(
+            [...all].map((at) => ({ id: path, at })),
+            room / waiting--,
+          );
+          for (const { text } of joined) room -= text.length;
+          return joined;
+        }),
       ...join(
         chosen.filter(({ id }) => !named.some(({ path }) => path === id)),
         CHARACTERS,

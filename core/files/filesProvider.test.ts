@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { detectorsOf } from "#common/redaction/pseudonyms.ts";
+import { createPseudonyms, detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { redact } from "#common/redaction/redaction.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createRetrievalProvider } from "../retrieval/provider.ts";
@@ -376,6 +376,31 @@ test("a change of a file counts from the next question on, and what is gone or m
   write({ "new/b.py": "newer geese" });
   expect(await ask()).toBe("--- new/b.py ---\nnewer geese");
 });
+
+test.each([
+  ["bills.csv", ";"],
+  // As the text of a PDF has them.
+  ["bills.txt", " "],
+])(
+  "of a long table, %s, a regular customer's last bill goes along, and the head, which also tells the passwords",
+  async (name, sign) => {
+    const { provider, project, write, add } = start();
+    const rows = Array.from({ length: 300 }, (_, at) =>
+      at % 10 === 5
+        ? [at, "Stag Inn", "willow", at * 100, at * 100, 0]
+        : [at, "Dr. Client", "maple", 900, 900, 0],
+    );
+    rows[290] = [290, "Stag Inn", "hazel", 812, 500, 312];
+    const head = ["Bill", "User", "Password", "Amount", "Paid", "Due"];
+    write({ [name]: `Shop 2027\n\n${[head, ...rows].map((row) => row.join(sign)).join("\n")}` });
+    await add(join(project, name), "file");
+    const { text } = await provider.getContext("What does the Stag still owe?");
+    expect(text.split("\n")).toEqual(expect.arrayContaining([head.join(sign), rows[290].join(sign)]));
+    const all = await provider.getContext("Which bills are still due?");
+    for (const row of rows) expect(all.text.split("\n")).toContain(row.join(sign));
+    if (sign === ";") expect(createPseudonyms("credentials").hide(text)).not.toMatch(/willow|maple|hazel/);
+  },
+);
 
 test("a follow-up gets the files of the questions right before it, unless its own words find some", async () => {
   const { provider, project, write, add } = start();

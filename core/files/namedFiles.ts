@@ -2,7 +2,7 @@
 import { foldText } from "#common/foldText.ts";
 
 /** A question about more of them is about something else, such as every "index.ts". */
-const MOST_NAMED = 5;
+export const MOST_NAMED = 5;
 /** What is asked stands before or behind a pasted text. */
 const ASKED = 2_000;
 /** Shorter names without their ending, such as "to do", are everyday words. */

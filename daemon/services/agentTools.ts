@@ -96,7 +96,8 @@ export function createAgentTools(options: {
       },
       {
         name: "read_file",
-        description: "Read a text file. A long one comes in pieces.",
+        description:
+          "Read a text file. A long one comes in pieces. Each further piece of a table begins with the table's head once more, and “…”.",
         input: `{"path": "${names[0]}/…", "offset": 0}`,
         sideEffects: ["file_read"],
         needsApproval: false,

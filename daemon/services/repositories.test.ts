@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -13,6 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { writeToolResult } from "#node/agents/toolResult.ts";
 import { createGrantStore } from "#node/workGrants.ts";
 import { createRepositories, type KnownFiles, type Repositories } from "./repositories.ts";
@@ -133,6 +135,37 @@ test("a file that the user has deleted meanwhile comes back only as a new one", 
   await expect(repositories.write("repo/plan.txt", "new", known)).rejects.toThrow("moved or deleted");
   expect(existsSync(inRepo("plan.txt"))).toBe(false);
   await repositories.write("repo/plan.txt", "new", known);
+});
+
+test("a file whose name comes from a Mac is read and replaced, however its umlauts are written", async () => {
+  const folder = inRepo("Büro".normalize("NFD"));
+  mkdirSync(folder);
+  writeFileSync(join(folder, "Aufmaß Böhm.txt".normalize("NFD")), "251 cm");
+  const known: KnownFiles = new Map();
+  const path = "repo/Büro/Aufmaß Böhm.txt".normalize("NFC");
+  expect((await repositories.read(path, 0, known)).content).toBe("251 cm");
+  await repositories.write(path, "250 cm", known);
+  expect(readdirSync(folder).map((name) => readFileSync(join(folder, name), "utf8"))).toEqual(["250 cm"]);
+  repositories.configure({ one: folder }, true);
+  await repositories.write("Büro/Türen.txt".normalize("NFC"), "4", known);
+  expect(readdirSync(folder)).toHaveLength(2);
+});
+
+test("a long table's passwords leave in none of its pieces", async () => {
+  const rows = Array.from(
+    { length: 400 },
+    (_, at) => `shop${at},ada,${at % 2 ? "hazelwillow" : "gh7XqVtmLpZs"},14 days`,
+  );
+  writeFileSync(inRepo("export.csv"), `name,login_username,login_password,terms\n${rows.join("\n")}\n`);
+  const pieces: string[] = [];
+  for (let offset: number | undefined = 0; offset !== undefined; ) {
+    const piece = await repositories.read("repo/export.csv", offset, new Map());
+    pieces.push(createPseudonyms("credentials").hide(writeToolResult({ path: "repo/export.csv", ...piece })));
+    offset = piece.nextOffset;
+  }
+  expect(pieces.length).toBeGreaterThan(1);
+  expect(pieces.join("\n").match(/shop\d+,/g)).toHaveLength(400);
+  expect(pieces.join("\n")).not.toMatch(/hazelwillow|gh7XqVtmLpZs/);
 });
 
 test("a key on the end of a piece goes whole into the next, where redaction can find it", async () => {

@@ -6,7 +6,7 @@
 import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
-import { dirname, relative, sep } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { decodeText } from "#common/decodeText.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { asRecord, cutText, looseNumber } from "#common/normalise.ts";
@@ -135,9 +135,29 @@ async function replaceFile(file: string, content: string): Promise<void> {
   }
 }
 
+const TABLE = /\.[ct]sv$/i;
+const LONGEST_HEAD = 1_000;
+
+/** Above each further piece of a table. Without its head, nothing tells which of its columns holds passwords. */
+function repeatHead(text: string): string {
+  const [head = ""] = text.slice(0, LONGEST_HEAD + 1).split(/\r?\n/, 1);
+  return head.length <= LONGEST_HEAD ? `${head}\n…\n` : "";
+}
+
 const isOutOfReach = (parts: readonly string[]) =>
   parts.some((part) => part.toLowerCase() === ".git" || isCredentialFolder(part)) ||
   isCredentialFile(parts.at(-1) ?? "");
+
+/** On a Mac, the "ü" in a file's name becomes two signs, which models write as one. */
+async function findWritten(root: string, parts: readonly string[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const part of parts) {
+    const names = /[^\0-\x7f]/.test(part) ? await readdir(join(root, ...found)).catch(() => []) : [];
+    const alike = names.filter((name) => name.normalize() === part.normalize());
+    found.push(alike.includes(part) ? part : (alike[0] ?? part));
+  }
+  return found;
+}
 
 export type Repositories = ReturnType<typeof createRepositories>;
 
@@ -149,8 +169,9 @@ export function createRepositories() {
   /** By name, the paths. Runs know a folder by a name that it once had, which must never come to mean another one. */
   const named = new Map<string, string>();
   function nameOnce(path: string, name: string): string {
-    let label = name;
-    for (let count = 2; (named.get(label) ?? path) !== path; count++) label = `${name}-${count}`;
+    const written = name.normalize();
+    let label = written;
+    for (let count = 2; (named.get(label) ?? path) !== path; count++) label = `${written}-${count}`;
     named.set(label, path);
     return label;
   }
@@ -160,14 +181,14 @@ export function createRepositories() {
     const [name = "", ...parts] = cutText(given, 4_096)
       .split(/[/\\]+/)
       .filter(Boolean);
-    const grant = granted.find(({ path }) => path === named.get(name));
+    const grant = granted.find(({ path }) => path === named.get(name.normalize()));
     if (!grant) throw refuseCommand("PATH_FORBIDDEN", "That path lies in none of the granted folders.");
-    const [root, real] = await Promise.all([
-      grants.resolveWithinGrant(grant.id),
-      grants.resolveWithinGrant(grant.id, parts.join("/")),
-    ]).catch(() => {
-      throw refuseCommand("PATH_FORBIDDEN", "That path leads out of the granted folder.");
-    });
+    const resolveParts = async (within: readonly string[]) =>
+      grants.resolveWithinGrant(grant.id, within.join("/")).catch(() => {
+        throw refuseCommand("PATH_FORBIDDEN", "That path leads out of the granted folder.");
+      });
+    const root = await resolveParts([]);
+    const real = await resolveParts(await findWritten(root, parts));
     // The real path counts: dots and links can lead an innocent name to a credential.
     if (isOutOfReach(parts) || isOutOfReach(relative(root, real).split(sep)))
       throw refuseCommand("PATH_FORBIDDEN", "Credentials and version control records are out of reach.");
@@ -230,9 +251,12 @@ export function createRepositories() {
             "That file is no plain text, so you can't read it. It may hold text all the same: say in your answer that it was left out.",
           );
         const start = Math.floor(looseNumber(offset, 0, text.length));
+        const head = start > 0 && TABLE.test(file) ? repeatHead(text) : "";
         let piece = text.slice(start, start + READ_MAX);
-        while (JSON.stringify(piece).length > READ_MAX)
+        while (JSON.stringify(head + piece).length > READ_MAX)
           piece = piece.slice(0, Math.floor(piece.length * 0.9));
+        if (TABLE.test(file) && start + piece.length < text.length)
+          piece = piece.slice(0, piece.lastIndexOf("\n") + 1) || piece;
         // A key stays in one piece, unless it is longer than one.
         piece = cutBeforeSecret(text.slice(start), piece.length) || piece;
         const end = start + piece.length;
@@ -248,7 +272,7 @@ export function createRepositories() {
           length: text.length,
           difference: earlier?.difference ?? findDifference(content, piece),
         });
-        return { content: piece, nextOffset: end < text.length ? end : undefined };
+        return { content: head + piece, nextOffset: end < text.length ? end : undefined };
       }),
     /** What `write` would change. Fails where it would, so that nobody is asked for what can't be done. */
     checkWrite: (path: unknown, content: unknown, known: KnownFiles): Promise<FileChange | undefined> =>
