@@ -4,7 +4,8 @@ import { sumBy } from "#common/figures.ts";
 import { describeCandidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { MAX_OUTPUT_TOKENS } from "#node/models/fitToCost.ts";
-import { costOf } from "#node/vendors/catalogue.ts";
+import { contextWindowOf, costOf } from "#node/vendors/catalogue.ts";
+import { countFileTokens } from "#node/vendors/readableMessages.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createLoopTurns } from "../../loopTurns.ts";
@@ -13,7 +14,7 @@ import { createBudgets, type Expense } from "../budgets/budgets.ts";
 import { createByteRoom, tooMuchAtOnce } from "../byteRoom.ts";
 import { createKeyShares } from "./keyShares.ts";
 import { createKeys, findPayingTeam } from "./keys.ts";
-import { findAffordable, leaveOutBlocked, listReachable } from "./models.ts";
+import { findAffordable, type KeyedCandidate, leaveOutBlocked, listReachable } from "./models.ts";
 import { explainBreach } from "./refusals.ts";
 import { findUnreadable, isPrivateEnough } from "./routing/fittingModels.ts";
 import type { TurnPolicies } from "./rules/policies.ts";
@@ -93,7 +94,11 @@ export function createReservation({ use }: ServiceContext) {
     if (turn.purpose !== "chat" || leftUsd === null) return undefined;
     const inputTokens = Math.max(expectedTokens - OUTPUT_TOKENS, 0);
     const open = leaveOutBlocked(turn, keys.resolve(turn));
-    const able = listReachable(open).filter((candidate) => !findUnreadable(turn, candidate));
+    // Earlier messages can stay out, files can't.
+    const fileTokens = countFileTokens([...(turn.mediaFiles ?? []), ...(turn.textFiles ?? [])]);
+    const hasRoom = (candidate: KeyedCandidate) =>
+      fileTokens < (contextWindowOf(modelOf(candidate)) ?? Number.POSITIVE_INFINITY);
+    const able = listReachable(open).filter((one) => !findUnreadable(turn, one) && hasRoom(one));
     const found =
       findAffordable(able, inputTokens, leftUsd) ??
       able.find((one) => costOf(modelOf(one), 1, 1) === 0 && isPrivateEnough(turn, modelOf(one)));

@@ -1175,6 +1175,20 @@ describe("sending", () => {
     expect(pictures).toEqual(["east", "west"]);
   });
 
+  test("the figure beside a question that is being answered counts its files, and those that go along again", async () => {
+    chat.open();
+    await attach("pond.png", "image/png", "picture");
+    await chat.ask("What is this?");
+    await attach("barn.png", "image/png", "another");
+    let release = () => {};
+    const holdUntil = new Promise<void>((resolve) => (release = resolve));
+    chat.vendors.answerNext({ text: "A barn.", holdUntil });
+    const asked = chat.ask("And this?");
+    await screen.findByRole("button", { name: /^3\.\dk→.* tokens · / });
+    release();
+    await asked;
+  });
+
   test("a text file goes along with later questions also where no memory does", async () => {
     localStorage.setItem("dw_context_strategy", "off");
     chat.open();

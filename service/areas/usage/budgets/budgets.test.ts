@@ -12,7 +12,7 @@ import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
-import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { attachment, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { startWorkScene, toolCall } from "../../work/testing/workScene.ts";
 import { bookCall, MONTHLY_RULE } from "../testing/calls.ts";
 
@@ -131,6 +131,18 @@ test("a question that no longer fits is refused with the figures, the next start
   const notices = scene.cloud.use(createNotifications).list(user.id, 10);
   expect(notices.map(({ title }) => title)).toEqual(["Budget limit reached"]);
   expect((await user.get("/v1/finops/budgets")).body.standings).toMatchObject([{ used: 0.012, quota: 0.02 }]);
+});
+
+test("the way out of a limit names no model that has no room for the question's files", async () => {
+  const user = await scene.newUser();
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.3, on_limit: "block" });
+  const refused = await user.ask({
+    endpoints: keysFor("anthropic"),
+    prompt_options: { model_pin: "anthropic:claude-sonnet-5-5" },
+    attachments: [attachment("papers.txt", "text/plain", "word ".repeat(180_000))],
+  });
+  // Claude Haiku 4.5 would cost more, and reads 200,000 tokens.
+  expect(refused.body.message).toContain("OpenAI · GPT-5.4 mini would still fit.");
 });
 
 test("a used-up limit of money leaves the models that cost nothing, one of tokens does not", async () => {

@@ -1,12 +1,13 @@
 /** The road of one turn: keys, the local step, preparation, the request, and what comes back. */
 import type { OrchestrateRequest } from "#common/chat/wire.ts";
-import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
+import { estimateFileTokens, estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { lastServedModel, modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameReader } from "../../../lib/chat/outbound.ts";
 import { usageOfFailure } from "../../../lib/chat/usage.ts";
 import { needsConfirmation, postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
 import { removeMessage } from "../state/conversation.ts";
 import { priceOf } from "../state/modelPin.ts";
+import { listFilesToResend } from "./earlierFiles.ts";
 import { showFailure, showStopped } from "./failures.ts";
 import { runVendorFallback } from "./fallback.ts";
 import { finishTurn, isEmptyReply } from "./finish.ts";
@@ -36,13 +37,15 @@ const isForThisComputer = ({ prompt_options }: OrchestrateRequest): boolean =>
   vendorOfPin(prompt_options.model_pin) === "ollama";
 
 function showSending(turn: Turn): void {
-  const { prompt, expectedMode, maxTokens, turnModelOverride, modelPin } = turn.plan;
+  const { prompt, attachments, expectedMode, maxTokens, turnModelOverride, modelPin } = turn.plan;
   const length = turn.earlierMessages().reduce((sum, { content }) => sum + content.length, prompt.length);
+  const input_tokens =
+    estimateTokens(length) + estimateFileTokens([...attachments, ...listFilesToResend(turn)]);
   const cost_usd = estimateTurnCost(
-    prompt,
+    "",
     expectedMode,
     Math.min(maxTokens || EXPECTED_OUTPUT_TOKENS, EXPECTED_OUTPUT_TOKENS),
-    0,
+    input_tokens,
     priceOf(turn.page.getState(), turnModelOverride ?? modelPin),
   );
   turn.conversation.setState({
@@ -50,7 +53,7 @@ function showSending(turn: Turn): void {
     notice: null,
     waitsFor: null,
     liveStages: [PENDING_STAGE],
-    liveUsage: { input_tokens: estimateTokens(length), output_tokens: 0, cost_usd },
+    liveUsage: { input_tokens, output_tokens: 0, cost_usd },
   });
 }
 
