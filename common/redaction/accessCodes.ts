@@ -20,7 +20,7 @@ const PIN = new RegExp(PINS, "giu");
 
 /** What also names codes in programs, laws and shops. */
 export const CODES = anyOf(
-  `code|kód|kod|codice|código|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
+  `code|kód|kod|codice|código|koodi|kombination|kombinac|mot de passe|mật khẩu|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
    код|шифр|κωδικό|קוד|קודן|رمز|كود|شفرة|شيفرة|كلمة سر|كلمة السر|парол|סיסמ|کد|الرقم السري|कोड|কোড|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|kode`,
   // "ma" is a part of "main" and "email", "mã" of "irmã", and "pin" of "shopping". "COD" is paid on delivery.
   String.raw`${BEGINS}(?:mã|mk|pin|codi|codul|cod(?=[ \t](?:sms|de|la|pentru|acces|card|interfon|alarm|seif|u[șşs]|poart)))(?!\p{L})|${BEGINS}κωδ\.`,
@@ -28,7 +28,7 @@ export const CODES = anyOf(
 const CODE = new RegExp(CODES, "giu");
 /** In front of them, a comma or a number ends what is said of a phone: "Telefon 601 234 567, kod klienta: …" */
 const PHONES = anyOf(
-  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|κινητ|τηλεφων|טלפון|נייד|هاتف|جوال|موبايل|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰|มือถือ|โทรศัพท์`,
+  `telefon|telefoon|téléphone|teléfono|telefono|móvil|celular|телефон|κινητ|τηλεφων|טלפון|נייד|هاتف|جوال|موبايل|گوشی|手机|手機|スマホ|携帯|(?<!쿠)폰|มือถือ|โทรศัพท์|điện thoại`,
 );
 /** "Boîte à clés", "sleutelkluisje": what hangs at the door of a holiday home. */
 const KEY = anyOf(
@@ -49,9 +49,9 @@ const OPENED = new RegExp(
      alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
      portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|ajtó|poart|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|pengeskab|riasztó|kárty|vrata|vratima
      apartman|ma carte|code carte|karty|kartě|cardul|mijn pas|bankpas|kapu(?![ctz])|interfon|під['ʼ’]їзд|כספומט|בניין|锁屏|解锁|行李箱|잠금|도어락
-     ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|γκαράζ|θυρίδα|πολυκατοικ|εισόδου|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
+     ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|γκαράζ|θυρίδα|πολυκατοικ|εισόδου|είσοδο|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|دخول|بناي|عمارة|خزن|إنذار|بطاق|در ورودی
      treppenhaus|hausflur|keller|edificio|prédio|bâtiment|budyn|klatk|klatc|garaż|furtk|garáž|brank|brance|garázs|lépcsőház|kertkapu|garaj|autotalli|rappu|porrask|trapphus|trappeopp|opgang|oppgang|bejárat|гараж|калитк|хвіртк|ворота|будин|код дома|בית|חניה|חנייה|כראג|كراج|مرآب|गैराज|ガレージ|車庫|车库|单元门|主楼|garasi|nhà xe
-     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|통장|사물함|기숙사|자물쇠|자전거|차고|ประตู|กันขโมย|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|pintu|gerbang|brankas|kartu`,
+     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|통장|사물함|기숙사|자물쇠|자전거|차고|ประตู|กันขโมย|ล็อค|ล็อก|ลิฟต์|เข้าบ้าน|เข้าห้อง|เข้าหอ|เข้าตึก|ตู้เซฟ|บัตร|cổng|két sắt|báo động|pintu|gerbang|brankas|kartu`,
     // Without their accents, these are parts of English words, or "the".
     String.raw`(?<!\p{L})(?:haus|handy|hof|tor|büro)(?=-?code)|(?<!\p{L})d[eu] (?:(?:la|ma) )?(?:carte|t[eé]l)(?!\p{L})|${KEY_IN_BOX}|${KEY_BOX}|(?:${PHONES})(?![^]{0,120}[\d,،、，])|clave\P{Nd}{0,20}banco|u[șşs]ă|széf|tür|tuer|dør|cửa|thẻ|${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|room|zimmer|chambre|habitaci[oó]n|quarto|office|shed|card|phone|sim|atm|cb|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
   ),
@@ -59,7 +59,7 @@ const OPENED = new RegExp(
 );
 /** "error code", "code promo", "kod błędu", "the printer shows code …" */
 const OTHER_CODE =
-  /(?:shows|displays|zeigt(?: den)?|affiche(?: le)?|muestra(?: el)?|mostra(?: il)?|short|hs|tariff|nominal|account|category|course|fire|error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류|client|klient|klant|müşteri|клиент|клієнт|לקוח|العميل|お客様|produ[ck]?t|produs|ürün|товар|מוצר|المنتج|商品|arti[ck]|artíc|cikk|stok|окпо|єдрпоу|pkwiu|kresk|pocztow|rabat|couleur|colore?(?!\p{L})|kolor|цвет|renk|カラー|สินค้า|उत्पाद|скидк|знижк|קופון|(?:ال)?خصم|تخفیف|充電)/iu;
+  /(?:shows|displays|zeigt(?: den)?|affiche(?: le)?|muestra(?: el)?|mostra(?: il)?|short|hs|tariff|nominal|account|category|course|fire|error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:de|en|re|uni|hard)$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|προ[ιϊ]όντος|πελάτη|שגיאה|خطأ|(?:ال)?بريدي|त्रुटि|エラー|错误|오류|client|klient|klant|müşteri|клиент|клієнт|לקוח|العميل|お客様|produ[ck]?t|produs|ürün|товар|מוצר|المنتج|商品|arti[ck]|artíc|cikk|stok|окпо|єдрпоу|pkwiu|kresk|pocztow|rabat|couleur|colore?(?!\p{L})|kolor|цвет|renk|カラー|สินค้า|उत्पाद|скидк|знижк|קופון|(?:ال)?خصم|تخفیف|充電)/iu;
 
 const VALUE = String.raw`(?<value>[#*]?(?:[AB](?=\d{4}))?\d(?:(?:[ -]|[AB](?=\d))?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£¥₽₹₺円元원]|(?:руб|грн|zł|kč|ft|lei|tl|ريال|שקל|روپے|lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
 /** "Code portail 4471", "código de la puerta 4471": Romance languages name what is opened behind the code. */
@@ -70,7 +70,7 @@ const YEAR_AT_ONCE = String.raw`[ \t](?=(?:19|20)\d\d[ \t]{0,3}(?:[.,;!?)،。](
 /** Behind "is" or a colon anything may be the code; directly behind its name it isn't a year, unless `near` says so. */
 const followedBy = (least: number, near = "(?!)") =>
   new RegExp(
-    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|it['’]?s|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?(?:->|[:：=|→—–-]))${SIGNS}(?:[ \t]{0,3}\r?\n[ \t]{0,8}(?=\d{4,8}[ \t]{0,8}(?:\r?\n|$)))?|${near}|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
+    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|it['’]?s|हे|ε[ίι]ναι|היא|הוא|זה|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?(?:->|[:：=|→—–-]))${SIGNS}(?:[ \t]{0,3}\r?\n[ \t]{0,8}(?=\d{4,8}[ \t]{0,8}(?:\r?\n|$)))?|${near}|(?<near>(?:,|${THING_BEHIND}|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
     "diuy",
   );
 /** "PIN of my card 4471": a few words, of which one names what is opened. */
@@ -140,7 +140,7 @@ const ALSO_OPENED =
   /[#*"']{0,3}[^\d\n.;!?。]{3,40}(?<![\d.,])(?<value>(?!(?:19|20)\d\d(?!\d))\d{4,8})(?=[#*]?[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$))/duy;
 /** Also "…, for the red one 8841", "… but I changed it to 9027". */
 const NAMED_LAST = new RegExp(
-  String.raw`(?:(?:${OPENED.source})\p{L}{0,6}|(?<!\p{L})(?:(?:for|and) the \p{L}{2,12} one|chang(?:e|ed|ing) (?:it|that) to|now|jetzt|nun|maintenant|ahora|adesso|agora|nu|teraz|teď|теперь|тепер))(?:[ \t](?:${IS_WORDS}|είναι)|[ \t]?[:=–—-])?[ \t]$`,
+  String.raw`(?:(?:${OPENED.source})\p{L}{0,6}|(?<!\p{L})(?:(?:for|and) the \p{L}{2,12} one|chang(?:e|ed|ing) (?:it|that) to|now|jetzt|nun|maintenant|ahora|adesso|agora|nu|teraz|teď|теперь|тепер))(?:[ \t](?:${IS_WORDS}|ε[ίι]ναι)|[ \t]?[:=–—-])?[ \t]$`,
   "iu",
 );
 

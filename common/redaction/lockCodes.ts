@@ -20,19 +20,21 @@ const PRICE = String.raw`\d{1,6}(?:00|50|9[0589])(?!\d)`;
 /** What is opened with nothing but a code, and often a short one. */
 const LOCKS = anyOf(
   `padlock|key box|keybox|key safe|bike lock|bicycle lock|combination lock|suitcase lock|lockbox|lock box|cadenas|antivol|candado|cadeado|lucchetto|fietsslot|hangslot|cijferslot|fahrradschloss|zahlenschloss|vorhängeschloss|kofferschloss
-   kłódk|zapięcie do roweru|visací zámek|zámek na kol|visiaci zámok|zámok na bicykel|zámok na bicykli|hänglås|cykellås|kodlås|hængelås|kodelås|hengelås|sykkellås|riippulukko|munalukko|pyörän lukko|asma kilit|bisiklet kilidi|lakat|biciklizár|lacăt
-   велозамок|навесной замок|навісний замок|замок на велосипед|замок від велосипед|замок на чемодан|λουκέτο|מנעול|قفل|ताला|自転車の鍵|南京錠|ダイヤル錠|挂锁|掛鎖|车锁|車鎖|자물쇠|ổ khóa|gembok`,
+   kłódk|zapięcie do roweru|visací zámek|zámek na kol|zámek od kol|visiaci zámok|zámok na bicykel|zámok na bicykli|hänglås|cykellås|kodlås|hængelås|kodelås|hengelås|sykkellås|riippulukko|munalukko|pyörän lukko|asma kilit|bisiklet kilidi|lakat|biciklizár|lacăt
+   велозамок|навесной замок|навісний замок|замок на велосипед|замок від велосипед|замок на чемодан|λουκέτο|κλειδαριά|κλειδοθήκη|θυρίδα κλειδιών|מנעול|קופסת מפתחות|קופסת המפתחות|قفل|ताला|自転車の鍵|南京錠|ダイヤル錠|挂锁|掛鎖|车锁|車鎖|자물쇠|ổ khóa|gembok`,
 );
 /** "Alarm 4471", "Safe 2580": nearly all that stands behind these is their code. */
 const CODED = anyOf(
-  `alarmanlage|alarme|alarma|alarm|allarme|larm|hälytin|сигнализация|сигналізація|συναγερμός|riasztó|keypad|combo|interphone|interfon|domofon|домофон|オートロック|공동현관|도어락|الإنذار|กันขโมย
-   safe|tresor|trezor|coffre|kluis|caja fuerte|cassaforte|cofre|sejf|kassaskåp|pengeskab|kassakaappi|seif|széf|сейф|χρηματοκιβώτιο|金庫|保险箱|금고|الخزنة|ตู้เซฟ`,
+  `alarmanlage|alarme|alarma|alarm|allarme|larm|hälytin|сигнализация|сигналізація|συναγερμός|riasztó|keypad|combo|interphone|interfon|domofon|домофон|オートロック|공동현관|도어락|الإنذار|กันขโมย|אזעקה|האזעקה|báo động
+   safe|tresor|trezor|coffre|kluis|caja fuerte|cassaforte|cofre|sejf|kassaskåp|pengeskab|kassakaappi|seif|széf|сейф|χρηματοκιβώτιο|金庫|保险箱|금고|الخزنة|ตู้เซฟ|כספת|הכספת|két sắt`,
 );
 const DOORS = anyOf(
   `front door|back door|front gate|back gate|side gate|locker|haustür|hoftür|kellertür|gartentür|gartentor|hoftor|tür unten|tür oben|spind|porte d['’]entrée|porte du bas|porte de la rue|portail
-   puerta principal|puerta de abajo|puerta de la calle|portone|cancello|portão|voordeur|furtka|vchod|ytterdörr|hoveddør|inngangsdør|ulko-ovi|dış kapı|kapu|lépcsőház|الباب|باب المحل|باب المخزن|باب البيت|ประตูหน้า|ประตูหลัง|подъезд|калитка|під['’]їзд|хвіртка|εξώπορτα`,
+   puerta principal|puerta de abajo|puerta de la calle|portone|cancello|portão|voordeur|furtka|vchod|ytterdörr|hoveddør|inngangsdør|ulko-ovi|dış kapı|kapu|lépcsőház|الباب|باب المحل|باب المخزن|باب البيت|ประตูหน้า|ประตูหลัง|khóa cửa|cửa trước|cửa sau|cửa chính|דלת אחורית|דלת קדמית|דלת הכניסה|שער הכניסה|שער ראשי|подъезд|калитка|під['’]їзд|хвіртка|εξώπορτα`,
 );
 const OTHERS = anyOf("schloss|tiefgarage|garaż|garáž|garasje|autotalli|garaj|garázs|гараж|γκαράζ");
+/** Whose row of a table holds little else than a code. */
+export const IN_TABLE = `${OPENED}|${CODED}|${DOORS}|${OTHERS}`;
 const DEVICES = anyOf(
   "phone|tablet|ipad|laptop|handy|téléphone|tel|ordinateur|móvil|celular|cellulare|telefonino|telefoon|telefon|telemóvel|puhelin|телефон|κινητό",
 );
@@ -41,9 +43,9 @@ const THING = new RegExp(
   "giu",
 );
 
-const OPENS = `opens|unlocks|is (?:opened|unlocked|disarmed)|(?:turns|switches|goes) off|öffnet(?: sich)?|entsperrt(?: man| sich)?|geht|lässt sich|s['’](?:ouvre|éteint|arrête)|se (?:déverrouille|coupe|désactive|abre|desbloquea|apaga|desactiva|desbloqueia|desliga|deschide|deblochează|dezactivează|otevírá|odemyká|vypíná)|abre|si (?:apre|sblocca|spegne|disattiva)|opent|ontgrendelt|gaat (?:open|uit|af)|(?:otwiera|odblokowuje|wyłącza) się|öppnas|åpnes|åbnes|låses (?:op|opp|upp)|slås (?:av|fra)|stängs av|(?:открыва|отключа|снима)ется|(?:відкрива|вимика)ється|ανοίγει|ξεκλειδώνει|κλείνει`;
-const WITH = `with|by|using|mit|avec|con|com|met|med|z|na|kodem|kódem|на|кодом|με|cu`;
-const HAS = `${IS_WORDS}|e|has|hat|tiene|ha|tem|heeft|ma|má|har|είναι|הוא|هو`;
+const OPENS = `opens|unlocks|is (?:opened|unlocked|disarmed|(?:switched|turned) off)|(?:turns|switches|goes) off|öffnet(?: sich)?|entsperrt(?: man| sich)?|geht|lässt sich|s['’](?:ouvre|éteint|arrête)|se (?:déverrouille|coupe|désactive|abre|desbloquea|apaga|desactiva|desbloqueia|desliga|deschide|deblochează|dezactivează|otevírá|odemyká|vypíná)|abre|si (?:apre|sblocca|spegne|disattiva)|opent|ontgrendelt|gaat (?:open|uit|af)|(?:otwiera|odblokowuje|wyłącza) się|öppnas|åpnes|åbnes|låses (?:op|opp|upp)|slås (?:av|fra)|stängs av|(?:открыва|отключа|снима)ется|(?:відкрива|вимика)ється|ανοίγει|ξεκλειδώνει|κλείνει|απενεργοποιείται|נפתחת?|mở`;
+const WITH = `with|by|using|mit|avec|con|com|met|med|z|na|kodem|kódem|на|кодом|με|cu|עם|bằng`;
+const HAS = `${IS_WORDS}|e|has|hat|tiene|ha|tem|heeft|ma|má|har|ε[ίι]ναι|הוא|هو`;
 
 /** Of the word itself. */
 const ENDING = String.raw`\p{L}{0,2}`;

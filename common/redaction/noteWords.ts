@@ -17,14 +17,14 @@ export const BEGINS = String.raw`(?<!\p{L})`;
 export const OTHER_LETTER = String.raw`(?!\p{sc=Latin})\p{L}`;
 /** In front of what a password or a number is for, in languages with Latin letters. */
 export const PREPOSITIONS =
-  "for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|della|para|per|do|da|van|voor|till?|för|ke?|na|za|pro|untuk|cho";
+  "for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|della|para|per|do|da|van|voor|till?|för|ke?|na|za|pro|untuk|cho|của";
 export const ARTICLES =
   "the|an?|my|your|our|this|der|die|das|dem|den|mein|meine[mnr]?|le|la|les|el|los|il|lo|het|een";
 /** In front of where it is used. */
 export const PLACES = "in|im|am|auf|beim|dans|en|sur|su|op";
 /** What stands between a name and its value there. */
 export const IS_WORDS =
-  "is|are|was|were|ist|sind|war|waren|lautet|lauten|luidt|lyder|brzmi|zní|est|sont|c['’]est|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to|hai";
+  "is|are|was|were|ist|sind|war|waren|lautet|lauten|luidt|lyder|brzmi|zní|est|sont|c['’]est|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to|hai|einai";
 /** What people have passwords for, by names that are the same everywhere. */
 export const SERVICES =
   "wi-?fi|wlan|e-?mail|internet|router|admin|root|netflix|spotify|gmail|google|facebook|instagram|amazon|paypal|icloud|outlook|zoom";
@@ -36,6 +36,7 @@ export const WIFI = String.raw`wi-?fi|wlan|вай-?фа[йя]|와이파이|ワ�
 export const DOOR_CODES = anyOf(
   `türcode|haustürcode|torcode|zimmercode|zugangscode|zutrittscode|eingangscode|code porte|code d'accès|code d'entrée|codes porte|codes des portes|codes d'accès|codes d'entrée|codes des chambres|código de acceso|código de acesso|código da porta
    códigos de acceso|códigos de acesso|códigos de las puertas|códigos de puertas|códigos de entrada|códigos das portas|códigos dos quartos|codice porta|codici porte|codici delle porte|codici d'accesso|codici di accesso|codici delle camere
-   deurcode|toegangscode|kamercode|dörrkod|portkod|dørkode|adgangskoder til|kody do drzwi|kody dostępu|kód dveří|kódy dveří|kódy od dveří|коды от двер|коды двер|коды доступа|код двери`,
+   deurcode|toegangscode|kamercode|dörrkod|portkod|dørkode|adgangskoder til|kody do drzwi|kody dostępu|kód dveří|kódy dveří|kódy od dveří|коды от двер|коды двер|коды доступа|код двери
+   κωδικός πόρτας|κωδικοί πόρτας|κωδικοί πορτών|κωδικός εισόδου|κωδικοί εισόδου|mã cửa|mã cổng|קוד דלת|קודי דלתות|קודים לדלתות|קוד כניסה|קודי כניסה`,
   `(?:door|gate|room|access|entry|entrance|key[ -]?box|key[ -]?safe|keypad|lock|garage)[ _-]?codes?`,
 );

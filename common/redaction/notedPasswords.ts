@@ -14,9 +14,12 @@ const NAMES = anyOf(
   String.raw`pass?wrod|passowrd|pass?wrd|pasword|paswort|(?:(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:security )?(?:key|code|schlüssel)|(?:wlan-)?netzwerkschlüssel|(?:kablosuz|wi-?fi|modem)(?: ağ)? anahtarı|(?:cl[ée]|clave|chiave)(?: d[ei])?(?: la)? (?:wi-?fi|wlan|wpa\d?|sécurité|securite|seguridad|sicurezza|réseau|red|rete))(?: \((?:wpa|wep)[^)\n]{0,12}\))?|clave(?=[*_]{0,3}[ \t]?(?:[:=–—→]|-[ \t])| de)`,
 );
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
-const NAMES_WITH_ENDINGS =
-  anyOf(`lösenord|adgangskode|kodeord|passord|salasana|salasõna|parool|parol|hasł|hesl|gesl|lozink|zapork|jelsz
-  şifre|şifrə|slaptažod|fjalëkalim|mật khẩu|kata sandi|kata laluan|lykilorð|wagwoord|contrasinal|pasahitz|pasvort|nenosiri|neno la siri|nywila|cyfrinair|gyfrinair|pasfhocal`);
+const NAMES_WITH_ENDINGS = anyOf(
+  `lösenord|adgangskode|kodeord|passord|salasana|salasõna|parool|parol|hasł|hesl|gesl|lozink|zapork|jelsz
+  şifre|şifrə|slaptažod|fjalëkalim|mật khẩu|kata sandi|kata laluan|lykilorð|wagwoord|contrasinal|pasahitz|pasvort|nenosiri|neno la siri|nywila|cyfrinair|gyfrinair|pasfhocal`,
+  // Greek in Latin letters, where it also names what is sold.
+  String.raw`k[ow]dikos(?=[^\n]{1,40}[a-z]\d)`,
+);
 const SHORT_NAMES = `passwd|pwd?|psw|passkey|(?:recovery|backup) codes?|(?:ww|lösen|sandi|mk(?<=(?:tk|id|user)[ :][^\n]{1,60}mk))(?=[ \t]?[:=])|pass(?<=(?:my|mi|mein|mon)[ \t]pass)(?=[ \t](?:${IS_WORDS})[ \t])`;
 /** "for the barn", "vom Router", "Kata sandi wifi". */
 const PURPOSE = String.raw`(?:[ \t](?:${SERVICES}|(?:saya|ko|langu)(?=[ \t]\S{0,40}\d))(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,80}?)?`;
@@ -68,7 +71,7 @@ const FOREIGN_NAMES = anyOf(
  */
 const JOINED = String.raw`(?:[\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]{13,48}(?:(?<=คือ|เป็น|ว่า|ແມ່ນ|គឺ)|(?=[ \t]{0,3}[:=]|[ \t][a-z]{3,40}\d{2,6}(?![a-z\d])))|[^\0-\x7f]{0,12})`;
 const FOREIGN = new RegExp(
-  String.raw`(?:${FOREIGN_NAMES})${JOINED}${MARKS}(?:[ \t](?:(?:[^\0-\x7f–—→]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→–—-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>(?:[!-~\p{sc=Cyrillic}\p{sc=Greek}]{8,64}|(?<=:[ \t]{0,3}\r?\n[ \t]{0,8})[!-~]{6,7}))(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
+  String.raw`(?:${FOREIGN_NAMES})${JOINED}${MARKS}(?:[ \t](?:(?:[^\0-\x7f–—→]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}(?:->|[:=|→–—-])${MARKS}[ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]{0,3}:?${MARKS}[ \t]{0,3}\r?\n[ \t]{0,8}(?<below>(?:[!-~\p{sc=Cyrillic}\p{sc=Greek}]{8,64}|(?<=:[ \t]{0,3}\r?\n[ \t]{0,8})[!-~]{6,7}))(?=[ \t]{0,8}(?:\r?\n|$))|[ \t]${MARKS}(?<word>(?:\p{L}{3,40}\d{2,6}|[\p{sc=Greek}\p{sc=Cyrillic}\p{sc=Hebrew}]{6,40}\d)[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
   "dgiu",
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */

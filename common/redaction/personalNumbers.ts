@@ -57,7 +57,7 @@ const findsAfter = (
   if (otherWords)
     patterns.push(
       new RegExp(
-        String.raw`(?:${otherWords})[^\d\n,;!?。(]{0,24}?(?:${BELOW})?(?<![A-Za-z\d]|\p{sc=Greek})(?!${SOME_DATE}|το[νυ]? |τη[νς] )(${otherValue})(?![A-Za-z\d]|[ \t]?[年년])`,
+        String.raw`(?:${otherWords})(?:[^\d\n,;!?。(]{0,24}?(?:${BELOW})?|[^\d\n,;:.!?。(]{1,40}?[ \t](?:${IS_WORDS}|ε[ίι]ναι|הוא|הינו|هو)[ \t])(?<![A-Za-z\d]|\p{sc=Greek})(?!${SOME_DATE}|το[νυ]? |τη[νς] )(${otherValue})(?![A-Za-z\d]|[ \t]?[年년])`,
         "dgiu",
       ),
     );
@@ -82,10 +82,10 @@ const ID_WORDS = [
 
 const OTHER_ID_WORDS = anyOf(
   `kimlik no|kimlik num|adóazonosító|adószám|personalausweis|ausweisnummer|carte d['’]identité|documento de identidad|cédula|személyi igazolvány|carte de identitate|cartão de cidadão|carta d['’]identità
-   dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|αφμ|αμκα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
+   dowód osobist|dowodu osobist|nr dowodu|numer dowodu|občansk|rodné číslo|číslo pojištěnc|αφμ|αμκα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
    الرقم القومي|رقم قومي|رقم الهوية|رقم هوية|الهوية الوطنية|رقم الاقامة|کد ملی|شماره ملی|आधार|पैन|জাতীয় পরিচয়পত্র
    マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|외국인등록번호|บัตรประชาชน|บัตร ปชช|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
-  String.raw`ταυτ[όο]τητ[άα]|t\.c\.|${BEGINS}(?:tc(?=(?:['’]\p{L}{1,4})?(?: (?:no|num)\p{L}{0,6})?\.?:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|taj(?=[ -]?sz[aá]m|:? \d{3} ?\d{3} ?\d{3}(?!\d))|(?:nik|инн|іпн)(?!\p{L}))`,
+  String.raw`ταυτ[όο]τητ[άα]|t\.c\.|ת\. ?ז(?!\p{L})|(?:číslo op|αδτ)(?!\p{L})|${BEGINS}(?:tc(?=(?:['’]\p{L}{1,4})?(?: (?:no|num)\p{L}{0,6})?\.?:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|taj(?=[ -]?sz[aá]m|:? \d{3} ?\d{3} ?\d{3}(?!\d))|(?:nik|инн|іпн)(?!\p{L}))`,
 );
 
 /** Digits with the usual signs between them, and at most a few letters at either end. */
@@ -165,9 +165,14 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
     "Bank account",
     "account|acct|acc|a/c|kontonummer|konto(?:nr\\.?)?|kto\\.?",
     String.raw`\d(?:-?\d){5,16}`,
-    anyOf(`hesap no|hesap num|numéro de compte|número de cuenta|numero di conto|número da conta|rekeningnummer|numer konta|číslo účtu|kontonummer
+    anyOf(
+      `hesap no|hesap num|numéro de compte|número de cuenta|numero di conto|número da conta|rekeningnummer|numer konta|číslo účtu|kontonummer
      αριθμός λογαριασμού|номер счета|номер счёта|рахунок|מספר חשבון|חשבון בנק|رقم الحساب|رقم حساب|شماره حساب|खाता संख्या|खाता नंबर|口座番号|银行账号|银行卡号|帳號|账号
-     계좌번호|เลขบัญชี|เลขที่บัญชี|số tài khoản|nomor rekening|no rek|norek|普通預金|bankszámlaszám|tilinumero|număr cont|номер рахунку`),
+     계좌번호|เลขบัญชี|เลขที่บัญชี|số tài khoản|tài khoản ngân hàng|nomor rekening|no rek|norek|普通預金|bankszámlaszám|tilinumero|număr cont|номер рахунку
+     αριθμός του λογαριασμού|αρ. λογαριασμού|מספר החשבון|numéro de mon compte|numéro de notre compte|número de mi cuenta|numero del mio conto|numer mojego konta`,
+      // In German, "Stk" are pieces.
+      String.raw`${BEGINS}(?:stk|số tk)(?=[^\d.]\P{Nd}{0,40}\d{9})`,
+    ),
   ),
   detector("Bank account", findBankAccounts),
   findsAfter(

@@ -275,7 +275,7 @@ const PLAIN = new RegExp(
 );
 /** "The password for the printer is 48213377", "**Passwort:** 258014", "пароль wifi – 258014" */
 const LONG_NUMBER = new RegExp(
-  String.raw`(?:(?<![\w.-])(?:(?:wi-?fi|wlan)[ -]?)?(?:pass(?:word|code)|pwd?|psw)${MARKS}|${OTHER_NAMES})(?:[ \t](?:${SERVICES}))?(?:${SAID}|(?:[ \t][^\s\d:=|.;?!,]{1,16}){0,4}(?:[ \t](?:${IS_WORDS}|είναι|היא|הוא|هي|هو|ј?е)[ \t]|คือ[ \t]?)|[ \t]{0,3}(?:->|[→–—]|-(?=[ \t]))[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}:[ \t]{0,3}\r?\n[ \t]{0,3})${MARKS}[ \t]?${MARKS}(?<value>\d{6,64}|(?<=(?:[ \t]?[:=]|[ \t](?:${IS_WORDS}))[^\n\d]{0,6})(?!(?:19|20)\d\d(?!\d))\d{4,5})(?=${MARKS}[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$|[ \t](?:and|but|hai|und|aber|doesn['’]t)(?![a-z])))`,
+  String.raw`(?:(?<![\w.-])(?:(?:wi-?fi|wlan)[ -]?)?(?:pass(?:word|code)|pwd?|psw)${MARKS}|${OTHER_NAMES})(?:[ \t](?:${SERVICES}))?(?:${SAID}|(?:[ \t][^\s\d:=|.;?!,]{1,16}){0,4}(?:[ \t](?:${IS_WORDS}|ε[ίι]ναι|היא|הוא|هي|هو|ј?е)[ \t]|คือ[ \t]?)|[ \t]{0,3}(?:->|[→–—]|-(?=[ \t]))[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}:[ \t]{0,3}\r?\n[ \t]{0,3})${MARKS}[ \t]?${MARKS}(?<value>\d{6,64}|(?<=(?:[ \t]?[:=]|[ \t](?:${IS_WORDS}))[^\n\d]{0,6})(?!(?:19|20)\d\d(?!\d))\d{4,5})(?=${MARKS}[ \t]{0,4}(?:[.,;!?)](?!\d)|\r?\n|$|[ \t](?:and|but|hai|und|aber|doesn['’]t)(?![a-z])))`,
   "dgiu",
 );
 /** "Passwörter pro Tag: 2580", and in Italian just words: "Numero di parole: 1250" */

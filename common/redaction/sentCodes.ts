@@ -4,7 +4,7 @@
  */
 import { listMatches } from "../listMatches.ts";
 import { KEY_BOX } from "./accessCodes.ts";
-import { COMBINATION, END, isAmongFigures, NUMBER, OPENED } from "./lockCodes.ts";
+import { COMBINATION, END, IN_TABLE, isAmongFigures, NUMBER, OPENED } from "./lockCodes.ts";
 import { anyOf } from "./noteWords.ts";
 
 const NAMES = "code|código|codice|kod|код|pin|otp|m?tan|puk";
@@ -59,7 +59,7 @@ const PATTERNS: readonly RegExp[] = [
   ),
   // In a table, also among figures.
   new RegExp(
-    String.raw`\|[^|\n\p{L}]{0,8}(?:${OPENED}|${KEY_BOX})[^|\n\d]{0,12}\|[ \t]{0,8}(?<listed>${NUMBER})(?=[ \t]{0,20}\|)`,
+    String.raw`\|[^|\n\p{L}]{0,8}(?:${IN_TABLE}|${KEY_BOX})[^|\n\d]{0,12}\|[ \t]{0,8}(?<listed>${NUMBER})(?=[ \t]{0,20}\|)`,
     "dgiu",
   ),
   // A note of its own: "Safe 12-34-56"

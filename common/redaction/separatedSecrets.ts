@@ -139,7 +139,7 @@ function* findClusterSecrets(text: string) {
 }
 
 const SECRET_COLUMN = new RegExp(
-  String.raw`^[\s"'*_]*(?:(?<kind>\w{1,20})[ _-])?(?:passw(?:or)?d|pwd?|clave|user_pass|(?:ال|ה)?${OTHER_NAMES}|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin|(?:(?<door>${DOOR_CODES})\p{L}{0,3})|(?<code>codes?|código|codice|kod|kód|код))))[\s"'*_]*$`,
+  String.raw`^[\s"'*_]*(?:(?<kind>\w{1,20})[ _-])?(?:passw(?:or)?d|pwd?|clave|user_pass|(?:ال|ה)?${OTHER_NAMES}|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin|(?:(?<door>${DOOR_CODES})\p{L}{0,3})|(?<code>codes?|código|codice|kod|kód|код|mã(?: số)?|קוד))))[\s"'*_]*$`,
   "iu",
 );
 const LONGEST_HEAD = 1_000;
@@ -208,7 +208,7 @@ const OWNER_COLUMN =
 
 /** Beside one of these, "Code" opens it. Of goods, countries and errors it is a number like any other. */
 const DOOR_COLUMN =
-  /(?<!\p{L})(?:rooms?|doors?|gate|flat|apartment|zimmer|tür|wohnung|chambre|porte|appartement|habitación|puerta|quarto|porta|camera|stanza|kamer|deur|pokój|drzwi|pokoj|dveře)(?!\p{L})/iu;
+  /(?<!\p{L})(?:rooms?|doors?|gate|flat|apartment|zimmer|tür|wohnung|chambre|porte|appartement|habitación|puerta|quarto|porta|camera|stanza|kamer|deur|pokój|drzwi|pokoj|dveře|byt|cửa|phòng|דלת|חדר)(?!\p{L})/iu;
 
 /** Between a table's head and its rows, as databases show it, and where rows were left out of a quoted file. */
 const RULE = /^(?:[ \t]*[-=+][-=+ \t\r]*|…)$/;

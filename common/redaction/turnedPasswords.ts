@@ -12,6 +12,8 @@ import { isRemark } from "./plainPasswords.ts";
 const NAMES = `(?:wi-?fi-?|wlan-?)?(?:pass ?words?|passcode|passphrase|passwort|kennwort|mot de passe|contraseña|clave|senha|wachtwoord|lösenord(?:et)?|hasło)`;
 const MARKS = "[\"'“”„«»`*]{0,3}";
 const WORD = String.raw`[\p{L}\d!#$%&+~?_-]{4,40}`;
+/** What follows the name in other forms, too, so that it needs a letter and a digit. */
+const INVENTED = String.raw`(?=\S{0,40}\d)(?=\S{0,40}\p{L})${WORD}`;
 /** Where the clause ends. */
 const END = String.raw`${MARKS}(?=[.!,;)]|[ \t]*(?:\r?\n|$)|[ \t](?:and|but|now|please|thanks|if|und|bitte|et|y|e|en)[ \t])`;
 const OWNERS =
@@ -35,13 +37,22 @@ const SET_AUF = new RegExp(
 );
 /** "J'ai changé mon mot de passe en …": so much else follows there that only a value with a digit counts. */
 const CHANGED_TO = new RegExp(
-  String.raw`(?:changé|changer|cambi(?:é|ado|ar|ato|are)|mudei|mudar|alterei|zmieni(?:łem|łam|ć))[ \t](?:[\p{L}’'-]{1,20}[ \t]){0,3}?${NAMES}[ \t](?:en|por|a|in|con|para|na)[ \t]${MARKS}(?<value>(?=\S{0,40}\d)(?=\S{0,40}\p{L})${WORD})${END}`,
+  String.raw`(?:changé|changer|cambi(?:é|ado|ar|ato|are)|mudei|mudar|alterei|zmieni(?:łem|łam|ć))[ \t](?:[\p{L}’'-]{1,20}[ \t]){0,3}?${NAMES}[ \t](?:en|por|a|in|con|para|na)[ \t]${MARKS}(?<value>${INVENTED})${END}`,
   "dgiu",
 );
 /** "A senha do Instagram da loja mudou para …" */
 const HAS_CHANGED_TO = new RegExp(
-  String.raw`${NAMES}(?:[ \t][\p{L}’'-]{1,20}){0,6}?[ \t](?:mudou|passou|cambió|cambiata|changé)[ \t](?:para|pra|a|por|in|en|pour)[ \t]${MARKS}(?<value>(?=\S{0,40}\d)(?=\S{0,40}\p{L})${WORD})${END}`,
+  String.raw`${NAMES}(?:[ \t][\p{L}’'-]{1,20}){0,6}?[ \t](?:mudou|passou|cambió|cambiata|changé)[ \t](?:para|pra|a|por|in|en|pour)[ \t]${MARKS}(?<value>${INVENTED})${END}`,
   "dgiu",
+);
+/** "Zmieniłem hasło do wifi z … na …", "… von … auf … geändert": the name stands in front of both. */
+const FROM_TO = new RegExp(
+  String.raw`[ \t](?:vo[nm]|de|d[ao]|del|van|från|fra|ze?|s|с|з|від|από|từ|מ-?)[ \t]?${MARKS}(?<old>${INVENTED})${MARKS}[ \t](?:auf|zu|à|en|a|para|per|naar|till?|na|на|σε|sang|thành|ל-?)[ \t]?${MARKS}(?<value>${INVENTED})`,
+  "dgiu",
+);
+const NAMED_BEFORE = new RegExp(
+  String.raw`(?:${NAMES}|${OTHER_NAMES})(?:[ \t][^\s\d:=|.,;()]{1,20}){0,5}$`,
+  "iu",
 );
 /** What somebody uses as their password, but not as their password manager. */
 const USED_AS = new RegExp(
@@ -115,7 +126,7 @@ const WIFI_CODES = anyOf(
   `pass|psw|code|kode|kod|key|lösen|ww|mk|mdp|sandi|šifr|chiave|clave|chave|klucz|klíč|schlüssel|sleutel|nyckel|anahtar|ключ|код|קוד|رمز|باس|พาส|รหัส`,
 );
 const OF_WIFI = new RegExp(
-  String.raw`(?:${OF_ACCOUNT}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}(?:[^\0-\x7f]{1,3}-)?${OF_ACCOUNT})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}|הוא|היא|هو|هي|είναι))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
+  String.raw`(?:${OF_ACCOUNT}[ -]?(?:${WIFI_CODES})|(?<![a-z])(?:${WIFI_CODES})[^\s\d:=]{0,4}[ \t](?:[^\s\d:=]{1,6}[ \t]){0,2}(?:[^\0-\x7f]{1,3}-)?${OF_ACCOUNT})[^\s\d:=]{0,4}(?:[ \t](?:${IS_WORDS}|הוא|היא|هو|هي|ε[ίι]ναι))?[ \t]{0,2}[:=–-]?[ \t]${MARKS}(?<value>(?=[^\s\d]{0,40}\d)[^\s"'“”„«»<>()[\]{}/\\,;:=|]{7,62}[^\s"'“”„«»<>()[\]{}/\\,;:=|.])(?=${MARKS}[.,;!)]?(?:\s|$))`,
   "dgiu",
 );
 /** "Wifi: Barn, code hayloft2020", "ไวไฟร้านชื่อ Barn รหัส …", also on the next line. In capitals alone it saves money. */
@@ -172,6 +183,10 @@ export function* findTurnedPasswords(text: string) {
     const span = indices?.groups?.quoted ?? indices?.groups?.value;
     const value = groups.quoted ?? groups.value ?? "";
     if (span && !isNumbered(value) && isSecretWord(value)) yield span;
+  }
+  for (const { index, indices } of listMatches(text, FROM_TO)) {
+    const { old, value } = indices?.groups ?? {};
+    if (old && value && NAMED_BEFORE.test(text.slice(Math.max(0, index - REACH), index))) yield* [old, value];
   }
   for (const [at, pattern] of ELSEWHERE.entries())
     for (const { groups, indices } of listMatches(text, pattern)) {

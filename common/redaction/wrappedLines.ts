@@ -12,7 +12,7 @@ import { ARTICLES, IS_WORDS, PLACES, PREPOSITIONS } from "./noteWords.ts";
 /** Also the beginning of a name that goes on in the next line. */
 const NAMES = String.raw`pass(?:word|code|phrase)|${OTHER_NAMES}|${PINS}|${CODES}|${KEYS}|mots?(?: de)?(?=\s{1,3}(?:de\s|passe))|kata(?=\s{1,3}sandi)|mật(?=\s{1,3}khẩu)|كلم[ةه](?=\s{1,3}(?:ال)?(?:مرور|سر))`;
 /** "To" and "on" say so in Polish and Finnish alone. */
-const IS = String.raw`(?:(?<!\p{L})(?:${IS_WORDS}|είναι|هي|هو|היא|הוא|হল)(?!\p{L})|[は是為为는은]|คือ)`;
+const IS = String.raw`(?:(?<!\p{L})(?:${IS_WORDS}|ε[ίι]ναι|هي|هو|היא|הוא|হল)(?!\p{L})|[は是為为는은]|คือ)`;
 const ONLY_IS = String.raw`(?!(?:to|on)(?!\p{L}))${IS}`;
 const LEADS_ON = String.raw`(?<!\p{L})(?:${PREPOSITIONS}|${PLACES}|${ARTICLES}|от|для|к|до|від|για|του|της|של)(?!\p{L})`;
 /** With what a mail's answer or a comment puts in front of the next line. */

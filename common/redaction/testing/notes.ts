@@ -479,6 +479,33 @@ lacătul de la pivniță e ‹482›
 계좌 비밀번호 4자리는 ‹4719›
 minha senha de 6 dígitos é ‹852963›
 내 계정들⏎네이버: minji02 / ‹Hanbok2002!›⏎카카오: ‹minji!0214›
+Ο συναγερμός απενεργοποιείται με ‹4471›, έχεις 30 δευτερόλεπτα.
+Κλειδαριά αποθήκης: ‹7739›
+Ο κωδικός μου είναι ‹ηλιοτρόπιο7›
+ο κωδικος της πορτας ειναι ‹1905›
+o kodikos tou wifi einai ‹thalassa88›
+ΑΔΤ: ‹ΑΚ 123456›
+Ο αριθμός του λογαριασμού μου στην Εθνική Τράπεζα είναι ‹50123456789›.
+| Χώρος | Κωδικός |⏎|---|---|⏎| Συναγερμός | ‹4471› |
+Χώρος;Κωδικός πόρτας⏎Αποθήκη;‹7739›
+Mã báo động là ‹4471›, bấm trong 30 giây.
+Két sắt: ‹184207›
+Mật khẩu điện thoại: ‹2580›
+Mật khẩu iCloud của chị Thu: ‹thuyeu1990›
+STK: ‹19034567890123› Techcombank
+Số tài khoản của em ở ngân hàng Techcombank là ‹19034567890123›, chủ tài khoản Hoa.
+Tôi đổi mật khẩu từ ‹hoasen88› sang ‹hoasen99›.
+Heslo do počítače jsem změnil z ‹hruska88› na ‹jablko99›.
+Kombinace trezoru je ‹18-42-07›
+Rodné číslo paní Dvořákové je ‹435612/123›.
+| Místo | Kód |⏎|---|---|⏎| Vchod | ‹4471› |
+Byt;Kód⏎12;‹1183›
+ת.ז. ‹123456782›
+הכספת: ‹184207›
+הקוד של הדלת זה ‹1905›
+מספר החשבון שלי בבנק לאומי הוא ‹12-345-678901›
+Mon numéro de compte à la Caisse d'Épargne de Lyon est ‹12345678901›.
+Ich habe das Passwort von ‹gans77› auf ‹teich88› geändert.
 `;
 
 export const PLAIN_LINES = `
@@ -1088,6 +1115,11 @@ The bank has the sort code 204712
 Qual é o frete pro CEP 11010-200?
 A conta 2026-1 foi paga
 パスワードは1000文字まで
+Stk. 12500000 Schrauben
+Mã khóa học: 1234
+Két sắt: 2500000 đồng
+Heslo se mění z 8 na 12 znaků
+Ο κωδικός προϊόντος είναι 471190
 `;
 
 /** What a password and a code that opens something are called, in any order. */

@@ -18,6 +18,8 @@ test("what others wrote just before the own message is there too, in its place",
   await write("First");
   renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
   await screen.findByText("First");
+  // Who can't see the page hears it.
+  expect(document.title).toBe(`${room.name} — Corvane`);
 
   await write("Second");
   await userEvent.type(screen.getByLabelText("Message"), "Third{Enter}");

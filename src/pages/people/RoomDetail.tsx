@@ -11,6 +11,7 @@ import { QueryError } from "../../components/QueryError.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
 import { useCatchUp } from "../../lib/useCatchUp.ts";
 import { useEventStream } from "../../lib/useEventStream.ts";
+import { usePageName } from "../../lib/usePageName.ts";
 import { activityUrl, listRooms, listSpaces } from "./rooms/api.ts";
 import { CreateRoomDialog } from "./rooms/createDialogs.tsx";
 import { RoomView } from "./rooms/RoomView.tsx";
@@ -38,6 +39,8 @@ export default function RoomDetail() {
     key: spaceId,
     revision: roomId,
   });
+  const room = data?.rooms.find(({ id }) => id === roomId);
+  usePageName((room ?? data?.space)?.name);
   const [isCreating, setCreating] = useState(false);
   const [showsMembers, setShowsMembers] = useState(false);
   const navigate = useNavigate();
@@ -46,7 +49,6 @@ export default function RoomDetail() {
   if (failureStatus(error) === 404)
     return <GonePage what="Space" trail={<Link to="/app/rooms">Spaces</Link>} />;
 
-  const room = data?.rooms.find(({ id }) => id === roomId);
   const mayWrite = data?.space?.may_write ?? false;
   const heardRoom = room ?? data?.rooms[0];
   const setRooms = (change: (rooms: Room[]) => Room[]) =>
