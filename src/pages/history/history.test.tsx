@@ -594,7 +594,7 @@ describe("the import", () => {
       const { unmount } = renderPage(<Import />);
       await drop(file);
       await screen.findByText("1 project and 2 memories will come along.");
-      screen.getByText(/stay in the file, and 2 memories of teams or still to be decided on/);
+      screen.getByText(/costs, .*stay in the file, and 2 memories of teams or still to be decided on/);
       await press("Add to my history");
       await screen.findByText(outcome);
       unmount();

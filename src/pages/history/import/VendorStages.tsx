@@ -61,7 +61,7 @@ function AccountLines({ of: { memories, projects } }: { of: Pick<Preview, "memor
     <>
       {along.length > 0 && <p>{along.join(" and ")} will come along.</p>}
       <p>
-        The account's sources, attached files, library, tasks, routines and settings stay in the file
+        The account's costs, sources, attached files, library, tasks, routines and settings stay in the file
         {keepsMemories() && left > 0 && `, and ${countMemories(left)} of teams or still to be decided on`}
         {!keepsMemories() &&
           count + left > 0 &&
