@@ -76,13 +76,13 @@ test("no endpoint lets an unconfirmed account mail a stranger, nor a confirmed o
   expect(mails.join()).not.toContain("evil.example");
 });
 
-test("a day's mails end for one account, and for all with a notice to the operator", async () => {
+test("a day's mails end for one account but the operator's, and for all with a notice to the operator", async () => {
   const { cloud, operator, guest } = await startMails();
   const [accounts, mailbox] = [cloud.use(createAccounts), cloud.use(createMailbox)];
   const send = (id: string) => mailbox.sendFor(id, { to: STRANGER, subject: "Join", text: "Join" });
   const sendAll = (id: string) => Array.from({ length: 60 }, () => send(id)).filter(Boolean).length;
   accounts.setVerified(guest.id);
-  expect([sendAll(guest.id), sendAll(operator.id)]).toEqual([50, 50]);
+  expect([sendAll(guest.id), sendAll(operator.id)]).toEqual([50, 60]);
   const notices = async () => (await operator.get("/v1/notifications")).text;
   expect(await notices()).not.toContain("No more invitations are mailed today");
 
@@ -94,13 +94,28 @@ test("a day's mails end for one account, and for all with a notice to the operat
   const others = Array.from({ length: 7 }, (_, at) =>
     accounts.create({ email: `${at}@example.org`, provider: "google" }),
   );
-  expect(others.map(({ id }) => sendAll(id))).toEqual([...Array<number>(6).fill(50), 0]);
+  expect(others.map(({ id }) => sendAll(id))).toEqual([...Array<number>(5).fill(50), 40, 0]);
   expect(await notices()).toContain("No more invitations are mailed today");
   const { team } = (await operator.post("/v1/people/CREATE_TEAM", { name: "Farm" })).body;
   const invited = await operator.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: STRANGER });
   expect(invited).toMatchObject({ status: 429, text: expect.stringContaining("Try again tomorrow") });
   cloud.clock.now += DAY_MS;
   expect(send(guest.id)).toBe(true);
+});
+
+test("an operator invites a whole club in one evening, and a guest thirty people an hour", async () => {
+  const { cloud, operator, guest } = await startMails();
+  cloud.use(createAccounts).setVerified(guest.id);
+  async function inviteMany(inviter: typeof operator) {
+    const { team } = (await inviter.post("/v1/people/CREATE_TEAM", { name: "Swimmers" })).body;
+    let invited = 0;
+    for (let at = 0; at < 80; at++) {
+      const invitation = { id: team.id, email: `${at}.${inviter.id}@example.com` };
+      if ((await inviter.post("/v1/people/INVITE_TEAM_MEMBER", invitation)).status === 200) invited++;
+    }
+    return invited;
+  }
+  expect([await inviteMany(operator), await inviteMany(guest)]).toEqual([80, 30]);
 });
 
 test("an account has only so many mails a day sent to itself, and its notices come all the same", async () => {

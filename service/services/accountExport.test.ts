@@ -1,5 +1,8 @@
+import { setImmediate as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { STRETCH_MS } from "../loopTurns.ts";
 import { register, startTestCloud } from "../testing/testCloud.ts";
+import { createAccountExport } from "./accountExport.ts";
 
 test("an export has small and large conversations as they were saved", async () => {
   const cloud = startTestCloud();
@@ -48,4 +51,30 @@ test("an export reads one by one what an account can have without a limit", asyn
   }
   const wholeLists = all.mock.results.filter(({ value }) => JSON.stringify(value).split(text).length > 2);
   expect(wholeLists).toEqual([]);
+});
+
+test("many exports of one account at once leave each turn of the loop to the others", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(cloud.close);
+  const ada = await register(cloud, "ada@example.org");
+  const accountExport = cloud.use(createAccountExport);
+  const geese = Array<string>(1_000).fill("Geese fly south. ".repeat(300));
+  accountExport.add(() => ({ geese }));
+  let [isUnderWay, turns] = [true, 0];
+  const started = performance.now();
+  async function countTurns() {
+    for (; isUnderWay; turns++) await pause();
+  }
+  async function download() {
+    let size = 0;
+    for await (const piece of accountExport.write(ada.id, {})) size += piece.length;
+    return size;
+  }
+  const counted = countTurns();
+  const sizes = await Promise.all(Array.from({ length: 30 }, download));
+  isUnderWay = false;
+  await counted;
+  // If all went on in each turn, there would be a thirtieth of them.
+  expect(turns).toBeGreaterThan((performance.now() - started) / STRETCH_MS / 10);
+  expect(Math.min(...sizes)).toBeGreaterThan(5_000_000);
 });

@@ -1,8 +1,8 @@
 /** All of an account's data as one JSON document, indented by two spaces. Each store adds its own sections. */
 import type { Database } from "better-sqlite3";
 import { writeJsonObject } from "#common/writeJson.ts";
-import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
+import { createLoopTurns, STRETCH_MS } from "../loopTurns.ts";
 import { type Arrival, createByteRoom, streamInRoom } from "./byteRoom.ts";
 
 /**
@@ -35,7 +35,7 @@ const PIECE_BYTES = 512 * 1_024;
 const LARGEST_ENTRY = 64 * 1_024 * 1_024;
 
 export function createAccountExport({ use }: ServiceContext) {
-  const byteRoom = use(createByteRoom);
+  const [byteRoom, turns] = [use(createByteRoom), use(createLoopTurns)];
   const sources: ExportSections[] = [];
 
   /** Whoever downloads many and reads none would fill the memory. */
@@ -57,7 +57,7 @@ export function createAccountExport({ use }: ServiceContext) {
       function* listSections() {
         for (const sections of [() => head, ...sources]) yield* Object.entries(sections(accountId));
       }
-      const yieldIfDue = createYielder();
+      let since = performance.now();
       for (const piece of writeJsonObject<LateEntry>(listSections())) {
         if (typeof piece !== "string") {
           yield* writeInRoom(accountId, piece);
@@ -66,7 +66,10 @@ export function createAccountExport({ use }: ServiceContext) {
         const bytes = Buffer.from(piece);
         for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
           yield bytes.subarray(at, at + PIECE_BYTES);
-          await yieldIfDue();
+          if (performance.now() - since < STRETCH_MS) continue;
+          // Many exports of one account would else go on in each turn of the loop, and hold up everybody for seconds.
+          await turns.take(accountId);
+          since = performance.now();
         }
       }
     },

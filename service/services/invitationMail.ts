@@ -43,7 +43,7 @@ export function createInvitationMail({ config, use }: ServiceContext) {
         "invited_often",
         `${mail.to} has been invited often enough today. Ask them to look for the earlier mails.`,
       );
-    limits.take(`invitations ${inviterId}`, 30, 60);
+    if (!accounts.isOperator(accounts.get(inviterId))) limits.take(`invitations ${inviterId}`, 30, 60);
     const receiver = accounts.find(mail.to);
     const isTheirs = receiver?.email_verified_at !== null || !isPublicOrigin(config.webOrigin);
     if (receiver && isTheirs)

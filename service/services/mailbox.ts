@@ -81,7 +81,10 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
   /** Whether the day has room for one more mail of this account to somebody else. */
   function takeTurn(senderId: string): boolean {
     if (!outgoing.isOn) return true;
-    if (limits.count(`mails of ${senderId}`, CAUSED_BY_ONE, DAY_MINUTES) !== undefined) return false;
+    // Whoever runs the service invites all of its people in one evening.
+    const isBound = !accounts.isOperator(accounts.get(senderId));
+    if (isBound && limits.count(`mails of ${senderId}`, CAUSED_BY_ONE, DAY_MINUTES) !== undefined)
+      return false;
     for (const inviterId of accounts.listInviters(senderId).slice(1))
       if (limits.count(`mails of guests of ${inviterId}`, CAUSED_BY_PARTY, DAY_MINUTES) !== undefined)
         return false;

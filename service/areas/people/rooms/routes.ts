@@ -13,6 +13,7 @@ import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.t
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createEvents } from "../../../services/events.ts";
+import { createLongWork } from "../../../services/longWork.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createRoomAssistant } from "./roomAssistant.ts";
 
@@ -31,7 +32,7 @@ const describeRoom = ({ id, name, mode }: RoomRow): Room => ({
 export default defineRoutes(roomsApi, ({ now, use }) => {
   const { rooms, members } = use(createAccountPeople);
   const [events, sessions, assistIn] = [use(createEvents), use(createSessions), use(createRoomAssistant)];
-  const directory = use(createDirectory);
+  const [directory, longWork] = [use(createDirectory), use(createLongWork)];
 
   function describeEntries(entries: readonly Entry[]): RoomEntry[] {
     const nameOf = directory.nameAuthors();
@@ -100,7 +101,8 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
       return {};
     },
     "PATCH /v1/rooms/room/:roomId/canvas-positions": async (request) => {
-      await rooms.moveEntries(admit(request, "write").id, request.body.positions);
+      const { id } = admit(request, "write");
+      await longWork.run(request.account.id, () => rooms.moveEntries(id, request.body.positions));
       return {};
     },
     "GET /v1/rooms/room/:roomId/stream": (request) => {

@@ -12,6 +12,7 @@ import { createAccountExport } from "../../../services/accountExport.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createContextNames } from "../../../services/ledger/contextNames.ts";
+import { createLongWork } from "../../../services/longWork.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { plainWords } from "../../../services/plainWords.ts";
@@ -38,6 +39,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     use(createProjectRecords),
   ];
   const [computerRuns, preferences] = [use(createComputerRuns), use(createPreferences)];
+  const longWork = use(createLongWork);
   const [notifications, tellAssignee] = [use(createNotifications), use(createAssignees)];
   const [views, groups] = [
     openList<WorkView>("views", 50),
@@ -146,9 +148,12 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       const latest = items.listLatest(project.id, query.limit);
       return { items: latest.map(showTo(account.id, project)), total: items.count(project.id) };
     },
-    "GET /v1/work-management/projects/:projectId/comments/search": async ({ account, params, query }) => ({
-      item_ids: await notes.findItems(projects.admit(account.id, params.projectId, "read").id, query.text),
-    }),
+    "GET /v1/work-management/projects/:projectId/comments/search": async (request) => {
+      const { account, params, query, signal } = request;
+      const { id } = projects.admit(account.id, params.projectId, "read");
+      const find = async () => (signal.aborted ? [] : notes.findItems(id, query.text));
+      return { item_ids: await longWork.run(account.id, find) };
+    },
     "GET /v1/work-management/projects/:projectId/stream": ({ account, session, params }) => {
       const { id } = projects.admit(account.id, params.projectId, "read");
       return events.streamTopic(workTopic(id), {
@@ -284,31 +289,34 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       return {};
     },
 
-    "GET /v1/work-management/projects/:projectId/plan": async ({ account, params: { projectId }, query }) => {
-      const { counted, truncated } = await readCounted(account.id, projectId);
-      const plan = buildPlan(counted, await items.readOpenBlockers(counted), groups.list(projectId), {
-        now: now(),
-        timezone: query.timezone,
-      });
-      // An agent's id says nothing to a reader.
-      const capacity = plan.capacity.map((row) =>
-        row.kind === "agent" ? { ...row, ref: agents.find(account.id, row.ref ?? "")?.name } : row,
-      );
-      return { ...plan, capacity, truncated };
-    },
-    "GET /v1/work-management/projects/:projectId/report": async ({ account, params: { projectId } }) => {
-      const { counted, truncated } = await readCounted(account.id, projectId);
-      return { ...buildReport(counted, attempts.listOfProject(projectId)), truncated };
-    },
-    "GET /v1/work-management/projects/:projectId/report.csv": async ({ account, params, c }) => {
-      const project = projects.admit(account.id, params.projectId, "read");
-      const show = showTo(account.id, project);
-      const all = (await items.readOutlines(project.id)).map(show);
-      return c.body(await writeReportCsv(all, attempts.listOfProject(project.id)), 200, {
-        "Content-Type": "text/csv; charset=utf-8",
-        "Content-Disposition": 'attachment; filename="work-report.csv"',
-      });
-    },
+    "GET /v1/work-management/projects/:projectId/plan": ({ account, params: { projectId }, query }) =>
+      longWork.run(account.id, async () => {
+        const { counted, truncated } = await readCounted(account.id, projectId);
+        const plan = buildPlan(counted, await items.readOpenBlockers(counted), groups.list(projectId), {
+          now: now(),
+          timezone: query.timezone,
+        });
+        // An agent's id says nothing to a reader.
+        const capacity = plan.capacity.map((row) =>
+          row.kind === "agent" ? { ...row, ref: agents.find(account.id, row.ref ?? "")?.name } : row,
+        );
+        return { ...plan, capacity, truncated };
+      }),
+    "GET /v1/work-management/projects/:projectId/report": ({ account, params: { projectId } }) =>
+      longWork.run(account.id, async () => {
+        const { counted, truncated } = await readCounted(account.id, projectId);
+        return { ...buildReport(counted, attempts.listOfProject(projectId)), truncated };
+      }),
+    "GET /v1/work-management/projects/:projectId/report.csv": ({ account, params, c }) =>
+      longWork.run(account.id, async () => {
+        const project = projects.admit(account.id, params.projectId, "read");
+        const show = showTo(account.id, project);
+        const all = (await items.readOutlines(project.id)).map(show);
+        return c.body(await writeReportCsv(all, attempts.listOfProject(project.id)), 200, {
+          "Content-Type": "text/csv; charset=utf-8",
+          "Content-Disposition": 'attachment; filename="work-report.csv"',
+        });
+      }),
 
     "GET /v1/work-management/projects/:projectId/milestones": ({ account, params }) => ({
       milestones: groups.list(projects.admit(account.id, params.projectId, "read").id),
