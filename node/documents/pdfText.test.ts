@@ -3,6 +3,7 @@ import { buffer } from "node:stream/consumers";
 import { deflateSync } from "node:zlib";
 import PdfDocument from "pdfkit";
 import { expect, test } from "vitest";
+import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { type PdfBounds, readPdfText } from "./pdfText.ts";
 import { makePdf } from "./testing/makePdf.ts";
 
@@ -59,6 +60,22 @@ test("the cells of a table keep their order whatever is written in them, also wh
     "12.03.2024 1,200 80",
     "שולחן AB 3 450 USD",
   ]);
+});
+
+test("tabs tell a table's columns apart, so that redaction knows the one with passwords", async () => {
+  const pdf = openDocument();
+  const rows = [
+    ["Shop", "User", "Password", "Terms"],
+    ["Screws and more", "brandl", "Fichtewerk", "14 days"],
+    ["Timber", "brandl", "hazelwillow", "30 days"],
+  ];
+  for (const [row, cells] of rows.entries())
+    for (const [at, cell] of cells.entries())
+      pdf.text(cell, 72 + at * 120, 100 + row * 20, { lineBreak: false });
+  pdf.end();
+  const { text } = await readPdfText(await buffer(pdf));
+  expect(text).toBe(rows.map((cells) => cells.join("\t")).join("\n"));
+  expect(createPseudonyms("credentials").hide(text)).not.toMatch(/Fichtewerk|hazelwillow/);
 });
 
 /** Its font is not in the file, and its characters are numbered as one Chinese standard has them. */

@@ -113,8 +113,12 @@ function joinLine(items, isPageRight) {
   return drawn.map((one) => joinDrawn(one, isPageRight)).join(" ");
 }
 
+/** Between the cells of a table, a tab tells what stands in which column. */
+const joinPiece = ({ str, width, hasEOL }, at, items) =>
+  (str === " " && width > items[at - 1]?.height ? "\\t" : str) + (hasEOL ? "\\n" : "");
+
 function joinItems(items) {
-  if (!items.some(isRight)) return items.map(({ str, hasEOL }) => str + (hasEOL ? "\\n" : "")).join("");
+  if (!items.some(isRight)) return items.map(joinPiece).join("");
   const countLetters = (isOne) => items.reduce((sum, item) => sum + (isOne(item) ? item.str.length : 0), 0);
   const isPageRight = countLetters(isRight) > countLetters(isLeft);
   const lines = [[]];
