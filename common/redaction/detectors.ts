@@ -162,7 +162,7 @@ const PHONE =
 const IN_ONE_ROW = /^\d{3} \d{3} \d{4}$/;
 /** A word at most, and figures with blanks alone between them, none with a zero in front. */
 const ROW =
-  /^[ \t[(]*(?:[^\s\d]{1,40} )?(?!(?:\d{1,3}[.)] )?(?:\d{3} \d{3} \d{4}[ \t\r]*)+$)(?!0\d)\d[\d.,]{0,11}%?(?: (?!0\d)\d[\d.,]{0,11}%?){3,20}[ \t\r\])]*$/;
+  /^[ \t[(]*(?:[^\s\d]{1,40}[ \t])?(?!(?:\d{1,3}[.)] )?(?:\d{3} \d{3} \d{4}[ \t\r]*)+$)(?!0\d)\d[\d.,]{0,11}%?(?: (?!0\d)\d[\d.,]{0,11}%?){3,20}[ \t\r\])]*$/;
 const ROW_REACH = 200;
 
 /** Between the figures of a table, which stand in more than one line, some look like a number of North America. */

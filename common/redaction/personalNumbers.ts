@@ -28,6 +28,8 @@ const isMoney = (text: string, [start, end]: readonly [number, number]) =>
 const IS = `(?: (?:${IS_WORDS}))?`;
 /** The next line, as forms and mails have it. */
 const BELOW = String.raw`[ \t]?:[*_]{0,3}[ \t]{0,3}\r?\n[ \t]{0,8}`;
+/** The next cell, as a form in a PDF has it. Beside "Savings account" stands what it holds. */
+const BESIDE = String.raw`[ \t]?(?<!acc(?:oun)?t|konto)\t[ \t]?`;
 /** "of my husband", "with the harbour bank" */
 const PURPOSE = String.raw`[ \t](?:${PREPOSITIONS}|in|im|with|bei|beim|mit|met|meine[rs]|von|avec|chez|en|con|med|hos)[ \t][^\d\n:=|.;?!]{1,40}?`;
 
@@ -46,7 +48,7 @@ const findsAfter = (
 ): Detector => {
   const patterns = [
     new RegExp(
-      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}(?:["'*\x60 :#=–—→|]{1,6}| - |${BELOW})(${value})(?![\p{L}\d])`,
+      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}(?:["'*\x60 :#=–—→|]{1,6}| - |${BELOW}|[ \t]?:?${BESIDE})(${value})(?![\p{L}\d])`,
       "dgiu",
     ),
     new RegExp(
@@ -110,7 +112,7 @@ const PHONE_WORDS = [
   "телефон|тел|моб|τηλ(?:[έε]φων)?|κινητ|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|폰|(?:내|제) 번호|電話|携帯|电话|手机|手機|โทร|เบอร์|พร้อมเพย์|ติดต่อ",
 ].join("|");
 const AFTER_PHONE = new RegExp(
-  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}(?:[ \t][^\0-\x7f]{1,8}){0,3}|\.?[ -]?(?:number|nummer|no|nr))\.?${IS}(?: (?:le|au|para|pra))?["'*\x60 :#=]{0,6}$`,
+  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}(?:[ \t][^\0-\x7f]{1,8}){0,3}|\.?[ -]?(?:number|nummer|no|nr))\.?${IS}(?: (?:le|au|para|pra))?["'*\x60 \t:#=]{0,6}$`,
   "iu",
 );
 const AROUND = 40;
@@ -135,8 +137,12 @@ const WITHOUT_ZERO =
 const POSTAL_CODE = /^\d{5}-?\d{3}$/;
 const AFTER_CEP = /(?<!\p{L})cep[ \t:]{0,3}$/iu;
 
+/** In a table, the cell beside "Mobile" may tell how many people came by one. */
+const BESIDE_NAME = /[^:\s][ \t]*\t[ \t]*$/;
+
 function isPhone(before: string, digits: string): boolean {
   if (POSTAL_CODE.test(digits) && AFTER_CEP.test(before)) return false;
+  if (BESIDE_NAME.test(before) && !/^[0+(]/.test(digits) && !WITHOUT_ZERO.test(digits)) return false;
   return AFTER_PHONE.test(before) || (WITHOUT_ZERO.test(digits) && AFTER_CALL.test(before));
 }
 

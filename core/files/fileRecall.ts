@@ -5,6 +5,7 @@
 import { stat } from "node:fs/promises";
 import { basename, dirname, extname, relative, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { sumBy } from "#common/figures.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { sharePending } from "#node/queue.ts";
@@ -95,13 +96,23 @@ function splitTable(text: string): string[] {
   return passage ? [...passages, passage] : passages;
 }
 
+/** "Correct this: The customer has payed the amount." names two columns as well, but is mostly about something else. */
+const ASKED_PART = 0.4;
+
 /** "Which customers haven't paid?" names two of a table's columns, and each of its rows may answer. */
-function isAskedByColumns(terms: readonly string[], { title, passages: [start = ""] }: KnownFile): boolean {
+function isAskedByColumns(
+  terms: ReadonlyMap<string, number>,
+  { title, passages: [start = ""] }: KnownFile,
+): boolean {
   // "Kunde" and "Kunden" have no other form in common.
   const beginningOf = (word: string) => word.slice(0, 4);
   const head = start.split("\n").filter((line) => !/\d/.test(line));
   const named = new Set(splitWords([title, ...head].join(" ")).map(beginningOf));
-  return new Set(terms.map(beginningOf).filter((term) => named.has(term))).size > 1;
+  const asked = [...terms].filter(([term]) => named.has(beginningOf(term)));
+  const weigh = (some: Iterable<[string, number]>) => sumBy([...some], ([, telling]) => telling);
+  return (
+    new Set(asked.map(([term]) => beginningOf(term))).size > 1 && weigh(asked) >= ASKED_PART * weigh(terms)
+  );
 }
 
 async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
@@ -277,7 +288,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const isLate = (await Promise.race([followFiles(), within(patience)])) === "late";
     const findFor = async (asked: string, patienceMs = PATIENCE_MS) => {
       const chosen = await index.choose(asked, readWithName, patienceMs);
-      const terms = [...tellingTermsOf(asked).keys()];
+      const terms = tellingTermsOf(asked);
       const tables = [...known.values()].filter((file) => file.isTable && isAskedByColumns(terms, file));
       const named = findNamedFiles(asked, known.values());
       // Of many that are alike, such as one for each client, the rows that fit tell which is meant.

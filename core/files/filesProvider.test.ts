@@ -398,6 +398,8 @@ test.each([
     expect(text.split("\n")).toEqual(expect.arrayContaining([head.join(sign), rows[290].join(sign)]));
     const all = await provider.getContext("Which bills are still due?");
     for (const row of rows) expect(all.text.split("\n")).toContain(row.join(sign));
+    const chance = await provider.getContext("Correct this: Yesterday, he payed the amount due");
+    expect(chance.text.length).toBeLessThan(all.text.length / 10);
     if (sign === ";") expect(createPseudonyms("credentials").hide(text)).not.toMatch(/willow|maple|hazel/);
   },
 );

@@ -151,21 +151,27 @@ test("a file whose name comes from a Mac is read and replaced, however its umlau
   expect(readdirSync(folder)).toHaveLength(2);
 });
 
-test("a long table's passwords leave in none of its pieces", async () => {
+test("a long table's passwords leave in none of its pieces, which make the same table when they are put together", async () => {
   const rows = Array.from(
     { length: 400 },
     (_, at) => `shop${at},ada,${at % 2 ? "hazelwillow" : "gh7XqVtmLpZs"},14 days`,
   );
-  writeFileSync(inRepo("export.csv"), `name,login_username,login_password,terms\n${rows.join("\n")}\n`);
+  const table = `name,login_username,login_password,terms\n${rows.join("\n")}\n`;
+  writeFileSync(inRepo("export.csv"), table);
   const pieces: string[] = [];
+  const known: KnownFiles = new Map();
+  let whole = "";
   for (let offset: number | undefined = 0; offset !== undefined; ) {
-    const piece = await repositories.read("repo/export.csv", offset, new Map());
+    const piece = await repositories.read("repo/export.csv", offset, known);
+    whole += piece.content;
     pieces.push(createPseudonyms("credentials").hide(writeToolResult({ path: "repo/export.csv", ...piece })));
     offset = piece.nextOffset;
   }
   expect(pieces.length).toBeGreaterThan(1);
   expect(pieces.join("\n").match(/shop\d+,/g)).toHaveLength(400);
   expect(pieces.join("\n")).not.toMatch(/hazelwillow|gh7XqVtmLpZs/);
+  await repositories.write("repo/export.csv", whole.replaceAll("14 days", "30 days"), known);
+  expect(readFileSync(inRepo("export.csv"), "utf8")).toBe(table.replaceAll("14 days", "30 days"));
 });
 
 test("a key on the end of a piece goes whole into the next, where redaction can find it", async () => {

@@ -144,6 +144,10 @@ function repeatHead(text: string): string {
   return head.length <= LONGEST_HEAD ? `${head}\n…\n` : "";
 }
 
+/** A model that puts a table's pieces together again may leave the heads in it that stood above them. */
+const dropRepeatedHeads = (table: string, present: string): string =>
+  [table, present].map(repeatHead).reduce((text, head) => text.replaceAll(`\n${head}`, "\n"), table);
+
 const isOutOfReach = (parts: readonly string[]) =>
   parts.some((part) => part.toLowerCase() === ".git" || isCredentialFolder(part)) ||
   isCredentialFile(parts.at(-1) ?? "");
@@ -209,8 +213,9 @@ export function createRepositories() {
     if (!present && known.delete(file))
       throw refuseToReplace("this file was moved or deleted since you have read it.");
     checkKnown(present, known.get(file));
-    const text = keepForm(content, present);
-    return { text, change: findChange(present?.toString("utf8") ?? "", text) };
+    const before = present?.toString("utf8") ?? "";
+    const text = keepForm(TABLE.test(file) ? dropRepeatedHeads(content, before) : content, present);
+    return { text, change: findChange(before, text) };
   }
 
   return {

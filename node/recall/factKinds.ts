@@ -218,10 +218,20 @@ const ASKS_TREATMENT =
   /(?<!\p{L})(?:my|meine|mon|meu|mi|mio|mijn) (?:treatment|inhaler|behandlung|traitement|tratamento|tratamiento|trattamento)(?!\p{L}| de texte)/iu;
 const ASKS_AGAINST =
   /(?<!\p{L})(?:do i take|nehme ich|je prends|prends-je|tomo|prendo|(?:slik|neem) ik) (?:for|against|gegen|pour|contre|para|contra|per|contro|voor|tegen)(?!\p{L})/iu;
-export const asksForMedicine = (question: string): boolean =>
-  listAskedKinds(question).includes("medicine") ||
-  ASKS_TREATMENT.test(question) ||
-  (ASKS_AGAINST.test(question) && sensitivityOf(question) > 0);
+/** "Which tablets do I take?", but not "Do we have enough dishwasher tablets?" */
+const TABLETS = /(?<!\p{L})(?:tablets|tabletten)(?!\p{L})/giu;
+const TAKES =
+  /(?<!\p{L})(?:tak(?:e|ing)|am i on|nehme|nimmt|(?:ein)?nehmen(?! wir)|slik(?:ken)?|neem|innemen)(?!\p{L})/iu;
+/** Whoever complains about "my treatment" by an airline must not tell of an illness. */
+export function asksForMedicine(question: string): boolean {
+  const asked = TAKES.test(question) ? question : question.replace(TABLETS, " ");
+  const isQuestion = !STATED.test(question) && !beginsAsTask(question);
+  return (
+    listAskedKinds(asked).includes("medicine") ||
+    (ASKS_TREATMENT.test(question) && (isQuestion || sensitivityOf(question) > 0)) ||
+    (ASKS_AGAINST.test(question) && sensitivityOf(question) > 0)
+  );
+}
 
 const PEOPLE: readonly FactKind[] = ["boss", "child", "doctor", "partner", "sibling"];
 /** "How do I ask my boss for a raise?" asks for nothing that the boss has done. */

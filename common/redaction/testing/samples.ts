@@ -566,6 +566,9 @@ export const PERSONAL: readonly Sample[] = [
   ["Marie 0475/12.34.56, Luc 0476.12.34.56, le journal 02 512 34 56", "34.56", "0476", "34 56"],
   ["Numéro national : 85.07.30-033.28, carte d’identité : 592-1234567-89", "033.28", "1234567"],
   ["Anne 02/512.34.57, Piet 06-12345678", "34.57", "12345678"],
+  // As the text of a PDF has a form.
+  ["Steuer-ID\t12 345 678 903\nAccount no.:\t12345678", "678 903", "12345678"],
+  ["Numéro de sécu :\t1 85 05 78 006 084 36\nTeléfono\t612 345 678", "78 006", "345 678"],
 ];
 
 /** Hidden in "Strict" alone. */
@@ -594,6 +597,8 @@ export const STRICT_DETAILS: readonly Sample[] = [
 
 /** These reach the vendor letter by letter, in every mode. */
 export const HARMLESS: readonly string[] = [
+  "Desktop\t2 301 456\nMobile\t1 250 430\nSavings account\t125430",
+  "Sales\t212 555 1234 415\nCosts\t310 444 2345 511",
   "--- Shop/passwords.txt ---\n\n--- Shop/sales.csv ---\nMonth;Income\nOctober;1540,20\nNovember;2190,00",
   "--- Logins per month.csv ---\nMonth;Country;Logins\n2026-Jan;DE;1204\n2026-Feb;DE;1310",
   "--- Shop/passwords.txt ---\n\nFrom the earlier conversation “Seeds”:\nA: Take wicke3korn",

@@ -399,6 +399,8 @@ test.each(["chat", "memory"])(
       ["Was nehme ich gegen mein Asthma?", true],
       ["Quel est mon traitement pour l'asthme ?", true],
       ["What do I take for the trip?", false],
+      ["Do we have enough dishwasher tablets?", false],
+      ["Write a complaint to the airline about my treatment", false],
       ["Quel cadeau pour mon voisin ?", false],
     ] as const) {
       const found = await cloud.use(createRecall).choose({ accountId: lea.id, question });
