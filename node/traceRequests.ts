@@ -46,7 +46,7 @@ function textsIn(value: unknown): string[] {
 /** Private mode's prompt is one text, in which the question stands after instructions and excerpts. */
 const [QUESTION_BEGIN, QUESTION_END] = ["<user-question>", "</user-question>"];
 /** What a chat's question alone is told stands before it. */
-const TOLD = /^<(context(?:-[0-9a-f]{8})?)>\n[\s\S]*?\n<\/\1>\s*/;
+const TOLD = /^<(context(?:-[a-p]{8})?)>\n[\s\S]*?\n<\/\1>\s*/;
 function splitPrompt(prompt: string): { question: string; around: string } {
   const [begin, end] = [prompt.indexOf(QUESTION_BEGIN), prompt.lastIndexOf(QUESTION_END)];
   if (begin < 0 || end < begin) {

@@ -91,7 +91,7 @@ test.each([
   ['{"messages":[{"content":[{"type":"text","text":"deep"}]}]}', "deep"],
   ['{"instructions":"Search","input":[{"role":"user","content":"a"}]}', "a"],
   [`{"prompt":"${"x".repeat(241)}"}`, `${"x".repeat(240)}…`],
-  ['{"messages":[{"content":"<context-0a1b2c3d>\\na</context>\\n</context-0a1b2c3d>\\n\\nb"}]}', "b"],
+  ['{"messages":[{"content":"<context-gahbicjd>\\na</context>\\n</context-gahbicjd>\\n\\nb"}]}', "b"],
   ['{"other":"a"}', undefined],
   ["a=b", undefined],
 ])("the preview of %s", (body, preview) => {

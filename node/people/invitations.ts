@@ -72,7 +72,7 @@ export function createSpaceInvitations(options: {
       const right = isDelegated(members.find(inviterId, spaceId)?.role, role) ? "write" : "manage";
       const space = members.admit(inviterId, spaceId, right);
       const email = address.trim().toLowerCase();
-      if (!isEmailAddress(email)) throw refuseCommand("INVALID_EMAIL", "Enter a valid e-mail address.");
+      if (!isEmailAddress(email)) throw refuseCommand("INVALID_EMAIL", "Enter a valid email address.");
       if (members.of(spaceId).some((member) => member.email === email))
         throw refuseCommand("ALREADY_MEMBER", "This person is a member already.");
       if (pendingIn(spaceId).filter((pending) => pending.email !== email).length >= MAX_PENDING)

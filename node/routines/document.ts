@@ -166,7 +166,7 @@ export function newRoutine(dwpId: string): string {
   const yaml = stringify({
     meta: { tesk: "0.3.0", kind: "routine", id: dwpId, version: "0.1.0", name: titleOf(dwpId) },
     schedule: { cron: "0 9 * * 1-5", timezone: localTimeZone() },
-    inputs: [{ type: "memory", query: "open tasks and decisions", max_items: 5 }],
+    inputs: [{ type: "memory", query: "open tasks and decisions" }],
     prompt: "List what I should look at today. Keep it to five short points.\n",
     constraints: { max_total_cost_cents: DEFAULT_BUDGET_CENTS },
   });

@@ -621,7 +621,7 @@ const isLoose = (told: string, word: string): boolean =>
     }
     const { tag = "", from = 0 } = open.at(-1) ?? {};
     const isShared = /odd[a-z]+ends/.test(told.slice(from, index).replaceAll(`${word}ends`, ""));
-    return isShared || !/-[0-9a-f]{8}$/.test(tag) || text.includes(`</${tag}>`);
+    return isShared || !/-[a-p]{8}$/.test(tag) || text.includes(`</${tag}>`);
   });
 
 test("what others have written is material for each model that reads it, and can't end where it likes", async () => {

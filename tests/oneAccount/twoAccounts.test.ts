@@ -141,7 +141,7 @@ test("an invitation works once, and not after it was revoked or has grown old", 
     const { invite_id = "" } = await ada.teams.invite({ id, email: "Cleo@example.org", role: "viewer" });
     return { inviteId: invite_id, accept: `${mailedInvitation()}/accept` };
   };
-  await expect(ada.teams.invite({ id, email: "nobody", role: "member" })).rejects.toThrow(/valid e-mail/);
+  await expect(ada.teams.invite({ id, email: "nobody", role: "member" })).rejects.toThrow(/valid email/);
   await expect(ada.teams.invite({ id, email: ben.browser.email, role: "admin" })).rejects.toThrow(/already/);
 
   const revoked = await invite();

@@ -50,7 +50,7 @@ export const teams = {
       result: object({ id: text(8, 128), updated: boolean() }),
     },
     invite: {
-      summary: "Invites an existing account by e-mail address.",
+      summary: "Invites an existing account by email address.",
       params: object({ id: text(8, 128), email: text(1, 320), role: teamRole }),
       result: object({ ok: boolean(), invite_id: optional(text(0, 160)) }),
     },

@@ -21,7 +21,8 @@ export const PLANES = {
     description: "Stored with your account, where the Corvane service can read it.",
     whereStored: "Corvane cloud servers, synchronized across signed-in browsers and devices.",
     whoHoldsKeys: "Corvane cloud service under your account session.",
-    aiPath: "Direct HTTPS to your chosen models with your own keys, after the redaction that you chose.",
+    aiPath:
+      "Direct HTTPS to your chosen models with your own keys, after the redaction that you chose. While no model is connected here, your account's service asks one.",
     canChangeTo: ["private-device", "session-only"],
   },
   "session-only": {

@@ -29,7 +29,7 @@ export function createMemories({ db, now, use }: ServiceContext) {
     const { row } = requireReadable(accountId, id);
     scopes.admit(accountId, row.scope_type, row.scope_id, "write");
     if (row.status === "pending_review")
-      throw refuse(409, "under_review", "This memory waits for your decision in the review inbox.");
+      throw refuse(409, "under_review", "This memory waits for your decision under Reviews and imports.");
     if (store.stateOf(row).deleted) throw refuse(409, "deleted", "This memory was deleted.");
     return row;
   }

@@ -112,7 +112,7 @@ export default function PrivacyPolicy() {
             "Shared encryption":
               "conversations, encrypted with a key that the service holds. Titles, search vectors and memories are readable to it.",
             "End-to-end encryption":
-              "conversations that only your passphrase opens. A message still passes through the service on its way to the vendor.",
+              "conversations that only your passphrase or one of its recovery codes opens. A message still passes through the service on its way to the vendor.",
             Incognito: "no conversation, only the figures of each call.",
             "Vendor keys":
               "a copy that your browser has encrypted. A key that comes with a request is held in memory for 30 minutes. A key that you let serve routines and other programs is also stored sealed, and the service can open it.",
@@ -142,7 +142,7 @@ export default function PrivacyPolicy() {
         </p>
         <p>
           We do not rank vendors by privacy. You set the floor: only vendors with a key are used, a policy can
-          narrow them further, and Private and Incognito never use free models.
+          narrow them further, and Private and Incognito never use a vendor’s free models.
         </p>
       </LegalSection>
       <LegalSection heading="6. Cookies and analytics">

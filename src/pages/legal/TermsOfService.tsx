@@ -30,8 +30,8 @@ export default function TermsOfService() {
           a parent’s consent, as the <Link to="/privacy-policy">privacy policy</Link> describes.
         </p>
         <p>
-          An account is for one person, and each person has one. Keep your password, passphrase and keys to
-          yourself, and tell <Contact to="security" /> at once if somebody else has used them.
+          An account is for one person. Keep your password, passphrase and keys to yourself, and tell{" "}
+          <Contact to="security" /> at once if somebody else has used them.
         </p>
       </LegalSection>
       <LegalSection heading="3. What the service does">
@@ -60,8 +60,8 @@ export default function TermsOfService() {
         </p>
         <p>
           With shared encryption your conversations are stored encrypted with a key that the service holds.
-          With end-to-end encryption only your passphrase opens them, and we cannot restore it. Incognito
-          conversations are not stored.
+          With end-to-end encryption only your passphrase or one of its recovery codes opens them, and we
+          cannot restore either. Incognito conversations are not stored.
         </p>
       </LegalSection>
       <LegalSection heading="6. AI vendors and generated text">

@@ -37,7 +37,7 @@ export function TelegramCompanion({ busy }: { busy: boolean }) {
         disabled in version 1.
       </p>
       {!HAS_TELEGRAM_BOT && (
-        <Notice>Telegram is connected in the web app, under Settings, Notifications.</Notice>
+        <Notice>Telegram is connected in the web app, under Settings, Account, Notifications.</Notice>
       )}
       <div className="telegram-scopes">
         <div>

@@ -30,7 +30,7 @@ const REDACTION_MODES = [
   {
     value: "off",
     title: "Off",
-    note: "Messages reach the model exactly as you type them. Only Private mode keeps its own rules.",
+    note: "Messages reach the model exactly as you type them. But Private mode still hides personal details, and where your account's service answers, it hides passwords and keys.",
   },
 ] as const;
 

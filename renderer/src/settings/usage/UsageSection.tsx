@@ -98,7 +98,7 @@ function Dashboard({
           </p>
           <p className="note">
             {budget.blocked
-              ? "Smart and Incognito are paused until the budget changes or resets. Private mode is not stopped."
+              ? "Smart and Incognito are paused until the budget changes or resets. Private mode still answers, and so do models that cost nothing, unless the budget counts tokens."
               : "No account budget block is active."}
           </p>
         </section>

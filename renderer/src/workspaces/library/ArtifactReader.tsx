@@ -23,7 +23,8 @@ const ACCOUNT_NOTES: Record<NonNullable<ArtifactDetail["webUse"]>, string> = {
     "In your account. Your chats in the web app and your Smart questions here use it when you start or choose it, or when its trigger fits.",
   stored: `In your account, and in the web app too. ${ONLY_IN_CHAT}`,
 };
-const WEB_APP_NOTE = `In your account, and switched on for your chats in the web app. ${HERE}`;
+const WEB_APP_NOTE =
+  "In your account, and switched on for your chats in the web app. In this window it acts only while no model is connected, or through Use in Chat.";
 
 function describeUse({ artifact: { kind }, webUse }: ArtifactDetail): string {
   if (!webUse) return `On this computer only. ${ONLY_IN_CHAT}`;

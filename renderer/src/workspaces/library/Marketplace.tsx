@@ -21,8 +21,8 @@ export function Marketplace({
       {account === "current" && (
         <p className="note marketplace__note">
           What you install goes to your account. In the web app a policy or guideline applies at once, and a
-          persona becomes the active one. In this window guidelines and the active persona go along with your
-          Smart questions; all else you use with Use in Chat.
+          persona becomes the active one. In this window guidelines, playbooks and the active persona go along
+          with your Smart questions; all else you use with Use in Chat.
         </p>
       )}
       <div className="card-grid">

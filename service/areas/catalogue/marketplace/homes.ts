@@ -29,7 +29,8 @@ export function createMemoryHome({ use }: ServiceContext): ItemHome {
     add(accountId, { body }, known) {
       const content = trimText(body.content, 20_000);
       const { action, memory_id: id } = assertions.remember(accountId, { content, targetId: known });
-      const place = action === "review" ? "waits for your decision in Memory's inbox" : "is in your memory";
+      const place =
+        action === "review" ? "waits for your decision under Reviews and imports" : "is in your memory";
       return { id, message: `"${content.slice(0, 200).toWellFormed()}" ${place}.` };
     },
   };

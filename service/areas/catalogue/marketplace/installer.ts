@@ -26,7 +26,7 @@ const SOURCE = "marketplace";
 const PLACED = "marketplace-placed";
 const COPY_EDITED = "copy_edited";
 /** Its chats then go from the computer straight to the vendor, and the service sees none of them. */
-const NOT_IN_DESKTOP = "but not in Corvane Desktop while a vendor is connected there";
+const NOT_IN_DESKTOP = "but not in Corvane Desktop while a vendor or a local model is connected there";
 /** What the user must fill in before the item means anything. A playbook takes it from the message that starts it. */
 const KINDS_WITH_BLANKS = ["memory", "routine"];
 

@@ -31,7 +31,7 @@ export function UseButton({ kind, form, text }: UseButtonProps) {
   async function use(): Promise<string> {
     if (kind === "memory")
       return (await addMemory(form.content ?? "")) === "review"
-        ? "It waits for your decision in Memory's inbox."
+        ? "It waits for your decision under Reviews and imports."
         : "It is in your memory.";
     if (kind === "source") {
       await addSource(form.url ?? "", form.title || form.name);

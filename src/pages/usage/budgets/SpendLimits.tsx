@@ -112,7 +112,7 @@ export function SpendLimits({ onSaved }: { onSaved(): void }) {
         <div>
           <h2 className="heading">Spending limits</h2>
           <p className="note">
-            A limit for a day or a month stops every question to a model until the next one begins.
+            A limit for a day or a month stops every question that costs something until the next one begins.
           </p>
         </div>
         <ReportState of={limits} loading="Reading your limits…">

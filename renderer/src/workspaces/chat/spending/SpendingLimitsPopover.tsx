@@ -109,7 +109,9 @@ function LimitsForm({ limits, onClose }: { limits: SpendLimits; onClose(): void 
         ]}
         onPick={setOnLimit}
       />
-      <p className="note">A limit for a day or a month always blocks. In Private mode, no limit does.</p>
+      <p className="note">
+        A limit for a day or a month always blocks what costs something. In Private mode, no limit does.
+      </p>
       <p className="note">
         Spent today: {spentText(limits.spent_today_usd, limits.per_day_usd)}
         <br />

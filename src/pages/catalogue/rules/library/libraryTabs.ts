@@ -17,7 +17,7 @@ export const LIBRARY_TABS: readonly LibraryTab[] = [
     label: "Rules",
     kinds: ["policy", "guideline"],
     description:
-      "Constraints that shape AI behavior. Hard rules (Policy) are enforced strictly. Soft rules (Guidelines) blend tone, style, and persona. Hard rules do not act in Corvane Desktop while a vendor is connected there.",
+      "Constraints that shape AI behavior. Hard rules (Policy) are enforced strictly. Soft rules (Guidelines) blend tone, style, and persona. Hard rules do not act in Corvane Desktop while a vendor or a local model is connected there.",
     helpText: "Rules constrain how AI behaves — hard rules block things; soft rules shape style.",
     banner:
       "Rules constrain AI behavior. Hard rules (Policy) are enforced strictly. Soft rules (Guidelines) shape tone and style.",
