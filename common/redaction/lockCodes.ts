@@ -83,9 +83,9 @@ const BEHIND_DOOR = new RegExp(
 const BEGINS_NOTE =
   /(?:(?:^|[\n.,;(])[ \t]{0,4}(?:[-*•][ \t]{1,3})?(?:\p{L}{1,14}[ \t-]|\p{L}{1,2}['’])?[^\0-\x7f]{0,3}|(?<!\p{L})(?:the|my|our|mein|unser)[ \t])$/iu;
 
-/** An entry of a list with one figure: "Kitchen: 12000", "Porte : 1 250 €". */
+/** An entry of a list: "Kitchen: 12000", "Porte : 1 250 €", "| Kitchen | 12000 | paid |". */
 const FIGURE =
-  /^[^\p{L}\d]{0,6}(?<label>\p{L}[^:=\d]{0,30}?)[ \t]{0,20}[:=|]?[ \t]{1,20}(?<figure>\d(?:[\d., ]{0,10}\d)?)(?<unit>[ \t]?(?:\p{Sc}|[cdkm]?m[²³]?|kwh|kg|eur(?:os?)?|usd|gbp|chf|ft|kr|zł|kč|руб|[円元원]))?[ \t\r|]*$/iu;
+  /^[^\p{L}\d]{0,6}(?<label>\p{L}[^:=\d]{0,30}?)[ \t]{0,20}[:=|]?[ \t]{1,20}(?<figure>\d(?:[\d., ]{0,10}\d)?)(?<unit>[ \t]?(?:\p{Sc}|[cdkm]?m[²³]?|kwh|kg|eur(?:os?)?|usd|gbp|chf|ft|kr|zł|kč|руб|[円元원]))?[ \t\r]*(?:\|.*)?$/iu;
 const OPENS_OR_POST = new RegExp(`(?:${OPENED})|^(?:plz|zip|post|psč|cp|cap)`, "iu");
 const AMOUNT = /(?:00|50|99)$|\d[.,]\d/;
 const LIST_REACH = 200;
@@ -102,10 +102,25 @@ export function isAmongFigures(text: string, start: number): boolean {
   return figures.length > 1;
 }
 
+const AMOUNTS =
+  "price|preis|prix|precio|prezzo|preço|prijs|cena|weight|width|height|length|size|cost|gewicht|breite|höhe";
 /** "The width of the gate is 3471". What is called a code has a detector of its own. */
 const OTHER_NUMBER = anyOf(
-  "code|código|codice|kod|kód|koodi|код|number|nummer|numéro|número|numero|numer|номер|model|article|artikel|price|preis|prix|precio|prezzo|preço|prijs|cena|weight|width|height|length|size|cost|gewicht|breite|höhe",
+  `code|código|codice|kod|kód|koodi|код|number|nummer|numéro|número|numero|numer|номер|model|article|artikel|${AMOUNTS}`,
 );
+const OTHER_COLUMN = new RegExp(
+  `${AMOUNTS}|kosten|coût|koszt|amount|betrag|montant|import[eo]|kwota|budget|quote|angebot|devis|[€$£]|kwh|m²|year|jahr|année|año|anno|built|erbaut|besucher|visitors`,
+  "iu",
+);
+const TABLE_REACH = 2_000;
+/** "| Front door | 3742 |" below "Cost", "| Schloss Linderhof | 1878 |" below "Baujahr" */
+export function isInOtherColumn(text: string, start: number): boolean {
+  const lines = text.slice(Math.max(0, start - TABLE_REACH), start).split("\n");
+  const column = (lines.at(-1) ?? "").split("|").length - 1;
+  const above = lines.findLastIndex((line) => !line.includes("|"));
+  return OTHER_COLUMN.test(lines[above + 1]?.split("|")[column] ?? "");
+}
+
 const REACH = 40;
 const IS_OTHER = new RegExp(OTHER_NUMBER, "iu");
 

@@ -103,18 +103,18 @@ const IBAN_LENGTHS = new Map(
     .split(/\s+/)
     .map((entry) => [entry.slice(0, 2), Number(entry.slice(2))]),
 );
-const IBAN_START = /(?<![A-Za-z0-9])[A-Za-z]{2}\d\d(?=[ .\u00a0-]?[A-Za-z0-9]{2})/g;
+const IBAN_START = /(?<![A-Za-z0-9])[A-Za-z]{2}\d\d(?=[ \t.\u00a0-]?[A-Za-z0-9]{2})/g;
 const REST = new Map(
   [...new Set(IBAN_LENGTHS.values())].map((length) => [
     length,
-    new RegExp(`(?:(?:[ .\\u00a0-]|\\r?\\n)?[A-Za-z0-9]){${length - 4}}(?!\\w)`, "y"),
+    new RegExp(`(?:(?:[ \\t.\\u00a0-]|\\r?\\n)?[A-Za-z0-9]){${length - 4}}(?!\\w)`, "y"),
   ]),
 );
 
 /** Poland writes the same number without the country's letters. */
 const POLISH_ACCOUNT = /(?<![\w.-]|\d )\d\d(?:[ -]?\d{4}){6}(?![\w-]| \d)/g;
 
-/** With or without blanks or hyphens between its groups. */
+/** With or without blanks or hyphens between its groups. The wide gaps of a PDF's narrow columns are tabs. */
 export function* findIbans(text: string) {
   for (const { 0: written, index } of listMatches(text, POLISH_ACCOUNT))
     if (passesIbanCheck(`PL${written}`, 0, written.length + 2))

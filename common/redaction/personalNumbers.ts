@@ -176,8 +176,8 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
      αριθμός λογαριασμού|номер счета|номер счёта|рахунок|מספר חשבון|חשבון בנק|رقم الحساب|رقم حساب|شماره حساب|खाता संख्या|खाता नंबर|口座番号|银行账号|银行卡号|帳號|账号
      계좌번호|เลขบัญชี|เลขที่บัญชี|số tài khoản|tài khoản ngân hàng|nomor rekening|no rek|norek|普通預金|bankszámlaszám|tilinumero|număr cont|номер рахунку
      αριθμός του λογαριασμού|αρ. λογαριασμού|מספר החשבון|numéro de mon compte|numéro de notre compte|número de mi cuenta|numero del mio conto|numer mojego konta`,
-      // In German, "Stk" are pieces.
-      String.raw`${BEGINS}(?:stk|số tk)(?=[^\d.]\P{Nd}{0,40}\d{9})`,
+      // In German, "Stk" are pieces: "5 Stk 4004675123456", "Stk EAN 4004675123456".
+      String.raw`(?<!\d[ \t]?)${BEGINS}(?:stk|số tk)(?=[^\d.]\P{Nd}{0,40}\d{9})(?!\P{Nd}{0,40}(?:ean|gtin|isbn|art|nr|nummer))`,
     ),
   ),
   detector("Bank account", findBankAccounts),

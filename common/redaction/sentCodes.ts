@@ -4,7 +4,7 @@
  */
 import { listMatches } from "../listMatches.ts";
 import { KEY_BOX } from "./accessCodes.ts";
-import { COMBINATION, END, IN_TABLE, isAmongFigures, NUMBER, OPENED } from "./lockCodes.ts";
+import { COMBINATION, END, IN_TABLE, isAmongFigures, isInOtherColumn, NUMBER, OPENED } from "./lockCodes.ts";
 import { anyOf } from "./noteWords.ts";
 
 const NAMES = "code|código|codice|kod|код|pin|otp|m?tan|puk";
@@ -79,9 +79,9 @@ const PATTERNS: readonly RegExp[] = [
 export function* findSentCodes(text: string) {
   for (const pattern of PATTERNS)
     for (const { groups = {}, indices } of listMatches(text, pattern)) {
-      const listed = indices?.groups?.listed;
-      const span =
-        indices?.groups?.value ?? (listed && !isAmongFigures(text, listed[0]) ? listed : undefined);
+      const { value, listed } = indices?.groups ?? {};
+      if (listed && (isAmongFigures(text, listed[0]) || isInOtherColumn(text, listed[0]))) continue;
+      const span = value ?? listed;
       if (span && !OTHER_KIND.test(groups.name ?? "")) yield span;
     }
 }

@@ -206,9 +206,9 @@ function splitCells(line: string, sign: string): string[] {
 const OWNER_COLUMN =
   /user|log-?in|e-?mail|account|site|service|url|name|wi-?fi|ssid|network|konto|dienst|benutzer|compte|identifiant|usuario|utente|sitio|cuenta|conta|karte|card|app|gebruiker|serwis|strona|služb|tjänst|логин|сайт|сервис|аккаунт|почта|ユーザー|サイト|サービス|アカウント|账号|帳號|用户|网站|網站|아이디|계정|사이트|المستخدم|موقع|حساب|שם|אתר|felhaszn|oldal|utilis|använd|bruge?r|bruker|käyttäj|użytkow|u[žz][ií]vate|kullanıcı|hesap|utilizator|korisni|uporabni|kasutaja|vartotoj|χρήστη|користув|کاربر|उपयोगकर्ता|ผู้ใช้|เว็บ|แอป|บัญชี|người dùng|tài khoản|pengguna|akun/i;
 
-/** Beside one of these, "Code" opens it. Of goods, countries and errors it is a number like any other. */
+/** Beside one of these, "Code" opens it. Of goods, countries and departments ("phòng ban") it is a number like any other. */
 const DOOR_COLUMN =
-  /(?<!\p{L})(?:rooms?|doors?|gate|flat|apartment|zimmer|tür|wohnung|chambre|porte|appartement|habitación|puerta|quarto|porta|camera|stanza|kamer|deur|pokój|drzwi|pokoj|dveře|byt|cửa|phòng|דלת|חדר)(?!\p{L})/iu;
+  /(?<!\p{L})(?:rooms?|doors?|gate|flat|apartment|zimmer|tür|wohnung|chambre|porte|appartement|habitación|puerta|quarto|porta|camera|stanza|kamer|deur|pokój|drzwi|pokoj|dveře|byt|cửa|phòng(?! ban)|דלת|חדר)(?!\p{L})/iu;
 
 /** Between a table's head and its rows, as databases show it, and where rows were left out of a quoted file. */
 const RULE = /^(?:[ \t]*[-=+][-=+ \t\r]*|…)$/;

@@ -50,6 +50,8 @@ const FROM_TO = new RegExp(
   String.raw`[ \t](?:vo[nm]|de|d[ao]|del|van|från|fra|ze?|s|с|з|від|από|từ|מ-?)[ \t]?${MARKS}(?<old>${INVENTED})${MARKS}[ \t](?:auf|zu|à|en|a|para|per|naar|till?|na|на|σε|sang|thành|ל-?)[ \t]?${MARKS}(?<value>${INVENTED})`,
   "dgiu",
 );
+/** "Wie stelle ich mein WLAN-Passwort von WPA2 auf WPA3 um?", "da sha1 a sha256" */
+const STANDARD = /^(?:[a-z]{2,4}-?\d|sha-?\d{3}|version\d{1,3})$/i;
 const NAMED_BEFORE = new RegExp(
   String.raw`(?:${NAMES}|${OTHER_NAMES})(?:[ \t][^\s\d:=|.,;()]{1,20}){0,5}$`,
   "iu",
@@ -184,8 +186,9 @@ export function* findTurnedPasswords(text: string) {
     const value = groups.quoted ?? groups.value ?? "";
     if (span && !isNumbered(value) && isSecretWord(value)) yield span;
   }
-  for (const { index, indices } of listMatches(text, FROM_TO)) {
+  for (const { index, indices, groups } of listMatches(text, FROM_TO)) {
     const { old, value } = indices?.groups ?? {};
+    if (STANDARD.test(groups?.old ?? "")) continue;
     if (old && value && NAMED_BEFORE.test(text.slice(Math.max(0, index - REACH), index))) yield* [old, value];
   }
   for (const [at, pattern] of ELSEWHERE.entries())

@@ -72,11 +72,14 @@ const VERY_MANY = 1_000;
 
 const TABLE = /\.[ct]sv$/i;
 const FIGURE = /(?<!\S)[.,:%€$£-]*\d[\d.,:%€$£-]*(?!\S)/g;
+/** "12.03.27, 14:05 - Ben: …": so begin the messages of a saved chat, and an answer may come some messages later. */
+const SAID_AT = /^\S*\d\S* \d\d?:\d\d\S*/;
 /** Also one that was printed into a PDF: most of its lines have several figures. */
 function isTable(path: string, text: string): boolean {
   if (TABLE.test(path)) return true;
   const lines = text.split("\n");
-  return lines.filter((line) => (line.match(FIGURE)?.length ?? 0) > 1).length > lines.length / 2;
+  const isRow = (line: string) => (line.replace(SAID_AT, "").match(FIGURE)?.length ?? 0) > 1;
+  return lines.filter(isRow).length > lines.length / 2;
 }
 
 /** So long a table's first passage is at least, as a title may stand above the names of its columns, and each further one. */

@@ -404,6 +404,26 @@ test.each([
   },
 );
 
+test("a year's expenses answer what was spent on something, however many rows name it", async () => {
+  const { provider, project, write, add } = start();
+  const kinds = ["Groceries", "Car", "Clothes", "Restaurant"];
+  const rows = Array.from({ length: 400 }, (_, at) => `2026-05-04;${kinds[at % 4]};Market street;${at},20`);
+  write({ "year.csv": `Day;Kind;Where;Sum\n${rows.join("\n")}` });
+  await add(join(project, "year.csv"), "file");
+  const { text } = await provider.getContext("How much did I spend on groceries?");
+  expect(text.match(/Groceries/g)?.length).toBeGreaterThan(30);
+});
+
+test("a saved chat is no table, however many times of the day it has: an answer goes along that came messages later", async () => {
+  const { provider, project, write, add } = start();
+  const said = Array.from({ length: 200 }, () => "See you later");
+  [said[100], said[107]] = ["Who brings the tent?", "Ben does"];
+  const lines = said.map((text, at) => `12.03.27, 14:${10 + (at % 50)} - ${at % 2 ? "Ben" : "Ada"}: ${text}`);
+  write({ "chat.txt": lines.join("\n") });
+  await add(join(project, "chat.txt"), "file");
+  expect((await provider.getContext("Who brings the tent?")).text).toContain("Ben does");
+});
+
 test("a follow-up gets the files of the questions right before it, unless its own words find some", async () => {
   const { provider, project, write, add } = start();
   write({

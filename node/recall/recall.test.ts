@@ -557,6 +557,7 @@ test("everyday words that begin like a secret neither hide a chat nor ask for on
     ...[
       "Une soupe pour l'hiver",
       "Une virée à vélo",
+      "Une recette avc des tomates",
       "Er hat sein Wort gehalten",
       "Konvertiere 350 °F in Celsius",
     ],
@@ -572,6 +573,7 @@ test("everyday words that begin like a secret neither hide a chat nor ask for on
   expect(isSensitiveText("Ma spécialité est la religieuse au café")).toBe(false);
   const secrets = [
     "J'ai le VIH",
+    "Mon père a fait un AVC",
     "I have HIV",
     "Sie ist zum Islam konvertiert",
     "Mein Gehalt",

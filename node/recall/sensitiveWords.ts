@@ -14,7 +14,7 @@ const WORDS = {
   english: `adhd unfaithful homeless shoplift cocaine heroin. alcoholic antidepressants dementia chlamydia groped.`,
   french: `burnout virée. drogue. drogué. huissier surdose tutelle casier. condamné musulman. musulmane.
     chrétien. bouddhis juive. ivg. fiv. vih. séropositi grossesse tumeur leucémi alcooli violée. violées. faillite infarctus
-    avc. sclérose`,
+    sclérose`,
   spanish: `antidepres engaña. engañaba. desahuci drogadic maltrat cárcel. condenad borracho. borracha. musulmán.
     judía. evangélic`,
   italian: `demenza. psichiatr psicofarmac pignor tradisc tradita. tradito. tradiment divorzi divorzian tossicodipend
@@ -110,7 +110,8 @@ const PHRASES = new RegExp(
     "नौकरी से निकाल|işten (?:çıkar|at|kov)|di phk|laid off|été viré|nợ ngân hàng|mắc nợ|tiền lương|bị đuổi việc",
     // Body and mind.
     "є рак|(?:мами|тата|мене|сестри) рак|암 (?:진단|수술|치료|투병)|نقص المناعة|ung thư|tiểu đường|trầm cảm|burn[- ]out|panik atak|(?:çok|fazla) içiyor|drinkt te veel",
-    "fausse couche|(?:perdu|perdeu) (?:le|son|notre|leur|o) b[ée]b[ée]|(?:contrôle|redressement) (?:fiscal|judiciaire)|arrêt maladie|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|kumar oyn|ma raka|ma(?:m|my) długi(?! ?\\p{L})|tự tử|ma túy",
+    // Many French people write "avc" for "avec".
+    "fausse couche|(?:perdu|perdeu) (?:le|son|notre|leur|o) b[ée]b[ée]|(?:contrôle|redressement) (?:fiscal|judiciaire)|arrêt maladie|(?:(?:un|um|son|mon) |[ld]['’])avc(?!\\p{L})|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|kumar oyn|ma raka|ma(?:m|my) długi(?! ?\\p{L})|tự tử|ma túy",
     // Love and violence.
     "(?:husband|wife|boyfriend|girlfriend|partner|father|dad|mother|mum|mom|brother|son|he|she) (?:hits?|beats?|slaps|slapped|abuses|abused|chokes|choked|raped) me(?!\\p{L}| (?:at|to) )",
     "gaat vreemd|(?:un['’]|una |uma |une )(?:amante|maîtresse)(?!\\p{L})|meleg vagyok|ngoại tình|đồng tính|ly hôn|ly dị|broken? up with|(?:я|син|сын|брат) ге[йи](?!\\p{L})",

@@ -1116,10 +1116,17 @@ Qual é o frete pro CEP 11010-200?
 A conta 2026-1 foi paga
 パスワードは1000文字まで
 Stk. 12500000 Schrauben
+Menge 5 Stk EAN 4004675123456⏎12 Stk 4004675123456⏎Pos Menge Stk EAN 4004675123456
 Mã khóa học: 1234
 Két sắt: 2500000 đồng
 Heslo se mění z 8 na 12 znaků
+Wie stelle ich mein WLAN-Passwort von WPA2 auf WPA3 um?
+¿Cómo cambio la contraseña del wifi de WPA2 a WPA3?
 Ο κωδικός προϊόντος είναι 471190
+| Posten | Kosten | Status |⏎|---|---|---|⏎| Haustür | 3500 | offen |⏎| Küche | 9800 | offen |
+| Item | Cost (EUR) |⏎|---|---|⏎| Front door | 3742 |⏎| Alarm | 1248 |
+Mã số;Họ tên;Phòng ban⏎20411;Hoa;Kế toán⏎20412;Thu;Nhân sự
+| Sehenswert | Baujahr |⏎|---|---|⏎| Schloss Linderhof | 1878 |
 `;
 
 /** What a password and a code that opens something are called, in any order. */

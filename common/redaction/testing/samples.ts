@@ -510,6 +510,8 @@ export const MIXED: readonly Sample[] = [
   ["Card: 4111 1111\n1111 1111.", "1111"],
   ["Card: 4111\n1111\n1111\n1111.", "1111"],
   ["IBAN: DE89 3704 0044\n0532 0130 00", "0532"],
+  // As the text of a PDF has a narrow column.
+  ["IBAN DE89 3704 0044 0532\n0130\t00, BIC", "0532"],
 ];
 
 /** Hidden by the pseudonymiser in "Balanced" and "Strict", and always in private mode. */

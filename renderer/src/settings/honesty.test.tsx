@@ -11,6 +11,7 @@ import { privacyBridge } from "../lib/bridge/index.ts";
 import { ConnectionsWorkspace } from "./connections/ConnectionsWorkspace.tsx";
 import { DiagnosticsSection } from "./diagnostics/DiagnosticsSection.tsx";
 import { PrivacyWorkspace } from "./privacy/PrivacyWorkspace.tsx";
+import { UsageSection } from "./usage/UsageSection.tsx";
 import { DevicesSection } from "./vaults/DevicesSection.tsx";
 import { VaultContainers } from "./vaults/VaultContainers.tsx";
 import { VaultKeys } from "./vaults/VaultKeys.tsx";
@@ -240,4 +241,16 @@ test("whoever removes a stolen computer reads that its account is still open the
   expect(fake.sent("sync.revokeDevice")).toHaveLength(1);
   expect(notice.textContent).toContain("If it was stolen or lost, read below");
   screen.getByText(/does not sign it out of your account.*Security and devices.*beside each browser/);
+});
+
+test("whoever asks on others' keys reads that a team's budget can stop them all the same", async () => {
+  const dashboard = sampleAnswers()["system.getUsageDashboard"];
+  bridge({
+    "system.getUsageDashboard": async (params) => ({
+      ...(await (dashboard as NonNullable<typeof dashboard>)(params)),
+      budget: { mode: "shared keys", blocked: false },
+    }),
+  });
+  render(<UsageSection />);
+  await screen.findByText(/^A team's budget, which can stop questions/);
 });

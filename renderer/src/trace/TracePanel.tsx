@@ -11,6 +11,7 @@ import { localStore } from "#ui/helpers/storage.ts";
 import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "#ui/index.ts";
 import { useSyncStatus } from "../bars/useStatus.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
+import { useAccount } from "../lib/daemonStatus.ts";
 import { costText } from "../workspaces/chat/thread/texts.ts";
 import { type AnswerTrace, destinationsOf } from "./answerTrace.ts";
 
@@ -55,6 +56,9 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   const { entries, state } = useLedger();
   // What paired devices exchange is no web request, and the ledger does not see it.
   const isPaired = useSyncStatus().deviceCount > 1;
+  // The account's service mostly runs on this computer, and asks vendors from here without the ledger's seeing it.
+  const { account } = useAccount();
+  const seesAll = !isPaired && (account?.state === "signed-out" || account?.state === "signing-in");
 
   const toggle = (
     <IconButton
@@ -88,9 +92,15 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
             {trace ? (
               <Answer trace={trace} />
             ) : (
-              <NoAnswer nothingLeft={state === "read" && entries.length === 0 && !isPaired} />
+              <NoAnswer nothingLeft={state === "read" && entries.length === 0 && seesAll} />
             )}
-            <Ledger entries={entries} state={state} isPaired={isPaired} />
+            <Ledger
+              entries={entries}
+              state={state}
+              seesAll={seesAll}
+              isPaired={isPaired}
+              hasAccount={account?.state === "signed-in"}
+            />
           </>
         )}
       </aside>
@@ -194,17 +204,24 @@ function NoAnswer({ nothingLeft }: { nothingLeft: boolean }) {
 function Ledger({
   entries,
   state,
+  seesAll,
   isPaired,
+  hasAccount,
 }: {
   entries: readonly TraceLedgerEntry[];
   state: LedgerState;
+  seesAll: boolean;
   isPaired: boolean;
+  hasAccount: boolean;
 }) {
   return (
     <section className="ledger" aria-label="What left this computer">
       <h2 className="heading">What left this computer</h2>
       {isPaired && <p className="note">What your paired devices exchange, encrypted, is not listed.</p>}
-      {entries.length === 0 && state === "read" && !isPaired && (
+      {hasAccount && (
+        <p className="note">What your account's service asks model vendors for you is not listed.</p>
+      )}
+      {entries.length === 0 && state === "read" && seesAll && (
         <p className="note">Nothing has been sent over the network.</p>
       )}
       {entries.length === 0 && state === "unreadable" && (

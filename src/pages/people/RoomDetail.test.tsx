@@ -28,6 +28,29 @@ test("what others wrote just before the own message is there too, in its place",
   expect(screen.getByRole("log").textContent).toMatch(/First.*Second.*Third/);
 });
 
+test("what others wrote while the connection was away comes once it is back", async () => {
+  const streams = collectEventStreams();
+  const { account, fail, requests } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  const path = `/v1/rooms/room/${room.id}/entries`;
+  await account.post(path, { content: "The van leaves at 7" });
+  renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
+  await screen.findByText("The van leaves at 7");
+
+  const countLoads = () => requests.filter((request) => request === `GET ${path}`).length;
+  const [before, reconnect] = [countLoads(), fail(`GET ${path}`)];
+  await account.post(path, { content: "No, at 6:15" });
+  for (const stream of streams)
+    act(() => stream.onmessage?.(new MessageEvent("message", { data: '{"kind":"new message"}' })));
+  await waitFor(() => expect(countLoads()).toBeGreaterThan(before));
+  reconnect();
+  await waitFor(() => {
+    window.dispatchEvent(new Event("online"));
+    screen.getByText("No, at 6:15");
+  });
+});
+
 test("whoever wrote a message takes it back, as does who manages the space, and it is gone for all", async () => {
   const streams = collectEventStreams();
   const { account, cloud, signInAs } = await startTestService();

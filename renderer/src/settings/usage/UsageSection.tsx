@@ -101,6 +101,12 @@ function Dashboard({
               ? "Smart and Incognito are paused until the budget changes or resets. Private mode still answers, and so do models that cost nothing, unless the budget counts tokens."
               : "No account budget block is active."}
           </p>
+          {budget.mode === "shared keys" && (
+            <p className="note">
+              A team's budget, which can stop questions on its keys, stands in the web app under Usage and
+              Budgets.
+            </p>
+          )}
         </section>
       </div>
       <section aria-label="Vendor spend">

@@ -10,10 +10,12 @@ import { createDraft } from "./draft.ts";
 import { OutgoingPreview } from "./Previews.tsx";
 import { ProjectNote, Prompts } from "./Prompts.tsx";
 import { FirstModel } from "./thread/FirstModel.tsx";
+import { Thread } from "./thread/Thread.tsx";
 import { WorkbenchContext } from "./useChat.ts";
 import { createWorkbench } from "./workbench.ts";
 
 afterEach(() => {
+  vi.unstubAllGlobals();
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
 });
 
@@ -141,4 +143,27 @@ test("whoever has an account is also led to the models that its service may have
   await userEvent.click(await screen.findByRole("button", { name: "Use Smart mode" }));
   expect(workbench.store.getState().contextPlane).toBe("cloud");
   expect(screen.queryByText("Connect a model first")).toBeNull();
+});
+
+test("whoever wanted several models, and got the answer of one, reads why", async () => {
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const sample = sampleAnswers()["chat.send"];
+  const { workbench } = startWorkbench({
+    "chat.send": async (turn) => ({ ...((await sample?.(turn)) as object), mode: "single" }) as never,
+  });
+  workbench.changeMode("smart");
+  workbench.store.setState({ strategy: "council" });
+  render(
+    <WorkbenchContext value={workbench}>
+      <Thread onSaveArtifact={() => {}} />
+    </WorkbenchContext>,
+  );
+  await act(() => workbench.sendChatTurn());
+  await screen.findByText(/^Only this model was asked\. “Best of several” needs a vendor/);
 });

@@ -39,6 +39,8 @@ export interface ThreadEntry {
     unsaved?: Result<"chat.send">["unsaved"] | undefined;
     /** The model that was to answer, and that its vendor no longer has. */
     retired?: string | undefined;
+    /** Several models were to answer so, and the account's service asked one. */
+    wanted?: ChatStrategy | undefined;
   };
 }
 

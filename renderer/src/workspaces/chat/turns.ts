@@ -189,7 +189,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         ...(continuedFrom && { continuedFrom }),
         turnId,
       });
-      say(reply.content, { ...reply, expectedHigh });
+      const wanted = reply.mode === "single" && strategy !== "single" ? strategy : undefined;
+      say(reply.content, { ...reply, expectedHigh, wanted });
     };
   }
 

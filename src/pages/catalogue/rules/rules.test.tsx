@@ -98,6 +98,13 @@ it("a limit of cost is read as people of all countries type it", async () => {
   await press("Estimated cost exceeds", "menuitem");
   await userEvent.type(screen.getByLabelText("Threshold ($)"), "0,05");
   expect(screen.getByLabelText<HTMLTextAreaElement>(/^YAML/).value).toContain("threshold_usd: 0.05\n");
+  fill("Threshold ($)", "1.000");
+  await press("Save rule →");
+  await screen.findByText(/^Threshold: .*can mean two amounts/);
+  expect(await listed("/policies")).toEqual([]);
+  fill("Threshold ($)", "1000");
+  await press("Save rule →");
+  await waitFor(async () => expect(await listed("/policies")).toHaveLength(1));
 });
 
 it("a template never takes the place of a stored text", async () => {

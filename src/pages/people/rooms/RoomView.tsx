@@ -107,8 +107,9 @@ export function RoomView({
       hasChangedBefore.current = false;
       return reload();
     }
-    // What can't be loaded comes with the next event.
-    const added = await listEntries(room.id, newest.id).catch(() => []);
+    const added = await listEntries(room.id, newest.id).catch(() => undefined);
+    // Only the whole list is asked for again once a lost connection is back.
+    if (!added) return reload();
     if (added.length > 0) setData((all) => addNew(all, added));
   });
   useEventStream<RoomActivityEvent>(activityUrl(room.id), (event) => {

@@ -1,8 +1,15 @@
 /** Composes a policy from blocks, beside its YAML. Either can be edited, and the other follows. */
 import { useState } from "react";
+import { readAmount } from "#common/amounts.ts";
 import { applyFormChange } from "#common/dwp/changeYaml.ts";
 import { RULE_ACTIONS, RULE_CONDITIONS, RULE_TRIGGERS } from "#common/dwp/ruleBlocks.ts";
-import { generateRuleYaml, hasRule, type ParsedRule, parseRuleYaml } from "#common/dwp/ruleYaml.ts";
+import {
+  ANY_AMOUNT,
+  generateRuleYaml,
+  hasRule,
+  type ParsedRule,
+  parseRuleYaml,
+} from "#common/dwp/ruleYaml.ts";
 import { Button, Notice, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { ValidationNotes } from "../../../../components/dwp/ValidationNotes.tsx";
@@ -21,6 +28,14 @@ const SECTIONS = [
   },
   { list: "actions", title: "THEN (actions)", addLabel: "Add action", table: RULE_ACTIONS },
 ] as const;
+
+/** For an amount that can't be read, the text holds a guess. */
+function requireAmounts(triggers: ParsedRule["triggers"]): void {
+  for (const { params } of triggers) {
+    const threshold = readAmount(params.threshold_usd, ANY_AMOUNT);
+    if ("error" in threshold) throw new Error(`Threshold: ${threshold.error}`);
+  }
+}
 
 const write = ({ name, triggers, conditions, actions }: ParsedRule) =>
   generateRuleYaml(name, triggers, conditions, actions);
@@ -50,6 +65,7 @@ export function VisualRuleBuilder({ initialYaml = "", onEdit, onYaml, onCancel }
     const written = parseRuleYaml(text);
     if (!written.hasOtherRules && !hasRule(written.triggers))
       throw new Error("This rule would do nothing yet. Add a trigger, and fill it in.");
+    if (!written.hasOtherRules) requireAmounts(rule.triggers);
     if (await validation.check(text)) onYaml(text);
   }
 

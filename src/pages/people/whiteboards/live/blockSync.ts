@@ -34,10 +34,18 @@ function listDifferences(before: WhiteboardBlock, after: WhiteboardBlock): Recor
   return Object.fromEntries(names.map((name) => [name, before[name] ?? null]));
 }
 
-/** What somebody has written since, or a model has answered, outlasts a deletion that comes late. */
-function isOvertaken(change: BlockChange, blocks: readonly WhiteboardBlock[]): boolean {
+/**
+ * What somebody has written since, or a model has answered, outlasts a deletion that comes late. A block that is gone from
+ * the service's list stands here again only by this page's own earlier changes, which are repeated.
+ */
+function isOvertaken(
+  change: BlockChange,
+  blocks: readonly WhiteboardBlock[],
+  listed: readonly WhiteboardBlock[],
+): boolean {
   const seen = change.type === "object_delete" && change.seen;
-  const now = seen && blocks.find(({ id }) => id === change.object_id);
+  const isChanged = ({ id }: WhiteboardBlock) => id === change.object_id;
+  const now = seen && listed.some(isChanged) && blocks.find(isChanged);
   return Boolean(now && [...WRITTEN_FIELDS, "result"].some((name) => !isEqual(now[name], seen[name])));
 }
 
@@ -75,7 +83,7 @@ export function createBlockSync(sendFrame: (change: BlockChange) => void) {
     let overtaken: BlockChange | undefined;
     let expected = blocks;
     unconfirmed = [...lost, ...unconfirmed].filter((change) => {
-      const isKept = !isOvertaken(change, expected);
+      const isKept = !isOvertaken(change, expected, blocks);
       if (isKept) expected = applyChange(expected, change);
       else overtaken = change;
       return isKept;

@@ -102,6 +102,20 @@ test("a deletion that was made offline spares what others have written since, al
   ]);
 });
 
+test("a block that was deleted just before the line broke stays deleted, also where two had written in it", () => {
+  const sent: BlockChange[] = [];
+  const sync = createBlockSync((change) => sent.push(change));
+  sync.receive({ type: "snapshot", objects: [block("note", "Oil")], epoch: "1" });
+  sync.change({ ...update("note", "Oil lamps"), base: { text: "Oil" } });
+  sync.receive(update("note", "Lamp Oil"));
+  sync.change({ type: "object_delete", object_id: "note" });
+  sync.disconnect();
+  // The service had taken both changes, and its answers were lost.
+  sync.receive({ type: "snapshot", objects: [], epoch: "1" });
+  expect(sync.listBlocks()).toEqual([]);
+  expect(sent.at(-1)).toEqual({ type: "object_delete", object_id: "note" });
+});
+
 test("a deleted block can be put back, with what somebody was still typing in it", () => {
   const board = createLiveBoard("board");
   board.add(block("note", "Oil"));
