@@ -15,6 +15,7 @@ import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard
 import { refuseCommand } from "#node/commands.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createDocuments } from "./services/documents.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
@@ -107,6 +108,16 @@ test("a model that its vendor has retired since it was picked ends no question, 
     expect(answer).toMatchObject({ model: "gpt-7-mini", retired: GPT_MINI, usage: { costUnknown: true } });
     expect(answer.usage.costUsd).toBeGreaterThan(0);
   }
+});
+
+test("at Azure, what is deployed there now answers under its own name", async () => {
+  const place = { vendor: "azure" as const, credential: TEST_KEY, endpoint: "https://farm.openai.azure.com" };
+  const connect = (deployment: string) =>
+    client.request("SET_VENDOR_CONNECTION", { ...place, deployment }, 15_000);
+  await connect("geese");
+  await createModelCatalogProvider(client).select({ vendor: "azure", modelId: "geese" });
+  await connect("ducks");
+  expect(await turn("How many?")).toMatchObject({ model: "ducks", retired: "geese" });
 });
 
 test("where a free key can't ask a model, the vendor's next one answers, unless somebody has picked it", async () => {

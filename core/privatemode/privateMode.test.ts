@@ -258,11 +258,15 @@ test("a long chat goes on where only the headers tell that the key may ask less 
   expect(await provider.dispatch({ question: "Which?", messages })).toMatchObject({ content: "Twelve." });
 });
 
-test("what replaces a retired model answers, and says in whose place", async () => {
+test.each([
+  { vendor: "openai", gone: "gpt-4o", next: "gpt-6.1-sol" },
+  // Its user has another deployment by now.
+  { vendor: "azure", gone: "my old gpt", next: "my gpt" },
+])("what replaces a retired model of $vendor answers, and says in whose place", async (asked) => {
   const { provider } = await start();
-  await provider.setProviderChoice({ vendor: "openai", model: "gpt-4o" });
+  await provider.setProviderChoice({ vendor: asked.vendor, model: asked.gone });
   const answer = await provider.dispatch({ question: "How many geese?" });
-  expect(answer).toMatchObject({ content: "Twelve.", model: "gpt-6.1-sol", retired: "gpt-4o" });
+  expect(answer).toMatchObject({ content: "Twelve.", model: asked.next, retired: asked.gone });
 });
 
 test("where a free key has used a model up, the vendor's next one answers unless the model was picked", async () => {

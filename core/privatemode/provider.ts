@@ -58,7 +58,7 @@ export interface PrivateModeOptions extends ShaperOptions {
 /** The chosen model or what replaces it, else the vendor's quick one. Azure's is whatever its user has deployed. */
 async function findModelId(connection: Reached, model: string | undefined): Promise<string> {
   const { vendor, deployment } = connection;
-  if (vendor === "azure") return model ?? deployment ?? "deployment";
+  if (vendor === "azure") return deployment ?? model ?? "deployment";
   if (model && (vendor === "ollama" || isOffered(connection, model))) return model;
   return model ? ((await findNext(connection, model)) ?? model) : smallModelOf(connection);
 }

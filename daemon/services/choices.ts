@@ -53,6 +53,14 @@ function notConnected({ vendor, modelId }: ModelRef) {
   );
 }
 
+/** A stored choice that its vendor has retired leads to what replaces it, and one of Azure's to what is deployed there now. */
+function findPresent(connection: VendorConnection, modelId: string): string {
+  const { vendor, deployment } = connection;
+  if (vendor === "azure") return deployment ?? modelId;
+  if (vendor === "ollama" || isOffered(connection, modelId)) return modelId;
+  return findSuccessor(connection, modelId) ?? modelId;
+}
+
 /** On "Automatic", one after another: where the line hangs, each takes its time to fail. */
 const MOST_ASKED = 4;
 
@@ -194,14 +202,7 @@ export function createChoices(options: {
       const reach = ({ vendor, modelId }: ModelRef): Candidate[] =>
         open
           .filter((connection) => connection.vendor === vendor && !findBlockedMaker(connection, modelId))
-          .map((connection) => ({
-            connection,
-            // A stored choice that its vendor has retired leads to what replaces it.
-            modelId:
-              vendor === "ollama" || vendor === "azure" || isOffered(connection, modelId)
-                ? modelId
-                : (findSuccessor(connection, modelId) ?? modelId),
-          }));
+          .map((connection) => ({ connection, modelId: findPresent(connection, modelId) }));
 
       // The models on this computer answer unasked only for who has connected no vendor.
       const connected = open.filter(({ vendor }) => vendor !== "ollama");

@@ -4,13 +4,15 @@ import type { modelsApi } from "#common/api/models.ts";
 import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
+import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 
 const call = clientFor<typeof historyApi & typeof modelsApi & typeof preferencesApi>();
 
 export const loadStoredTrace = (id: string) =>
   call("GET /v1/sync/conversation/:id/trace", { params: { id } });
 
-export const listModels = async () => (await call("GET /v1/models")).models;
+/** With a key the vendor itself says which models it has. After a reload, no key would be in memory yet without this. */
+export const listModels = async () => (await withOwnKeys(call)("GET /v1/models")).models;
 
 export const loadPreferences = () => call("GET /v1/account/preferences");
 

@@ -2,9 +2,12 @@
 import { cleanup, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
+import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { RunSettingsPanel } from "./RunSettingsPanel.tsx";
 
 const PREFERENCES = "/v1/account/preferences";
@@ -48,4 +51,13 @@ it.each([
   await waitFor(async () => expect(await read()).toBe(chosen));
   expect(box).toHaveProperty("value", chosen);
   expect(readPromptPrefs().systemPrompt).toBe(chosen);
+});
+
+it("offers the models of the account's keys, of which none is in memory after a reload", async () => {
+  await startTestService();
+  const key = crypto.getRandomValues(new Uint8Array(32));
+  setEncryptionKey(key);
+  await storeVendorKey(key, "mistral", TEST_KEY);
+  renderPage(<RunSettingsPanel />);
+  await screen.findByRole("option", { name: "Mistral Large" });
 });

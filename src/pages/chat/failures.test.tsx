@@ -625,7 +625,7 @@ describe("when a turn does not go well", () => {
     await screen.findByText("Details");
   });
 
-  test("whoever has no balance at a router is offered one of its free models", async () => {
+  test("whoever has no balance at a router is offered one of its free models, which goes on with the chat", async () => {
     clearVendorKeys();
     chat.addVendorKeys("openrouter");
     const message = "Insufficient credits. This account never purchased credits.";
@@ -635,7 +635,10 @@ describe("when a turn does not go well", () => {
     screen.getByText(/^The balance at OpenRouter is used up\./);
     await press(/^Ask .*\(free\)$/);
     await screen.findByText("Details");
-    expect(chat.vendors.questions.at(-1)?.model).toMatch(/:free$/);
+    // The next question doesn't fail first.
+    await chat.ask("And then?");
+    const isFree = chat.vendors.questions.map(({ model }) => model.endsWith(":free"));
+    expect(isFree).toEqual([false, true, true]);
   });
 
   test("a model that needs billing is not taken for a used-up balance", async () => {

@@ -59,7 +59,9 @@ export async function loadPreferencesWithModels() {
   const [stored, models] = await Promise.all([loadPreferences(), loadModels()]);
   return { stored, models };
 }
-export const loadStaleFavorites = async () => (await call("GET /v1/models/favorites/validate")).stale;
+/** Only with the keys does the service learn of models that are newer than itself. */
+export const loadStaleFavorites = async () =>
+  (await withOwnKeys(call)("GET /v1/models/favorites/validate")).stale;
 export const loadGuidelines = async () => (await call("GET /v1/rooms/users/me/guidelines")).body;
 export const saveGuidelines = (body: StoredGuidelines & { base: Record<string, unknown> }) =>
   call("POST /v1/rooms/users/me/guidelines", {

@@ -80,16 +80,24 @@ test("new chats in a browser that has its own privacy mode follow a later choice
 });
 
 test("stale favourites go in one step, and unstarring the default model clears it", async () => {
-  const { account } = await startTestService();
+  const { account, addVendorKeys, vendors } = await startTestService();
+  addVendorKeys("mistral");
+  vendors.liveModels.mistral.push("mistral-huge-9");
   const model = { vendor: "openai", model_id: GPT };
-  const favorite_models = [{ vendor: "openai", model_id: "gone" }, model];
+  const others = [
+    { vendor: "mistral", model_id: "mistral-huge-9" },
+    { vendor: "azure", model_id: "my-deployment" },
+    { vendor: "ollama", model_id: "on-my-laptop:8b" },
+  ];
+  const favorite_models = [{ vendor: "openai", model_id: "gone" }, model, ...others];
   await account.post("/v1/account/preferences", { favorite_models, default_model: model });
   renderPage(<FavoritesManager />);
   await screen.findByText("1 favorite model is no longer available (gone).");
   await userEvent.click(screen.getByText("Remove stale"));
-  await userEvent.click(screen.getByTitle("Remove from favorites"));
+  const [star] = screen.getAllByTitle("Remove from favorites");
+  await userEvent.click(star as HTMLElement);
   const stored = async () => (await account.get("/v1/account/preferences")).body;
-  await expect.poll(stored).toMatchObject({ favorite_models: [], default_model: null });
+  await expect.poll(stored).toMatchObject({ favorite_models: others, default_model: null });
 });
 
 test("a favourite that could not be saved is saved with the next one", async () => {

@@ -29,14 +29,16 @@ export default defineRoutes(preferencesApi, ({ use }) => {
       preferences.change(account.id, mergeSaved(preferences.get(account.id), body));
       return {};
     },
-    "GET /v1/models/favorites/validate": ({ account }) => {
-      const reached = keys.resolve({ accountId: account.id });
+    "GET /v1/models/favorites/validate": async ({ account }) => {
+      const reached = await keys.askVendors({ accountId: account.id });
       const { favorite_models } = preferences.get(account.id);
       return {
         stale: favorite_models.filter(({ vendor, model_id }) => {
+          const known = isVendorId(vendor) ? listKnownNames(vendor) : [];
+          // What is deployed at Azure or installed on a computer, the window there alone knows.
+          if (known.length === 0) return false;
           const connection = reached.find((key) => key.vendor === vendor);
-          if (connection) return !isOffered(connection, model_id);
-          return isVendorId(vendor) && !listKnownNames(vendor).includes(model_id);
+          return connection ? !isOffered(connection, model_id) : !known.includes(model_id);
         }),
       };
     },

@@ -4,7 +4,7 @@ import { isOnline } from "../../../lib/api/connection.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
-import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
+import { chosenModel, isFreeModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { holdForAnswer } from "../../../lib/drafts/holdTab.ts";
@@ -180,8 +180,10 @@ export const retryTurn = (page: ChatPage, plan: TurnPlan): Promise<void> =>
   runPlan(page, planRetry(page.getState(), plan));
 
 /** This once by another model than the picked one. */
-export const askOther = (page: ChatPage, plan: TurnPlan, other: ModelPin): Promise<void> =>
-  runPlan(page, {
+export function askOther(page: ChatPage, plan: TurnPlan, other: ModelPin): Promise<void> {
+  // Whoever has no balance is offered a free one. It goes on with the chat, or each next question would fail first.
+  if (isFreeModel(other)) changeSettings(page.getState().conversation, { model: other, modelOptions: {} });
+  return runPlan(page, {
     ...planRetry(page.getState(), plan),
     ...{
       turnModelOverride: other,
@@ -195,6 +197,7 @@ export const askOther = (page: ChatPage, plan: TurnPlan, other: ModelPin): Promi
       ],
     },
   });
+}
 
 /** For a question that was held back: its conversation goes on with this model. */
 export function sendTo(page: ChatPage, plan: TurnPlan, model: ModelPin): Promise<void> {
