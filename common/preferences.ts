@@ -1,10 +1,9 @@
 /** The settings that follow an account from browser to browser, as pages write them and the assistant reads them. */
 
+import type { RedactionMode } from "./vocabulary.ts";
+
 export const RESPONSE_STYLES = ["concise", "balanced", "detailed"] as const;
 export type ResponseStyle = (typeof RESPONSE_STYLES)[number];
-
-export const PSEUDONYMIZER_LEVELS = ["off", "balanced", "strict"] as const;
-export type PseudonymizerMode = (typeof PSEUDONYMIZER_LEVELS)[number];
 
 export const PROMPT_DEFAULT_KEYS = [
   "saveHistory",
@@ -49,7 +48,7 @@ export interface AccountPreferences {
   display_name?: string;
   avatar_data_url?: string;
   default_privacy_mode?: "smart" | "private";
-  pseudonymizer_mode?: PseudonymizerMode;
+  pseudonymizer_mode?: RedactionMode;
   /** Read it with `parseAIPreference`. */
   ai_preference?: string;
   response_style?: ResponseStyle;

@@ -17,7 +17,8 @@ export type ChatMode = (typeof CHAT_MODES)[number];
 export const VERIFY_LEVELS = ["off", "basic", "full"] as const;
 export type VerifyLevel = (typeof VERIFY_LEVELS)[number];
 
-export const REDACTION_MODES = ["strict", "balanced", "off"] as const;
+/** The one that hides least comes first. The account calls them `pseudonymizer_mode`. */
+export const REDACTION_MODES = ["off", "balanced", "strict"] as const;
 export type RedactionMode = (typeof REDACTION_MODES)[number];
 
 /** What `dw import` and the window take as the name of an export's source. Others are told by their shape alone. */

@@ -63,5 +63,9 @@ test("no committed step of a database has changed, and new ones come last", asyn
     modules.flatMap((steps) => steps.slice(0, steps.findLastIndex((step) => !isNew(step)) + 1).filter(isNew)),
     "put a new step behind the committed ones",
   ).toEqual([]);
+  expect(
+    statements.filter((sql) => /ADD COLUMN (?![^;]*\bDEFAULT\b)[^;]*\bNOT NULL\b/i.test(sql)),
+    "give the new column a DEFAULT: only a table without rows, as in all tests, does without",
+  ).toEqual([]);
   for (const step of found) if (isNew(step)) appendFileSync(LIST, `${step}\n`);
 });

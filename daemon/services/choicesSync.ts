@@ -1,7 +1,7 @@
 /** Keeps the copy of the account's models and privacy modes in step, and takes changes to the account. */
 import { isDeepStrictEqual } from "node:util";
 import type { AccountChoices, ChoicesChange } from "#common/api/settings/choices.ts";
-import { PSEUDONYMIZER_LEVELS } from "#common/preferences.ts";
+import { REDACTION_MODES } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import type { AccountChoicesCopy, UnsentChoices } from "./accountChoices.ts";
@@ -22,7 +22,7 @@ const WRITE_PATIENCE_MS = 3_000;
 /** The weakest first. */
 const PROTECTION: Partial<Record<Field, readonly unknown[]>> = {
   default_privacy_mode: ["smart", "private"],
-  pseudonymizer_mode: PSEUDONYMIZER_LEVELS,
+  pseudonymizer_mode: REDACTION_MODES,
 };
 
 const protectsMore = (field: Field, one: unknown, other: unknown): boolean =>

@@ -2,8 +2,8 @@
  * The privacy settings in force; `outgoing.ts` holds every request to them. A mode that the signed-in account has
  * saved holds over this computer's own. "Local only" is this computer's alone.
  */
-import { PSEUDONYMIZER_LEVELS } from "#common/preferences.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
+import { REDACTION_MODES } from "#common/vocabulary.ts";
 import { type PrivacySettings, parsePrivacySettings } from "#node/privacySettings.ts";
 import { type AccountChoicesCopy, createAccountChoicesCopy } from "./accountChoices.ts";
 import type { Documents } from "./documents.ts";
@@ -65,8 +65,7 @@ export function createPrivacy(options: {
     /** Makes those of the account's modes this computer's own that protect more. Writes only on a change. */
     keepStricterModes(): void {
       const [own, { cloudMode, redactionMode }] = [parsePrivacySettings(stored()), settings()];
-      const hidesMore =
-        PSEUDONYMIZER_LEVELS.indexOf(redactionMode) > PSEUDONYMIZER_LEVELS.indexOf(own.redactionMode);
+      const hidesMore = REDACTION_MODES.indexOf(redactionMode) > REDACTION_MODES.indexOf(own.redactionMode);
       if (hidesMore) documents.set(SETTINGS, { ...stored(), redactionMode });
       if (cloudMode === "private" && own.cloudMode !== cloudMode)
         documents.set(SETTINGS, { ...stored(), cloudMode });

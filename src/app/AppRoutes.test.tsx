@@ -4,6 +4,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { fakeService } from "#tests/fakeService.ts";
 import type { SessionUser } from "../lib/api/types.ts";
 import { routePlan } from "../lib/navigation/routePlan.ts";
+import { SIDEBAR_NAV } from "../lib/navigation/sections.ts";
 import { authStore } from "../lib/stores/auth.ts";
 import { recallLastUser, rememberLastUser } from "../lib/stores/lastUser.ts";
 import { ThemeProvider } from "../theme/ThemeProvider.tsx";
@@ -36,10 +37,11 @@ beforeEach(() => {
   authStore.setState({ user: null, isLoggedIn: false, bootChecked: false });
 });
 
-it("has each page in the navigation's table, from which the walk through all pages is made", () => {
+it("has each page and each entry of the menus in the navigation's table, from which the walk through all pages is made", () => {
   const planned = new Set(routePlan.map(({ path }) => path));
   const paths = [...APP_PAGES, ...ADMIN_PAGES].map(([path]) => `/app/${path}`);
-  expect(paths.filter((path) => !planned.has(path))).toEqual([]);
+  const entries = Object.values(SIDEBAR_NAV).flatMap((menu) => menu.map(({ to }) => to));
+  expect([...paths, ...entries].filter((path) => !planned.has(path))).toEqual([]);
 });
 
 const member = { id: "m", created_at: "2027-01-01T00:00:00Z" };

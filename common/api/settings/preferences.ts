@@ -12,9 +12,9 @@ import {
   isTimeZone,
   MAX_FAVORITE_MODELS,
   PROMPT_DEFAULT_KEYS,
-  PSEUDONYMIZER_LEVELS,
   RESPONSE_STYLES,
 } from "../../preferences.ts";
+import { REDACTION_MODES } from "../../vocabulary.ts";
 import { type Contract, emptyReply, reply } from "../contract.ts";
 import type { StepSource } from "../rules.ts";
 import { jsonObject, saveBase } from "../schemas.ts";
@@ -36,7 +36,7 @@ export const preferenceChange = z
       .max(500_000, "That picture is too large.")
       .regex(/^data:image\/(?:png|jpeg|webp|gif);base64,[\w+/=]+$/, "That file is not a picture."),
     default_privacy_mode: z.enum(["smart", "private"]),
-    pseudonymizer_mode: z.enum(PSEUDONYMIZER_LEVELS),
+    pseudonymizer_mode: z.enum(REDACTION_MODES),
     favorite_vendors: z.array(name).max(100),
     favorite_models: z.array(z.object(modelRef).catchall(z.unknown())).max(MAX_FAVORITE_MODELS),
     blocked_vendors: z.array(name).max(100),

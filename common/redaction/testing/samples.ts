@@ -600,7 +600,7 @@ export const STRICT_DETAILS: readonly Sample[] = [
 /** These reach the vendor letter by letter, in every mode. */
 export const HARMLESS: readonly string[] = [
   "Desktop\t2 301 456\nMobile\t1 250 430\nSavings account\t125430",
-  "Sales\t212 555 1234 415\nCosts\t310 444 2345 511",
+  "Sales\t214 565 1934 415\nCosts\t310 444 2345 511",
   "--- Shop/passwords.txt ---\n\n--- Shop/sales.csv ---\nMonth;Income\nOctober;1540,20\nNovember;2190,00",
   "--- Logins per month.csv ---\nMonth;Country;Logins\n2026-Jan;DE;1204\n2026-Feb;DE;1310",
   "--- Shop/passwords.txt ---\n\nFrom the earlier conversation “Seeds”:\nA: Take wicke3korn",

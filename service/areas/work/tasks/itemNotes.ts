@@ -9,7 +9,7 @@ import { createPoliteYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound } from "../../../errors.ts";
 import { createDirectory } from "../../../services/directory.ts";
-import { createWorkItems, type Item, WITHOUT_WORDS } from "./items.ts";
+import { createWorkItems, type Item } from "./items.ts";
 
 export type MayDelete = (comment: Pick<WorkComment, "attempt_id"> & { author_id: string | null }) => boolean;
 
@@ -31,7 +31,8 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
     `DELETE FROM work_comments WHERE item_id IN (SELECT id FROM work_items WHERE is_archived);
     DELETE FROM work_attachments WHERE item_id IN (SELECT id FROM work_items WHERE is_archived);
     DELETE FROM work_items WHERE is_archived AND source IS NULL;
-    UPDATE work_items SET ${WITHOUT_WORDS} WHERE is_archived`,
+    UPDATE work_items SET title = '', description = NULL, acceptance_criteria = NULL, labels = '[]',
+  assignment = '{"kind":"unassigned"}' WHERE is_archived`,
   ]);
   const selectComments = db.prepare<[string], Omit<WorkComment, "author"> & { author_id: string | null }>(
     "SELECT id, body, attempt_id, created_at, author_id FROM work_comments WHERE item_id = ? ORDER BY key DESC",

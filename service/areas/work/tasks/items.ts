@@ -84,7 +84,7 @@ const MOST_IN_CHAIN = 2_000;
 /** Of one project, without archived ones. Its report reads all of them into the memory. */
 const MOST_ITEMS = 50_000;
 /** What is left of a deleted task that was imported: its source, so that the next import does not bring it back. */
-export const WITHOUT_WORDS = `title = '', description = NULL, acceptance_criteria = NULL, labels = '[]',
+const WITHOUT_WORDS = `title = '', description = NULL, acceptance_criteria = NULL, labels = '[]',
   assignment = '{"kind":"unassigned"}'`;
 /** What is under way comes before the backlog, and that before what is done. */
 const STAGE = "CASE business_status WHEN 'done' THEN 0 WHEN 'backlog' THEN 1 ELSE 2 END";

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { ItemChange } from "#common/api/work/tasks.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { MAX_PLANNED_ITEMS } from "#common/work.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
@@ -35,11 +36,26 @@ test("a due date is kept by other changes, and a deleted task is neither listed 
   expect((await ada.get(`${project}/items`)).body).toEqual({ items: [], total: 0 });
 });
 
+/** A new field of a task that holds its people's words needs one here. */
+const IN_WORDS = {
+  title: "Feed the geese",
+  description: "Twelve geese",
+  acceptance_criteria: "No hungry geese",
+  labels: ["geese"],
+  assignment: { kind: "human", ref: "The goose girl" },
+} satisfies {
+  [Field in Exclude<
+    keyof ItemChange,
+    "revision" | "priority" | "business_status" | "due_at"
+  >]-?: ItemChange[Field];
+};
+
 test("a deleted task leaves no word behind, and an imported one is known to the next import", async () => {
   const { ada, cloud, item, path, projectId } = await startWithTask();
   const tasks = cloud.use(createWorkItems);
   const imported = tasks.add(projectId, { title: "Feed the geese", source: "github 7" });
-  for (const { id } of [item, imported]) {
+  for (const { id, revision } of [item, imported]) {
+    expect((await ada.patch(`${WORK}/items/${id}`, { revision, ...IN_WORDS })).status).toBe(200);
     await ada.post(`${WORK}/items/${id}/comments`, { body: "Twelve geese" });
     await ada.post(`${WORK}/items/${id}/attachments`, { name: "Geese", url: "https://example.org/" });
   }
@@ -49,6 +65,7 @@ test("a deleted task leaves no word behind, and an imported one is known to the 
     cloud.db.prepare(`SELECT * FROM ${table}`).all(),
   );
   expect(left).toEqual([[expect.objectContaining({ id: imported.id, title: "" })], [], []]);
+  expect(JSON.stringify(left)).not.toMatch(/geese|goose/i);
   expect(tasks.hasSource(projectId, "github 7")).toBe(true);
 });
 

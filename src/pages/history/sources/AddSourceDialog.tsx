@@ -18,13 +18,14 @@ import { onSubmit } from "../../../lib/onSubmit.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { addSource, type NewSource } from "../api.ts";
 
-const TYPES = [
-  { value: "web", label: "Web" },
-  { value: "youtube", label: "Youtube" },
-  { value: "pdf", label: "Pdf" },
-  { value: "text", label: "Text" },
-  { value: "doc", label: "Doc" },
-] as const;
+const LABELS = {
+  web: "Web",
+  youtube: "Youtube",
+  pdf: "Pdf",
+  text: "Text",
+  doc: "Doc",
+} satisfies Record<NewSource["type"], string>;
+const TYPES = (Object.keys(LABELS) as NewSource["type"][]).map((value) => ({ value, label: LABELS[value] }));
 const SCOPES = [
   ["user", "My sources (all conversations)"],
   ["conversation", "This conversation only"],

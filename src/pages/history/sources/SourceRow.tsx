@@ -6,7 +6,7 @@ import { formatDecimal } from "#common/figures.ts";
 import { Button, downloadText, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
-import { deleteSource, getSourceText, reingestSource } from "../api.ts";
+import { deleteSource, getSourceText, type NewSource, reingestSource } from "../api.ts";
 import { exportFileName, normalizeSourceRow, toState } from "./details.ts";
 import { StateBadge } from "./StateBadge.tsx";
 
@@ -16,7 +16,7 @@ const SOURCE_ICONS: Record<string, LucideIcon> = {
   pdf: FileText,
   text: NotebookPen,
   doc: ClipboardList,
-};
+} satisfies Record<NewSource["type"], LucideIcon>;
 
 export function SourceRow({
   source,

@@ -49,7 +49,7 @@ export function normalizeSourceRow(source: SourceRecord) {
     name: source.title || url || `${source.type} source`,
     link: source.title && hasAddress ? url : undefined,
     error: detailText(source.error_message),
-    mayReindex: hasAddress && ["web", "youtube", "pdf"].includes(source.type) && !isBeingRead(source),
+    mayReindex: hasAddress && !isBeingRead(source),
     details: detailLine({
       device: source.device_name ?? source.device,
       permission: source.requested_permission ?? source.permission,
