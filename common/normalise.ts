@@ -12,9 +12,9 @@ export function asRecord(value: unknown): Record<string, unknown> {
 /** The value as a text; anything else counts as an empty one. */
 export const asText = (value: unknown): string => (typeof value === "string" ? value : "");
 
-/** A text of at most `max` UTF-16 code units; anything that is no text gives `fallback`. */
-export function cutText(value: unknown, max: number, fallback = ""): string {
-  return typeof value === "string" ? value.slice(0, max) : fallback;
+/** A text of at most `max` UTF-16 code units; anything that is no text gives an empty one. */
+export function cutText(value: unknown, max: number): string {
+  return typeof value === "string" ? value.slice(0, max) : "";
 }
 
 /** As `cutText`, without the white space around the text. */

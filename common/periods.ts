@@ -78,9 +78,9 @@ export const quarterOf = (time: number): Quarter => {
   return `${date.getUTCFullYear()}-Q${Math.floor(date.getUTCMonth() / 3) + 1}`;
 };
 
-/** The present quarter and those before it: a tax return can ask for the year before last. */
-export const listQuarters = (now: number, count = 12): Quarter[] =>
-  Array.from({ length: count }, (_, n) => quarterOf(startOfMonth(now, -3 * n)));
+/** The present quarter and eleven before it: a tax return can ask for the year before last. */
+export const listQuarters = (now: number): Quarter[] =>
+  Array.from({ length: 12 }, (_, n) => quarterOf(startOfMonth(now, -3 * n)));
 
 /** A period with its end, which only a quarter has. */
 export function readPeriod(

@@ -39,13 +39,16 @@ export function requiredText<Name extends string>(
 /** An ISO 8601 text. */
 export const isoDate = (timestamp: number): string => new Date(timestamp).toISOString();
 
-/** As many of the items, first ones first, as fit a reply line of `maxBytes` with room for its other fields. */
-export function takeWithinBytes<T>(items: readonly T[], maxBytes = 3_900_000): T[] {
+/** A reply line may have 4 MiB, and has other fields too. */
+const MOST_LISTED_BYTES = 3_900_000;
+
+/** As many of the items, first ones first, as fit a reply line. */
+export function takeWithinBytes<T>(items: readonly T[]): T[] {
   let bytes = 0;
   const kept: T[] = [];
   for (const item of items) {
     bytes += Buffer.byteLength(JSON.stringify(item)) + 1;
-    if (bytes > maxBytes) break;
+    if (bytes > MOST_LISTED_BYTES) break;
     kept.push(item);
   }
   return kept;

@@ -29,7 +29,8 @@ interface DeveloperTool {
   readonly entries: (dw: string) => readonly Entry[];
 }
 
-function places(platform = process.platform, env = process.env) {
+function places() {
+  const { platform, env } = process;
   const home = homedir();
   const settings =
     platform === "win32"

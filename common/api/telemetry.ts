@@ -1,3 +1,4 @@
+/** What the clients report about themselves, also before anybody has signed in. */
 import { type Contract, reply } from "./contract.ts";
 import { jsonObject } from "./schemas.ts";
 

@@ -1,12 +1,9 @@
 import { expect, test } from "vitest";
+import { createRandom } from "#common/testing/createRandom.ts";
 import { listEdits, mergeEdits, movePlace } from "./edits.ts";
 
 test("edits lead from one text to the other, whatever both are", () => {
-  let seed = 7;
-  const random = (below: number) => {
-    seed = (seed * 48_271) % 2_147_483_647;
-    return seed % below;
-  };
+  const random = createRandom(7);
   const write = () => Array.from({ length: random(14) }, () => ["a", "b", "🌊", "🌅"][random(4)]).join("");
   for (let round = 0; round < 3_000; round++) {
     const [from, to] = [write(), write()];

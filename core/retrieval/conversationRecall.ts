@@ -16,7 +16,13 @@ import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
 import type { Passage } from "#node/recall/choosePassages.ts";
 import { renewWordsByNewRules } from "#node/recall/entryRules.ts";
 import { createPassageIndex } from "#node/recall/passageIndex.ts";
-import { describeDays, pickPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
+import {
+  describeDays,
+  leaveOutKnown,
+  pickPassages,
+  splitPassages,
+  withTitle,
+} from "#node/recall/passages.ts";
 import { DELETE_BY_ROW, passageTables, RENEW_WORDS } from "#node/recall/passageTables.ts";
 import { createFactFinder, listTurns, quoteInForce } from "#node/recall/retiredFacts.ts";
 import type { SentenceModel } from "#node/recall/sentenceModel.ts";
@@ -33,8 +39,6 @@ const GROUP = "vault";
 const CHARACTERS = 6_000;
 /** A question's end says what is asked when a long text stands before it. */
 const QUESTION_LENGTH = 4_000;
-/** So long a question waits for the words of what was said a moment ago. */
-const PATIENCE_MS = 100;
 /** The longest that the window takes. */
 const MAX_TITLE = 240;
 const NOTHING = Buffer.alloc(0);
@@ -231,11 +235,10 @@ export function createConversationRecall({
     const read = (id: string) => {
       const turns = conversations.get(id) ?? [];
       const begunAt = timeOf(turns[0]);
-      return quoteInForce(listTurns(readMessages(turns)), ({ question, answer }) =>
+      const inForce = quoteInForce(listTurns(readMessages(turns)), ({ question, answer }) =>
         isRetired(question, answer, begunAt),
-      ).map((passage) =>
-        known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) ? "" : passage,
       );
+      return leaveOutKnown(inForce, known);
     };
     return pickPassages(found, read, CHARACTERS).flatMap(({ id, chosen }) => {
       const turns = conversations.get(id) ?? [];
@@ -290,7 +293,7 @@ export function createConversationRecall({
   ): Promise<RetrievalMatch[]> {
     if (!opened) return [];
     const { index, indexing } = opened;
-    await indexing.enterWords(PATIENCE_MS);
+    await indexing.enterWords();
     const [found, tests] = await Promise.all([
       index.choose({
         groups: [GROUP],

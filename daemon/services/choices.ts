@@ -10,7 +10,6 @@ import { refuseCommand } from "#node/commands.ts";
 import { type Candidate, dedupeCandidates, modelOf } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
-import type { VendorConnection } from "#node/vendors/call.ts";
 import {
   type CatalogueModel,
   costOf,
@@ -20,6 +19,7 @@ import {
   type ModelRef,
 } from "#node/vendors/catalogue.ts";
 import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
+import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { AccountChoicesCopy } from "./accountChoices.ts";
 import type { VendorConnections } from "./connections.ts";
 import type { Documents } from "./documents.ts";

@@ -3,9 +3,10 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { KEY_VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import type { Keystore } from "#node/keystore.ts";
-import { tryKey, type VendorConnection } from "#node/vendors/call.ts";
+import { tryKey } from "#node/vendors/keyCheck.ts";
 import { createLocalModels } from "#node/vendors/localModels.ts";
 import { createModelLists } from "#node/vendors/modelLists.ts";
+import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { Documents } from "./documents.ts";
 
 interface Details extends Omit<VendorConnection, "credential"> {

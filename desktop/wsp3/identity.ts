@@ -2,35 +2,24 @@
  * A node's identity: an Ed25519 and an ML-DSA-65 key, which sign together, so that forging a signature takes
  * breaking both.
  */
-import { createPrivateKey, createPublicKey, type KeyObject, sign, verify } from "node:crypto";
+import { sign, verify } from "node:crypto";
 import { ml_dsa65 } from "@noble/post-quantum/ml-dsa.js";
 import type { DeviceCertificate, HybridSigningIdentity } from "#core/wsp/engineTypes.ts";
+import { publicBytesOf, readPrivateKey, readPublicKey } from "#node/ed25519.ts";
 
 const ED_KEY = 32;
 const ED_SIGNATURE = 64;
 const DSA_KEY = 1952;
 const DEVICE_ID = 16;
 
-// What stands before the 32 bytes of an Ed25519 key in the forms that Node reads.
-const PRIVATE_PREFIX = Buffer.from("302e020100300506032b657004220420", "hex");
-const PUBLIC_PREFIX = Buffer.from("302a300506032b6570032100", "hex");
-
-function publicKeyOf(key: KeyObject): Uint8Array {
-  return createPublicKey(key).export({ format: "der", type: "spki" }).subarray(PUBLIC_PREFIX.length);
-}
-
 export function generateHybridSigningIdentity(seeds: {
   edSeed: Uint8Array;
   dsaSeed: Uint8Array;
 }): HybridSigningIdentity {
-  const edKey = createPrivateKey({
-    key: Buffer.concat([PRIVATE_PREFIX, seeds.edSeed]),
-    format: "der",
-    type: "pkcs8",
-  });
+  const edKey = readPrivateKey(seeds.edSeed);
   const dsa = ml_dsa65.keygen(seeds.dsaSeed);
   return {
-    edPublicKey: publicKeyOf(edKey),
+    edPublicKey: publicBytesOf(edKey),
     dsaPublicKey: dsa.publicKey,
     sign: (message) => Buffer.concat([sign(null, message, edKey), ml_dsa65.sign(message, dsa.secretKey)]),
   };
@@ -60,11 +49,7 @@ export function verifyIdentity(
   message: Uint8Array,
   signature: Uint8Array,
 ): boolean {
-  const edKey = createPublicKey({
-    key: Buffer.concat([PUBLIC_PREFIX, certificate.identityEdPk]),
-    format: "der",
-    type: "spki",
-  });
+  const edKey = readPublicKey(certificate.identityEdPk);
   return (
     verify(null, message, edKey, signature.subarray(0, ED_SIGNATURE)) &&
     ml_dsa65.verify(

@@ -112,11 +112,7 @@ export async function readPublicPage(
 }
 
 /** A PDF as it is; the caller reads it. Fails when it is larger than `maxBytes`. */
-export async function loadPublicPdf(
-  address: string,
-  maxBytes: number,
-  request: PublicRequest = {},
-): Promise<Buffer> {
+export async function loadPublicPdf(address: string, maxBytes: number): Promise<Buffer> {
   const wanted = {
     accept: "application/pdf",
     // Many servers don't know the type of their files.
@@ -125,5 +121,5 @@ export async function loadPublicPdf(
     mayBeCut: false,
     timeoutMs: 4 * TIMEOUT_MS,
   };
-  return (await loadPublic(address, wanted, request)).bytes;
+  return (await loadPublic(address, wanted, {})).bytes;
 }

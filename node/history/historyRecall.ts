@@ -10,7 +10,7 @@ import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
 import type { Passage } from "../recall/choosePassages.ts";
 import { renewWordsByNewRules } from "../recall/entryRules.ts";
 import { createPassageIndex } from "../recall/passageIndex.ts";
-import { joinPassages, splitPassages, withTitle } from "../recall/passages.ts";
+import { joinPassages, leaveOutKnown, splitPassages, withTitle } from "../recall/passages.ts";
 import {
   DELETE_BY_ROW,
   EMPTY_PASSAGES,
@@ -56,8 +56,6 @@ const LISTED_CHARACTERS = 1_200;
 const SPARE = 5;
 /** A question's end says what is asked when a long text stands before it. */
 const QUESTION_LENGTH = 4_000;
-/** So long a question waits for the words of texts that came in a moment ago. */
-const PATIENCE_MS = 100;
 /** The window gives up on the daemon after a few seconds. */
 const SEARCH_PATIENCE_MS = 1_000;
 
@@ -180,9 +178,8 @@ export function createHistoryRecall({
     const read = (id: string) => {
       const found = history.getRecallable(id);
       if (found) summaries.set(id, { ...found.summary, begunAt: originOf(found).begunAt ?? undefined });
-      return quoteInForce(listTurns(found?.messages ?? []), createRetiredTest(found)).map((passage) =>
-        known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) ? "" : passage,
-      );
+      const inForce = quoteInForce(listTurns(found?.messages ?? []), createRetiredTest(found));
+      return leaveOutKnown(inForce, known);
     };
     return joinPassages(passages, read, characters).flatMap(({ id, text }) => {
       const summary = summaries.get(id);
@@ -218,7 +215,7 @@ export function createHistoryRecall({
   return {
     /** What may go to a model with the question: nothing where nothing bears on it. */
     async choose(asked: HistoryQuestion): Promise<Finding[]> {
-      await indexing.enterWords(PATIENCE_MS);
+      await indexing.enterWords();
       const { question, projectId = null, prefix = "", except = [], staysHere = false } = asked;
       const passages = await findBearing(
         question,
@@ -235,7 +232,7 @@ export function createHistoryRecall({
       limit: number,
       { staysHere = true }: Pick<HistoryQuestion, "staysHere"> = {},
     ): Promise<Finding[]> {
-      await indexing.enterWords(PATIENCE_MS);
+      await indexing.enterWords();
       const except = new Set(listHeldBack(staysHere));
       const bearing = staysHere ? [] : await findBearing(query, except);
       const found = await index.find({

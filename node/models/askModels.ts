@@ -12,7 +12,6 @@ import {
   type FailedCall,
   type VendorAnswer,
   type VendorCall,
-  type VendorConnection,
 } from "../vendors/call.ts";
 import type { AnswerSettings } from "../vendors/capabilities.ts";
 import {
@@ -26,6 +25,7 @@ import { explainNoneLeft } from "../vendors/chatModels.ts";
 import type { MediaFile, Message } from "../vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
 import { isClosedToKey } from "../vendors/refusals.ts";
+import type { VendorConnection } from "../vendors/vendors.ts";
 import { fitFiles } from "./readableFiles.ts";
 import { wrapInTag } from "./wrapInTag.ts";
 

@@ -25,6 +25,8 @@ export interface BackgroundIndexingOptions {
 
 /** After a failure, such as a model that does not start, the rest waits for the next text or this time. */
 const RETRY_MS = 10 * 60_000;
+/** So long a question waits for the words of texts that came in a moment ago. */
+const PATIENCE_MS = 100;
 
 export function createBackgroundIndexing({ index, read, log, isOpen, onDropped }: BackgroundIndexingOptions) {
   let hasDropped = false;
@@ -78,8 +80,8 @@ export function createBackgroundIndexing({ index, read, log, isOpen, onDropped }
     /** To be called whenever a text came in. */
     start,
     /** Lets a question know the newest texts by their words, as far as there is time. */
-    async enterWords(withinMs: number): Promise<void> {
-      const end = performance.now() + withinMs;
+    async enterWords(): Promise<void> {
+      const end = performance.now() + PATIENCE_MS;
       while (performance.now() < end && (await enterNext("words")));
       start();
     },

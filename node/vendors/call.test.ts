@@ -2,10 +2,12 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
-import { callVendor, checkKey, type FailedCall, type VendorConnection } from "./call.ts";
+import { callVendor, type FailedCall } from "./call.ts";
 import { supports, takesFile } from "./capabilities.ts";
+import { tryKey } from "./keyCheck.ts";
 import { AZURE_VERSION } from "./testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "./testing/testVendors.ts";
+import type { VendorConnection } from "./vendors.ts";
 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 
@@ -34,6 +36,8 @@ const ask = (vendor: VendorId, content: string, options: object = {}) =>
     origins: vendors.origins,
     ...options,
   });
+
+const checkKey = async (...asked: Parameters<typeof tryKey>) => (await tryKey(...asked)).check;
 
 test.each(VENDOR_IDS)("%s answers whole and in pieces, with its counts", async (vendor) => {
   const earlier = [

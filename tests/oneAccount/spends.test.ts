@@ -217,7 +217,7 @@ const SPEAKERS = {
 };
 
 test("nothing speaks to vendors of which nobody has said where its costs are booked", () => {
-  const speaks = /\b(?:callVendor|sendQuestion|sendRequest|createQuestions|conductTurn|tryKey|checkKey)\(/;
+  const speaks = /\b(?:callVendor|sendQuestion|sendRequest|createQuestions|conductTurn|tryKey)\(/;
   const folders = ["cli", "core", "daemon", "desktop", "renderer", "service", "src"];
   expect(findCallers(folders, speaks).sort()).toEqual(Object.keys(SPEAKERS));
 });

@@ -71,12 +71,12 @@ export async function launchInstallerProcess(file: string): Promise<void> {
   });
 }
 
-async function readBody(response: Response, limit: number, tooLarge: string): Promise<Buffer> {
+async function readBody(response: Response, tooLarge: string): Promise<Buffer> {
   const parts: Uint8Array[] = [];
   let size = 0;
   for await (const part of response.body ?? []) {
     size += part.byteLength;
-    if (size > limit) throw new UpdateError(tooLarge);
+    if (size > MAX_MANIFEST_BYTES) throw new UpdateError(tooLarge);
     parts.push(part);
   }
   return Buffer.concat(parts);
@@ -136,10 +136,10 @@ export function createDesktopUpdateProvider(options: DesktopUpdaterOptions = {})
   async function readManifest(): Promise<UpdateManifest> {
     const response = await get(manifestUrl, "manifest-unavailable");
     if (!response.ok) throw new UpdateError("manifest-unavailable");
-    const bytes = await readBody(response, MAX_MANIFEST_BYTES, "manifest-too-large");
+    const bytes = await readBody(response, "manifest-too-large");
     const signature = await get(`${manifestUrl}.sig`, "signature-unavailable");
     if (!signature.ok) throw new UpdateError(SIGNATURE_INVALID);
-    const text = await readBody(signature, MAX_MANIFEST_BYTES, SIGNATURE_INVALID);
+    const text = await readBody(signature, SIGNATURE_INVALID);
     if (!isSigned(bytes, text.toString("latin1"), publicKeys)) throw new UpdateError(SIGNATURE_INVALID);
     let manifest: unknown;
     try {

@@ -37,8 +37,7 @@ export function createOpenedBundles({
   files,
   damage,
   device,
-  roomyBytes = ROOMY_BYTES,
-}: Pick<StoreParts, "access" | "files" | "damage" | "device"> & { roomyBytes?: number }) {
+}: Pick<StoreParts, "access" | "files" | "damage" | "device">) {
   const queue = createKeyedQueue();
   let last: Reading | undefined;
 
@@ -69,7 +68,7 @@ export function createOpenedBundles({
         try {
           const read = () => openJson(entry.ciphertext, contentKey) as TeskConversation | null;
           const bundle = before?.hash === hash ? before.bundle : read();
-          opened.set(entry.id, { hash, bundle: bundle && size > roomyBytes ? packTexts(bundle) : bundle });
+          opened.set(entry.id, { hash, bundle: bundle && size > ROOMY_BYTES ? packTexts(bundle) : bundle });
         } catch (failure) {
           damage.forget(vaultId);
           if (!skipDamaged) throw failure;

@@ -15,12 +15,13 @@ import type { VendorProtocol } from "#node/vendors/vendors.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import type { Relay } from "../../services/assistant/relay.ts";
+import { WITHHELD } from "../../services/assistant/rules/policies.ts";
 import { type ClientSide, collect, type Json, type Piece, type Question } from "./dialects/dialect.ts";
 import { readEvents, streamTexts, writeEvent } from "./eventStream.ts";
 import { FORMS } from "./forms.ts";
 import { createMeter, type Meter } from "./meter.ts";
 import { createEventRevealer, readExpected, revealTexts } from "./texts.ts";
-import { checkAnswer, checkPieces, collectPieces, endInTime, revealPieces, WITHHELD } from "./translation.ts";
+import { checkAnswer, checkPieces, collectPieces, endInTime, revealPieces } from "./translation.ts";
 import { addsCounts, type Form } from "./vendorRequest.ts";
 
 export interface Exchange {

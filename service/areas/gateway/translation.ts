@@ -1,7 +1,7 @@
 /** A vendor's answer on its way into another form: read in pieces, with what was hidden put back, and checked by rules. */
 import type { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { refuse } from "../../errors.ts";
-import type { TurnPolicies } from "../../services/assistant/rules/policies.ts";
+import { type TurnPolicies, WITHHELD } from "../../services/assistant/rules/policies.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import { collect, type Piece } from "./dialects/dialect.ts";
 import { createAnswerRevealer, type Expected, PLAIN_TEXT } from "./texts.ts";
@@ -147,8 +147,6 @@ export async function* revealPieces(
   calls.end();
   yield* released;
 }
-
-export const WITHHELD = "One of your rules keeps this answer back.";
 
 /** A whole answer with the account's rules applied; undefined where they change nothing. A blocked one is refused. */
 export async function checkAnswer(

@@ -5,6 +5,7 @@ import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { asRecord } from "#common/normalise.ts";
+import { writeAscii } from "#common/testing/writeAscii.ts";
 import { at } from "#node/vendors/fields.ts";
 import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
 import type { Rule } from "../../services/artifacts/policy.ts";
@@ -158,12 +159,6 @@ test.each(Object.keys(HIDERS))("a file comes back whole with %s", async (name) =
 });
 
 const WITH_KEY = `PASSWORD='it"s\\back7' API_KEY=ab/cd+efGh12Ij34Kl56==\nkey: |\n${KEY}  ${KEY.toString().replaceAll("\n", "\\n")}\n`;
-
-const writeAscii = (value: unknown) =>
-  JSON.stringify(value).replace(
-    /[^ -~]/g,
-    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`,
-  );
 
 const eachLine = (text: string, change: (line: string, at: number) => string) =>
   text.split("\n").map(change).join("\n");

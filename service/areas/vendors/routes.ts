@@ -2,7 +2,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { type StoredVendorKey, vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { isKeyText, isVendorId, NO_KEY_TEXT } from "#common/vendors.ts";
-import { tryKey } from "#node/vendors/call.ts";
+import { tryKey } from "#node/vendors/keyCheck.ts";
 import { badRequest } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccounts } from "../../services/accounts.ts";

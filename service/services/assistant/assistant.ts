@@ -177,8 +177,7 @@ export function createAssistant({ now, use }: ServiceContext) {
 
   return {
     /** One question and its answer. */
-    ask: async (request: TurnRequest, listener?: TurnListener): Promise<TurnResult> =>
-      run(await plan(request, route.run), listener),
+    ask: async (request: TurnRequest): Promise<TurnResult> => run(await plan(request, route.run)),
 
     /** The two halves of `ask`, for a caller that shows the route or the expected cost first. */
     plan: (request: TurnRequest, onStage?: (stage: TraceStage) => void) => plan(request, route.run, onStage),

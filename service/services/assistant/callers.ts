@@ -4,7 +4,7 @@ import type { TurnBody } from "#common/api/chat.ts";
 import { oneOf } from "#common/normalise.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { isLocalVendor, isVendorId, VENDOR_IDS } from "#common/vendors.ts";
-import type { VendorConnection } from "#node/vendors/call.ts";
+import type { VendorConnection } from "#node/vendors/vendors.ts";
 import { parsePin } from "./models.ts";
 import type { PrivacyMode, RoutingOptions } from "./types.ts";
 

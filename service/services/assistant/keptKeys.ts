@@ -1,7 +1,7 @@
 /** Vendor keys that their owners leave with the service, for what runs while no browser is open. Sealed, as a team's are. */
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
-import type { VendorConnection } from "#node/vendors/call.ts";
+import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";

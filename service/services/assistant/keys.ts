@@ -5,8 +5,8 @@
 
 import { setTimeout as delay } from "node:timers/promises";
 import { VENDOR_IDS } from "#common/vendors.ts";
-import type { VendorConnection } from "#node/vendors/call.ts";
 import { type CatalogueModel, listModelsOf } from "#node/vendors/catalogue.ts";
+import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { isPublicOrigin } from "../../deployment.ts";
 import { createAccounts } from "../accounts.ts";

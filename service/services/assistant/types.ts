@@ -6,9 +6,10 @@ import type { OrchestrateResult, TraceStage } from "#common/chat/wire.ts";
 import type { HeldPassage } from "#common/knownTricks.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
-import type { AnsweredCall, VendorConnection } from "#node/vendors/call.ts";
+import type { AnsweredCall } from "#node/vendors/call.ts";
 import type { AnswerSettings } from "#node/vendors/capabilities.ts";
 import type { MediaFile, Message } from "#node/vendors/messages.ts";
+import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { NewCall } from "../ledger/calls.ts";
 
 export interface Instruction {

@@ -1,7 +1,7 @@
 /** Bug reports that could not be sent wait in this browser, each user's apart, newest first. */
 import type { BugReport } from "#common/api/help.ts";
 import { localStore } from "#ui/index.ts";
-import { authStore } from "../../lib/stores/auth.ts";
+import { isSignedIn } from "../../lib/stores/auth.ts";
 import { postBugReport } from "./api.ts";
 
 const KEPT_REPORTS = 5;
@@ -34,7 +34,7 @@ export function queueBugReport(userId: string, report: BugReport): void {
 export async function flushBugQueue(userId: string): Promise<void> {
   for (const report of readBugQueue(userId)) {
     // The session decides whose report it becomes, so none is sent for somebody who has signed out meanwhile.
-    if (authStore.getState().user?.id !== userId) return;
+    if (!isSignedIn(userId)) return;
     await postBugReport(report).then(
       () => dequeueBugReport(userId, report),
       () => {},

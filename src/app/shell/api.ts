@@ -6,7 +6,7 @@ import type { workspacesApi } from "#common/api/workspaces.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { loadOrRecall, RECENT } from "../../lib/history/keptAnswers.ts";
-import { authStore } from "../../lib/stores/auth.ts";
+import { isHistoryEncrypted } from "../../lib/stores/auth.ts";
 
 export interface ConversationLink {
   id: string;
@@ -22,7 +22,7 @@ const call = clientFor<
 
 async function listNewest(count: number): Promise<ConversationLink[]> {
   // With end-to-end encryption, only this browser knows the titles and dates.
-  if (authStore.getState().user?.encryption_mode === "private") {
+  if (isHistoryEncrypted()) {
     const { loadNewestPrivate, loadPrivateList, opensPrivateList } = await import(
       "../../lib/history/privateList.ts"
     );

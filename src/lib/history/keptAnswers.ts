@@ -12,14 +12,12 @@ import {
   type SealedOnDevice,
   writeKept,
 } from "../crypto/deviceKeyStore.ts";
-import { authStore } from "../stores/auth.ts";
+import { authStore, isSignedIn } from "../stores/auth.ts";
 import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 
 interface KeptAnswer extends SealedOnDevice {
   accountId: string;
 }
-
-const isOwn = (accountId: string) => authStore.getState().user?.id === accountId;
 
 /** Never fails: without the device's store, or the key of an account with private encryption, nothing is kept. */
 export async function keepAnswer(name: string, answer: unknown): Promise<void> {
@@ -27,10 +25,10 @@ export async function keepAnswer(name: string, answer: unknown): Promise<void> {
   if (!accountId || answer === undefined || !isDeviceKeyStoreAvailable()) return;
   try {
     const kept: KeptAnswer = { accountId, ...(await sealOnDevice(answer)) };
-    if (!isOwn(accountId)) return;
+    if (!isSignedIn(accountId)) return;
     await writeKept(name, kept);
     // A sign-out may have come while it was written.
-    if (!isOwn(accountId)) await removeKept(name);
+    if (!isSignedIn(accountId)) await removeKept(name);
   } catch {
     // The page has its answer all the same.
   }
@@ -39,7 +37,7 @@ export async function keepAnswer(name: string, answer: unknown): Promise<void> {
 export async function recallAnswer<T>(name: string): Promise<T | undefined> {
   if (!isDeviceKeyStoreAvailable()) return undefined;
   const kept = await readKept<KeptAnswer>(name).catch(() => undefined);
-  if (!kept || !isOwn(kept.accountId)) return undefined;
+  if (!kept || !isSignedIn(kept.accountId)) return undefined;
   return (await openOnDevice(kept).catch(() => undefined)) as T | undefined;
 }
 

@@ -9,7 +9,7 @@ import {
   type SealedOnDevice,
   writeKeptGroup,
 } from "../crypto/deviceKeyStore.ts";
-import { authStore } from "../stores/auth.ts";
+import { authStore, isSignedIn } from "../stores/auth.ts";
 import { openOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 
 /** What the first name holds. Each part that follows it is sealed. */
@@ -34,8 +34,6 @@ export function partOf(id: string): number {
   return sum % PARTS;
 }
 
-const isOwn = (accountId: string) => authStore.getState().user?.id === accountId;
-
 /**
  * Keeps the parts that have changed since this tab has last kept or recalled the list. Another tab that knows later
  * changes has kept these as well. Answers whether they are on the device; never fails.
@@ -50,7 +48,7 @@ export async function keepList<Item>(
     const sealed = await Promise.all(
       [...parts].map(async ([part, content]) => [nameOfPart(part), await sealOnDevice(content)] as const),
     );
-    if (!isOwn(accountId)) return false;
+    if (!isSignedIn(accountId)) return false;
     let isKept = false;
     const state: ListState = { accountId, cursor };
     await writeKeptGroup([[NAME, state], ...sealed], (known) => {
@@ -59,7 +57,7 @@ export async function keepList<Item>(
       return isKept;
     });
     // A sign-out may have come while it was written.
-    if (!isOwn(accountId)) await forgetList();
+    if (!isSignedIn(accountId)) await forgetList();
     return isKept;
   } catch {
     return false;
@@ -74,7 +72,7 @@ export async function recallList<Item>(): Promise<{ cursor: number; parts: ListP
   if (!isDeviceKeyStoreAvailable()) return undefined;
   try {
     const [state, ...sealed] = await readKeptGroup<ListState & SealedOnDevice>(NAME);
-    if (!state || !isOwn(state.accountId) || sealed.length !== PARTS) return undefined;
+    if (!state || !isSignedIn(state.accountId) || sealed.length !== PARTS) return undefined;
     const parts = (await Promise.all(sealed.map(openOnDevice))) as ListPart<Item>[];
     return { cursor: state.cursor, parts };
   } catch {

@@ -9,7 +9,7 @@ import { clientFor } from "../api/clientFor.ts";
 import { isConnectionFailure } from "../api/errors.ts";
 import { decryptBlob, encryptBlob } from "../crypto/cipher.ts";
 import { ENCRYPTION_KEY_CHANGED, getEncryptionKey, restoreEncryptionKey } from "../crypto/contentKey.ts";
-import { authStore, onSignOut } from "../stores/auth.ts";
+import { isHistoryEncrypted, onSignOut } from "../stores/auth.ts";
 import { announceConversationsChanged } from "./changes.ts";
 import { whenLost } from "./keptAnswers.ts";
 import { keepList, type ListPart, PARTS, partOf, recallList } from "./keptList.ts";
@@ -24,11 +24,9 @@ const READ_AT_ONCE = 50;
 /** Heads are filled up to a multiple of this, so that their length does not tell a title's. */
 const HEAD_STEP = 128;
 
-export const hasPrivateList = (): boolean => authStore.getState().user?.encryption_mode === "private";
-
 /** Without the key no title opens, and the service's own list says as much. */
 export const opensPrivateList = async (): Promise<boolean> =>
-  hasPrivateList() && (await restoreEncryptionKey());
+  isHistoryEncrypted() && (await restoreEncryptionKey());
 
 /** What a list shows of a conversation, encrypted like the conversation. */
 export async function sealHead(record: Partial<ConversationRecord>): Promise<string | undefined> {

@@ -112,6 +112,12 @@ export const authStore = create<AuthState>()((set, get) => {
   };
 });
 
+/** Whether the account is still the one of this browser, for work that has waited. */
+export const isSignedIn = (accountId: string): boolean => authStore.getState().user?.id === accountId;
+
+/** Whether the account is encrypted end to end, so that the service can't read its history. */
+export const isHistoryEncrypted = (): boolean => authStore.getState().user?.encryption_mode === "private";
+
 /** Runs whenever an account leaves this tab, so that no store shows the next one what the last one had. */
 export function onSignOut(forget: () => void): void {
   authStore.subscribe((state, earlier) => {

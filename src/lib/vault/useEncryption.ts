@@ -2,7 +2,7 @@
 import { decryptBlob, decryptLegacyBlob, encryptBlob } from "../crypto/cipher.ts";
 import { getEncryptionKey } from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";
-import { authStore } from "../stores/auth.ts";
+import { authStore, isHistoryEncrypted } from "../stores/auth.ts";
 
 export interface StoredBody {
   body: unknown;
@@ -17,8 +17,7 @@ function requireKey(): Bytes {
 
 /** Encrypts for an account in Private mode; every other account gets the value's text. */
 export async function encryptIfNeeded(value: unknown): Promise<{ body: string; encrypted: boolean }> {
-  if (authStore.getState().user?.encryption_mode === "private")
-    return { body: await encryptBlob(requireKey(), value), encrypted: true };
+  if (isHistoryEncrypted()) return { body: await encryptBlob(requireKey(), value), encrypted: true };
   return { body: typeof value === "string" ? value : JSON.stringify(value), encrypted: false };
 }
 

@@ -2,14 +2,13 @@
 import { Link } from "react-router";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { vendorLabel } from "#common/vendors.ts";
-import { Notice, SaveButton, Select, useLoad } from "#ui/index.ts";
-import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
+import { Notice, Select, useLoad } from "#ui/index.ts";
 import { modelName } from "../../lib/chat/modelLabels.ts";
 import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
 import { loadPreferencesWithModels, type PreferenceChange, savePreferences } from "./api.ts";
 import { AUTOMATIC_VENDOR } from "./local/VendorModelPicker.tsx";
 import { canAnswer, listVendorChoices } from "./local/vendorChoices.ts";
-import { ErrorLine, SettingsCard, SettingsPage, SettingsRow, WhenLoaded } from "./parts/index.ts";
+import { FormEnd, SettingsCard, SettingsPage, SettingsRow, WhenLoaded } from "./parts/index.ts";
 
 function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadPreferencesWithModels>>) {
   const form = useRecordForm(
@@ -61,13 +60,9 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadPrefe
           </Notice>
         )}
       </SettingsCard>
-      <SaveConflictNotice conflict={form.conflict} />
-      <ErrorLine text={form.save.error} />
-      <div>
-        <SaveButton save={form.save} savedLabel="✓ Saved" onClick={() => form.submit()}>
-          Save
-        </SaveButton>
-      </div>
+      <FormEnd form={form} savedLabel="✓ Saved">
+        Save
+      </FormEnd>
     </>
   );
 }

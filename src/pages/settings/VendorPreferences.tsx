@@ -4,12 +4,11 @@ import { readAmount, writeAmount } from "#common/amounts.ts";
 import type { OfferedModel } from "#common/api/models.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { vendorLabel } from "#common/vendors.ts";
-import { AmountField, Chip, DataTable, SaveButton, useLoad } from "#ui/index.ts";
-import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
+import { AmountField, Chip, DataTable, useLoad } from "#ui/index.ts";
 import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
 import { loadPreferencesWithModels, type PreferenceChange, savePreferences } from "./api.ts";
 import { listVendorChoices, type VendorChoice } from "./local/vendorChoices.ts";
-import { ErrorLine, SettingsCard, SettingsPage, WhenLoaded } from "./parts/index.ts";
+import { FormEnd, SettingsCard, SettingsPage, WhenLoaded } from "./parts/index.ts";
 import { toggleItem } from "./parts/lists.ts";
 
 const LIMIT_RANGE = { min: 0, max: 1_000_000 };
@@ -139,13 +138,9 @@ function VendorPreferencesForm({ stored, models }: { stored: AccountPreferences;
           ]}
         />
       </SettingsCard>
-      <SaveConflictNotice conflict={form.conflict} />
-      <ErrorLine text={form.save.error} />
-      <div>
-        <SaveButton save={form.save} savedLabel="✓ Saved" onClick={() => form.submit()}>
-          Save
-        </SaveButton>
-      </div>
+      <FormEnd form={form} savedLabel="✓ Saved">
+        Save
+      </FormEnd>
     </>
   );
 }

@@ -2,15 +2,14 @@
  * Authors' signatures: Ed25519 over a document as JSON, with sorted keys and without its `signature`. A private key
  * is its 32 bytes in base64 and is never stored. A signature counts when a key of the submitting account made it.
  */
-import { createPrivateKey, createPublicKey, type KeyObject, randomBytes, sign, verify } from "node:crypto";
+import { type KeyObject, randomBytes, sign, verify } from "node:crypto";
 import { asRecord, isRecord } from "#common/normalise.ts";
+import { publicBytesOf, readPrivateKey, readPublicKey } from "#node/ed25519.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createRecords } from "../../../services/records.ts";
 
 const KIND = "publishing-keys";
 const KEPT_KEYS = 20;
-const PKCS8_HEAD = Buffer.from("302e020100300506032b657004220420", "hex");
-const SPKI_HEAD = Buffer.from("302a300506032b6570032100", "hex");
 
 type Document = Record<string, unknown>;
 
@@ -31,22 +30,13 @@ function signedBytesOf(document: Document): Buffer {
   return Buffer.from(writeCanonical(unsigned));
 }
 
-const toPrivateKey = (seed: Buffer) =>
-  createPrivateKey({ key: Buffer.concat([PKCS8_HEAD, seed]), format: "der", type: "pkcs8" });
-const toPublicKey = (base64: string) =>
-  createPublicKey({
-    key: Buffer.concat([SPKI_HEAD, Buffer.from(base64, "base64")]),
-    format: "der",
-    type: "spki",
-  });
-
 export function createSignatures({ use }: ServiceContext) {
   const records = use(createRecords);
   const listKeys = (accountId: string) =>
     records.find<{ public_keys: string[] }>(accountId, KIND)?.public_keys ?? [];
 
   function rememberPublicKey(accountId: string, privateKey: KeyObject): string {
-    const key = Buffer.from(privateKey.export({ format: "jwk" }).x ?? "", "base64url").toString("base64");
+    const key = publicBytesOf(privateKey).toString("base64");
     records.put(accountId, KIND, {
       public_keys: [...new Set([key, ...listKeys(accountId)])].slice(0, KEPT_KEYS),
     });
@@ -58,14 +48,14 @@ export function createSignatures({ use }: ServiceContext) {
       const seed = randomBytes(32);
       return {
         private_key_base64: seed.toString("base64"),
-        public_key_base64: rememberPublicKey(accountId, toPrivateKey(seed)),
+        public_key_base64: rememberPublicKey(accountId, readPrivateKey(seed)),
       };
     },
 
     /** Undefined for a text that is no key. Whoever holds a key may make it their account's. */
     sign(accountId: string, document: Document, keyText: string): string | undefined {
       if (!/^[A-Za-z0-9+/]{43}=?$/.test(keyText.trim())) return undefined;
-      const key = toPrivateKey(Buffer.from(keyText.trim(), "base64"));
+      const key = readPrivateKey(Buffer.from(keyText.trim(), "base64"));
       rememberPublicKey(accountId, key);
       return sign(null, signedBytesOf(document), key).toString("base64");
     },
@@ -75,7 +65,7 @@ export function createSignatures({ use }: ServiceContext) {
       if (typeof signature !== "string") return false;
       const bytes = signedBytesOf(document);
       return listKeys(accountId).some((key) =>
-        verify(null, bytes, toPublicKey(key), Buffer.from(signature, "base64")),
+        verify(null, bytes, readPublicKey(Buffer.from(key, "base64")), Buffer.from(signature, "base64")),
       );
     },
   };

@@ -1,3 +1,4 @@
+/** Teams, rooms and whiteboards as the desktop window reaches them: by the commands of its daemon. */
 import { reply } from "#common/api/contract.ts";
 import { jsonObject } from "#common/api/schemas.ts";
 import type { Commands } from "#node/people/types.ts";

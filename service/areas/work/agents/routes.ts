@@ -1,3 +1,4 @@
+/** Agents that run on the service: ready-made ones and the account's own, their runs, and what these ask first. */
 import { agentsApi, type PendingAgentApproval } from "#common/api/work/agents.ts";
 import { roundUsd } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";

@@ -1,3 +1,4 @@
+/** Routines: their schedules, their runs on the service or on a computer of the account's, and what came of them. */
 import { type RoutineRun, routinesApi } from "#common/api/work/routines.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import { notFound, refuse } from "../../../errors.ts";

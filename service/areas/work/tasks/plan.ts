@@ -1,5 +1,6 @@
 /** Works out a project's plan from its tasks and what they wait for, in one sort and a few passes. */
 import type { CapacityRow, GroupProgress, WorkMilestone, WorkPlan } from "#common/api/work/tasks.ts";
+import { groupBy } from "#common/figures.ts";
 import { DAY_MS, readWallClock } from "#common/periods.ts";
 import { isCalendarDay, rankOfPriority } from "#common/work.ts";
 import type { Item } from "./items.ts";
@@ -64,16 +65,6 @@ function findLongestChain(order: readonly Item[], blockersOf: BlockersOf): strin
   for (let link = [...links.values()].reduce(longer, undefined); link; link = link.before)
     chain.push(link.id);
   return chain.length > 1 ? chain.reverse() : [];
-}
-
-export function groupBy<T>(rows: readonly T[], keyOf: (row: T) => string): Map<string, [T, ...T[]]> {
-  const groups = new Map<string, [T, ...T[]]>();
-  for (const row of rows) {
-    const group = groups.get(keyOf(row));
-    if (group) group.push(row);
-    else groups.set(keyOf(row), [row]);
-  }
-  return groups;
 }
 
 function sumCapacity(open: readonly Item[], isOverdue: (item: Item) => boolean, now: number): CapacityRow[] {

@@ -1,13 +1,12 @@
 /** Works out what a project has accepted and what that cost, from its tasks and their attempts. */
 import type { AttemptFigures, WorkReport } from "#common/api/work/tasks.ts";
 import { writeCsvRow } from "#common/csv.ts";
-import { roundTo, roundUsd, sumBy } from "#common/figures.ts";
+import { groupBy, roundTo, roundUsd, sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { ASSIGNMENT_KINDS, isCalendarDay } from "#common/work.ts";
 import { mapYielding } from "#node/yielder.ts";
 import type { Attempt } from "./attempts.ts";
 import type { Item } from "./items.ts";
-import { groupBy } from "./plan.ts";
 
 const isAccepted = ({ business_status }: Item) => business_status === "done";
 const divide = (part: number, whole: number, decimals: number) =>

@@ -1,5 +1,6 @@
 /** What a rule for phrases finds: whole words, in every language that has blanks. Also what rules find in tools' JSON. */
 import { expect, it } from "vitest";
+import { writeAscii } from "#common/testing/writeAscii.ts";
 import type { Trigger } from "../../artifacts/policy.ts";
 import { createMatcher, replaceMatches } from "./matchers.ts";
 
@@ -27,11 +28,6 @@ it.each([
 });
 
 const CLIENTS: Trigger = { type: "blocked_phrases", phrases: ["Falcon", "Müller GmbH", "tom"] };
-const writeAscii = (value: unknown) =>
-  JSON.stringify(value).replace(
-    /[^ -~]/g,
-    (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`,
-  );
 
 it.each<[what: string, trigger: Trigger, text: string, left: string]>([
   [

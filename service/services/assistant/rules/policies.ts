@@ -245,5 +245,8 @@ export function createPolicies({ use }: ServiceContext) {
   };
 }
 
+/** What the user reads in place of an answer that such a rule keeps back. */
+export const WITHHELD = "One of your rules keeps this answer back.";
+
 export const describeRedirect = (redirect: string): string =>
   `One of the user's own rules keeps this subject out. Do not answer it as asked. Instead: ${redirect}`;

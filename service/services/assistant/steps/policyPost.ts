@@ -4,7 +4,7 @@ import { modelOf } from "#node/models/askModels.ts";
 import { type TurnAnswer, wrapInTag } from "#node/models/chatModes.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { describeRedirect, type TurnPolicies } from "../rules/policies.ts";
+import { describeRedirect, type TurnPolicies, WITHHELD } from "../rules/policies.ts";
 import type { StepResult } from "../types.ts";
 import { createGenerate, type RoutedTurn } from "./generate.ts";
 
@@ -17,7 +17,6 @@ export interface Presented extends StepResult {
 /** Makes a model's text fit for the user. */
 export type Show = (text: string) => string;
 
-const WITHHELD = "One of your rules keeps this answer back.";
 const REWRITE_TASK =
   "Rewrite the answer so that it follows the rules. Keep its language and its placeholders in square brackets, and reply with the new text alone.";
 

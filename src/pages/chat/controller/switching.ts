@@ -13,6 +13,7 @@ import { nameConversation, storableMessages } from "../../../lib/chat/outbound.t
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import {
   type Conversation,
   changeSettings,
@@ -22,7 +23,6 @@ import {
 import { readMessages } from "../state/history.ts";
 import { findLocalModel } from "../state/modelPin.ts";
 import type { ChatPage } from "../state/page.ts";
-import { isHistoryEncrypted } from "../state/storedCopy.ts";
 
 const RETRY_MS = 15_000;
 

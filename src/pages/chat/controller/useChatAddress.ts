@@ -6,12 +6,12 @@ import { useEffect } from "react";
 import { NavigationType, useLocation, useNavigationType, useSearchParams } from "react-router";
 import { asRecord } from "#common/normalise.ts";
 import { isForHistory, storableMessages } from "../../../lib/chat/outbound.ts";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { keepOpenChat } from "../../../lib/stores/openChat.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
 import { keepOnlyCopy } from "../state/conversation.ts";
 import { addToComposerDraft } from "../state/page.ts";
-import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { chooseMode, chooseModel, modeOfStrategy } from "./settingsCommands.ts";
 import { conversationFor, loadStoredMessages, showConversation, startNewChat } from "./switching.ts";
 

@@ -3,8 +3,8 @@ import { escapeRegExp } from "#common/text.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { isForHistory } from "../../../lib/chat/outbound.ts";
 import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import type { Conversation } from "./conversation.ts";
-import { isHistoryEncrypted } from "./storedCopy.ts";
 
 /** Stands in history where an answer names something private. */
 const PRIVATE_WORD = "[private]";

@@ -43,7 +43,7 @@ import {
 } from "../../../lib/history/stored.ts";
 import type { SessionLogEntry } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
-import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
+import { authStore, isHistoryEncrypted, onSignOut } from "../../../lib/stores/auth.ts";
 import { currentEncryptionSalt, followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import {
   asBrokenOff,
@@ -55,7 +55,7 @@ import {
 } from "./answerSoFar.ts";
 import { type Conversation, changeSettings, findHeldConversation, holdConversation } from "./conversation.ts";
 import { toHistory } from "./forHistory.ts";
-import { isHistoryEncrypted, loadCopy, NOTHING_STORED, type StoredCopy, uploadTurns } from "./storedCopy.ts";
+import { loadCopy, NOTHING_STORED, type StoredCopy, uploadTurns } from "./storedCopy.ts";
 
 const RETRY_MS = 15_000;
 

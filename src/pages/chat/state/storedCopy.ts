@@ -5,9 +5,7 @@ import type { UnsavedTurns } from "../../../lib/history/outbox.ts";
 import type { HistoryMessage } from "../../../lib/history/record.ts";
 import { loadConversation } from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
-import { authStore } from "../../../lib/stores/auth.ts";
-
-export const isHistoryEncrypted = (): boolean => authStore.getState().user?.encryption_mode === "private";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 
 /** A conversation as history has it. */
 export type StoredCopy = Pick<Awaited<ReturnType<typeof loadConversation>>, "messages" | "removed"> &

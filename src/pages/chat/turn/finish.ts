@@ -3,10 +3,10 @@ import type { OrchestrateResult, Redaction, TraceStage } from "#common/chat/wire
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { addCost, changeSettings } from "../state/conversation.ts";
 import { saveToHistory } from "../state/history.ts";
-import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { listMissingFiles } from "./earlierFiles.ts";
 import { findLostFigures } from "./lostFigures.ts";
 import { markChatPerf, markServerTiming } from "./perfMarks.ts";

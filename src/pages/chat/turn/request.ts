@@ -8,8 +8,8 @@ import { type ChatPrefs, loadVerificationPrefs } from "../../../lib/chat/prefere
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { browserTimeZone } from "../../../lib/format.ts";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
-import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { listLaterFiles } from "./earlierFiles.ts";
 import type { OutboundTexts } from "./localStep.ts";
 import type { Turn } from "./turn.ts";

@@ -14,6 +14,7 @@ import {
 import { addUsage } from "../../../lib/chat/usage.ts";
 import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import {
   type Conversation,
@@ -24,7 +25,6 @@ import {
   removeMessages,
 } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
-import { isHistoryEncrypted } from "../state/storedCopy.ts";
 
 export type Turn = ReturnType<typeof createTurn>;
 

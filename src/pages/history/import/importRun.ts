@@ -15,7 +15,7 @@ import { type ConversationRecord, deriveConversationId } from "../../../lib/hist
 import { readInGroups } from "../../../lib/history/stored.ts";
 import { type Arrival, SAVED_TOGETHER, uploadSmall } from "../../../lib/history/upload.ts";
 import { type MemoryVendor, saveVendorNotes } from "../../../lib/memory/vendorMemory.ts";
-import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
+import { authStore, isHistoryEncrypted, onSignOut } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { type HistoryQuery, searchHistory } from "../api.ts";
 import { loadServiceList } from "../list/wholeList.ts";
@@ -66,7 +66,7 @@ const NOTE_VENDORS = new Map<string, MemoryVendor>([["chatgpt", "openai"]]);
 async function saveNotes(tools: readonly string[], notes: readonly string[]): Promise<number> {
   // Exports of several assistants can come in together.
   const vendor = tools.map((tool) => NOTE_VENDORS.get(tool)).find(Boolean);
-  if (!vendor || notes.length === 0 || authStore.getState().user?.encryption_mode === "private") return 0;
+  if (!vendor || notes.length === 0 || isHistoryEncrypted()) return 0;
   return saveVendorNotes(vendor, notes);
 }
 

@@ -4,8 +4,8 @@ import { useState } from "react";
 import { toolLabel } from "#common/toolNames.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, Chip, Field, SearchField, Select, TextField } from "#ui/index.ts";
-import { hasPrivateList } from "../../../lib/history/privateList.ts";
 import { LevelGate } from "../../../lib/preferences/userMode.tsx";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import {
   DEFAULT_FILTERS,
   HISTORY_DATE_RANGES,
@@ -96,7 +96,7 @@ function FilterPanel({ filters, onChange, semantic, choices }: Props) {
       <div className="history-filters__foot">
         <p className="note">
           Search matches conversation titles and tool names.
-          {hasPrivateList() &&
+          {isHistoryEncrypted() &&
             " Content search reads message content locally and never sends it to the server as a query."}
         </p>
         <Button small disabled={!hasActiveFilter(filters)} onClick={() => onChange(DEFAULT_FILTERS)}>
@@ -181,7 +181,7 @@ export function HistoryFilterBar(props: Props) {
             onType={(content) => typeContent(content)}
           />
           <p className="field__hint">
-            {hasPrivateList()
+            {isHistoryEncrypted()
               ? "Searches message content locally after authenticated download. Encrypted messages are decrypted only in your browser."
               : "Searches what was said in your conversations."}
           </p>

@@ -7,8 +7,8 @@ import type { HistoryListItem } from "#common/api/history.ts";
 import { conversationMessageText, type TextMatch } from "#common/chat/messageText.ts";
 import { sumBy } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
-import { hasPrivateList } from "../../../lib/history/privateList.ts";
 import { openConversationBody, readInGroups } from "../../../lib/history/stored.ts";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { findInConversations, type HistoryQuery, searchByMeaning } from "../api.ts";
 import { createMatcher, textMatchOf } from "./filters.ts";
 import { loadWholeList } from "./wholeList.ts";
@@ -71,7 +71,7 @@ async function searchAs(
 ): Promise<FoundContent> {
   const { hits, complete } = among ? { hits: among, complete: true } : await loadWholeList(query, isWanted);
   const matches = createMatcher(text, mode);
-  const match = hasPrivateList() ? undefined : textMatchOf(mode);
+  const match = isHistoryEncrypted() ? undefined : textMatchOf(mode);
   const isForService = ({ storage_mode }: HistoryListItem) => match !== undefined && storage_mode !== "e2e";
   const matching = new Set<HistoryListItem>();
   const listFound = () => hits.filter((hit) => matching.has(hit));

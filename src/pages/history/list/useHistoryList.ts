@@ -6,7 +6,8 @@ import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
 import { loadOrRecall, RECENT, recallAnswer } from "../../../lib/history/keptAnswers.ts";
-import { hasPrivateList, loadNewestPrivate, opensPrivateList } from "../../../lib/history/privateList.ts";
+import { loadNewestPrivate, opensPrivateList } from "../../../lib/history/privateList.ts";
+import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { getHistoryChoices, searchByMeaning, searchHistory } from "../api.ts";
@@ -74,12 +75,12 @@ export function useHistoryList(wanted: Request) {
       };
     }
     // What somebody with end-to-end encryption looks for stays here, also while the key is missing.
-    const query = buildHistoryQuery(filters, projectId, { serverSide: !hasPrivateList() });
+    const query = buildHistoryQuery(filters, projectId, { serverSide: !isHistoryEncrypted() });
     const isPrivate = await opensPrivateList();
-    const isLocked = hasPrivateList() && !isPrivate;
+    const isLocked = isHistoryEncrypted() && !isPrivate;
     // Without filters the list also opens when there is no connection. A private list is kept elsewhere.
     const load = <T>(ask: () => Promise<T>) =>
-      cursor || hasPrivateList() || hasActiveFilter(filters)
+      cursor || isHistoryEncrypted() || hasActiveFilter(filters)
         ? ask()
         : loadOrRecall(`history:${projectId ?? ""}`, ask);
     if (isPrivate && !projectId && !hasActiveFilter(filters)) {
@@ -106,12 +107,12 @@ export function useHistoryList(wanted: Request) {
   useWindowEvent(CONVERSATIONS_CHANGED, () => {
     void choices.reload();
     // Titles and dates may have been decrypted meanwhile. Another list would lose its further pages.
-    if (hasPrivateList() && !request?.filters.content) void list.reload();
+    if (isHistoryEncrypted() && !request?.filters.content) void list.reload();
   });
 
   // It may be an earlier answer that stood in for a lost connection's. A longer list would lose its further pages.
   useWindowEvent("online", () => {
-    if (hasPrivateList() || (list.data?.items.length ?? 0) <= FIRST_PAGE) void list.reload();
+    if (isHistoryEncrypted() || (list.data?.items.length ?? 0) <= FIRST_PAGE) void list.reload();
   });
 
   const isTitleSearch =
@@ -140,7 +141,7 @@ export function useHistoryList(wanted: Request) {
   /** Brings in what the filters leave beyond the loaded pages. */
   async function loadAll(): Promise<readonly HistoryListItem[]> {
     if (!list.hasMore || !request) return list.data?.items ?? [];
-    const serverSide = !hasPrivateList();
+    const serverSide = !isHistoryEncrypted();
     const { hits } = await loadWholeList(
       buildHistoryQuery(request.filters, request.projectId, { serverSide }),
     );

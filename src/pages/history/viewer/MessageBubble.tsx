@@ -1,7 +1,7 @@
 /** One stored message, with what a multi-model answer was made of and the snapshot of its turn. */
 
 import type { TurnSnapshot } from "#common/api/history.ts";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { cx, Disclosure, Mark, QuestionText } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
@@ -9,13 +9,12 @@ import type { HistoryMessage } from "../../../lib/history/record.ts";
 import { SnapshotPill } from "./SnapshotPill.tsx";
 
 /** A stored record may come from any writer, so no field is trusted to have its type. */
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
 const items = (value: unknown) => (Array.isArray(value) ? value.map(asRecord) : []);
 
 function describeStep(step: Record<string, unknown>): string {
-  const by = [text(step.vendor) || "vendor", text(step.model)].filter(Boolean).join("/");
-  const action = text(step.action_name) || text(step.actionName) || "action";
-  return `${(text(step.role) || "executor").toUpperCase()} · ${by} · ${action}`;
+  const by = [asText(step.vendor) || "vendor", asText(step.model)].filter(Boolean).join("/");
+  const action = asText(step.action_name) || asText(step.actionName) || "action";
+  return `${(asText(step.role) || "executor").toUpperCase()} · ${by} · ${action}`;
 }
 
 function NamedTexts({
@@ -43,14 +42,14 @@ function AnswerParts({ message }: { message: HistoryMessage }) {
   const responses = items(message.council_responses);
   const steps = items(message.tool_chain ?? message.toolChain);
   const stages = ["draft", "critique", "refined"]
-    .map((name) => [name, text(asRecord(message.stages)[name])] as const)
+    .map((name) => [name, asText(asRecord(message.stages)[name])] as const)
     .filter(([, content]) => content);
   return (
     <>
       {responses.length > 0 && (
         <NamedTexts
           summary={`View individual responses (${responses.length})`}
-          texts={responses.map(({ vendor, content }) => [vendorLabel(text(vendor)), text(content)])}
+          texts={responses.map(({ vendor, content }) => [vendorLabel(asText(vendor)), asText(content)])}
         />
       )}
       {stages.length > 0 && (
@@ -84,7 +83,7 @@ export function MessageBubble({
   snapshot?: TurnSnapshot | undefined;
 }) {
   const byUser = message.role === "user";
-  const time = new Date(text(message.timestamp) || Number.NaN);
+  const time = new Date(asText(message.timestamp) || Number.NaN);
   return (
     <article className={cx("turn", byUser && "turn--you")} aria-label={byUser ? "You" : "AI"}>
       <span className="turn__mark">{byUser ? <Mark of="U" mine /> : <Mark of="AI" letters={2} />}</span>
@@ -94,13 +93,13 @@ export function MessageBubble({
         <>
           <Prose text={message.content} />
           {Boolean(message.canceled) && <p className="note">This answer was stopped before its end.</p>}
-          {text(message.interrupted) && (
-            <p className="note">This answer broke off. {text(message.interrupted)}</p>
+          {asText(message.interrupted) && (
+            <p className="note">This answer broke off. {asText(message.interrupted)}</p>
           )}
-          {text(message._rewritten) && (
+          {asText(message._rewritten) && (
             <>
               <p className="note">Rewritten:</p>
-              <Prose text={text(message._rewritten)} />
+              <Prose text={asText(message._rewritten)} />
             </>
           )}
           <AnswerParts message={message} />

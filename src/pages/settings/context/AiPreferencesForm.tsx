@@ -3,8 +3,7 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import { formatAIPreference, PROMPT_DEFAULT_KEYS } from "#common/preferences.ts";
-import { Button, ChoiceList, SaveButton, Select, SwitchRow, useAction, useLoad } from "#ui/index.ts";
-import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { Button, ChoiceList, Select, SwitchRow, useAction, useLoad } from "#ui/index.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import {
@@ -16,7 +15,7 @@ import {
 } from "../api.ts";
 import { FavoritesManager } from "../chat/FavoritesManager.tsx";
 import { canAnswer, listVendorChoices } from "../local/vendorChoices.ts";
-import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
+import { ErrorLine, FormEnd, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 import {
   AI_MODES,
   PROMPT_DEFAULT_LABELS,
@@ -84,7 +83,7 @@ function Form({
     2500,
   );
   const { data: locked = {} } = useLoad(() => loadLockedPrefs());
-  const { save, change } = form;
+  const { change } = form;
   const values = toFormValues(form.values);
   const { mode, vendor } = values;
   // Whoever turns to one AI should get an answer from it.
@@ -163,13 +162,7 @@ function Form({
       </SettingsCard>
       <CrowdWisdomPanel onTelemetryCleared={onTelemetryCleared} />
       <div className="stack settings-save-bar">
-        <SaveConflictNotice conflict={form.conflict} />
-        <ErrorLine text={save.error} />
-        <div>
-          <SaveButton save={save} onClick={() => form.submit()}>
-            Save preferences
-          </SaveButton>
-        </div>
+        <FormEnd form={form}>Save preferences</FormEnd>
       </div>
     </div>
   );

@@ -12,12 +12,11 @@ import {
   type StoredGuidelines,
   withGuidelineDefaults,
 } from "#common/guidelines.ts";
-import { Notice, SaveButton, Slider, TextAreaField, useLoad } from "#ui/index.ts";
+import { Notice, Slider, TextAreaField, useLoad } from "#ui/index.ts";
 import { ImportExportButtons } from "../../../components/dwp/ImportExportButtons.tsx";
-import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { loadGuidelines, saveGuidelines } from "../api.ts";
-import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
+import { FormEnd, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 
 const PLACEHOLDERS: Record<FreeTextKey, string> = {
   principles: "Core principles for how your AI should reason and respond…",
@@ -28,7 +27,7 @@ const PLACEHOLDERS: Record<FreeTextKey, string> = {
 
 function Form({ stored }: { stored: StoredGuidelines }) {
   const form = useRecordForm("settings:guidelines", stored, saveGuidelines);
-  const { save, change } = form;
+  const { change } = form;
   const guidelines = withGuidelineDefaults(form.values);
   const { toggles, free_text, blend_weight } = guidelines;
   const setLevel = (axis: string, level: EmphasisLevel) =>
@@ -86,18 +85,9 @@ function Form({ stored }: { stored: StoredGuidelines }) {
           onChange={(weight) => change({ blend_weight: weight })}
         />
       </SettingsCard>
-      <SaveConflictNotice conflict={form.conflict} />
-      <ErrorLine text={save.error} />
-      <div>
-        <SaveButton
-          save={save}
-          variant="plain"
-          busyLabel="Saving…"
-          onClick={() => form.submit("Save failed")}
-        >
-          Save guidelines
-        </SaveButton>
-      </div>
+      <FormEnd form={form} failure="Save failed" variant="plain" busyLabel="Saving…">
+        Save guidelines
+      </FormEnd>
     </>
   );
 }

@@ -7,12 +7,11 @@ import {
   type QuietHours,
 } from "#common/notifications.ts";
 import { capitalize } from "#common/text.ts";
-import { Button, SaveButton, SwitchRow, TextField, useLoad } from "#ui/index.ts";
-import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { Button, SwitchRow, TextField, useLoad } from "#ui/index.ts";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { browserTimeZone, formatDate } from "../../../lib/format.ts";
 import * as api from "../api.ts";
-import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
+import { FormEnd, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 import { ChannelCapabilities } from "./ChannelChips.tsx";
 import { EventOverrides } from "./EventOverrides.tsx";
 import { NotificationTierCard } from "./NotificationTierCard.tsx";
@@ -85,7 +84,7 @@ function MutedScopes({ loaded }: { loaded: MutedScope[] }) {
 
 function NotificationsForm({ stored, kinds, mutes, links }: Awaited<ReturnType<typeof loadSection>>) {
   const form = useRecordForm("settings:notifications", stored, api.saveNotificationPrefs);
-  const { save, change } = form;
+  const { change } = form;
   const prefs: NotificationPrefs = { ...DEFAULT_NOTIFICATION_PREFS, ...form.values };
   return (
     <ChannelCapabilities value={{ email: true, in_app: true, ...links?.capabilities }}>
@@ -122,13 +121,9 @@ function NotificationsForm({ stored, kinds, mutes, links }: Awaited<ReturnType<t
       )}
       <QuietHoursCard hours={prefs.quiet_hours} onChange={(quiet_hours) => change({ quiet_hours })} />
       <MutedScopes loaded={mutes} />
-      <SaveConflictNotice conflict={form.conflict} />
-      <ErrorLine text={save.error} />
-      <div>
-        <SaveButton save={save} onClick={() => form.submit("Save failed")}>
-          Save preferences
-        </SaveButton>
-      </div>
+      <FormEnd form={form} failure="Save failed">
+        Save preferences
+      </FormEnd>
     </ChannelCapabilities>
   );
 }

@@ -3,6 +3,7 @@ import "../settings.css";
 
 export * from "./AccountDataPointer.tsx";
 export * from "./ErrorLine.tsx";
+export * from "./FormEnd.tsx";
 export * from "./SegmentedControl.tsx";
 export * from "./SettingsCard.tsx";
 export * from "./SettingsPage.tsx";

@@ -1,13 +1,12 @@
 /** Two settings that the account keeps for the sync daemon. A save sends only what was changed. */
 import type { BackupReport } from "#common/api/settings/backup.ts";
 import type { SyncSettings } from "#common/api/settings/preferences.ts";
-import { CopyButton, Notice, SaveButton, Select, TextField, useLoad } from "#ui/index.ts";
+import { CopyButton, Notice, Select, TextField, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
-import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 import { loadBackup, loadSyncSettings, saveSyncSettings } from "../api.ts";
-import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
+import { FormEnd, SettingsCard, WhenLoaded } from "../parts/index.ts";
 
 const SYNC_INTERVALS = [
   ["10000", "Every 10 seconds"],
@@ -51,7 +50,7 @@ function SyncSettingsForm({ stored, onSaved }: { stored: SyncSettings; onSaved()
     await saveSyncSettings(change);
     void onSaved();
   });
-  const { save, change } = form;
+  const { change } = form;
   const { interval, localStoragePath } = form.values;
   return (
     <>
@@ -84,13 +83,9 @@ function SyncSettingsForm({ stored, onSaved }: { stored: SyncSettings; onSaved()
           value={localStoragePath ?? ""}
           onChange={(event) => change({ localStoragePath: event.target.value || null })}
         />
-        <SaveConflictNotice conflict={form.conflict} />
-        <ErrorLine text={save.error} />
-        <div>
-          <SaveButton save={save} variant="plain" onClick={() => form.submit()}>
-            Save changes
-          </SaveButton>
-        </div>
+        <FormEnd form={form} variant="plain">
+          Save changes
+        </FormEnd>
         {stored.localStoragePath && <BackupState key={stored.localStoragePath} />}
       </SettingsCard>
     </>

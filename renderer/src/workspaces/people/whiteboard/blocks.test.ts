@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import * as Y from "yjs";
+import { createRandom } from "#common/testing/createRandom.ts";
 import {
   BLOCKS_MAX,
   createBlockReader,
@@ -38,11 +39,7 @@ test("reading only what has changed gives the same as reading everything", () =>
   const read = createBlockReader(map);
   const everything = () => createBlockReader(map)();
 
-  let seed = 7;
-  const random = (below: number) => {
-    seed = (seed * 48_271) % 2_147_483_647;
-    return seed % below;
-  };
+  const random = createRandom(7);
   for (let step = 0; step < 3000; step++) {
     const id = `b${random(700)}`;
     const kind = random(10);

@@ -1,6 +1,7 @@
 /** Whiteboards over a service that several participants share, and from which each can be cut off. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { moveCaret } from "#common/people/letters.ts";
+import { createRandom } from "#common/testing/createRandom.ts";
 import { CONTENT_MAX, type DesktopWhiteboardBlock, wordsOf } from "./blocks.ts";
 import { type BoardSessionOptions, type BoardView, type LeftOver, openBoard } from "./boardSession.ts";
 
@@ -130,11 +131,7 @@ async function writeTogether(
   seed: number,
   slow = false,
 ) {
-  let state = seed;
-  const random = (below: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % below;
-  };
+  const random = createRandom(seed);
   const service = createService();
   const first = service.join().open();
   await settle();

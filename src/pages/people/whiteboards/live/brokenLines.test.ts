@@ -8,16 +8,9 @@ import {
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
 } from "#common/people/whiteboards.ts";
+import { createRandom } from "#common/testing/createRandom.ts";
 import { fieldsOf, listOf } from "../blocks/blockProps.ts";
 import { createBlockSync } from "./blockSync.ts";
-
-function createRandom(seed: number) {
-  let state = seed;
-  return (below: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % below;
-  };
-}
 
 /** The changed fields, as they are then and as they were. */
 function addWord(block: WhiteboardBlock, word: string, isFirst: boolean, writer: Writer) {

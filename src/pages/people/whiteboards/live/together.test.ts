@@ -6,15 +6,8 @@ import {
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
 } from "#common/people/whiteboards.ts";
+import { createRandom } from "#common/testing/createRandom.ts";
 import { createBlockSync } from "./blockSync.ts";
-
-function createRandom(seed: number) {
-  let state = seed;
-  return (below: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % below;
-  };
-}
 
 /** At a place of the text, or at its end as it is when the caret is put there, some time before the first letter. */
 type Person = { at: number | "end"; says: string };
