@@ -135,7 +135,8 @@ test("the copies of years are deleted several at a time, and a single refusal le
   const add = cloud.db.prepare("INSERT INTO bucket_copies VALUES (?, ?, ?, 0, NULL)");
   for (let at = 0; at < 300; at++) add.run(admin.id, `chat-${at}`, id);
   expect((await admin.delete("/v1/auth/me", { confirm: "DELETE" })).body.blobDeleteErrors).toBe(0);
-  expect(counts.deleted).toBe(301);
+  // The answer waits only a few seconds for them.
+  await expect.poll(() => counts.deleted).toBe(301);
   expect(counts.most).toBeGreaterThan(1);
 });
 
