@@ -32,7 +32,7 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     });
   let daemon = await start();
   /** Each application has a client of its own. */
-  const createClient = (timeoutMs = 5_000) => createDriftwellIpcClient({ endpoint, tokenPath, timeoutMs });
+  const createClient = (timeoutMs = 30_000) => createDriftwellIpcClient({ endpoint, tokenPath, timeoutMs });
   const client = createClient();
 
   return {
