@@ -584,14 +584,14 @@ test("small files do not wait for a large one, which begins again after an inter
   cut(new Error("The cable is cut."));
   await expect.poll(underWay).toEqual([]);
   const files = { "a.txt": "a", "large.bin": large, "small.txt": "s" };
-  await expect.poll(() => expectBoth(files).then(() => "both"), { timeout: 20_000 }).toBe("both");
+  await expect.poll(() => expectBoth(files).then(() => "both")).toBe("both");
 });
 
 test("a large file that was only moved stays in its old place until it has come to the new one", async () => {
   const { desk, docs, copy, write, read, sync, expectBoth } = await shareDocs({ "a.txt": "a" });
   const film = "0123456789".repeat(500_000);
   const settle = (files: Record<string, string>) =>
-    expect.poll(() => expectBoth(files).then(() => "both"), { timeout: 20_000 }).toBe("both");
+    expect.poll(() => expectBoth(files).then(() => "both")).toBe("both");
   write(docs, { "film.bin": film });
   await settle({ "a.txt": "a", "film.bin": film });
   await sync();
@@ -613,8 +613,7 @@ test("a large file that was only moved stays in its old place until it has come 
 test("photos whose move is undone stay, though the other side has carried out the move and is slow to undo it", async () => {
   const { desk, laptop, docs, copy, write, read, expectBoth } = await shareDocs({ "a.txt": "a" });
   const files = { "a.txt": "a", "trip/1.jpg": "0123456789".repeat(500_000) };
-  const settle = () =>
-    expect.poll(() => expectBoth(files).then(() => "both"), { timeout: 20_000 }).toBe("both");
+  const settle = () => expect.poll(() => expectBoth(files).then(() => "both")).toBe("both");
   write(docs, files);
   await settle();
 
@@ -628,7 +627,7 @@ test("photos whose move is undone stay, though the other side has carried out th
   await passThere();
   await passHere();
   const carryOut = () => passThere().then(() => Object.keys(read(copy)));
-  await expect.poll(carryOut, { timeout: 20_000 }).toEqual(["a.txt", "old/1.jpg"]);
+  await expect.poll(carryOut).toEqual(["a.txt", "old/1.jpg"]);
   renameSync(join(docs, "old"), join(docs, "trip"));
   isSlow = true;
   for (const pass of [passHere, passThere, passHere]) await pass();
