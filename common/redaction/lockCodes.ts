@@ -83,9 +83,9 @@ const BEHIND_DOOR = new RegExp(
 const BEGINS_NOTE =
   /(?:(?:^|[\n.,;(])[ \t]{0,4}(?:[-*•][ \t]{1,3})?(?:\p{L}{1,14}[ \t-]|\p{L}{1,2}['’])?[^\0-\x7f]{0,3}|(?<!\p{L})(?:the|my|our|mein|unser)[ \t])$/iu;
 
-/** An entry of a list: "Kitchen: 12000", "Porte : 1 250 €", "| Kitchen | 12000 | paid |". */
+/** An entry of a list with one figure: "Kitchen: 12000", "Porte : 1 250 €". */
 const FIGURE =
-  /^[^\p{L}\d]{0,6}(?<label>\p{L}[^:=\d]{0,30}?)[ \t]{0,20}[:=|]?[ \t]{1,20}(?<figure>\d(?:[\d., ]{0,10}\d)?)(?<unit>[ \t]?(?:\p{Sc}|[cdkm]?m[²³]?|kwh|kg|eur(?:os?)?|usd|gbp|chf|ft|kr|zł|kč|руб|[円元원]))?[ \t\r]*(?:\|.*)?$/iu;
+  /^[^\p{L}\d]{0,6}(?<label>\p{L}[^:=\d]{0,30}?)[ \t]{0,20}[:=|]?[ \t]{1,20}(?<figure>\d(?:[\d., ]{0,10}\d)?)(?<unit>[ \t]?(?:\p{Sc}|[cdkm]?m[²³]?|kwh|kg|eur(?:os?)?|usd|gbp|chf|ft|kr|zł|kč|руб|[円元원]))?[ \t\r|]*$/iu;
 const OPENS_OR_POST = new RegExp(`(?:${OPENED})|^(?:plz|zip|post|psč|cp|cap)`, "iu");
 const AMOUNT = /(?:00|50|99)$|\d[.,]\d/;
 const LIST_REACH = 200;
@@ -108,8 +108,9 @@ const AMOUNTS =
 const OTHER_NUMBER = anyOf(
   `code|código|codice|kod|kód|koodi|код|number|nummer|numéro|número|numero|numer|номер|model|article|artikel|${AMOUNTS}`,
 );
+/** "Code (since this year)" is none. */
 const OTHER_COLUMN = new RegExp(
-  `${AMOUNTS}|kosten|coût|koszt|amount|betrag|montant|import[eo]|kwota|budget|quote|angebot|devis|[€$£]|kwh|m²|year|jahr|année|año|anno|built|erbaut|besucher|visitors`,
+  `^(?!.*(?:code|código|codice|kod|kód|код|(?<!\\p{L})pin|[ck]ombi)).*(?:${AMOUNTS}|kosten|coût|koszt|amount|betrag|montant|import[eo]|kwota|budget|quote|angebot|devis|[€$£]|kwh|m²|year|jahr|année|año|anno(?!t)|built|erbaut|besucher|visitors)`,
   "iu",
 );
 const TABLE_REACH = 2_000;

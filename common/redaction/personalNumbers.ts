@@ -137,12 +137,13 @@ const WITHOUT_ZERO =
 const POSTAL_CODE = /^\d{5}-?\d{3}$/;
 const AFTER_CEP = /(?<!\p{L})cep[ \t:]{0,3}$/iu;
 
-/** In a table, the cell beside "Mobile" may tell how many people came by one. */
+/** In a table, the cell beside "Mobile" may tell how many people came by one, which are no billions. */
 const BESIDE_NAME = /[^:\s][ \t]*\t[ \t]*$/;
+const NO_COUNT = /^(?:[0+(]|(?:\d{10,11}|\d{5} \d{5}|\d{3} \d{4} \d{4})$)/;
 
 function isPhone(before: string, digits: string): boolean {
   if (POSTAL_CODE.test(digits) && AFTER_CEP.test(before)) return false;
-  if (BESIDE_NAME.test(before) && !/^[0+(]/.test(digits) && !WITHOUT_ZERO.test(digits)) return false;
+  if (BESIDE_NAME.test(before) && !NO_COUNT.test(digits) && !WITHOUT_ZERO.test(digits)) return false;
   return AFTER_PHONE.test(before) || (WITHOUT_ZERO.test(digits) && AFTER_CALL.test(before));
 }
 
@@ -176,8 +177,8 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
      αριθμός λογαριασμού|номер счета|номер счёта|рахунок|מספר חשבון|חשבון בנק|رقم الحساب|رقم حساب|شماره حساب|खाता संख्या|खाता नंबर|口座番号|银行账号|银行卡号|帳號|账号
      계좌번호|เลขบัญชี|เลขที่บัญชี|số tài khoản|tài khoản ngân hàng|nomor rekening|no rek|norek|普通預金|bankszámlaszám|tilinumero|număr cont|номер рахунку
      αριθμός του λογαριασμού|αρ. λογαριασμού|מספר החשבון|numéro de mon compte|numéro de notre compte|número de mi cuenta|numero del mio conto|numer mojego konta`,
-      // In German, "Stk" are pieces: "5 Stk 4004675123456", "Stk EAN 4004675123456".
-      String.raw`(?<!\d[ \t]?)${BEGINS}(?:stk|số tk)(?=[^\d.]\P{Nd}{0,40}\d{9})(?!\P{Nd}{0,40}(?:ean|gtin|isbn|art|nr|nummer))`,
+      // In German, "Stk" are pieces: "5 Stk 4004675123456", "Stk EAN 4004675123456". "500.000 stk" sends money.
+      String.raw`(?<!(?<![\d.,])\d{1,4}[ \t]?)${BEGINS}(?:stk|số tk)(?=[^\d.]\P{Nd}{0,40}\d{9})(?!\P{Nd}{0,40}(?:(?<!\p{L})(?:ean|gtin|isbn|art)|nr|nummer))`,
     ),
   ),
   detector("Bank account", findBankAccounts),

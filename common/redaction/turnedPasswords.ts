@@ -51,7 +51,7 @@ const FROM_TO = new RegExp(
   "dgiu",
 );
 /** "Wie stelle ich mein WLAN-Passwort von WPA2 auf WPA3 um?", "da sha1 a sha256" */
-const STANDARD = /^(?:[a-z]{2,4}-?\d|sha-?\d{3}|version\d{1,3})$/i;
+const STANDARD = /^(?:[a-z]{2,4}-?\d|sha-?\d{3}|version\d{1,3})[?!]?$/i;
 const NAMED_BEFORE = new RegExp(
   String.raw`(?:${NAMES}|${OTHER_NAMES})(?:[ \t][^\s\d:=|.,;()]{1,20}){0,5}$`,
   "iu",
@@ -188,7 +188,7 @@ export function* findTurnedPasswords(text: string) {
   }
   for (const { index, indices, groups } of listMatches(text, FROM_TO)) {
     const { old, value } = indices?.groups ?? {};
-    if (STANDARD.test(groups?.old ?? "")) continue;
+    if (STANDARD.test(groups?.old ?? "") && STANDARD.test(groups?.value ?? "")) continue;
     if (old && value && NAMED_BEFORE.test(text.slice(Math.max(0, index - REACH), index))) yield* [old, value];
   }
   for (const [at, pattern] of ELSEWHERE.entries())

@@ -73,7 +73,7 @@ const VERY_MANY = 1_000;
 const TABLE = /\.[ct]sv$/i;
 const FIGURE = /(?<!\S)[.,:%€$£-]*\d[\d.,:%€$£-]*(?!\S)/g;
 /** "12.03.27, 14:05 - Ben: …": so begin the messages of a saved chat, and an answer may come some messages later. */
-const SAID_AT = /^\S*\d\S* \d\d?:\d\d\S*/;
+const SAID_AT = /^\S*\d\S* \d\d?:\d\d\S*(?=\W*\p{L}[^:]*:)/u;
 /** Also one that was printed into a PDF: most of its lines have several figures. */
 function isTable(path: string, text: string): boolean {
   if (TABLE.test(path)) return true;
@@ -99,8 +99,11 @@ function splitTable(text: string): string[] {
   return passage ? [...passages, passage] : passages;
 }
 
-/** "Correct this: The customer has payed the amount." names two columns as well, but is mostly about something else. */
-const ASKED_PART = 0.4;
+/** "Correct this: The customer has payed the amount." names two columns as well, but in a text that is no question. */
+const GIVEN_TEXT =
+  /^(\W*(?:\p{L}+ ){0,2}(?:correct|proofread|translat|rewrit|rephras|improv|shorten|korrigier|übersetz|verbesser|formulier|kürz|corrig|corrij|tradu|reformul|amélior|mejor|miglior|vertaal|verbeter|popraw|przetłumacz|oprav|přelož|исправ|перевед)[^:\n]{0,80}[:\n])[\s\S]+/iu;
+/** Nor is a long letter that names two of them by the way. */
+const ASKED_PART = 0.1;
 
 /** "Which customers haven't paid?" names two of a table's columns, and each of its rows may answer. */
 function isAskedByColumns(
@@ -291,7 +294,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const isLate = (await Promise.race([followFiles(), within(patience)])) === "late";
     const findFor = async (asked: string, patienceMs = PATIENCE_MS) => {
       const chosen = await index.choose(asked, readWithName, patienceMs);
-      const terms = tellingTermsOf(asked);
+      const terms = tellingTermsOf(asked.replace(GIVEN_TEXT, "$1"));
       const tables = [...known.values()].filter((file) => file.isTable && isAskedByColumns(terms, file));
       const named = findNamedFiles(asked, known.values());
       // Of many that are alike, such as one for each client, the rows that fit tell which is meant.

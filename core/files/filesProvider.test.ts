@@ -398,7 +398,11 @@ test.each([
     expect(text.split("\n")).toEqual(expect.arrayContaining([head.join(sign), rows[290].join(sign)]));
     const all = await provider.getContext("Which bills are still due?");
     for (const row of rows) expect(all.text.split("\n")).toContain(row.join(sign));
-    const chance = await provider.getContext("Correct this: Yesterday, he payed the amount due");
+    const wordy = await provider.getContext(
+      "I see my accountant on Friday. Calculate the average amount due",
+    );
+    expect(wordy.text).toBe(all.text);
+    const chance = await provider.getContext("Correct this: He has payed the amount due");
     expect(chance.text.length).toBeLessThan(all.text.length / 10);
     if (sign === ";") expect(createPseudonyms("credentials").hide(text)).not.toMatch(/willow|maple|hazel/);
   },
@@ -422,6 +426,15 @@ test("a saved chat is no table, however many times of the day it has: an answer 
   write({ "chat.txt": lines.join("\n") });
   await add(join(project, "chat.txt"), "file");
   expect((await provider.getContext("Who brings the tent?")).text).toContain("Ben does");
+});
+
+test("a time sheet is a table, which goes along whole", async () => {
+  const { provider, project, write, add } = start();
+  const days = Array.from({ length: 300 }, (_, at) => `${10 + (at % 20)}.05.2026 08:${10 + (at % 50)} 16:30`);
+  write({ "hours.txt": `Date Begin End\n${days.join("\n")}` });
+  await add(join(project, "hours.txt"), "file");
+  const { text } = await provider.getContext("Compare the begin and the end of each date");
+  expect(text).toContain(days.join("\n"));
 });
 
 test("a follow-up gets the files of the questions right before it, unless its own words find some", async () => {

@@ -218,13 +218,15 @@ const ASKS_TREATMENT =
   /(?<!\p{L})(?:my|meine|mon|meu|mi|mio|mijn) (?:treatment|inhaler|behandlung|traitement|tratamento|tratamiento|trattamento)(?!\p{L}| de texte)/iu;
 const ASKS_AGAINST =
   /(?<!\p{L})(?:do i take|nehme ich|je prends|prends-je|tomo|prendo|(?:slik|neem) ik) (?:for|against|gegen|pour|contre|para|contra|per|contro|voor|tegen)(?!\p{L})/iu;
-/** "Which tablets do I take?", but not "Do we have enough dishwasher tablets?" */
-const TABLETS = /(?<!\p{L})(?:tablets|tabletten)(?!\p{L})/giu;
-const TAKES =
-  /(?<!\p{L})(?:tak(?:e|ing)|am i on|nehme|nimmt|(?:ein)?nehmen(?! wir)|slik(?:ken)?|neem|innemen)(?!\p{L})/iu;
+/** "Which tablets do I take?", "Can I have wine with my heart tablets?", but not "Do we have enough dishwasher tablets?" */
+const TAKEN =
+  /(?<!\p{L})(?:tak(?:e|ing)|am i on|my (?:(?!dishwasher|washing|cleaning)\p{L}+ ){0,2}tablets)(?!\p{L})/iu;
+/** In German and Dutch, devices have another name. */
+const OTHER_TABLETS =
+  /(?<!\p{L})(?:tablets|\p{L}*spül\p{L}*tabletten|tabletten(?=.*(?:spül|vaatwas)))(?!\p{L})/giu;
 /** Whoever complains about "my treatment" by an airline must not tell of an illness. */
 export function asksForMedicine(question: string): boolean {
-  const asked = TAKES.test(question) ? question : question.replace(TABLETS, " ");
+  const asked = TAKEN.test(question) ? question : question.replace(OTHER_TABLETS, " ");
   const isQuestion = !STATED.test(question) && !beginsAsTask(question);
   return (
     listAskedKinds(asked).includes("medicine") ||

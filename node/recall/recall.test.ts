@@ -558,6 +558,7 @@ test("everyday words that begin like a secret neither hide a chat nor ask for on
       "Une soupe pour l'hiver",
       "Une virée à vélo",
       "Une recette avc des tomates",
+      "Un resto avc mes potes",
       "Er hat sein Wort gehalten",
       "Konvertiere 350 °F in Celsius",
     ],
@@ -574,6 +575,7 @@ test("everyday words that begin like a secret neither hide a chat nor ask for on
   const secrets = [
     "J'ai le VIH",
     "Mon père a fait un AVC",
+    "O meu pai teve AVC",
     "I have HIV",
     "Sie ist zum Islam konvertiert",
     "Mein Gehalt",

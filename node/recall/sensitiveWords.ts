@@ -111,7 +111,7 @@ const PHRASES = new RegExp(
     // Body and mind.
     "є рак|(?:мами|тата|мене|сестри) рак|암 (?:진단|수술|치료|투병)|نقص المناعة|ung thư|tiểu đường|trầm cảm|burn[- ]out|panik atak|(?:çok|fazla) içiyor|drinkt te veel",
     // Many French people write "avc" for "avec".
-    "fausse couche|(?:perdu|perdeu) (?:le|son|notre|leur|o) b[ée]b[ée]|(?:contrôle|redressement) (?:fiscal|judiciaire)|arrêt maladie|(?:(?:un|um|son|mon) |[ld]['’])avc(?!\\p{L})|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|kumar oyn|ma raka|ma(?:m|my) długi(?! ?\\p{L})|tự tử|ma túy",
+    "fausse couche|(?:perdu|perdeu) (?:le|son|notre|leur|o) b[ée]b[ée]|(?:contrôle|redressement) (?:fiscal|judiciaire)|arrêt maladie|(?:(?<!\\p{L})(?:un|um|son|mon|[dn]?o|t[ei]ve|sofreu) |[ld]['’])avc(?!\\p{L})|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|kumar oyn|ma raka|ma(?:m|my) długi(?! ?\\p{L})|tự tử|ma túy",
     // Love and violence.
     "(?:husband|wife|boyfriend|girlfriend|partner|father|dad|mother|mum|mom|brother|son|he|she) (?:hits?|beats?|slaps|slapped|abuses|abused|chokes|choked|raped) me(?!\\p{L}| (?:at|to) )",
     "gaat vreemd|(?:un['’]|una |uma |une )(?:amante|maîtresse)(?!\\p{L})|meleg vagyok|ngoại tình|đồng tính|ly hôn|ly dị|broken? up with|(?:я|син|сын|брат) ге[йи](?!\\p{L})",

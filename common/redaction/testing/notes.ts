@@ -496,6 +496,9 @@ STK: ‹19034567890123› Techcombank
 Số tài khoản của em ở ngân hàng Techcombank là ‹19034567890123›, chủ tài khoản Hoa.
 Tôi đổi mật khẩu từ ‹hoasen88› sang ‹hoasen99›.
 Heslo do počítače jsem změnil z ‹hruska88› na ‹jablko99›.
+J'ai changé le mot de passe du wifi de ‹chat1› à ‹minou2024›
+| Wohnung | PLZ | Was | Zahl |⏎|---|---|---|---|⏎| Rose | 10115 | Haustür | ‹4711› |⏎| Tulpe | 10247 | Safe | ‹5923› |
+| Ort | Code (Jahr 2026) |⏎|---|---|⏎| Haustür | ‹4711› |⏎| Alarm | ‹5923› |
 Kombinace trezoru je ‹18-42-07›
 Rodné číslo paní Dvořákové je ‹435612/123›.
 | Místo | Kód |⏎|---|---|⏎| Vchod | ‹4471› |

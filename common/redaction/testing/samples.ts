@@ -570,6 +570,8 @@ export const PERSONAL: readonly Sample[] = [
   ["Anne 02/512.34.57, Piet 06-12345678", "34.57", "12345678"],
   // As the text of a PDF has a form.
   ["Steuer-ID\t12 345 678 903\nAccount no.:\t12345678", "678 903", "12345678"],
+  ["Mobile\t9876543210\nPhone no.\t98765 43211", "9876543210", "43211"],
+  ["Gửi 500.000 stk 1903456789012, stk của WinMart 0071000123456", "1903456789012", "0071000123456"],
   ["Numéro de sécu :\t1 85 05 78 006 084 36\nTeléfono\t612 345 678", "78 006", "345 678"],
 ];
 

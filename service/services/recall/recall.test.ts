@@ -398,6 +398,8 @@ test.each(["chat", "memory"])(
       ["Which medicines do I take?", true],
       ["Was nehme ich gegen mein Asthma?", true],
       ["Quel est mon traitement pour l'asthme ?", true],
+      ["Can I drink wine with my heart tablets?", true],
+      ["Darf ich mit meinen Tabletten Alkohol trinken?", true],
       ["What do I take for the trip?", false],
       ["Do we have enough dishwasher tablets?", false],
       ["Write a complaint to the airline about my treatment", false],
