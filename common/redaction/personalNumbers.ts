@@ -138,7 +138,7 @@ const POSTAL_CODE = /^\d{5}-?\d{3}$/;
 const AFTER_CEP = /(?<!\p{L})cep[ \t:]{0,3}$/iu;
 
 /** In a table, the cell beside "Mobile" may tell how many people came by one, which are no billions. */
-const BESIDE_NAME = /[^:\s][ \t]*\t[ \t]*$/;
+const BESIDE_NAME = /[^:\s][ \t]{0,8}\t[ \t]{0,8}$/;
 const NO_COUNT = /^(?:[0+(]|(?:\d{10,11}|\d{5} \d{5}|\d{3} \d{4} \d{4})$)/;
 
 function isPhone(before: string, digits: string): boolean {

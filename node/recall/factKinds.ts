@@ -223,7 +223,7 @@ const TAKEN =
   /(?<!\p{L})(?:tak(?:e|ing)|am i on|my (?:(?!dishwasher|washing|cleaning)\p{L}+ ){0,2}tablets)(?!\p{L})/iu;
 /** In German and Dutch, devices have another name. */
 const OTHER_TABLETS =
-  /(?<!\p{L})(?:tablets|\p{L}*spül\p{L}*tabletten|tabletten(?=.*(?:spül|vaatwas)))(?!\p{L})/giu;
+  /(?<!\p{L})(?:tablets|\p{L}{0,12}spül\p{L}{0,12}tabletten|tabletten(?=.{0,60}(?:spül|vaatwas)))(?!\p{L})/giu;
 /** Whoever complains about "my treatment" by an airline must not tell of an illness. */
 export function asksForMedicine(question: string): boolean {
   const asked = TAKEN.test(question) ? question : question.replace(OTHER_TABLETS, " ");
