@@ -2,7 +2,7 @@
 import { createServer } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import type { Network } from "#desktop/shell/viewBrowser.ts";
-import type { ReceivedQuestion } from "#node/vendors/testing/testVendors.ts";
+import type { Answer, ReceivedQuestion } from "#node/vendors/testing/testVendors.ts";
 
 const PAGES: Record<string, string> = {
   "/": `<title>Tea shop</title><h1>Tea shop</h1><p>Green tea, 4 euros</p>
@@ -14,8 +14,8 @@ const STYLE =
 
 const use = (tool: string, input: object) => JSON.stringify({ tool: `browser__${tool}`, input });
 
-/** The model answers questions, groups notes, and buys tea when it is an agent; it never finds that it is done. */
-export function modelSays({ system, turns }: ReceivedQuestion): string {
+/** The model answers questions, groups notes, and buys tea when it is an agent. Then it thinks until it is stopped. */
+export function modelSays({ system, turns }: ReceivedQuestion): Answer {
   const told = turns.at(-1)?.content ?? "";
   if (told.startsWith("Group the notes"))
     return '{"groups": [{"title": "Corn", "notes": [1, 3]}, {"title": "Gate", "notes": [2]}]}';
@@ -23,7 +23,8 @@ export function modelSays({ system, turns }: ReceivedQuestion): string {
   if (system.includes("Count the swans")) return '{"answer": "Forty swans."}';
   if (told === "Begin.") return use("navigate", { url: "http://shop.example/" });
   if (told.startsWith("Result of browser__navigate")) return use("click", { target: "Buy now" });
-  return use("read", {});
+  const isDone = told.startsWith("Result of browser__read");
+  return { text: use("read", {}), ...(isDone && { holdUntil: new Promise(() => {}) }) };
 }
 
 /** The network of the agent's browser, which loads pages of public addresses only. */
