@@ -15,3 +15,6 @@ function writeCell(value: CsvCell): string {
 
 /** One row, with its line end. */
 export const writeCsvRow = (cells: readonly CsvCell[]): string => `${cells.map(writeCell).join(",")}\r\n`;
+
+/** By its name, whether a file is such a table, or one with tabs. */
+export const isTableName = (name: string): boolean => /\.[ct]sv$/i.test(name);

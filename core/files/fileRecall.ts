@@ -5,6 +5,7 @@
 import { stat } from "node:fs/promises";
 import { basename, dirname, extname, relative, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { isTableName } from "#common/csv.ts";
 import { sumBy } from "#common/figures.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
@@ -43,7 +44,8 @@ interface KnownFile extends FileName {
   readonly name: string;
   readonly title: string;
   readonly passages: readonly string[];
-  readonly isTable: boolean;
+  /** Of a table alone: how the words of its title and of its columns' names begin. */
+  readonly columns: ReadonlySet<string> | undefined;
   readonly length: number;
 }
 
@@ -70,13 +72,12 @@ const ROOM = 20_000_000;
 const FOLLOWING_PATIENCE_MS = 2_000;
 const VERY_MANY = 1_000;
 
-const TABLE = /\.[ct]sv$/i;
 const FIGURE = /(?<!\S)[.,:%€$£-]*\d[\d.,:%€$£-]*(?!\S)/g;
 /** "12.03.27, 14:05 - Ben: …": so begin the messages of a saved chat, and an answer may come some messages later. */
 const SAID_AT = /^\S*\d\S* \d\d?:\d\d\S*(?=\W*\p{L}[^:]*:)/u;
 /** Also one that was printed into a PDF: most of its lines have several figures. */
 function isTable(path: string, text: string): boolean {
-  if (TABLE.test(path)) return true;
+  if (isTableName(path)) return true;
   const lines = text.split("\n");
   const isRow = (line: string) => (line.replace(SAID_AT, "").match(FIGURE)?.length ?? 0) > 1;
   return lines.filter(isRow).length > lines.length / 2;
@@ -105,16 +106,17 @@ const GIVEN_TEXT =
 /** Nor is a long letter that names two of them by the way. */
 const ASKED_PART = 0.1;
 
-/** "Which customers haven't paid?" names two of a table's columns, and each of its rows may answer. */
-function isAskedByColumns(
-  terms: ReadonlyMap<string, number>,
-  { title, passages: [start = ""] }: KnownFile,
-): boolean {
-  // "Kunde" and "Kunden" have no other form in common.
-  const beginningOf = (word: string) => word.slice(0, 4);
+/** "Kunde" and "Kunden" have no other form in common. */
+const beginningOf = (word: string) => word.slice(0, 4);
+
+function readColumns(title: string, [start = ""]: readonly string[]): ReadonlySet<string> {
   const head = start.split("\n").filter((line) => !/\d/.test(line));
-  const named = new Set(splitWords([title, ...head].join(" ")).map(beginningOf));
-  const asked = [...terms].filter(([term]) => named.has(beginningOf(term)));
+  return new Set(splitWords([title, ...head].join(" ")).map(beginningOf));
+}
+
+/** "Which customers haven't paid?" names two of a table's columns, and each of its rows may answer. */
+function isAskedByColumns(terms: ReadonlyMap<string, number>, columns: ReadonlySet<string>): boolean {
+  const asked = [...terms].filter(([term]) => columns.has(beginningOf(term)));
   const weigh = (some: Iterable<[string, number]>) => sumBy([...some], ([, telling]) => telling);
   return (
     new Set(asked.map(([term]) => beginningOf(term))).size > 1 && weigh(asked) >= ASKED_PART * weigh(terms)
@@ -209,10 +211,11 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const hasRows = isTable(path, start);
     forget(path);
     characters += start.length;
+    const title = titleWithin(folder, path);
+    const passages = hasRows && start.length > CHARACTERS ? splitTable(start) : splitPassages([start]);
     known.set(path, {
-      ...{ path, state, name, title: titleWithin(folder, path), ...readFileName(name) },
-      passages: hasRows && start.length > CHARACTERS ? splitTable(start) : splitPassages([start]),
-      ...{ isTable: hasRows, length: start.length },
+      ...{ path, state, name, title, ...readFileName(name), passages, length: start.length },
+      columns: hasRows ? readColumns(title, passages) : undefined,
     });
     index.owe(path, info.mtimeMs);
     return true;
@@ -264,7 +267,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
 
   /** Only a table's head tells what is owed from what was paid, and which column holds passwords. */
   function withHeads(found: readonly Found[]): Found[] {
-    const all = found.flatMap((one) => (known.get(one.id)?.isTable ? [{ id: one.id, at: 0 }, one] : [one]));
+    const all = found.flatMap((one) => (known.get(one.id)?.columns ? [{ id: one.id, at: 0 }, one] : [one]));
     return [...new Map(all.map((one) => [`${one.at} ${one.id}`, one])).values()];
   }
 
@@ -295,7 +298,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const findFor = async (asked: string, patienceMs = PATIENCE_MS) => {
       const chosen = await index.choose(asked, readWithName, patienceMs);
       const terms = tellingTermsOf(asked.replace(GIVEN_TEXT, "$1"));
-      const tables = [...known.values()].filter((file) => file.isTable && isAskedByColumns(terms, file));
+      const tables = [...known.values()].filter(({ columns }) => columns && isAskedByColumns(terms, columns));
       const named = findNamedFiles(asked, known.values());
       // Of many that are alike, such as one for each client, the rows that fit tell which is meant.
       return { chosen, named: tables.length > MOST_NAMED ? named : [...new Set([...named, ...tables])] };
@@ -318,7 +321,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     }
     const join = (found: readonly Found[], room: number) =>
       joinPassages(withHeads(found), (path) => read(path) ?? [], room)
-        .filter(({ id, text }) => !known.get(id)?.isTable || text.startsWith(read(id)?.[0] ?? ""))
+        .filter(({ id, text }) => !known.get(id)?.columns || text.startsWith(read(id)?.[0] ?? ""))
         .map(({ id, text }) => ({
           path: id,
           name: known.get(id)?.name ?? basename(id),

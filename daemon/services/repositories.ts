@@ -7,6 +7,7 @@ import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
+import { isTableName } from "#common/csv.ts";
 import { decodeText } from "#common/decodeText.ts";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { asRecord, cutText, looseNumber } from "#common/normalise.ts";
@@ -135,13 +136,12 @@ async function replaceFile(file: string, content: string): Promise<void> {
   }
 }
 
-const TABLE = /\.[ct]sv$/i;
 const LONGEST_HEAD = 1_000;
 
 /** Above each further piece of a table. Without its head, nothing tells which of its columns holds passwords. */
 function repeatHead(text: string): string {
   const [head = ""] = text.slice(0, LONGEST_HEAD + 1).split(/\r?\n/, 1);
-  return head.length <= LONGEST_HEAD ? `${head}\n…\n` : "";
+  return head && head.length <= LONGEST_HEAD ? `${head}\n…\n` : "";
 }
 
 /** A model that puts a table's pieces together again may leave the heads in it that stood above them. */
@@ -214,7 +214,7 @@ export function createRepositories() {
       throw refuseToReplace("this file was moved or deleted since you have read it.");
     checkKnown(present, known.get(file));
     const before = present?.toString("utf8") ?? "";
-    const text = keepForm(TABLE.test(file) ? dropRepeatedHeads(content, before) : content, present);
+    const text = keepForm(isTableName(file) ? dropRepeatedHeads(content, before) : content, present);
     return { text, change: findChange(before, text) };
   }
 
@@ -256,11 +256,11 @@ export function createRepositories() {
             "That file is no plain text, so you can't read it. It may hold text all the same: say in your answer that it was left out.",
           );
         const start = Math.floor(looseNumber(offset, 0, text.length));
-        const head = start > 0 && TABLE.test(file) ? repeatHead(text) : "";
+        const head = start > 0 && isTableName(file) ? repeatHead(text) : "";
         let piece = text.slice(start, start + READ_MAX);
         while (JSON.stringify(head + piece).length > READ_MAX)
           piece = piece.slice(0, Math.floor(piece.length * 0.9));
-        if (TABLE.test(file) && start + piece.length < text.length)
+        if (isTableName(file) && start + piece.length < text.length)
           piece = piece.slice(0, piece.lastIndexOf("\n") + 1) || piece;
         // A key stays in one piece, unless it is longer than one.
         piece = cutBeforeSecret(text.slice(start), piece.length) || piece;

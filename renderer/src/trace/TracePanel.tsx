@@ -58,7 +58,7 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   const isPaired = useSyncStatus().deviceCount > 1;
   // The account's service mostly runs on this computer, and asks vendors from here without the ledger's seeing it.
   const { account } = useAccount();
-  const seesAll = !isPaired && (account?.state === "signed-out" || account?.state === "signing-in");
+  const mayHaveAccount = account?.state !== "signed-out" && account?.state !== "signing-in";
 
   const toggle = (
     <IconButton
@@ -92,15 +92,11 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
             {trace ? (
               <Answer trace={trace} />
             ) : (
-              <NoAnswer nothingLeft={state === "read" && entries.length === 0 && seesAll} />
+              <NoAnswer
+                nothingLeft={state === "read" && entries.length === 0 && !isPaired && !mayHaveAccount}
+              />
             )}
-            <Ledger
-              entries={entries}
-              state={state}
-              seesAll={seesAll}
-              isPaired={isPaired}
-              hasAccount={account?.state === "signed-in"}
-            />
+            <Ledger entries={entries} state={state} isPaired={isPaired} mayHaveAccount={mayHaveAccount} />
           </>
         )}
       </aside>
@@ -204,24 +200,22 @@ function NoAnswer({ nothingLeft }: { nothingLeft: boolean }) {
 function Ledger({
   entries,
   state,
-  seesAll,
   isPaired,
-  hasAccount,
+  mayHaveAccount,
 }: {
   entries: readonly TraceLedgerEntry[];
   state: LedgerState;
-  seesAll: boolean;
   isPaired: boolean;
-  hasAccount: boolean;
+  mayHaveAccount: boolean;
 }) {
   return (
     <section className="ledger" aria-label="What left this computer">
       <h2 className="heading">What left this computer</h2>
       {isPaired && <p className="note">What your paired devices exchange, encrypted, is not listed.</p>}
-      {hasAccount && (
+      {mayHaveAccount && (
         <p className="note">What your account's service asks model vendors for you is not listed.</p>
       )}
-      {entries.length === 0 && state === "read" && seesAll && (
+      {entries.length === 0 && state === "read" && !isPaired && !mayHaveAccount && (
         <p className="note">Nothing has been sent over the network.</p>
       )}
       {entries.length === 0 && state === "unreadable" && (
