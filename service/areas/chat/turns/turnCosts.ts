@@ -11,8 +11,8 @@ const MAX_KEPT = 2_000;
 interface Run {
   readonly usage: Promise<Usage>;
   readonly booked: TurnLedger["booked"];
-  /** No function, which would keep the turn's texts with it. */
-  readonly stop?: AbortController | undefined;
+  /** Of one that is under way: what has listened to its signal is kept with it, and the turn's texts and files with that. */
+  stop?: AbortController | undefined;
 }
 
 export function createTurnCosts() {
@@ -37,7 +37,9 @@ export function createTurnCosts() {
       stop?: AbortController,
     ): void {
       if (turnId === undefined) return;
-      known.set(nameOf(accountId, turnId), { usage: countOnceEnded(running, booked), booked, stop });
+      const run: Run = { usage: countOnceEnded(running, booked), booked, stop };
+      void run.usage.then(() => delete run.stop);
+      known.set(nameOf(accountId, turnId), run);
       const [oldest] = known.keys();
       if (known.size > MAX_KEPT && oldest !== undefined) known.delete(oldest);
     },

@@ -1,5 +1,8 @@
 /** A turn from its request to its last event: modes, keys, failures, Stop and limits. */
 import { randomUUID } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { sumBy } from "#common/figures.ts";
@@ -9,6 +12,7 @@ import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createDiskReserve } from "../../../services/diskReserve.ts";
 import { bookCall } from "../../usage/testing/calls.ts";
 import { attachment, eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
+import { createTurnCosts } from "./turnCosts.ts";
 
 const scene = setUpChatScene();
 const STEPS = ["classify", "policy_pre", "retrieve", "route", "generate", "policy_post", "save"];
@@ -358,6 +362,23 @@ test("a question that a browser sends again ends its first run, and the figure c
     sumBy(calls, ({ cost_usd }) => Number(cost_usd)),
     8,
   );
+});
+
+test("nothing but figures is kept of an ended turn that could be sent again", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  const costs = createTurnCosts();
+  function run() {
+    const [stop, request] = [new AbortController(), { long: true }];
+    stop.signal.addEventListener("abort", () => void request.long);
+    costs.watch("ada", "t1", Promise.resolve(), [], stop);
+    return new WeakRef(request);
+  }
+  const request = run();
+  await costs.find("ada", "t1");
+  await delay(0);
+  collectGarbage();
+  expect(request.deref()).toBeUndefined();
 });
 
 test.each([

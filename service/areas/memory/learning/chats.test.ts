@@ -1124,6 +1124,21 @@ test("what was said right before the service was off for two weeks is learned af
   expect(await listTexts(user)).toEqual(["I live in Lima"]);
 });
 
+test("a chat that its vendor has declined to read is not sent and paid for again after each later one", async () => {
+  const user = await scene.newUser();
+  const said = "My neighbour was murdered last spring. What do I tell my kids?";
+  await user.ask({ prompt: said, session_id: "declined", turn_idx: 0 });
+  await uploadConversation(user, { id: "declined", question: said });
+  scene.vendors.reset();
+  scene.vendors.learn(() => ({ text: "", ending: "filtered" }));
+  await rest();
+  expect(scene.vendors.learning).toHaveLength(1);
+  scene.cloud.db.prepare("UPDATE readable_turns SET at = at - ?").run(DAY_MS);
+  await chat(user, "We moved to Porto last spring. What grows there?");
+  await rest();
+  expect(scene.vendors.learning.map(({ raw }) => raw.includes("murdered"))).toEqual([false]);
+});
+
 test("a rule against a subject that the reader's own question names stops no reading, and reports none", async () => {
   const user = await scene.newUser();
   const yaml =

@@ -1,4 +1,5 @@
 /** Reads a Smart chat for facts once it has rested for a minute: the questions that may be read, and each of them once. */
+import type { Usage } from "#common/chat/wire.ts";
 import { MINUTE_MS } from "#common/periods.ts";
 import { isVendorId } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -17,6 +18,11 @@ import { createReadingLog } from "./readingLog.ts";
 
 const KIND = "rested-chat";
 export const REST_MS = MINUTE_MS;
+
+const hasCost = (failure: unknown): boolean => {
+  const { usage }: { usage?: Usage } = failure instanceof Refusal ? failure.fields : {};
+  return Boolean(usage?.total_tokens);
+};
 
 export function createRestedChats({ now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
@@ -80,6 +86,8 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
         const payment = { paidBy, teamId, projectId, pin };
         await engine.learn({ accountId, vendor, messages, ...payment, signal: closing.signal });
       } catch (failure) {
+        // A vendor that has read them and declined to answer would do so after each later chat, and charge for it.
+        if (hasCost(failure)) continue;
         // Without a key or within a limit the questions wait until another chat can be read.
         log.release(accountId, messages);
         if (failure instanceof Refusal) return;
