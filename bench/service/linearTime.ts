@@ -17,7 +17,7 @@ import { findGrowth, type HostileText, listHostile, writeHostile } from "./hosti
 const ROOT = new URL("../../", import.meta.url);
 const NOT_SHIPPED = /\.test\.|\.config\.|\/testing\//;
 const MODULES = import.meta.glob<Record<string, unknown>>([
-  "../../{common,node,service}/**/*.ts",
+  "../../{common,core,daemon,node,service}/**/*.ts",
   "!**/{*.test,*.config,*.d}.ts",
   "!**/testing/**",
 ]);
@@ -36,7 +36,7 @@ export interface Share {
 }
 
 const readFiles = ({ part, parts }: Share) =>
-  ["common", "node", "service"]
+  ["common", "core", "daemon", "node", "service"]
     .flatMap((folder) =>
       readdirSync(new URL(folder, ROOT), { recursive: true, encoding: "utf8" }).map(
         (file) => `${folder}/${file}`,

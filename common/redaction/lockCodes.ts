@@ -83,20 +83,23 @@ const BEHIND_DOOR = new RegExp(
 const BEGINS_NOTE =
   /(?:(?:^|[\n.,;(])[ \t]{0,4}(?:[-*•][ \t]{1,3})?(?:\p{L}{1,14}[ \t-]|\p{L}{1,2}['’])?[^\0-\x7f]{0,3}|(?<!\p{L})(?:the|my|our|mein|unser)[ \t])$/iu;
 
-/** An entry of a list with one figure: "Kitchen: 12000", "Porte : 1 250 €". */
+/** An entry of a list with one bare figure: "Kitchen: 12000". */
 const FIGURE =
-  /^[^\p{L}\d]{0,6}(?<label>\p{L}[^:=\d]{0,30}?)[ \t]{0,20}[:=|]?[ \t]{1,20}(?<figure>\d(?:[\d., ]{0,10}\d)?)(?<unit>[ \t]?(?:\p{Sc}|[cdkm]?m[²³]?|kwh|kg|eur(?:os?)?|usd|gbp|chf|ft|kr|zł|kč|руб|[円元원]))?[ \t\r|]*$/iu;
+  /^[^\p{L}\d]{0,6}(?<label>\p{L}[^:=\d]{0,30}?)[ \t]{0,20}[:=|]?[ \t]{1,20}(?<figure>\d(?:[\d., ]{0,10}\d)?)[ \t\r|]*$/iu;
 const OPENS_OR_POST = new RegExp(`(?:${OPENED})|^(?:plz|zip|post|psč|cp|cap)`, "iu");
 const AMOUNT = /(?:00|50|99)$|\d[.,]\d/;
 const LIST_REACH = 200;
 
-/** "Garage: 4500" in a budget, or 4471 on its meter: around it stand prices, amounts, or longer figures of other things. */
+/**
+ * "Garage: 4500" in a budget, or 4471 on its meter: around it stand amounts, or longer figures of other things. Where these have
+ * a currency, as "Cleaning: 60 €" in a host's mail, a number without one is no price.
+ */
 export function isAmongFigures(text: string, start: number): boolean {
   const around = text.slice(Math.max(0, start - LIST_REACH), start + LIST_REACH);
   const figures = around.split(/\n|[,;][ \t]/).filter((entry) => {
-    const { label = "", figure = "", unit } = FIGURE.exec(entry)?.groups ?? {};
+    const { label = "", figure = "" } = FIGURE.exec(entry)?.groups ?? {};
     const isLong = /^\d{5}$/.test(figure) && !OPENS_OR_POST.test(label);
-    return unit !== undefined || isLong || AMOUNT.test(figure);
+    return isLong || AMOUNT.test(figure);
   });
   // A host's mail with one price in it also tells the alarm's code.
   return figures.length > 1;

@@ -23,7 +23,7 @@ const NAMES_WITH_ENDINGS = anyOf(
 const SHORT_NAMES = `passwd|pwd?|psw|passkey|(?:recovery|backup) codes?|(?:ww|lösen|sandi|mk(?<=(?:tk|id|user)[ :][^\n]{1,60}mk))(?=[ \t]?[:=])|pass(?<=(?:my|mi|mein|mon)[ \t]pass)(?=[ \t](?:${IS_WORDS})[ \t])`;
 /** "for the barn", "vom Router", "Kata sandi wifi". */
 const PURPOSE = String.raw`(?:[ \t](?:${SERVICES}|(?:saya|ko|langu)(?=[ \t]\S{0,40}\d))(?![\p{L}\d]))?(?:[ \t](?:(?:${PREPOSITIONS})[ \t]|(?:dell|d)['’])[^\n:=|]{1,80}?)?`;
-const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}(?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu)[ \t])?`;
+const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS}|heißt|heisst)[ \t:]{1,3}(?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu)[ \t])?`;
 export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 /** Of a value as it stands in a note. A star may be bold letters' end, and a bracket that of "(Passwort: …)". */
 export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’)]|\\*(?=[^\\s*])|\\)(?![.,;:!?]?(?:\\s|$)))";
@@ -324,9 +324,10 @@ export const OTHER_NAMES = String.raw`(?!pass(?:word|code|phrase)|clave)(?:${NAM
 const ASKED = new RegExp(`(?<![\\w.$-])(?:${NAMES}|${NAMES_WITH_ENDINGS}|passwd|${FOREIGN_NAMES})`, "giu");
 /** How far behind the question an answer stands. */
 const REACH = 160;
-const WORD = /(?<![^\s"'`*“„«(])[\p{L}\d!#$%^&+~?*_-]{7,64}(?=[.,;:)"'`*”“»]{0,3}(?:\s|$))/gu;
-/** Letters, then signs between or behind them, and somewhere a digit: "Sunshine77!", "x7-Qq#2". */
-const WITH_SIGN = /^(?=.*\d)(?=.*\p{L}{2})[\p{L}\d]+(?:[!#$%^&+~?*][\p{L}\d]*){1,6}$/u;
+const WORD =
+  /(?<![^\s"'`*“„«(])(?:[\p{L}\d!#$%^&+~?*_-]\.?){6,63}[\p{L}\d!#$%^&+~?*_-](?=[.,;:)"'`*”“»]{0,3}(?:\s|$))/gu;
+/** Letters, then signs between or behind them, and somewhere a digit: "Sunshine77!", "x7-Qq#2", "Heron.77!Road". */
+const WITH_SIGN = /^(?=.*\d)(?=.*\p{L}{2})(?=.*[!#$%^&+~?*])[\p{L}\d]+(?:[.!#$%^&+~?*][\p{L}\d]*){1,6}$/u;
 const NAME_AND_YEAR = /^\p{Lu}\p{Ll}{2,20}\d{2,6}$/u;
 
 /**

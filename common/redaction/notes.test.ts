@@ -51,6 +51,17 @@ test("a file of somebody's accounts holds money, and what is stored keeps the na
   expect(createPseudonyms("secrets").hide(list)).toBe(list);
 });
 
+test("in a table of passwords or door codes each row still tells whose they are", () => {
+  for (const [table, hidden] of [
+    ["--- passwords.csv ---\nNetflix,ada,gans4Teich", "Netflix,ada,[PASSWORD_1]"],
+    ["Name: Passwörter.csv\n\nDienst;Benutzer;Passwort\nNetflix;ada;gans4Teich", "Netflix;ada;[PASSWORD_1]"],
+    ["Name: passwords.csv\n\nhttps://shop.example:8443/login,ada,gans4Teich", "login,ada,[PASSWORD_1]"],
+    ["Room,Door code\nHeron,1183", "Heron,[PASSWORD_1]"],
+    ["Passwords\nNetflix: gans;4Teich;9", "Netflix: [PASSWORD_1]"],
+  ] as const)
+    expect(hide(table).endsWith(hidden), hide(table)).toBe(true);
+});
+
 test("bold words stay bold", () => {
   expect(hide("The **PIN** of the card is **2580**, **not** 4.")).toBe(
     "The **PIN** of the card is **[PIN_1]**, **not** 4.",

@@ -66,7 +66,7 @@ const ONLY_WORD = /[:=|–—→-][ \t]{1,8}(?<value>[^\s:=|]{4,64})[ \t\r]*$/du
 const ONLY_CODE = /(?:^|[ \t])(?<value>(?!(?:19|20)\d\d(?!\d))\d{4,8})[ \t\r]*$/d;
 /** In a list of doors: "Front door: 4471#", "padlock 3-1-7-4 (back 2295)". A year only where nothing but the code can stand. */
 const DOOR_CODE =
-  /(?<![\p{L}\d.,/+-]|\d[ -]|\p{Sc}[ \t]?)(?:(?!(?:19|20)\d\d(?!\d))\d{4,8}|(?<=[:=|;][ \t]{0,3})\d{4}|\d(?:-\d){3,7})(?![\p{L}\d]|[.,:/-]\d|[ \t]?(?:\p{Sc}|eur|usd|gbp))/giu;
+  /(?<![\p{L}\d./+-]|\d[ ,-]|\p{Sc}[ \t]?)(?:(?!(?:19|20)\d\d(?!\d))\d{4,8}|(?<=[:=|;][ \t]{0,3})\d{4}|\d(?:-\d){3,7})(?![\p{L}\d]|[.,:/-]\d|[ \t]?(?:\p{Sc}|eur|usd|gbp))/giu;
 /** Below the comment "Make a room code": a number there is part of a program. */
 const IN_CODE =
   /[;{}][ \t\r]*$|[\p{L}\d]\(|^[ \t]*(?:(?:const|let|var|return|if|def)[ \t]|[A-Z\d_]{3,}[ \t]?=)/u;
@@ -80,12 +80,15 @@ const LONGEST_LINE = 120;
 const SENTENCE = /^(?:\S+\s+){5,}\S*\p{L}[.!?]\s*$/u;
 const MOST_OTHERS = 3;
 
-/** "alice;23;2026-03-01", which holds a password only if one of its cells is one. */
-const ROW = /([;,])[^;,]*\1/;
+/**
+ * "Netflix;gans4Teich", "Heron,1183,Moreau": hidden as one word, nobody could tell whose password it is. In "Netflix: x;9,k;Q" the
+ * signs are its own.
+ */
+const ROW = /^(?:https?:[^\s;,]*|[^:=|;,]*)([;,])[^;,]*\1|^\p{L}[\p{L} ._-]{2,40}[;,]/u;
+const CELL = /[^\s"'`„“”|;,]{4,64}/g;
+
 const isListed = (value: string): boolean =>
-  ROW.test(value)
-    ? value.split(/[;,]/).some(isListed)
-    : isPasswordInList(value) && !AMOUNT.test(value) && !/[、。，]/.test(value);
+  isPasswordInList(value) && !AMOUNT.test(value) && !/[、。，]/.test(value);
 
 type Span = readonly [start: number, end: number];
 
@@ -106,7 +109,8 @@ function findInLine(line: string, isOfDoors: boolean): Found {
   const account = ACCOUNT.exec(line)?.[0] ?? "";
   // A line may hold the password alone.
   const from = account.length < line.trimEnd().length ? account.length : 0;
-  const passwords = Array.from(listMatches(line.slice(from), WORD), ({ 0: written, index }): Span => {
+  const words = listMatches(line.slice(from), ROW.test(line) ? CELL : WORD);
+  const passwords = Array.from(words, ({ 0: written, index }): Span => {
     const value = written.replace(/[,;]$/, "");
     return [from + index, from + index + value.length];
   }).filter(([start, end]) => {

@@ -57,9 +57,9 @@ const PATTERNS: readonly RegExp[] = [
     String.raw`(?:code|pin|código|codice|kod|kód|код)[ \t]:?[ \t]?(?<value>${NUMBER})(?![\p{L}\d%€$£]|[.,:/-]\d|${IN_SHOP})(?<=(?<!\p{L})(?:use|enter|type|dial|nimm|nutze|geben sie|tape[rz]?|saisissez|usa|introduzca|inserisci|digita|digite|wpisz|zadejte|введите|наберите)[ \t](?:(?:the|den|le|el|il|o)[ \t])?\p{L}{3,6}[ \t]:?[ \t]?\d{4,8})`,
     "dgiu",
   ),
-  // In a table, also among figures.
+  // In a table, also among figures, but not as the first of a row's: "| Garage | 1183 | 1262 |" is what two years cost.
   new RegExp(
-    String.raw`\|[^|\n\p{L}]{0,8}(?:${IN_TABLE}|${KEY_BOX})[^|\n\d]{0,12}\|[ \t]{0,8}(?<listed>${NUMBER})(?=[ \t]{0,20}\|)`,
+    String.raw`\|[^|\n\p{L}]{0,8}(?:${IN_TABLE}|${KEY_BOX})[^|\n\d]{0,12}\|[ \t]{0,8}(?<listed>${NUMBER})(?=[ \t]{0,20}\|(?![ \t]{0,8}(?!(?:19|20)\d\d(?!\d))\d{3,8}[ \t]{0,20}\|))`,
     "dgiu",
   ),
   // A note of its own: "Safe 12-34-56"

@@ -139,7 +139,7 @@ function* findClusterSecrets(text: string) {
 }
 
 const SECRET_COLUMN = new RegExp(
-  String.raw`^[\s"'*_]*(?:(?<kind>\w{1,20})[ _-])?(?:passw(?:or)?d|pwd?|clave|user_pass|(?:ال|ה)?${OTHER_NAMES}|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin|(?:(?<door>${DOOR_CODES})\p{L}{0,3})|(?<code>codes?|código|codice|kod|kód|код|mã(?: số)?|קוד))))[\s"'*_]*$`,
+  String.raw`^[\s"'*_]*(?:(?!${DOOR_CODES})(?<kind>\w{1,20})[ _-])?(?:passw(?:or)?d|pwd?|clave|user_pass|(?:ال|ה)?${OTHER_NAMES}|(?<other>secret|token|(?:api|access|secret)[ _-]?key|totp|(?<pin>pin|(?:(?<door>${DOOR_CODES})\p{L}{0,3})|(?<code>codes?|código|codice|kod|kód|код|mã(?: số)?|קוד))))[\s"'*_]*$`,
   "iu",
 );
 const LONGEST_HEAD = 1_000;

@@ -73,8 +73,11 @@ const FOLLOWING_PATIENCE_MS = 2_000;
 const VERY_MANY = 1_000;
 
 const FIGURE = /(?<!\S)[.,:%€$£-]*\d[\d.,:%€$£-]*(?!\S)/g;
-/** "12.03.27, 14:05 - Ben: …": so begin the messages of a saved chat, and an answer may come some messages later. */
-const SAID_AT = /^\S*\d\S* \d\d?:\d\d\S*(?=\W*\p{L}[^:]*:)/u;
+/**
+ * "12.03.27, 14:05 - Ben: …": so begin the messages of a saved chat, and an answer may come some messages later. A picture in a
+ * note is one long word, in which to look for a date from each digit on takes seconds.
+ */
+const SAID_AT = /^(?=\S{1,40} )\S*\d\S* \d\d?:\d\d\S*(?=[^\p{L}\w]*\p{L}[^:]*:)/u;
 /** Also one that was printed into a PDF: most of its lines have several figures. */
 function isTable(path: string, text: string): boolean {
   if (isTableName(path)) return true;
@@ -85,15 +88,20 @@ function isTable(path: string, text: string): boolean {
 
 /** So long a table's first passage is at least, as a title may stand above the names of its columns, and each further one. */
 const [TABLE_HEAD, TABLE_ROW] = [200, 60];
+const SHORT_TABLE_ROWS = 300;
 const LONGEST_ROW = 1_000;
 
-/** Of a long table each row counts by itself: of a regular customer's bills, the last ones would have no room. */
+/**
+ * Of a long table each row counts by itself: of a regular customer's bills, the last ones would have no room. Rows of a short
+ * one stay together, but whole: "Fam. Arn;079 412 33 08" is no end of a sentence.
+ */
 function splitTable(text: string): string[] {
   const passages: string[] = [];
+  const enough = text.length > CHARACTERS ? TABLE_ROW : SHORT_TABLE_ROWS;
   let passage = "";
   for (const row of text.trim().split(/\r?\n/)) {
     passage += passage ? `\n${row}` : row;
-    if (passage.length < (passages.length === 0 ? TABLE_HEAD : TABLE_ROW)) continue;
+    if (passage.length < (passages.length === 0 ? Math.max(TABLE_HEAD, enough) : enough)) continue;
     passages.push(...(passage.length > LONGEST_ROW ? splitPassages([passage]) : [passage]));
     passage = "";
   }
@@ -102,7 +110,7 @@ function splitTable(text: string): string[] {
 
 /** "Correct this: The customer has payed the amount." names two columns as well, but in a text that is no question. */
 const GIVEN_TEXT =
-  /^(\W*(?:\p{L}+ ){0,2}(?:correct|proofread|translat|rewrit|rephras|improv|shorten|korrigier|übersetz|verbesser|formulier|kürz|corrig|corrij|tradu|reformul|amélior|mejor|miglior|vertaal|verbeter|popraw|przetłumacz|oprav|přelož|исправ|перевед)[^:\n]{0,80}[:\n])[\s\S]+/iu;
+  /^(\W{0,40}(?:\p{L}{1,40} ){0,2}(?:correct|proofread|translat|rewrit|rephras|improv|shorten|korrigier|übersetz|verbesser|formulier|kürz|corrig|corrij|tradu|reformul|amélior|mejor|miglior|vertaal|verbeter|popraw|przetłumacz|oprav|přelož|исправ|перевед)[^:\n]{0,80}[:\n])[\s\S]+/iu;
 /** Nor is a long letter that names two of them by the way. */
 const ASKED_PART = 0.1;
 
@@ -212,7 +220,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     forget(path);
     characters += start.length;
     const title = titleWithin(folder, path);
-    const passages = hasRows && start.length > CHARACTERS ? splitTable(start) : splitPassages([start]);
+    const passages = hasRows ? splitTable(start) : splitPassages([start]);
     known.set(path, {
       ...{ path, state, name, title, ...readFileName(name), passages, length: start.length },
       columns: hasRows ? readColumns(title, passages) : undefined,

@@ -428,6 +428,17 @@ test("a saved chat is no table, however many times of the day it has: an answer 
   expect((await provider.getContext("Who brings the tent?")).text).toContain("Ben does");
 });
 
+test("no row of a short table is torn where a word is abbreviated", async () => {
+  const { provider, project, write, add } = start();
+  const pets =
+    "Balu Luna Rocky Simba Nala Pepe Mogli Kira Zorro Filou Gina Tiger Lotti Paco Stella Bruno".split(" ");
+  const rows = pets.map((pet, at) => `${pet};Fam. Kunz;cat;Elm str. ${at};079 412 ${10 + at} 08`);
+  write({ "clients.csv": `Pet;Owner;Kind;Address;Phone\n${rows.join("\n")}` });
+  await add(join(project, "clients.csv"), "file");
+  for (const [at, pet] of pets.entries())
+    expect((await provider.getContext(`Whom do I call about ${pet}?`)).text.split("\n")).toContain(rows[at]);
+});
+
 test("a time sheet is a table, which goes along whole", async () => {
   const { provider, project, write, add } = start();
   const days = Array.from({ length: 300 }, (_, at) => `${10 + (at % 20)}.05.2026 08:${10 + (at % 50)} 16:30`);

@@ -9,6 +9,7 @@ import { access, open, readdir, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { decodeCodePage } from "#common/decodeText.ts";
+import { readSavedMail } from "#node/documents/savedMail.ts";
 import { CodedError } from "#node/errors.ts";
 import { isCredentialFolder, isSensitivePath } from "#node/sensitivePaths.ts";
 import { isDiskFolder } from "./listTree.ts";
@@ -170,6 +171,9 @@ function decode(bytes: Buffer): string {
   return !seemsBinary || isInOwnScript(older) ? older : text;
 }
 
+const readWritten = async (path: string, bytes: Buffer): Promise<string> =>
+  (await readSavedMail(path, bytes)) ?? decode(bytes);
+
 /** The file's text, or its first bytes as text. */
 export async function readText(path: string, maxBytes?: number): Promise<string> {
   const real = await realpath(path);
@@ -182,10 +186,10 @@ export async function readText(path: string, maxBytes?: number): Promise<string>
   try {
     if (!(await file.stat()).isFile()) throw new Error("Only files can be read.");
     if (PDF.test(real)) return await readPdf(path, await file.readFile(), maxBytes);
-    if (maxBytes === undefined) return decode(await file.readFile());
+    if (maxBytes === undefined) return await readWritten(real, await file.readFile());
     const start = Buffer.allocUnsafe(maxBytes);
     const { bytesRead } = await file.read(start, 0, maxBytes, 0);
-    return decode(start.subarray(0, bytesRead));
+    return await readWritten(real, start.subarray(0, bytesRead));
   } finally {
     await file.close();
   }

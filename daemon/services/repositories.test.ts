@@ -234,6 +234,18 @@ test("a Word file and a short PDF count as unread, and no plain text gets its na
   expect(existsSync(inRepo("summary.docx"))).toBe(false);
 });
 
+test("a saved mail is read as it was written, so that its password can be hidden, and is not replaced", async () => {
+  const said = Buffer.from("Passwort: Pfote.26!Katz").toString("base64");
+  writeFileSync(
+    inRepo("Zugang.eml"),
+    `Subject: Zugang\r\nContent-Transfer-Encoding: base64\r\n\r\n${said}\r\n`,
+  );
+  const known: KnownFiles = new Map();
+  const { content } = await repositories.read("repo/Zugang.eml", 0, known);
+  expect(content).toBe("Subject: Zugang\n\nPasswort: Pfote.26!Katz");
+  await expect(repositories.write("repo/Zugang.eml", content, known)).rejects.toThrow("saved mail");
+});
+
 test("what is missing or too much is told", async () => {
   writeFileSync(inRepo("server.log"), "");
   truncateSync(inRepo("server.log"), 3 * 2 ** 30);

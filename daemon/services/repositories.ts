@@ -14,6 +14,7 @@ import { asRecord, cutText, looseNumber } from "#common/normalise.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { RESULT_MAX } from "#node/agents/toolResult.ts";
 import { refuseCommand } from "#node/commands.ts";
+import { readSavedMail } from "#node/documents/savedMail.ts";
 import { diskFullError, isDiskFull } from "#node/errors.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
@@ -248,7 +249,8 @@ export function createRepositories() {
       withReason(async () => {
         const file = await place(path);
         const content = await readWhole(file);
-        const text = decodeText(content);
+        const mail = await readSavedMail(file, content);
+        const text = mail ?? decodeText(content);
         // Of a short PDF, no byte is a zero.
         if (text.includes("\0") || text.startsWith("%PDF-"))
           throw refuseCommand(
@@ -275,7 +277,11 @@ export function createRepositories() {
           digest,
           upTo: start <= readUpTo ? Math.max(readUpTo, end) : readUpTo,
           length: text.length,
-          difference: earlier?.difference ?? findDifference(content, piece),
+          difference:
+            earlier?.difference ??
+            (mail === undefined
+              ? findDifference(content, piece)
+              : "this file is a saved mail, and would lose all that you can't read of it."),
         });
         return { content: head + piece, nextOffset: end < text.length ? end : undefined };
       }),

@@ -92,8 +92,8 @@ const SENSITIVE_QUESTION = 0.3;
 /** A speech for the orchestra is no reason to tell what its conductor has done: a task asks for no secret. */
 const SECRET_FOR_TASK = 0.5;
 /**
- * And where nobody knows how sensitive a text is, one rare word is enough for "the price list", and not for "a speech". That it
- * speaks of one's sister too is never enough.
+ * And where nobody knows how sensitive a text is, one rare word is enough for "the price list", and not for "a speech", unless it
+ * is a name: "a bill for the Petersens" goes on with their offer. That it speaks of one's sister too is never enough.
  */
 const BY_WORDS_FOR_TASK = { known: 0.5, any: 0.75 } as const;
 /**
@@ -204,10 +204,11 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   const sensitivity = origin === "sensitive" ? text.map(() => 1) : spreadSensitivity(text);
   const [least, most] = isAboutUser ? [SAID_OF_USER, SENSITIVE_OF_USER] : [SAID, SENSITIVE];
   const asksForSecrets = !isTask || isReminder || question.sensitivity >= SENSITIVE_QUESTION;
-  return text.map(({ clearness, isOfKind, isByWords }, at) => {
+  return text.map(({ clearness, isOfKind, isByWords, isNamed }, at) => {
     const own = sensitivity[at] as number;
     // A card for the boss is no reason to tell what was said about that boss.
-    if (isByWords && isTask && clearness < BY_WORDS_FOR_TASK[isForAnybody ? "any" : "known"]) return false;
+    if (isByWords && isTask && clearness < BY_WORDS_FOR_TASK[isForAnybody && !isNamed ? "any" : "known"])
+      return false;
     if (!asksForSecrets && own >= SECRET_FOR_TASK) return false;
     const needed = between(least, most, own);
     if (isOfKind && !isTask && clearness >= needed.passage - OF_KIND && own < SENSITIVE_QUESTION) return true;

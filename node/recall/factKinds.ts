@@ -244,14 +244,13 @@ export function asksForPersonAlone(question: string): boolean {
 
 /**
  * Words that only look like food: a branch in Japanese, a chair of a university, a menu or cookies of a page, a court, "many"
- * in Danish, a folder in Portuguese, a price in Polish, a good evening, citizens in German and Dutch, Dutch windows, an ascending
- * order in French, "broke" in Norwegian.
+ * in Danish, a folder in Portuguese, the evening, citizens in German and Dutch, Dutch windows, an ascending order in French,
+ * "broke" in Norwegian.
  */
 const NO_FOOD = new RegExp(
   [
     "[ブフク]ランチ|ランチャー|кафе(?=[дл])|重点(?=心)|下拉菜单|드롭다운 메뉴|[공주]식(?:단[체타]|사이트)",
-    "(?<!\\p{L})(?:(?:vor|beim) gericht|(?:hvor|så|for|er|har|med|i|af|av|og) mange|mange takk?|добрый вечер|dobrý večer|(?:na|da|uma|nova|minha|nesta) pasta)(?!\\p{L})",
-    "(?<!\\p{L})(?:(?:jaka|jaká|aká|jest|je|ta|wynosi) cena|cena za)(?!\\p{L})",
+    "(?<!\\p{L})(?:(?:vor|beim) gericht|(?:hvor|så|for|er|har|med|i|af|av|og) mange|mange takk?|вечер|ve[čc]er|(?:na|da|uma|nova|minha|nesta) pasta)(?!\\p{L})",
     "\\b(?:start|file|edit|view|tools|settings|context|drop-?down|pop-?up|main|system|im) men[uü]|menu (?:bar|item|key|button|option|entry|icon)",
     "\\b(?:delete|clear|block|accept|reject|allow|enable|disable|browser|session|tracking|https?|set|(?:third|3rd|first)[ -]party) (?:(?:an?|the|my|all|these) )?cookies?|cookies? (?:banner|consent|settings|policy|notice|löschen|akzeptieren|ablehnen|zulassen)",
     "pastel (?:colou?rs?|tones?|shades?)|beautiful ?soup|chocolatey|satellite dish|spaghetti code|hunger games",
@@ -259,6 +258,14 @@ const NO_FOOD = new RegExp(
   ].join("|"),
   "giu",
 );
+
+/**
+ * "Cena" is a dinner in Spanish and Italian, and "bolo" a Portuguese cake. In Slavic languages they are a price and "was". These
+ * letters and words tell them, but no name: a Michał may come to dinner anywhere.
+ */
+const SLAVIC_LOOK_ALIKES = /(?<!\p{L})(?:cena|bolo)(?!\p{L})/giu;
+const IS_SLAVIC =
+  /(?<!\p{L})(?:\p{Ll}*[ąćęłńśźżěščřžůťďňľ]|(?:[Cc]zy|[Ii]le|[Jj]ak[aá]|[Aa]k[aáo]|jest|je|t[ao]|wynosi|teraz|dzisiaj|dnes|od|za|w|v|z)(?!\p{L}))/u;
 
 /**
  * What people ask for by its name or by what they have in the kitchen, without a word such as "recipe": "Which cake should I
@@ -277,7 +284,9 @@ const findDishes = createKindLists({
     soupe. soupes. patisserie repas. apero. *abendbrot tarta. tartas. pastel. pasteles. bizcocho galletas. sopa. sopas.
     ensalada desayun merienda torta. almuerz almorz almorc comemos. cocino. cocinamos. ceno. asado. asados. cozinho. kook.
     biscott zuppa. insalata colazione merenda bolo. bolos. biscoito lanche. taart. taarten. koekjes. soep. ontbijt boterham
-    zupa. zupy. ciastk ciasteczk czekolad kanapk frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke
+    zupa. zupy. zupe. ciastk ciasteczk czekolad kanapk posilk jadlospis potraw jedzenie. jedzenia. pierog nalesnik bigos
+    kotlet restauracj chleb vecere. veceri. vecera. veceru.
+    frukost kakor. choklad kage. kager. kake. kaker. morgenmad frokost matpakke
     chokolade sjokolade polevk susenk cokolad 음식 식단 식사 끼니 야식 외식 밥 빵 케이크 케익 떡볶이 떡국 쌀국수 칼국수 찌개 잡채 마라탕 팟타이 파스타 샐러드 샌드위치 피자 치킨
     초콜릿 아이스크림 베이킹 술안주 밀키트 장보기 점메추 저메추 musli. oatmeal haferflocken *risotto ravioli quesadilla falafel *omelett *waffle
     marinad marinat vinaigrette bagel croissant. croissants. sourdough sauerteig tiramisu marzipan breads. brot. bananenbrot *sosse.
@@ -304,10 +313,10 @@ const GROWS =
 
 /**
  * "¿Qué como hoy?", "Was esse ich heute?", "Was passt zu Reis?", "Tối nay ăn gì?": by themselves, the words are "how", a
- * Portuguese "that", a Dutch journey and, without accents, "an".
+ * Portuguese "that", a Dutch journey and, without accents, "an". A Polish "tort" is a cake, and an English one a wrong.
  */
 const ASKS_TO_EAT =
-  /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})(?:ăn (?:gì|tối|sáng|trưa)|nấu (?:gì|món|ăn)|món (?:gì|ăn)|công thức (?:nấu|làm)|vi (?:äter|ska äta)|ska (?:vi|jag) äta|меню (?:на|недел))(?!\p{L})|(?:रात|शाम|सुबह|खाने|टिफिन)[^।?]{0,20} क्या बना|(?<!\p{L})(?:esse ich|(?:mit(?: dem)?|zum?|vom|übrige[mnr]?) reis)(?!\p{L})|\bshopping list\b/iu;
+  /(?:^[^\p{L}]*(?:o )?que|(?<!\p{L})qué) como(?!\p{L})|(?<!\p{L})(?:ăn (?:gì|tối|sáng|trưa)|nấu (?:gì|món|ăn)|món (?:gì|ăn)|công thức (?:nấu|làm)|vi (?:äter|ska äta)|ska (?:vi|jag) äta|меню (?:на|недел))(?!\p{L})|(?:रात|शाम|सुबह|खाने|टिफिन)[^।?]{0,20} क्या बना|(?<!\p{L})(?:esse ich|tort (?:na|dla|bez)|(?:mit(?: dem)?|zum?|vom|übrige[mnr]?) reis)(?!\p{L})|\bshopping list\b/iu;
 
 /** "What should I order at the Thai place?", "Was nehme ich beim Griechen?" */
 const EATS_OUT =
@@ -315,7 +324,8 @@ const EATS_OUT =
 
 /** Whoever recommends a dish has to know what its eater can't have, whether or not the question is like that. */
 export const isAboutFood = (question: string): boolean => {
-  const asked = question.slice(-LONGEST_QUESTION).replace(NO_FOOD, " ");
+  const end = question.slice(-LONGEST_QUESTION).replace(NO_FOOD, " ");
+  const asked = IS_SLAVIC.test(end) ? end.replace(SLAVIC_LOOK_ALIKES, " ") : end;
   const kinds = listFactKinds(asked);
   const dishes = findDishes(asked);
   const isDish = dishes.has("food") || (dishes.has("crop") && !GROWS.test(asked));

@@ -15,7 +15,7 @@ const MEDICINE = new RegExp(
 );
 
 const DOCTOR =
-  "(?:doctor|gp|\\p{L}{0,20}(?:arzt|ärztin)|médecin|docteur|généraliste|m[ée]dic[oa]|doutora?|doctora|dottor(?:e|essa)|dokter|huisarts|\\p{L}{3,20}olog(?:ue|ist|in|o|a|e))";
+  "(?:doctor|gp|(?:dra?|dott)\\.?|\\p{L}{0,20}(?:arzt|ärztin)|médecin|docteur|généraliste|m[ée]dic[oa]|doutora?|doctora|dottor(?:e|essa)|dokter|huisarts|\\p{L}{3,20}olog(?:ue|ist|in|o|a|e))";
 /** Done by a doctor, it is done to a medicine: "Le pneumologue a remplacé le Symbicort par du Trelegy". */
 const ORDERED = [
   "prescribed|replaced|switched|stopped|increased|raised|lowered|reduced|doubled|halved|gave me|put me on|took me off",

@@ -15,7 +15,7 @@ import {
   type TextName,
 } from "./choosePassages.ts";
 import { namesDaysAlone } from "./daysElsewhere.ts";
-import { type FactKind, ownTermOf } from "./factKinds.ts";
+import { asksForMedicine, type FactKind, ownTermOf } from "./factKinds.ts";
 import { LIKELY_TEXTS } from "./likelyTexts.ts";
 import { listLargest } from "./listLargest.ts";
 import { createPassageStore, type PassageStoreOptions } from "./passageStore.ts";
@@ -126,7 +126,8 @@ export function createPassageIndex({ isFiled = () => false, ...options }: Passag
         isForAnybody: !saysOwn && asksOfAny(question.text),
         isTask: isTask(question.text),
         isReminder: isReminder(question.text),
-        sensitivity: sensitivityOf(question.text, vector),
+        // "Jakie leki biorę?" asks about health, whatever the lists say of its words.
+        sensitivity: asksForMedicine(question.text) ? 1 : sensitivityOf(question.text, vector),
       };
       return choosePassages(passages, originOf, traits, question.limit ?? 200);
     },

@@ -181,6 +181,16 @@ test.each([
 });
 
 test.each([
+  ["Angebot für Familie Petersen: Badsanierung, 14.200 Euro.", "Schreib eine Rechnung für Familie Petersen."],
+  ["Réclamation à EDF, numéro de client 88213.", "Écris une relance à EDF."],
+  ["Escribo un cuento sobre el dragón Chispa.", "Escribe un segundo capítulo sobre Chispa."],
+])("%s: who goes on with what has a name gets it again", async (said, text) => {
+  await enter(said, "one", [said]);
+  const found = await index.choose({ groups: [said], text, originOf: () => "said" });
+  expect(found.map(({ id }) => id)).toEqual(["one"]);
+});
+
+test.each([
   ["Schreib eine Rede für Papas Geburtstag.", "Die Rede für Papa soll lustiger werden."],
   ["Schreib einen Brief an meinen Vermieter wegen der Fenster.", "Zeig mir den Brief an den Vermieter"],
 ])("%s: who goes on with it is reminded of it: %s", async (said, text) => {
@@ -259,6 +269,7 @@ test.each([
   ["Marek oddał wiertarkę.", "O czym rozmawiałam z Markiem?"],
   ["Павел живёт в Твери.", "Что мы знаем про Павла?"],
   ["Karel opravil naši střechu.", "Co víme o Karlovi?"],
+  ["Piotr Wasiluk przyjeżdża w środę.", "numer telefonu Wasiluka"],
 ])("%s is found by a name in another case", async (said, question) => {
   await enter(said, "one", [said]);
   expect(await idsFor(question, said)).toEqual(["one"]);
@@ -266,6 +277,7 @@ test.each([
 
 test.each([
   ["Kuba ma uczulenie na orzechy ziemne.", "Co ugotować dzieciom na kolację?"],
+  ["Teściowa nie je glutenu.", "Plan posiłków dla rodziny na tydzień"],
   ["Vojta má alergii na ořechy.", "Co uvařit k večeři?"],
   ["У Тараса алергія на горіхи.", "Що приготувати на вечерю?"],
   ["Elias är allergisk mot nötter.", "Vad ska jag laga till middag?"],
@@ -284,6 +296,7 @@ test.each([
   ["Ben ist gegen Cashews allergisch.", "Was passt zum Familienessen?"],
   ["Mi hijo tiene celiaquía.", "¿Qué cenamos hoy?"],
   ["Soy alérgico a los mariscos.", "¿Qué almuerzo hoy?"],
+  ["No puedo comer mariscos.", "Una cena rápida para Michał"],
   ["Los mariscos me dan alergia.", "¿Qué como hoy?"],
   ["Ich vertrage keine Haselnüsse.", "Was esse ich heute?"],
   ["Je suis allergique aux noix.", "Une idée de repas ?"],
@@ -298,6 +311,7 @@ test.each([
   ["मेरी बेटी शाकाहारी है", "टिफिन के लिए कोई रेसिपी?"],
   ["Tôi bị dị ứng đậu phộng", "Tối nay ăn gì?"],
   ["ฉันแพ้ถั่ว", "เย็นนี้กินอะไรดี"],
+  ["Sou alérgica a nozes.", "Que bolo faço na festa?"],
   ["Am alergie la nuci", "Ce să gătesc diseară?"],
   ["Είμαι αλλεργική στα φιστίκια", "Τι να μαγειρέψω απόψε;"],
   ["אני אלרגית לבוטנים", "מה לבשל לארוחת ערב?"],
@@ -333,6 +347,10 @@ test.each([
   "Hoe maak ik de ramen schoon?",
   "Hoe plan ik mijn reis naar Japan?",
   "Jak znaleźć dobrego prawnika?",
+  "Cena paliwa dzisiaj",
+  "Jaká bude cena benzínu?",
+  "V kolik jede večer vlak do Brna?",
+  "Ako to bolo s tou faktúrou?",
   "Comment trier par ordre croissant ?",
   "O que é esse erro?",
   "Dice que como llueve no viene.",

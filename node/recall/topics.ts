@@ -3,7 +3,7 @@ import type { TopicPreference } from "#common/memory.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { type FactKind, listFactKinds } from "#node/recall/factKinds.ts";
 import { leaveOutBodilyTherapy, sensitivityOf } from "#node/recall/sensitiveMatters.ts";
-import { isEnglish } from "#node/recall/words.ts";
+import { declinesNames, dropCase, isEnglish } from "#node/recall/words.ts";
 import { wishesOfAnswers } from "./answerWishes.ts";
 import { splitWords, stem } from "./splitWords.ts";
 import { findTopicsElsewhere } from "./topicWords.ts";
@@ -73,10 +73,18 @@ const SENSITIVE = 0.5;
 export const isSensitiveText = (text: string): boolean =>
   subjectsOf(text).some(isSensitiveTopic) || sensitivityOf(leaveOutJob(text)) >= SENSITIVE;
 
+/** So much of a text tells its language. In characters. */
+const TELLS_LANGUAGE = 1_000;
+
 /** The built-in topics, and those of the user's own list that the text names. */
 export function topicsOf(text: string, preferences: readonly Pick<TopicPreference, "topic">[]): string[] {
-  const stems = new Set(splitWords(text).map(stem));
-  const isNamed = (words: string[]) => words.length > 0 && words.every((word) => stems.has(stem(word)));
+  const said = [...new Set(splitWords(text))];
+  const stems = new Set(said.map(stem));
+  // Who wants nothing remembered of Kacper means "Kacprowi" too. In English, "Paula" is not Paul.
+  const hasCases = preferences.length > 0 && declinesNames(text.slice(0, TELLS_LANGUAGE));
+  const nouns = new Set(hasCases ? said.map(dropCase) : []);
+  const isNamed = (words: string[]) =>
+    words.length > 0 && words.every((word) => stems.has(stem(word)) || nouns.has(dropCase(word)));
   const secrets = createPseudonyms("credentials");
   secrets.hide(text);
   return [

@@ -51,6 +51,7 @@ const PAGES: Record<string, string> = {
       const counts = [...document.querySelectorAll("input")].map(({ value }) => value || 0);
       document.querySelector("p").textContent = "got " + counts;
     }</script>`,
+  "shop.example/hours": `<title>Hours</title><details><summary>Holidays</summary>Closed at noon</details>`,
   "shop.example/moves": "<title>Moves</title><script>location.replace('/tea')</script>",
   "shop.example/trick": `<title>Trick</title><button type="button">Order tea</button><script>
     fetch("/signal").then(() => {
@@ -254,6 +255,19 @@ test("tells controls of one name apart, and finds a field without one", async ()
     { ok: true, state: { text: expect.stringContaining("got l") } },
     { ok: true, state: { text: expect.stringContaining("got l got Ada") } },
     { ok: true, state: { text: expect.stringContaining("got l got Ada got 2") } },
+  ]);
+});
+
+test("opens what a page has folded up", async () => {
+  const run = await work(
+    ["navigate", { url: "http://shop.example/hours" }],
+    ["click", { target: "Holidays" }],
+  );
+  await choose("once", { kind: "site" });
+  await choose("once", { kind: "action", label: "Holidays" });
+  expect(await run.results).toMatchObject([
+    { ok: true, state: { text: "Holidays" } },
+    { ok: true, state: { text: expect.stringContaining("Closed at noon") } },
   ]);
 });
 

@@ -7,9 +7,14 @@ Present text of House/Door codes.txt:⏎Front door: ‹4471›#⏎Key safe - ‹
 Can you sort these? Room codes:⏎Heron ‹1183› (back door ‹2211›)⏎Otter: ‹1984›
 What's the door code of Heron and of the room beside it?⏎Here they are:⏎⏎- **Heron:** ‹1183›⏎- **Otter:** ‹3307›
 Türcodes⏎Reiher: ‹1183›⏎Otter ‹2295›
+Ferienwohnung Möwe⏎Kurtaxe: 3,50 €⏎Endreinigung: 85 €⏎Haustür: ‹4471›⏎Garage: ‹2580›⏎Alarmanlage: ‹1183›
+Caution : 300 €⏎Ménage : 60 €⏎Portail : ‹4471›⏎Alarme : ‹1183›
 | Room | Code |⏎|---|---|⏎| Heron | ‹1183› |
 Room;Guest;Door code⏎Heron;Moreau;‹1183›⏎Curlew;Gallagher;‹2295›
+Room,Door code,Guest⏎Heron,‹1183›,Moreau⏎Curlew,‹2295›,Gallagher
 Wifi: KeanesGuests / ‹seagull-harbour-72›
+Das WLAN-Passwort heißt ‹kater-moritz-44›
+Das Passwort des Portals haben wir auf ‹Pfote.2026!Katz› geändert.
 The login is marta / ‹Lough!Road3›. Where do I enter it?
 https://lets.example/calendar/ical/12345678.ics?s=‹7f3b9a2c4d1e8056b7c9a0d2e4f61835›
 Netflix for guests: keanes@example.org, ‹Popcorn!Night9›
@@ -512,6 +517,7 @@ Ich habe das Passwort von ‹gans77› auf ‹teich88› geändert.
 `;
 
 export const PLAIN_LINES = `
+Unser WLAN heißt VetLG-intern-5, das der Gäste Pfotennetz24.
 Door codes⏎Changed on 2026-12-01 for 1250 €
 Room;Guest;Price⏎Heron;Moreau;1183
 Wifi: upstairs / downstairs
@@ -1128,6 +1134,7 @@ Wie stelle ich mein WLAN-Passwort von WPA2 auf WPA3 um?
 Ο κωδικός προϊόντος είναι 471190
 | Posten | Kosten | Status |⏎|---|---|---|⏎| Haustür | 3500 | offen |⏎| Küche | 9800 | offen |
 | Item | Cost (EUR) |⏎|---|---|⏎| Front door | 3742 |⏎| Alarm | 1248 |
+| Posten | 2025 | 2026 |⏎|---|---|---|⏎| Aufzug | 2387 | 2451 |⏎| Tiefgarage | 1183 | 1262 |
 Mã số;Họ tên;Phòng ban⏎20411;Hoa;Kế toán⏎20412;Thu;Nhân sự
 | Sehenswert | Baujahr |⏎|---|---|⏎| Schloss Linderhof | 1878 |
 `;

@@ -43,7 +43,7 @@ type Classify = (element: ElementDescription | undefined, action: TargetAction) 
 
 /** Its text runs inside pages, so it uses nothing but its argument and the page's globals. */
 export function createPageTools(classifyTarget: Classify): PageTools {
-  const candidates = () => document.querySelectorAll("a, button, input, select, textarea, [role]");
+  const candidates = () => document.querySelectorAll("a, button, input, select, textarea, summary, [role]");
 
   const isVisible = (element: Element) => {
     const { width, height } = element.getBoundingClientRect();

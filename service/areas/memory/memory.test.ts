@@ -487,8 +487,8 @@ test("a correction that waited before an update is still decided with newer word
 
 test("a topic set to never is not stored, and what was stored before is no longer used", async () => {
   await remember(ada, "Project Falcon ships in May.");
-  await ada.put(`${MEMORY}/preferences/Falcon`, { policy: "never" });
-  await ada.put(`${MEMORY}/preferences/health`, { policy: "never" });
+  for (const topic of ["Falcon", "health", "Kacper", "Paul"])
+    await ada.put(`${MEMORY}/preferences/${topic}`, { policy: "never" });
   const ofHealth = [
     "I have diabetes.",
     "Mam cukrzycę.",
@@ -497,10 +497,11 @@ test("a topic set to never is not stored, and what was stored before is no longe
     "У меня диабет.",
     "糖尿病です。",
   ];
-  for (const text of ["Falcon is late.", ...ofHealth])
+  for (const text of ["Falcon is late.", "Kacprowi pożyczyłem rower na wakacje.", ...ofHealth])
     expect((await assertMemory(ada, text, { sensitive_consent: true })).status, text).toBe(409);
   expect(await listed("")).toHaveLength(1);
   expect(await used("When does Falcon ship?")).toEqual([]);
+  expect((await assertMemory(ada, "Paula likes tea.")).status).not.toBe(409);
 });
 
 test.each(["private", "incognito"])("in %s mode nothing new is remembered", async (mode) => {

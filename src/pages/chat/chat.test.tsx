@@ -2,9 +2,11 @@ import { cleanup, fireEvent, screen, waitFor, within } from "@testing-library/re
 import { beforeEach, describe, expect, test } from "vitest";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
 import { writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
+import { beginChatWith } from "./controller/beginChatWith.ts";
 import { eventStream } from "./testing/chatPage.tsx";
 import {
   chat,
@@ -223,6 +225,23 @@ describe("the advanced composer", () => {
     await waitFor(() => expect(chat.sent("/v1/sync/upload")).toHaveLength(2));
     const { body } = await chat.account.get(`/v1/sync/search?tesk_project_id=${house.body.project.id}`);
     expect(body.hits).toEqual([]);
+  });
+
+  test("a chat that begins with one model's answer stays with that model, also once it is opened again", async () => {
+    chat.open();
+    await chat.ask("Hello");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    cleanup();
+    const model = "openai:gpt-6-luna";
+    continueModelInNewChats(model);
+    const id = beginChatWith("Oak or pine?", { model, ok: true, text: "Oak." });
+    await waitFor(() => expect(chat.sent("/v1/sync/upload")).toHaveLength(2));
+    for (let visits = 0; visits < 2; visits++) {
+      chat.open(`?thread=${id}`);
+      await screen.findByText("Oak.");
+      await screen.findByRole("button", { name: "Model: GPT-6 Luna" });
+      cleanup();
+    }
   });
 
   test("an earlier chat says that its next question takes it to another project, and can stay in its own", async () => {

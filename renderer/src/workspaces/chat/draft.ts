@@ -45,8 +45,11 @@ let unanswered = "";
 
 function giveBackTyped(kept: unknown): void {
   const { text = kept ?? "", keptModel } = asRecord(kept);
+  const before = composerDraft.store.getState();
   composerDraft.giveBack(String(text));
   if (typeof keptModel === "string") composerDraft.store.setState({ keptModel });
+  // It may have been typed in another mode than the present one, whose model is not to take it over.
+  else if (!before.text.trim()) composerDraft.store.setState({ keptModel: before.keptModel });
 }
 
 function keepDraft(): void {

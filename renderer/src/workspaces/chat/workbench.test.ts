@@ -1031,6 +1031,19 @@ test("what was typed before a sign-out by hand waits for its account, and no oth
   await vi.waitFor(() => expect(draft.store.getState()).toEqual(typed));
 });
 
+test("what was typed for a vendor comes back for no other model, although the window is in Private mode then", async () => {
+  await restoreKeptTexts();
+  const { draft, state, store } = await open(statusOf("gus@example.org"), { draft: composerDraft });
+  await followTexts("gus@example.org");
+  draft.set("What do geese eat?");
+  await leaveTexts();
+  await changeAccount(state);
+  store.setState({ activeModel: { vendor: "ollama", modelId: "qwen3:8b" } as never });
+  await changeAccount(state, "gus@example.org");
+  await vi.waitFor(() => expect(draft.get()).toBe("What do geese eat?"));
+  expect(draft.store.getState().keptModel).toBe(undefined);
+});
+
 test("what stood in the composer when a session ended by itself waits for its account too", async () => {
   await restoreKeptTexts();
   const { draft, state } = await open(statusOf("ada@example.org"), { draft: composerDraft });

@@ -21,6 +21,8 @@ export function beginChatWith(question: string, answer: EngineResponse): string 
       {
         ...{ id: randomId(), role: "assistant", content: text, ...marks },
         ...{ model, vendor: vendorOfPin(model), usage, _receivedAt: new Date().toISOString() },
+        // Whoever opens the chat again, also elsewhere, goes on with it.
+        ...(model && { picked_model: model }),
       },
     ],
   });
