@@ -30,3 +30,15 @@ test.each([
 ])("%s: %s", (language, text) => {
   expect(languageOf(text)).toBe(language);
 });
+
+test.each([
+  ["fi", "fi-FI", "Kokous siirtyy torstaille klo 14.30."],
+  ["hu", "hu", "Igen, a vonat 8.15-kor indul."],
+  ["de", "de-AT", "Ja, der Zug fährt um 8.15 Uhr ab."],
+  ["en", "de-AT", "The train is late."],
+  [undefined, "fi-FI", "Der Zug fährt um 8.15 Uhr ab."],
+  [undefined, "ar-EG", "Hilton Luxor"],
+  [undefined, "fi-FI", "14.30"],
+])("in doubt %s, for a reader of %s: %s", (language, reader, text) => {
+  expect(languageOf(text, reader)).toBe(language);
+});

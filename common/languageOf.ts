@@ -33,7 +33,7 @@ const SMALL_WORDS = Object.entries({
   fi: "ja on ei se että en minä sinä mutta kun tai ovat voi mikä miten ole kuin myös",
   cs: "a je se na že v to s z do jak co pro jsou ale nebo není který jako mám",
   hu: "a az és hogy nem egy van is mi ez de vagy meg hogyan mit lehet csak",
-  ro: "și este de la nu un o în cu pe că pentru sunt mai din ce cum sau care",
+  ro: "să se și este de la nu un o în cu pe că pentru sunt mai din ce cum sau care",
   tr: "ve bir bu için ne nasıl değil ile çok var mı mi ben sen daha gibi olarak",
   vi: "là và của có không một cho được tôi bạn trong với như các này thế nào",
   id: "dan yang di ini itu untuk dengan tidak adalah saya anda dari apa bagaimana ke pada",
@@ -57,8 +57,11 @@ export const TELLING_LENGTH = 600;
 /** In a few words nothing is sure. */
 const FEWEST_WORDS = 2;
 
-/** Undefined when nothing tells. */
-export function languageOf(text: string): string | undefined {
+/** Undefined when nothing tells. A short answer has few small words: in doubt it is in the language of its reader. */
+export function languageOf(
+  text: string,
+  reader = globalThis.navigator?.language ?? "en",
+): string | undefined {
   // Code and addresses are English in every language.
   const read = text
     .slice(0, TELLING_LENGTH)
@@ -70,12 +73,16 @@ export function languageOf(text: string): string | undefined {
     return SCRIPTS.find(([, script]) => (read.match(script)?.length ?? 0) >= others / 50)?.[0];
   const lower = read.toLowerCase();
   const words = lower.match(/\p{L}+/gu) ?? [];
-  let [best, most, second]: [string | undefined, number, number] = [undefined, 0, 0];
+  const [own = "en"] = reader.toLowerCase().split("-");
+  let [best, most, second, ofReader]: [string | undefined, number, number, number] = [undefined, 0, 0, 0];
   for (const [language, known] of SMALL_WORDS) {
     const count =
       words.filter((word) => known.has(word)).length + Number(OWN_LETTERS[language]?.test(lower) ?? false);
+    if (language === own) ofReader = count;
     if (count > most) [best, most, second] = [language, count, most];
     else if (count > second) second = count;
   }
-  return most >= FEWEST_WORDS && most > second ? best : undefined;
+  if (most >= FEWEST_WORDS && most > second) return best;
+  const isTheirs = own !== "en" && words.length > 0 && !SCRIPTS.some(([language]) => language === own);
+  return isTheirs && ofReader === most ? own : undefined;
 }

@@ -1,7 +1,7 @@
 /** Corrects a memory in one click: withdraws it as wrong, expires it as outdated, or moves it to the project. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { ContextSource } from "#common/chat/wire.ts";
-import { Badge, Button, Menu, MenuItem, useAction, useDismissOnOutsideClick } from "#ui/index.ts";
+import { announce, Badge, Button, Menu, MenuItem, useAction, useDismissOnOutsideClick } from "#ui/index.ts";
 import {
   MEMORY_CORRECTION_REASONS,
   type MemoryCorrectionReason,
@@ -54,6 +54,8 @@ export function MemoryCorrectionMenu({
     if (!(await run(() => submitMemoryCorrection(memoryId, reason, projectScopeId)))) return;
     setOpen(false);
     setMarked(label.toLowerCase());
+    // A list leaves the memory out at once, and the words on it with it.
+    announce(`Marked ${label.toLowerCase()}`);
     onCorrected?.(reason);
   }
 
@@ -64,12 +66,7 @@ export function MemoryCorrectionMenu({
     trigger.current?.focus();
   }
 
-  if (marked)
-    return (
-      <span role="status">
-        <Badge>Marked {marked}</Badge>
-      </span>
-    );
+  if (marked) return <Badge>Marked {marked}</Badge>;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: catches Escape from the trigger and the items
     <div className="memory-correction" ref={root} onKeyDown={closeOnEscape}>

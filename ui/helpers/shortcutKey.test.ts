@@ -5,6 +5,7 @@ test.each([
   [{ key: "ن", code: "KeyK" }, "k"],
   [{ key: "Л", code: "KeyK" }, "k"],
   [{ key: "≈", code: "KeyX" }, "x"],
+  [{ key: "ź", code: "KeyX" }, "ź"],
   [{ key: "و", code: "Comma" }, ","],
   // Where the letters lie elsewhere, they decide.
   [{ key: "K", code: "KeyV" }, "k"],

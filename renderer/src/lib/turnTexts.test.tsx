@@ -1,5 +1,6 @@
 import { render, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { speakNews } from "#ui/index.ts";
 import { AnswerText } from "./turnTexts.tsx";
 
 test("an answer names its language, by which a screen reader chooses its voice", async () => {
@@ -12,4 +13,29 @@ test("an answer names its language, by which a screen reader chooses its voice",
   expect(languageOfAnswer()).toBe("fr");
   await expect.poll(() => container.querySelector("strong")).toBeTruthy();
   expect(languageOfAnswer()).toBe("fr");
+});
+
+test("the window's first answer is heard once, and without its signs", async () => {
+  const shadows = vi.spyOn(Element.prototype, "attachShadow");
+  onTestFinished(speakNews());
+  // As after a start: nothing has been typeset yet, and the first time takes a moment.
+  vi.resetModules();
+  vi.doMock("#ui/markdown.tsx", async (importOriginal) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    return importOriginal();
+  });
+  onTestFinished(() => void vi.doUnmock("#ui/markdown.tsx"));
+  const fresh = await import("./turnTexts.tsx");
+  const { rerender } = render(<section role="log" />);
+  await Promise.resolve();
+  rerender(
+    <section role="log">
+      <article>
+        <fresh.AnswerText text={"Boil them for **twenty** minutes.\n\n- Salt"} />
+      </article>
+    </section>,
+  );
+  const heard = () =>
+    [...(shadows.mock.results[0]?.value.querySelectorAll("p") ?? [])].map(({ textContent }) => textContent);
+  await expect.poll(heard).toEqual(["Boil them for twenty minutes. Salt"]);
 });

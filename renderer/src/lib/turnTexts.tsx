@@ -16,15 +16,18 @@ const LONG_ANSWER = 20_000;
 /** Until the typesetting has been fetched, the text stands there as it came, in the same paragraphs. */
 export function AnswerText({ text }: { text: string }) {
   const [Markdown, setMarkdown] = useState(() => typeset);
+  const [isFetching, setFetching] = useState(!typeset);
   useEffect(() => {
     if (!Markdown)
-      fetchTypeset().then(
-        (fetched) => setMarkdown(() => fetched),
-        () => {},
-      );
+      fetchTypeset()
+        .then((fetched) => setMarkdown(() => fetched))
+        .catch(() => {})
+        .finally(() => setFetching(false));
   }, [Markdown]);
   return (
     <div
+      // Read out now, the answer would be heard twice, at first with its signs.
+      aria-busy={isFetching || undefined}
       className={cx("prose", text.length > LONG_ANSWER && "prose--long")}
       dir="auto"
       lang={languageOf(text)}

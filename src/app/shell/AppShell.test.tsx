@@ -6,6 +6,7 @@ import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createNotifications } from "#service/services/notifications/notifications.ts";
 import { press } from "#tests/press.ts";
 import { startTestService, type TestService } from "#tests/testService.tsx";
+import { speakNews } from "#ui/index.ts";
 import { connectionStore, trustConnection } from "../../lib/api/connection.ts";
 import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
@@ -290,7 +291,9 @@ describe("the inspector", () => {
   });
 });
 
-it("says when the connection is gone", async () => {
+it("says when the connection is gone, and when it is back", async () => {
+  const shadows = vi.spyOn(Element.prototype, "attachShadow");
+  onTestFinished(speakNews());
   const reach = globalThis.fetch;
   const restore = () => {
     globalThis.fetch = reach;
@@ -304,4 +307,7 @@ it("says when the connection is gone", async () => {
   restore();
   await press("Retry");
   await waitFor(() => expect(document.getElementById("offline-banner")).toBeNull());
+  await waitFor(() =>
+    expect(shadows.mock.results[0]?.value.textContent).toContain("The connection is back."),
+  );
 });

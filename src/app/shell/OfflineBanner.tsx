@@ -1,6 +1,6 @@
 /** Says so while there is no connection: to any network, or to the service. */
-import { useState } from "react";
-import { LinkButton, Notice } from "#ui/index.ts";
+import { useEffect, useState } from "react";
+import { announce, LinkButton, Notice } from "#ui/index.ts";
 import { hasNetwork, isOnline, tryConnection } from "../../lib/api/connection.ts";
 import { offlineBannerId, useOnlineStatus } from "../../lib/preferences/useBrowser.ts";
 
@@ -8,6 +8,8 @@ export const OfflineBanner = () => !useOnlineStatus() && <OfflineNotice />;
 
 function OfflineNotice() {
   const [retried, setRetried] = useState(false);
+  // That the notice goes is seen, and not heard.
+  useEffect(() => () => void (isOnline() && announce("The connection is back.")), []);
   const retry = async () => {
     await tryConnection();
     setRetried(!isOnline());

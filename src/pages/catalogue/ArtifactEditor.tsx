@@ -11,6 +11,7 @@ import {
   TEXT_KIND,
 } from "#common/dwp/artifactForm.ts";
 import { copyBuiltIn, hasMetaBlock, listKeysWithoutField } from "#common/dwp/readArtifact.ts";
+import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 import {
   AlertLine,
   Button,
@@ -141,7 +142,7 @@ export default function ArtifactEditor() {
     }
   }
   useWindowEvent<KeyboardEvent>("keydown", (event) => {
-    if (event.key !== "s" || !(event.ctrlKey || event.metaKey)) return;
+    if (shortcutKey(event) !== "s" || event.shiftKey || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     if (canSave) void saving.run(save);
   });

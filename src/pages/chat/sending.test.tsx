@@ -10,6 +10,8 @@ import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
 import type { Recognition } from "#ui/helpers/speechRecognition.ts";
+import { speakNews } from "#ui/index.ts";
+import { connectionStore, trustConnection } from "../../lib/api/connection.ts";
 import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
 import { hasUnsavedInput } from "../../lib/drafts/unsaved.ts";
 import { listOutbox, openOutboxEntry, putInOutbox, type UnsavedTurns } from "../../lib/history/outbox.ts";
@@ -48,6 +50,18 @@ describe("sending", () => {
     await chat.ask("Hello [[say: Good day.]]");
     await waitFor(async () => expect(await chat.stored()).toContain("Good day."));
     expect(chat.turns()[0]?.prompt_options).toMatchObject({ prompt_engineering: true });
+  });
+
+  test("Enter without a connection says that nothing was sent, and keeps the text", async () => {
+    const shadows = vi.spyOn(Element.prototype, "attachShadow");
+    onTestFinished(speakNews());
+    chat.open();
+    const box = await screen.findByRole("textbox", { name: "Message" });
+    act(() => connectionStore.setState({ isLost: true }));
+    onTestFinished(trustConnection);
+    await chat.user.type(box, "Hello{Enter}");
+    await waitFor(() => expect(shadows.mock.results[0]?.value.textContent).toContain("Not sent"));
+    expect(box).toHaveProperty("value", "Hello");
   });
 
   test("a file that waits in a more private new chat turns up in no other mode", async () => {

@@ -193,7 +193,8 @@ export default function ChatListView() {
           words={list.request?.filters.q.trim() ?? ""}
           count={inMessages.length}
           isApart={list.inMessages.isApart}
-          isUntitled={titled.length === 0}
+          // What is typed next is sought in the titles at once, and these were found for the words before.
+          isUntitled={titled.length === 0 && list.request?.filters.q === filters.q}
           onShow={titled.length > 0 ? () => changeFilters({ q: "", content: filters.q }) : undefined}
         />
       )}

@@ -190,6 +190,7 @@ describe("the list", () => {
     renderPage(<ChatListView />, { at: "/?q=joists" });
     await waitFor(() => expect(listedTitles()).toEqual(["Of joists"]));
     await press("Show it");
+    expect(screen.queryByText(/^No title matches/)).toBeNull();
     await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
     await userEvent.click(screen.getByLabelText("Filter by tool"));
     screen.getByRole("option", { name: "Claude" });

@@ -1,14 +1,14 @@
 /** The pages of the memory centre, against the real service. */
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createRecords } from "#service/services/records.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
-import { useLoad } from "#ui/index.ts";
+import { speakNews, useLoad } from "#ui/index.ts";
 import { askDocs } from "../../app/ask/api.ts";
 import { ToldFacts } from "../../components/ToldFacts.tsx";
 import { ACTIVE_PRIVACY_KEY } from "../../lib/api/privacyMode.ts";
@@ -31,7 +31,9 @@ beforeEach(async () => {
 const read = async (path: string) => (await service.account.get(path)).body;
 const stored = async () => (await read("/v1/tesk/memory")).memories;
 
-it("a new fact shows at once, and one click keeps it to the active project", async () => {
+it("a new fact shows at once, and one click keeps it to the active project, which is heard", async () => {
+  const shadows = vi.spyOn(Element.prototype, "attachShadow");
+  onTestFinished(speakNews());
   renderPage(<Memory />);
   await userEvent.type(await screen.findByLabelText("Memory assertion"), "The barn is red");
   await press("Remember");
@@ -39,6 +41,7 @@ it("a new fact shows at once, and one click keeps it to the active project", asy
   await press("Correct this memory");
   await userEvent.click(screen.getByRole("menuitem", { name: "Only for this project" }));
   await screen.findByText("Marked only for this project");
+  expect(shadows.mock.results[0]?.value.textContent).toContain("Marked only for this project");
   expect(await stored()).toMatchObject([{ body: "The barn is red", scope_type: "project" }]);
 });
 

@@ -155,6 +155,16 @@ test("a limit that was typed and not saved says so, also at the next visit", asy
   expect((await service.account.get("/v1/account/spend-limits")).body.per_day_usd).toBe(7);
 });
 
+test("a limit that can't be saved gets the focus, also where its fault stood there already", async () => {
+  renderPage(<BudgetSettings />);
+  const day = await screen.findByLabelText("Per day, in US dollars");
+  await userEvent.type(day, "5 €");
+  await userEvent.tab();
+  await screen.findByText(/^Amounts are in US dollars/);
+  await press("Save limits");
+  expect(document.activeElement).toBe(day);
+});
+
 test("the budget page says how tight the month is", async () => {
   await service.account.put("/v1/account/spend-limits", { per_month_usd: 10 });
   book({ costUsd: 8.5 });

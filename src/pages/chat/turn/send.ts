@@ -1,5 +1,6 @@
 /** What the user can do to start, continue or stop a turn. A conversation runs one at a time. */
 import type { ModelPin } from "#common/chat/wire.ts";
+import { announce } from "#ui/index.ts";
 import { isOnline } from "../../../lib/api/connection.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
@@ -137,7 +138,9 @@ function untilOpen(page: ChatPage, conversation: Conversation): Promise<boolean>
 
 /** Sends the draft. */
 export async function submit(page: ChatPage): Promise<void> {
-  if (!page.getState().input.trim() || !isOnline()) return;
+  if (!page.getState().input.trim()) return;
+  // Enter also gets here, for which nothing on the page changes then.
+  if (!isOnline()) return announce("Not sent: there is no connection.");
   const { conversation } = page.getState();
   if (conversation.getState().phase === "opening" && !(await untilOpen(page, conversation))) return;
   await occupy(page, async (conversation, signal) => {

@@ -1,7 +1,7 @@
 /** The display name and the time zone. Each offers "Save" only while it differs from what is stored. */
 import { useId, useState } from "react";
 import { isTimeZone } from "#common/preferences.ts";
-import { Button, TextField, useAction } from "#ui/index.ts";
+import { announce, Button, TextField, useAction } from "#ui/index.ts";
 import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { browserTimeZone } from "../../../lib/format.ts";
@@ -23,6 +23,7 @@ export function DisplayNameField() {
     const trimmed = name.trim();
     await savePreferences({ display_name: trimmed });
     authStore.getState().setUser({ ...user, name: trimmed, display_name: trimmed });
+    announce("Saved.");
     // What was typed meanwhile stays.
     if (readDraft(NAME_DRAFT) === name) setName(undefined);
   };
@@ -58,6 +59,7 @@ export function TimeZoneField({ stored }: { stored: string }) {
     if (!isTimeZone(zone))
       return setError(`"${zone}" is not a valid IANA timezone. Try America/New_York or Europe/London.`);
     if (!(await run(() => savePreferences({ profile_timezone: zone })))) return;
+    announce("Saved.");
     setAsksAboutRoutines(savedZone !== "" && savedZone !== zone);
     setSavedZone(zone);
     if (readDraft(ZONE_DRAFT) === zone) setZone(undefined);

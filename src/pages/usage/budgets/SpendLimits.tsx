@@ -1,5 +1,5 @@
 /** The limits that the account sets on its own messages, days and months. They hold in the web app and in the window. */
-import { useMemo, useState } from "react";
+import { type FormEvent, useMemo, useState } from "react";
 import { amountOf, readAmount, writeAmount } from "#common/amounts.ts";
 import { SPEND_LIMIT_FIELDS, SPEND_LIMIT_RANGE, type SpendLimitField } from "#common/spendLimits.ts";
 import { AlertLine, AmountField, Card, SaveButton, Segments, useLoad } from "#ui/index.ts";
@@ -51,21 +51,17 @@ function LimitsForm({ limits, onSaved }: LimitsFormProps) {
     per_month_usd: `${formatUsd(limits.spent_month_usd)} spent this month`,
   };
 
-  function submit() {
+  function submit(event: FormEvent<HTMLFormElement>) {
+    event.preventDefault();
     const isFaulty = SPEND_LIMIT_FIELDS.some(({ field }) => faultOf(field));
     setShowsFaults(isFaulty);
     if (!isFaulty) void form.submit();
+    // What is wrong may stand there already, and nobody would hear that nothing was saved.
+    else event.currentTarget.querySelector<HTMLElement>("input:invalid")?.focus();
   }
 
   return (
-    <form
-      className="report-section"
-      noValidate
-      onSubmit={(event) => {
-        event.preventDefault();
-        submit();
-      }}
-    >
+    <form className="report-section" noValidate onSubmit={submit}>
       <div className="report-form">
         {SPEND_LIMIT_FIELDS.map(({ field, label }) => (
           <AmountField

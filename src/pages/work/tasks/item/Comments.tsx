@@ -1,7 +1,7 @@
 /** A task's comments, among them what its attempts have answered. */
 
 import type { WorkComment, WorkExecution } from "#common/api/work/tasks.ts";
-import { Button, InlineConfirm, type Loaded, TextAreaField, useAction } from "#ui/index.ts";
+import { announce, Button, InlineConfirm, type Loaded, TextAreaField, useAction } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
@@ -33,6 +33,7 @@ export function Comments({
       await workManagementApi.addComment(itemId, text.trim());
       removeSent(text);
       await comments.reload();
+      announce("Comment posted");
     });
 
   return (
