@@ -1,4 +1,4 @@
-/** Looks for what a hostile text keeps busy, in all that the service reads texts with. */
+/** Looks for what a hostile text keeps busy, in all that the service and the computer read texts with. */
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { availableParallelism } from "node:os";
@@ -26,7 +26,7 @@ export async function run(): Promise<Row[]> {
     const slow = found.flatMap((part) => part[what]);
     for (const line of slow) console.log(line);
     return {
-      what: `Service: ${what} that a hostile text keeps busy`,
+      what: `${what} that a hostile text keeps busy`,
       ours: slow.length,
       plain: 0,
       ratio: slow.length,

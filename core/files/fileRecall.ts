@@ -77,7 +77,7 @@ const FIGURE = /(?<!\S)[.,:%€$£-]*\d[\d.,:%€$£-]*(?!\S)/g;
  * "12.03.27, 14:05 - Ben: …": so begin the messages of a saved chat, and an answer may come some messages later. A picture in a
  * note is one long word, in which to look for a date from each digit on takes seconds.
  */
-const SAID_AT = /^(?=\S{1,40} )\S*\d\S* \d\d?:\d\d\S*(?=[^\p{L}\w]*\p{L}[^:]*:)/u;
+const SAID_AT = /^(?=\S{1,40} )\S*\d\S* \d\d?:\d\d\S{0,8}(?=[^\p{L}\w]{0,8}\p{L}[^:]{0,80}:)/u;
 /** Also one that was printed into a PDF: most of its lines have several figures. */
 function isTable(path: string, text: string): boolean {
   if (isTableName(path)) return true;

@@ -3,7 +3,7 @@
 /** No system's file name may hold these, and none may end in a dot or a blank. */
 export function safeFileName(name: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are among what is replaced
-  return name.replace(/[\\/:*?"<>|\u0000-\u001f\u007f]/g, "-").replace(/[. ]+$/, "") || "-";
+  return name.replace(/[\\/:*?"<>|\u0000-\u001f\u007f]/g, "-").replace(/(?<![. ])[. ]+$/, "") || "-";
 }
 
 /**

@@ -1,5 +1,8 @@
 /** Official packages of three vendors, pointed at the service, which asks a local test vendor in each dialect. */
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { Agent, type IncomingMessage, request } from "node:http";
+import { text as readText } from "node:stream/consumers";
 import { setTimeout as delay } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
@@ -346,6 +349,24 @@ test("a program finds its model by name, and reads what is wrong with its key or
   const wrong = { apiKey: "sk-of-the-vendor" };
   await expect(openai.withOptions(wrong).models.list()).rejects.toThrow(/valid API key of Corvane/);
   await expect(anthropic.withOptions(wrong).models.list()).rejects.toThrow(/valid API key of Corvane/);
+});
+
+test("Java's own client, which offers HTTP/2 with each request, is answered without it", async () => {
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  onTestFinished(() => agent.destroy());
+  const headers = {
+    connection: "Upgrade, HTTP2-Settings",
+    upgrade: "h2c",
+    "http2-settings": "AAEAAEAAAAIAAAABAAMAAABkAAQBAAAAAAUAAEAA",
+    authorization: `Bearer ${apiKey}`,
+  };
+  for (const content of ["Grüße", "ü".repeat(200_000)]) {
+    const sent = request(`${origin}/v1/chat/completions`, { agent, method: "POST", headers });
+    sent.end(JSON.stringify({ model: MODELS.openai, messages: [{ role: "user", content }] }));
+    const [reply] = (await once(sent, "response")) as [IncomingMessage];
+    expect(await readText(reply)).toContain("sample answer");
+    expect(vendors.questions.at(-1)?.turns).toEqual([{ role: "user", content }]);
+  }
 });
 
 test("a key's first use shows at once", async () => {

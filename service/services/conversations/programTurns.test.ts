@@ -24,3 +24,25 @@ test.each([
   const { body: conversation } = await user.get(`/v1/sync/conversation/${saved.id}`);
   expect(JSON.parse(conversation.blob).messages).toMatchObject([question, { content: "Two." }]);
 });
+
+test("an agent that begins as it did the night before has each of its steps saved once", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const user = await register(cloud, "ada@example.org");
+  const keep = cloud.use(createProgramTurns);
+  const question = { role: "user", content: "Check the backup." } as const;
+  const nights = [
+    ["I read the log.", "It ends early.", "The disk was full."],
+    ["I read the log.", "It is whole.", "I count its files.", "All is well."],
+  ];
+  for (const steps of nights)
+    for (const [at, answer] of steps.entries()) {
+      const earlier = steps.slice(0, at).map((content) => ({ role: "assistant", content }) as const);
+      keep({ accountId: user.id, program: "Cron", messages: [question, ...earlier], answer });
+    }
+  const { hits } = (await user.get("/v1/sync/search")).body;
+  expect(hits).toHaveLength(1);
+  const { body } = await user.get(`/v1/sync/conversation/${hits[0].id}`);
+  const saved = JSON.parse(body.blob).messages.map(({ content }: { content: string }) => content);
+  expect(saved).toEqual(nights.flatMap((steps) => [question.content, ...steps]));
+});

@@ -30,6 +30,15 @@ const TITLE_LENGTH = 80;
 /** Programs send an answer back with other line breaks than it had. */
 const wordsOf = ({ role, content }: PlainMessage) => `${role} ${content.replace(/\s+/g, "")}`;
 
+/** What was sent beyond what is stored; undefined where it does not go on from there. */
+const findRest = (stored: readonly PlainMessage[], sent: readonly PlainMessage[]) =>
+  stored.every((message, index) => sent[index] && wordsOf(message) === wordsOf(sent[index]))
+    ? sent.slice(stored.length)
+    : undefined;
+
+const fromNewestQuestion = (messages: readonly PlainMessage[]) =>
+  messages.slice(messages.findLastIndex(({ role }) => role === "user"));
+
 /** Undefined for an upload that is no conversation, or has so many values that everybody would wait while it is read. */
 function readRecord(blob: string): Record<string, unknown> | undefined {
   try {
@@ -71,11 +80,14 @@ export function createProgramTurns({ now, use }: ServiceContext) {
     const record = isShort ? readRecord(conversations.blobOf(accountId, earlier)) : undefined;
     const row = record && earlier;
     const stored = (record?.messages ?? []) as readonly PlainMessage[];
-    const goesOn =
-      earlier === row &&
-      stored.every((message, index) => sent[index] && wordsOf(message) === wordsOf(sent[index]));
-    // What is stored stays, whatever the program sends as the conversation's beginning.
-    const added = sent.slice(goesOn ? stored.length : sent.findLastIndex(({ role }) => role === "user"));
+    let added = earlier === row ? findRest(stored, sent) : undefined;
+    if (!added) {
+      // What is stored stays, whatever the program sends as the conversation's beginning. An agent answers one question in
+      // many steps, and sends all of them with each.
+      const newest = fromNewestQuestion(sent);
+      const rest = findRest(fromNewestQuestion(stored), newest) ?? [];
+      added = rest.length > 0 ? rest : newest;
+    }
     if (added.length === 0) return;
     const title = cutText(sent.find(({ role }) => role === "user")?.content, TITLE_LENGTH);
     const tool = row?.tool ?? cutText(program, 64);

@@ -136,6 +136,26 @@ test("long texts may be searched one after the other, as each takes its time", a
   await expect(searchTwice("ben", "Geese fly.")).rejects.toMatchObject({ status: 429 });
 });
 
+test("a script with rules may send letters of a few pages one after the other on a busy computer", async () => {
+  const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
+  onTestFinished(() => cloud.close());
+  const { run } = cloud.use(createHeavyWork);
+  const search = async (ms: number) => {
+    const searched = run(
+      "ada",
+      "findSpans",
+      { source: "goose", flags: "" },
+      "Geese fly. ".repeat(2_000),
+      9_000,
+    );
+    cloud.clock.now += ms;
+    await searched;
+  };
+  for (let letter = 0; letter < 30; letter++) await search(400);
+  await search(9_000);
+  await expect(search(0)).rejects.toMatchObject({ status: 429 });
+});
+
 test("a script with an installed pattern may ask hundreds of short questions a minute on a busy computer", async () => {
   const cloud = startTestCloud();
   onTestFinished(() => cloud.close());

@@ -60,12 +60,19 @@ function* listDocuments(value: unknown, name = ""): Generator<string> {
     for (const [key, part] of Object.entries(value)) yield* listDocuments(part, key);
 }
 
-/** How long a task may take without using up its account's allowance. Pictures in a request are long, and hardly searched. */
-function findUsualMs({ name, args }: ThreadTask): number {
-  if (name !== "runScreenJob") return 0;
+/** How much text a task searches; undefined for one that does something else. */
+function measureSearched({ name, args }: ThreadTask): number | undefined {
+  // On a busy computer a text of a few pages already takes too long where it was asked for, and comes here.
+  if (name === "findSpans") return (args as Parameters<HeavyTasks["findSpans"]>)[1].length;
+  if (name !== "runScreenJob") return undefined;
   const [{ task }] = args as Parameters<HeavyTasks["runScreenJob"]>;
-  const length = "request" in task ? task.request.length : sumBy(task.texts, ({ text }) => text.length);
-  return USUAL_SCREENING_MS + Math.min(length, MAX_CHARACTERS) / SEARCHED_IN_A_MS;
+  return "request" in task ? task.request.length : sumBy(task.texts, ({ text }) => text.length);
+}
+
+/** How long a task may take without using up its account's allowance. Pictures in a request are long, and hardly searched. */
+function findUsualMs(task: ThreadTask): number {
+  const length = measureSearched(task);
+  return length === undefined ? 0 : USUAL_SCREENING_MS + Math.min(length, MAX_CHARACTERS) / SEARCHED_IN_A_MS;
 }
 
 export function createHeavyWork({ config: { heavyThread }, onClose, use }: ServiceContext) {
