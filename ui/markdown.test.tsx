@@ -106,6 +106,7 @@ test.each([
   ["nested without end", `${">".repeat(50_000)} end`],
   ["an open bracket after the other", "[".repeat(200_000)],
   ["stars", "*a ".repeat(60_000)],
+  ["a table of millions of cells", `${"|a".repeat(5_000)}|\n${"|-".repeat(5_000)}|\n${"|\n".repeat(5_000)}`],
 ])("shows a text that is %s", (_, text) => {
   expect(draw(text).textContent?.length).toBeGreaterThan(10_000);
 });

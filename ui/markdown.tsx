@@ -41,6 +41,16 @@ const SPEAKER_HEADING_LEVEL = 2;
 
 const isBlock = ({ type }: Token) => type !== "space" && type !== "def";
 
+const MAX_CELLS = 200_000;
+/** The line below the head of a table with some twenty columns or more. */
+const WIDE_RULE = /^[-:|> \t]{40,}$/gm;
+
+/** Each row gets as many cells as the head has, however few it names: a few kilobytes could ask for millions. */
+function hasVastTable(text: string): boolean {
+  const columns = (text.match(WIDE_RULE) ?? []).map((rule) => rule.split("|").length);
+  return columns.length > 0 && Math.max(...columns) * text.split("\n").length > MAX_CELLS;
+}
+
 /** What is known of a growing text. */
 interface Progress {
   /** The text so far. */
@@ -69,9 +79,10 @@ function createBlockRenderer() {
 
     let tokens: Token[];
     try {
+      if (hasVastTable(masked)) throw new RangeError("The table has too many cells.");
       tokens = lexer(masked, { gfm: true, breaks: true });
     } catch {
-      // Some thousand quotations inside each other overflow the lexer's stack.
+      // Some thousand quotations inside each other overflow the lexer's stack, too.
       return [...finished, <Fragment key={finished.length}>{renderPlain(masked, types)}</Fragment>];
     }
 

@@ -31,7 +31,13 @@ export const projectsApi = {
     access: "account",
     reply: reply<{
       /** Who only views a team's projects may not write in them, and its administrators alone delete them. */
-      projects: (Project & { is_active: boolean; may_write: boolean; may_delete: boolean })[];
+      projects: (Project & {
+        is_active: boolean;
+        may_write: boolean;
+        may_delete: boolean;
+        /** Left out for the account's own. Two teams can have projects of one name. */
+        team_name?: string | undefined;
+      })[];
     }>(),
   },
   "POST /v1/projects": {

@@ -27,6 +27,7 @@ function projectOf(value: unknown): Project {
     preferredVendors: textList(listed.preferred_vendors, 20, 64),
     active: listed.is_active === true,
     synced: true,
+    teamName: cutText(listed.team_name, 200) || undefined,
     updatedAt: cutText(listed.updated_at, 64),
   };
 }

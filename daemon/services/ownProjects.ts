@@ -14,6 +14,7 @@ export interface Project extends ProjectFields {
   readonly active: boolean;
   /** It lies with the account's service. */
   readonly synced?: true;
+  readonly teamName?: string | undefined;
   readonly updatedAt: string;
 }
 

@@ -15,14 +15,19 @@ const ADDRESS_NAME = "substr(email, 1, instr(email, '@') - 1)";
 export const HANDLE = `coalesce((SELECT handle FROM social_handles WHERE account_id = accounts.id), ${ADDRESS_NAME})`;
 export const NAME = "coalesce(accounts.name, '')";
 
-/** Names that look alike are the same here, whatever invisible signs they have. */
-const foldName = (name: string) =>
+/** Also without letters that fonts leave empty, and without a long gap before the rest. */
+const withoutUnseen = (name: string) =>
   name
-    .normalize("NFKC")
-    .replace(/\p{Cf}+/gu, "")
+    .replace(/[\p{Cf}\p{DI}\u2800]+/gu, "")
     .replace(/\s+/g, " ")
-    .trim()
-    .toLowerCase();
+    .trim();
+/** Names that look alike are the same here, whatever unseen signs they have: also "Iena" with a capital "i", and "lena". */
+const foldName = (name: string) =>
+  withoutUnseen(name.normalize("NFKC"))
+    .toLowerCase()
+    .replace(/[i1|]/g, "l")
+    .replaceAll("0", "o")
+    .replaceAll("rn", "m");
 /** As in a name whose first "a" is Cyrillic. */
 const mixesAlphabets = (name: string) =>
   /\p{Script=Latin}/u.test(name) && /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(name);
@@ -78,10 +83,11 @@ export function createDirectory({ db, use }: ServiceContext) {
   /** What to call someone where a name stands alone: one that somebody else bears too has the handle beside it. */
   function callName(id: string, isShared: typeof hasNamesake = hasNamesake): string {
     const { handle, display_name } = require(id);
-    const name = display_name.replace(/\p{Cf}+/gu, "").trim();
+    const name = withoutUnseen(display_name);
     if (!name) return handle;
     // An address can be another person's, and so can a handle.
-    const isDoubtful = name.includes("@") || mixesAlphabets(name) || isShared(id, foldName(name));
+    const isDoubtful =
+      name.normalize("NFKC").includes("@") || mixesAlphabets(name) || isShared(id, foldName(name));
     return isDoubtful ? `${name} (@${handle})` : name;
   }
 

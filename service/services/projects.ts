@@ -114,11 +114,11 @@ export function createProjects({ db, now, use }: ServiceContext) {
       return project;
     },
 
-    /** What the account may do with a project that it reads. */
+    /** What the account may do with a project that it reads, and with whom it shares it. */
     describeRights(accountId: string, { team_id }: Project) {
-      const team = team_id && members.find(accountId, team_id);
+      const team = team_id ? members.find(accountId, team_id) : undefined;
       const right = team ? RIGHT_OF_ROLE[team.role] : "manage";
-      return { may_write: right !== "read", may_delete: right === "manage" };
+      return { team_name: team?.name, may_write: right !== "read", may_delete: right === "manage" };
     },
 
     /** For a team's project the caller has checked the right in the team. */

@@ -117,6 +117,8 @@ export const project = object({
   active: boolean(),
   /** Present when it lies with the account's service, and not only on this computer. */
   synced: optional(boolean()),
+  /** Whose members share it. */
+  teamName: optional(text(1, 200)),
   updatedAt: optional(text(0, 64)),
 });
 

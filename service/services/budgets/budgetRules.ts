@@ -113,7 +113,9 @@ export function createEnvelopes({ db, use }: ServiceContext) {
     const [first, second] = found;
     if (!first) throw badRequest(`There is no ${scope} with that ID.`);
     if (second && first.id !== scope_id)
-      throw badRequest(`There are several ${scope}s with that name. Enter the ID of one.`);
+      throw badRequest(
+        `There are several ${scope}s with that name. Enter the ID of one, which stands in the address of its ${scope === "team" ? "rooms" : "tasks"}.`,
+      );
     return first.id;
   }
 

@@ -1,7 +1,7 @@
 /** Shows the project that is being worked in, and switches it. */
 import { ChevronDown, Folder, Plus } from "lucide-react";
 import { MenuItem, SvgIcon } from "#ui/index.ts";
-import { projectsStore } from "../../lib/stores/projects.ts";
+import { projectsStore, readersOf } from "../../lib/stores/projects.ts";
 import { SidebarMenu } from "./SidebarMenu.tsx";
 
 export function ProjectSwitcher({ onNavigate }: { onNavigate(): void }) {
@@ -23,14 +23,15 @@ export function ProjectSwitcher({ onNavigate }: { onNavigate(): void }) {
     >
       {({ close, goTo }) => (
         <>
-          {projects.map(({ id, title }) => (
+          {projects.map((project) => (
             <MenuItem
-              key={id}
-              title={title}
-              checked={id === activeProject?.id}
-              end={id === activeProject?.id && "Active"}
+              key={project.id}
+              title={project.title}
+              note={readersOf(project)}
+              checked={project.id === activeProject?.id}
+              end={project.id === activeProject?.id && "Active"}
               onPick={() => {
-                void activate(id);
+                void activate(project.id);
                 close();
               }}
             />

@@ -13,12 +13,16 @@ export interface Project {
   /** Written in the window, by anybody who may write in it. Models follow it in each answer. */
   system_prompt?: string;
   team_id?: string | null;
+  team_name?: string | undefined;
   is_active?: boolean | number;
   /** False for who only views it, as a member of its team. */
   may_write?: boolean;
   /** False for all but the administrators of its team. */
   may_delete?: boolean;
 }
+
+/** Tells projects of one name apart, and who reads the tasks there. */
+export const readersOf = ({ team_name }: Project) => team_name && `Shared with ${team_name}`;
 
 export interface ProjectsState {
   activeProject: Project | null;

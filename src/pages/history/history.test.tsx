@@ -860,6 +860,24 @@ it("what a colleague has told a team's project to answer is read and removed whe
   expect((await ben.get("/v1/projects")).text).not.toContain("money");
 });
 
+it("of two projects with one name, each says which team shares it", async () => {
+  const { account } = service;
+  for (const name of ["Board", "Garden"]) {
+    const { team } = (await account.post("/v1/teams", { name })).body;
+    await account.post(`/v1/teams/${team.id}/projects`, { name: "Minutes" });
+  }
+  await account.post("/v1/projects", { title: "Minutes" });
+  renderPage(<Projects />);
+  const rows = (await screen.findAllByText("Minutes", { selector: ".named" })).map((title) =>
+    title.closest("li"),
+  );
+  expect(rows.map((row) => row?.textContent?.match(/Shared with (Board|Garden)/)?.[1])).toEqual([
+    "Board",
+    "Garden",
+    undefined,
+  ]);
+});
+
 it("a project's new name that could not be saved stays in its field", async () => {
   const { id } = (await service.account.post("/v1/projects", { title: "First" })).body.project;
   const goOn = service.fail(`PATCH /v1/projects/${id}`);

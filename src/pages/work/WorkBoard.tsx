@@ -22,7 +22,7 @@ import { GonePage } from "../../components/GonePage.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
 import { useOutgoingText } from "../../lib/drafts/useDraft.ts";
-import { projectsStore } from "../../lib/stores/projects.ts";
+import { projectsStore, readersOf } from "../../lib/stores/projects.ts";
 import { workManagementApi } from "./api.ts";
 import { Form, NoticeLine, SelectField, useReportedAction } from "./parts.tsx";
 import { Columns, ItemList } from "./tasks/board/Columns.tsx";
@@ -159,19 +159,20 @@ function Board({ projectId }: { projectId: string }) {
 
   const trail = <Link to="/app/projects">← All projects</Link>;
   if (failureStatus(loadError) === 404) return <GonePage what="Project" trail={trail} />;
-  const projectTitle = projects.find(({ id }) => id === projectId)?.title;
+  const project = projects.find(({ id }) => id === projectId);
   const shown = filterAndSortItems(items ?? [], filter, foundIds);
   const banner = error || (loadError && workErrorMessage(loadError));
   return (
     <div className="page flow work-board-page">
       <PageIntro
-        title={projectTitle ? `${projectTitle}: work` : "Project work"}
+        title={project ? `${project.title}: work` : "Project work"}
         trail={trail}
         action={<Segments legend="Choose a view" value={view} options={VIEWS} onPick={chooseView} />}
       >
         {mayWrite
           ? "Plan tasks, give them to yourself or an agent, and review the results before you mark them done."
           : "You can view these tasks. Your team's members add, change and run them."}
+        {project?.team_name && ` ${readersOf(project)}.`}
       </PageIntro>
       <p className="row work-links">
         <Link to={workPath(projectId, "plan")}>Plan and report</Link>

@@ -38,7 +38,11 @@ export function ProjectList({ projectState, selected, onPick }: ProjectListInput
           key={project.id}
           start={<Mark of={project.title} letters={2} mine={project.active} />}
           title={project.title}
-          line={`${project.memoryScopeIds.length} pinned · ${routing(project)}`}
+          line={
+            project.teamName
+              ? `Shared with ${project.teamName}`
+              : `${project.memoryScopeIds.length} pinned · ${routing(project)}`
+          }
           note={
             project.active ? (
               <span className="project-active">

@@ -7,6 +7,7 @@ import type { CreateRoutes, Route, RouteRequest } from "../../../routes.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createSharedTexts } from "../../../services/sharedTexts.ts";
 import { createLastFarewell } from "../leaving.ts";
 
 /** The commands check their own arguments, since the daemon serves them too. */
@@ -26,6 +27,7 @@ const routes: CreateRoutes = (context) => {
   const { commands, subscriptions, teams, prepareWhiteboard } = context.use(createAccountPeople);
   const [events, sessions] = [context.use(createEvents), context.use(createSessions)];
   const clearForLast = context.use(createLastFarewell);
+  const sharedTexts = context.use(createSharedTexts);
   const callerOf = ({ account, session }: CommandRequest) => ({
     accountId: account.id,
     deviceId: session.id,
@@ -41,7 +43,10 @@ const routes: CreateRoutes = (context) => {
   return [
     ...Object.entries<Commands[string]>(commands).map(([name, run]) =>
       routeFor(name, async (request) => {
-        const { id, memberId } = request.body;
+        const { id, memberId, spaceId } = request.body;
+        if (name === "POST_ROOM_ENTRY" || name === "POST_ROOM_ENTRIES")
+          sharedTexts.take(request.account.id, JSON.stringify(request.body).length);
+        if (name === "CREATE_WHITEBOARD") sharedTexts.takePlace(request.account.id, String(spaceId));
         // The command refuses a space that is no team, which then has to keep what is in it.
         if (name === "REMOVE_TEAM_MEMBER" && teams.list(request.account.id).some((team) => team.id === id))
           await clearForLast(request.account.id, String(id), String(memberId));

@@ -15,6 +15,7 @@ import { createDirectory } from "../../../services/directory.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createLongWork } from "../../../services/longWork.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createSharedTexts } from "../../../services/sharedTexts.ts";
 import { createRoomAssistant } from "./roomAssistant.ts";
 
 interface RoomRequest {
@@ -33,6 +34,7 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
   const { rooms, members } = use(createAccountPeople);
   const [events, sessions, assistIn] = [use(createEvents), use(createSessions), use(createRoomAssistant)];
   const [directory, longWork] = [use(createDirectory), use(createLongWork)];
+  const sharedTexts = use(createSharedTexts);
 
   function describeEntries(entries: readonly Entry[]): RoomEntry[] {
     const nameOf = directory.nameAuthors();
@@ -66,12 +68,20 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
       privacyMode: readPrivacyMode(c),
       signal,
     };
-    return assistIn(admit(request, right), asker);
+    const room = admit(request, right);
+    if (right === "write") sharedTexts.take(account.id);
+    return assistIn(room, asker);
   }
 
   /** Checks the right, which may have ended while a model was answering. */
   const post = (request: RoomRequest, activity: string, notes: readonly Note[]) =>
     describeEntries(rooms.post(admit(request, "write").id, request.account.id, activity, notes));
+  /** What a model has been paid for counts for the day too, and is never refused. */
+  function postAnswer(...posted: Parameters<typeof post>): RoomEntry[] {
+    const entries = post(...posted);
+    for (const { content } of entries) sharedTexts.count(posted[0].account.id, content.length);
+    return entries;
+  }
   const replyWithLast = (entries: readonly RoomEntry[]) => ({ entry: entries.at(-1) as RoomEntry });
 
   return {
@@ -80,6 +90,7 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     }),
     "POST /v1/rooms/spaces/:spaceId/rooms": ({ account, params, body }) => {
       const space = members.admit(account.id, params.spaceId, "write");
+      sharedTexts.takePlace(account.id, space.id);
       const room = describeRoom(rooms.add(space.id, body.name, body.mode));
       announceInSpace(space.id, "new room");
       return { room };
@@ -94,8 +105,10 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
         entries: describeEntries(after ? rooms.listEntriesAfter(id, after) : rooms.listEntries(id)),
       };
     },
-    "POST /v1/rooms/room/:roomId/entries": (request) =>
-      replyWithLast(post(request, "new message", [request.body])),
+    "POST /v1/rooms/room/:roomId/entries": (request) => {
+      sharedTexts.take(request.account.id, request.body.content.length);
+      return replyWithLast(post(request, "new message", [request.body]));
+    },
     "DELETE /v1/rooms/room/:roomId/entries/:entryId": ({ account, params }) => {
       rooms.removeEntry(account.id, params.roomId, params.entryId);
       return {};
@@ -115,7 +128,7 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     "POST /v1/rooms/room/:roomId/ask": async (request) => {
       const question = { kind: "message", content: request.body.message };
       const answer = { kind: "synthesis", content: await assist(request, "write").answer(question.content) };
-      return replyWithLast(post(request, "AI answered", [question, answer]));
+      return replyWithLast(postAnswer(request, "AI answered", [question, answer]));
     },
     "POST /v1/rooms/room/:roomId/aside": async (request) => ({
       entry: {
@@ -133,11 +146,11 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     },
     "POST /v1/rooms/room/:roomId/cluster-synthesize": async (request) => {
       const content = await assist(request, "write").cluster();
-      return replyWithLast(post(request, "board synthesized", [{ kind: "synthesis", content }]));
+      return replyWithLast(postAnswer(request, "board synthesized", [{ kind: "synthesis", content }]));
     },
     "POST /v1/rooms/room/:roomId/extract-decisions": async (request) => {
       const found = await assist(request, "write").extractOutcomes();
-      return { entries: found.length > 0 ? post(request, "decisions extracted", found) : [] };
+      return { entries: found.length > 0 ? postAnswer(request, "decisions extracted", found) : [] };
     },
   };
 });

@@ -1,13 +1,19 @@
 /** People, groups and the feed. */
 import { socialApi } from "#common/api/people/social.ts";
+import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createSharedTexts } from "../../../services/sharedTexts.ts";
 import { createSocialConnections } from "./connections.ts";
 import { createFeed } from "./feed.ts";
 import { createGroups } from "./groups.ts";
+
+/** Nobody is asked before, and groups outlast their owner's account: a script could bury somebody's own in them. */
+const ADDED_A_DAY = 10;
 
 const groupTopic = (groupId: string) => `group ${groupId}`;
 
@@ -18,7 +24,8 @@ export default defineRoutes(socialApi, ({ use }) => {
     use(createGroups),
   ];
   const [feed, notifications] = [use(createFeed), use(createNotifications)];
-  const [events, sessions] = [use(createEvents), use(createSessions)];
+  const sharedTexts = use(createSharedTexts);
+  const [events, sessions, limits] = [use(createEvents), use(createSessions), use(createRateLimits)];
 
   /** Open pages show the members, and close for whoever is none any more. */
   const announceMembers = (groupId: string) => events.publish(groupTopic(groupId), { members_changed: true });
@@ -66,7 +73,10 @@ export default defineRoutes(socialApi, ({ use }) => {
     },
     "POST /v1/social/groups/:groupId/members": ({ account, params, body }) => {
       const group = groups.admit(account.id, params.groupId, "owner");
-      groups.addMember(group, directory.require(body.userId).id);
+      const { id, handle } = directory.require(body.userId);
+      if (limits.count(`groups of ${account.id} for ${id}`, ADDED_A_DAY, 24 * 60) !== undefined)
+        throw refuse(429, "added_often", `You have added @${handle} to enough groups today.`);
+      groups.addMember(group, id);
       announceMembers(group.id);
       // Whoever is added was not asked, so it is no deed of theirs.
       feed.record(account.id, "added_member", { groupId: group.id, title: group.name });
@@ -91,6 +101,7 @@ export default defineRoutes(socialApi, ({ use }) => {
     },
     "POST /v1/social/groups/:groupId/threads": ({ account, params, body }) => {
       const group = groups.admit(account.id, params.groupId, "member");
+      sharedTexts.take(account.id, body.content.length);
       const thread = groups.addThread(group, account.id, body);
       feed.record(account.id, "created_thread", { groupId: group.id, title: thread.title });
       events.publish(groupTopic(group.id), { thread_id: thread.id });

@@ -69,8 +69,16 @@ test("nobody passes for another in a space, a room, on a whiteboard or in a mail
     const page = await nina.get(`/v1/invites/${cloud.lastLink().split("/").at(-1)}`);
     expect(page.body.inviter_name).toBe("nina@two.example");
   }
-  await other.post("/v1/account/preferences", { display_name: "nina@one.example" });
-  expect((await listNames())[1]).toContain("nina@one.example (@nina2)");
+  for (const [display_name, shown = display_name] of [
+    ["nina@one.example"],
+    ["Nina (＠nina)"],
+    ["Nlna"],
+    ["Nina\u3164", "Nina"],
+    ["Nina\u00a0\u00a0@", "Nina @"],
+  ] as const) {
+    await other.post("/v1/account/preferences", { display_name });
+    expect((await listNames())[1]).toContain(`${shown} (@nina2)`);
+  }
 });
 
 test("a list with many authors reads the accounts' names once", async () => {
@@ -122,4 +130,15 @@ test("only the receiver accepts, a group's events stay among its members, and pa
   const [added] = (await ben.get("/v1/social/feed")).body.items;
   const { handle } = (await ben.get("/v1/social/connections")).body.connections[0];
   expect(added).toMatchObject({ action: "added_member", actor: { handle }, metadata: { title: "Readers" } });
+});
+
+test("one account puts somebody into ten groups a day, whom others can still add", async () => {
+  const [ada, ben, eve] = [await scene.newUser(), await scene.newUser(), await scene.newUser()];
+  async function add(owner: typeof ada) {
+    const { group } = (await owner.post("/v1/social/groups", { name: "Overdue" })).body;
+    return (await owner.post(`/v1/social/groups/${group.id}/members`, { userId: ben.id })).status;
+  }
+  const statuses = [];
+  for (let time = 1; time <= 11; time++) statuses.push(await add(ada));
+  expect([...statuses, await add(eve)]).toEqual([...Array<number>(10).fill(200), 429, 200]);
 });

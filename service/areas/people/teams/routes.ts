@@ -11,6 +11,7 @@ import { createDirectory } from "../../../services/directory.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
+import { createSharedTexts } from "../../../services/sharedTexts.ts";
 import { createTeamMemory } from "../../../services/teams/teamMemory.ts";
 import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
 import { createLeaving } from "../leaving.ts";
@@ -21,7 +22,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
   const { teams, spaces, members, invitations, boardParticipants } = use(createAccountPeople);
   const [leave, directory] = [use(createLeaving), use(createDirectory)];
   const [settings, memory, projects] = [use(createTeamSettings), use(createTeamMemory), use(createProjects)];
-  const reportTeamSpend = use(createTeamSpend);
+  const [reportTeamSpend, sharedTexts] = [use(createTeamSpend), use(createSharedTexts)];
 
   const admit = ({ account, params }: { account: Account; params: { id: string } }, right: Right) =>
     teams.admit(account.id, params.id, right);
@@ -150,6 +151,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
     },
     "POST /v1/teams/:id/projects": (request) => {
       const team = admit(request, "write");
+      sharedTexts.takePlace(request.account.id, team.id);
       return {
         project: describeProject(projects.add({ teamId: team.id }, { title: request.body.name }), team),
       };

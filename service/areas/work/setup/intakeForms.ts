@@ -13,7 +13,7 @@ import { requireNoProblems } from "./problems.ts";
 
 const REQUESTS_PER_MINUTE = 10;
 const REQUESTS_PER_DAY = 500;
-/** One stranger leaves the others room in a day. */
+/** In all forms of a project: one stranger leaves the others room in a day. */
 const REQUESTS_OF_ONE = 100;
 
 type StoredForm = IntakeForm & { readonly tokenHash: string };
@@ -94,7 +94,7 @@ export function createIntakeForms({ now, config, use }: ServiceContext) {
       // Whoever got no answer sends the same request again, and it is one task.
       const source = `form ${formId} ${key?.slice(0, 64) || randomUUID()}`;
       if (items.hasSource(projectId, source)) return;
-      limits.take(`intake day ${formId} by ${stranger}`, REQUESTS_OF_ONE, 24 * 60);
+      limits.take(`intake day ${projectId} by ${stranger}`, REQUESTS_OF_ONE, 24 * 60);
       limits.take(`intake ${formId}`, REQUESTS_PER_MINUTE);
       // A map, because a question may have a key such as "constructor".
       const given = new Map(Object.entries(values));

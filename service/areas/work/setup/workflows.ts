@@ -3,6 +3,8 @@ import { randomUUID } from "node:crypto";
 import type { NewWorkflow, Workflow, WorkflowStep } from "#common/api/work/setup.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
+import { createProjects } from "../../../services/projects.ts";
+import { createSharedTexts } from "../../../services/sharedTexts.ts";
 import { createProjectRecords } from "../projectRecords.ts";
 import { createWorkItems } from "../tasks/items.ts";
 import { requireNoProblems } from "./problems.ts";
@@ -27,7 +29,7 @@ const labelsOf = ({ kind, assignee_kind }: WorkflowStep) => [
 ];
 
 export function createWorkflows({ db, use }: ServiceContext) {
-  const items = use(createWorkItems);
+  const [items, projects, sharedTexts] = [use(createWorkItems), use(createProjects), use(createSharedTexts)];
   const workflows = use(createProjectRecords)<Workflow>("workflow versions", 500);
   const listVersions = (projectId: string, name: string) =>
     workflows.list(projectId).filter((known) => known.name === name);
@@ -53,6 +55,7 @@ export function createWorkflows({ db, use }: ServiceContext) {
       if (record.status !== "active")
         throw refuse(409, "not_published", "Only the published version can be used.");
       const { steps } = record.definition;
+      sharedTexts.takeTasks(accountId, projects.admit(accountId, projectId, "write"), steps.length);
       return items.addChained(
         projectId,
         steps.map((step) => ({

@@ -18,6 +18,7 @@ import { createAccountPeople } from "../../../services/people.ts";
 import { plainWords } from "../../../services/plainWords.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createProjects } from "../../../services/projects.ts";
+import { createSharedTexts } from "../../../services/sharedTexts.ts";
 import { createSavedAgents } from "../agents/savedAgents.ts";
 import { createProjectRecords } from "../projectRecords.ts";
 import { createAssignees } from "./assignees.ts";
@@ -39,7 +40,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     use(createProjectRecords),
   ];
   const [computerRuns, preferences] = [use(createComputerRuns), use(createPreferences)];
-  const longWork = use(createLongWork);
+  const [longWork, sharedTexts] = [use(createLongWork), use(createSharedTexts)];
   const [notifications, tellAssignee] = [use(createNotifications), use(createAssignees)];
   const [views, groups] = [
     openList<WorkView>("views", 50),
@@ -161,9 +162,10 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       });
     },
     "POST /v1/work-management/projects/:projectId/items": ({ account, params, body }) => {
-      const { id } = projects.admit(account.id, params.projectId, "write");
-      items.requireRoom(id);
-      return { item: items.add(id, body) };
+      const project = projects.admit(account.id, params.projectId, "write");
+      sharedTexts.takeTasks(account.id, project);
+      items.requireRoom(project.id);
+      return { item: items.add(project.id, body) };
     },
     "GET /v1/work-management/items/:itemId": ({ account, params }) => {
       const item = items.admit(account.id, params.itemId, "read");
@@ -261,6 +263,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     },
     "POST /v1/work-management/items/:itemId/comments": ({ account, params, body }) => {
       const item = items.admit(account.id, params.itemId, "write");
+      sharedTexts.take(account.id, body.body.length);
       notes.addComment(item, body.body, { authorId: account.id });
       tellAssignee(account.id, projects.admit(account.id, item.project_id, "read"), item, "commented");
       return {};
@@ -341,6 +344,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       const project = projects.admit(account.id, params.projectId, "write");
       const template = TEMPLATES.find(({ key }) => key === params.key);
       if (!template) throw notFound();
+      sharedTexts.takeTasks(account.id, project, template.tasks.length);
       const zone = pickTimeZone(preferences.get(account.id).profile_timezone);
       const today = startOfDay(readWallClock(now(), zone));
       const tasks = template.tasks.map(([title, days, after]) => ({

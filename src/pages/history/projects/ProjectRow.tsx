@@ -6,7 +6,7 @@ import { Badge, IconButton, InlineConfirm, isComposingKey, SvgIcon, useAction } 
 import { ActionError } from "../../../components/ActionError.tsx";
 import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
-import { type Project, projectsStore } from "../../../lib/stores/projects.ts";
+import { type Project, projectsStore, readersOf } from "../../../lib/stores/projects.ts";
 
 const nameOfDraft = ({ id }: Project) => `project-title:${id}`;
 
@@ -104,6 +104,7 @@ export function ProjectRow({
             {active && <Badge>Active</Badge>}
           </p>
         )}
+        {project.team_name && <p className="note">{readersOf(project)}</p>}
         {project.system_prompt && <ProjectInstructions project={project} />}
       </div>
       <div className="project-row__actions">

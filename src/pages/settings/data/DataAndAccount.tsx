@@ -73,7 +73,8 @@ function DeleteAccountBlock() {
       {isAdministrator && (
         <p className="settings-card__text">
           You are an administrator of this service. If no other is left, another account becomes one: that of
-          whoever has the most rights in your teams, or has been here the longest.
+          whoever has the most rights in your teams, or has been here the longest. To choose somebody else,
+          name their address in the setting CORVANE_ADMINS first.
         </p>
       )}
       <TextField
