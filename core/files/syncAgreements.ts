@@ -3,7 +3,7 @@
  * side is a deleted one; where it is lost, the file comes back.
  */
 import { randomUUID } from "node:crypto";
-import { appendFile, readFile } from "node:fs/promises";
+import { appendFile, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { isMissing, readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
@@ -153,6 +153,11 @@ export function createSyncAgreements(folder: string) {
       for (const files of earlier?.taken.values() ?? []) files.clear();
       loaded.set(shareId, Promise.resolve({ replica: randomUUID(), peers: new Map(), taken: new Map() }));
       await save(shareId);
+    },
+    /** For a device that is let in, maybe once more: what it and the others did while apart is no change of their files. */
+    async forgetAll(): Promise<void> {
+      loaded.clear();
+      await rm(folder, { recursive: true, force: true });
     },
   };
 }

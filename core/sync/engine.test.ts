@@ -431,6 +431,33 @@ test("a revoked device learns of it, gets nothing new and is heard no more", asy
   });
 });
 
+test("a removed device goes on with the one that it lets in, also when those that removed it are there", async () => {
+  const [desk, laptop, tower] = [await join("Desk"), await join("Laptop"), await join("Tower")];
+  const vaultId = await pair(desk, laptop);
+  await laptop.engine.revokeDevice({ deviceId: desk.id });
+  await settled(() => desk.statuses.at(-1)).toMatchObject({ removed: true });
+  for (let change = 0; change < 3; change++) await laptop.vaultStore.rotateKey(vaultId);
+  await pair(desk, tower);
+  await settledStatus(desk).not.toHaveProperty("removed");
+  for (const device of [laptop, desk, tower, laptop]) await device.engine.syncNow();
+
+  await desk.vaultStore.addBundle(vaultId, conversation("on desk"));
+  await tower.vaultStore.addBundle(vaultId, conversation("on tower"));
+  await laptop.vaultStore.addBundle(vaultId, conversation("on laptop"));
+  for (const device of [laptop, desk, tower]) await device.runTimedPass();
+  for (const device of [desk, tower])
+    await settled(() => ids(device, vaultId)).toEqual(["on desk", "on tower"]);
+  expect(await desk.engine.getStatus()).not.toHaveProperty("removed");
+  expect(await ids(laptop, vaultId)).toEqual(["on laptop"]);
+
+  await pair(laptop, desk);
+  const all = ["on desk", "on laptop", "on tower"];
+  for (const device of [laptop, desk, tower]) {
+    await settledStatus(device).toEqual({ ...IN_STEP, deviceCount: 3 });
+    expect(await ids(device, vaultId)).toEqual(all);
+  }
+});
+
 test("only a present holder's own, unaltered message counts", async () => {
   const [desk, laptop, stranger] = [await join("Desk"), await join("Laptop"), await join("Stranger")];
   const vaultId = await pair(desk, laptop);

@@ -180,7 +180,8 @@ export function createPairing({
     const { deviceId: id, devicePublicKey: publicKey, kemPublicKey } = body;
     const envelopes: VaultEnvelope[] = [];
     let room = ENTRIES_IN_GRANT;
-    for (const { vaultId } of await vaultStore.listVaults()) {
+    for (const { vaultId, kind, removed } of await vaultStore.listVaults()) {
+      if (removed && kind === "personal") await vaultStore.endRemoval(vaultId);
       try {
         await vaultStore.addHolder(vaultId, { id, label: labelOf(body), publicKey, kemPublicKey });
       } catch (failure) {

@@ -355,6 +355,11 @@ export interface VaultStore {
    * each other afterwards, also when this one had removed it.
    */
   importEnvelope(envelope: VaultEnvelope, options?: { from?: string }): Promise<{ vaultId: string }>;
+  /**
+   * For a removed device that lets others in: its copy counts from then on for them and for itself, and those that
+   * removed it can't tell it so again.
+   */
+  endRemoval(vaultId: string): Promise<void>;
   /** Writes the entries into the other vault, and only then gives this one up. */
   moveVault(vaultId: string, intoId: string): Promise<void>;
   markSynced(vaultId: string, at?: number): Promise<Record<string, never>>;

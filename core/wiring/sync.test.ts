@@ -1,12 +1,15 @@
+import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { CodedError } from "#node/errors.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { createTestIdentity } from "../sync/testing/testDevice.ts";
 import { createTestDevice, removeTestDevice } from "../vault/testing/testDevice.ts";
-import { createSync } from "./sync.ts";
+import type { VaultChangeEvent } from "../vault/types.ts";
+import { createSync, type SyncOptions } from "./sync.ts";
 
-function start() {
+function start(onVaultChange?: SyncOptions["onVaultChange"]) {
   const device = createTestDevice();
   onTestFinished(() => removeTestDevice(device));
   const created = createTestIdentity();
@@ -16,6 +19,7 @@ function start() {
     getVaultStore: () => vaultStore,
     getIdentity: () => identity,
     emit: () => undefined,
+    ...(onVaultChange && { onVaultChange }),
     getSharesFile: () => join(device.dir, "shares.json"),
     getFiles: () => ({
       isPathPicked: () => true,
@@ -59,6 +63,23 @@ test("a credential store that is locked for a while does not end sync for the da
   await expect(syncProvider.listDevices()).rejects.toMatchObject({ code: "KEYCHAIN_UNAVAILABLE" });
   vaultStore.getDevice = getDevice;
   expect(await syncProvider.listDevices()).toEqual({ devices: [] });
+});
+
+test("a device that is let in has agreed on no file with the others yet", async () => {
+  let tell = (_: VaultChangeEvent) => {};
+  const { syncProvider, createIdentity, dir } = start((listener) => {
+    tell = listener;
+    return () => undefined;
+  });
+  createIdentity();
+  await syncProvider.getStatus();
+  const agreements = join(dir, "folder-sync");
+  mkdirSync(agreements);
+  tell({ type: "vault-synced", vaultId: "1" });
+  await setTimeout(50);
+  expect(existsSync(agreements)).toBe(true);
+  tell({ type: "vault-imported", vaultId: "1" });
+  await expect.poll(() => existsSync(agreements)).toBe(false);
 });
 
 test("a share is askable when its path is in the local index", async () => {

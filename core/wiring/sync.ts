@@ -173,6 +173,10 @@ export function createSync({
     });
     await engine.start();
     stopListening = onVaultChange?.(({ type }) => {
+      if (type === "vault-imported")
+        getAgreements()
+          .forgetAll()
+          .catch(() => undefined);
       if (OWN_CHANGES.includes(type)) engine.syncNow().catch(() => undefined);
     });
     return engine;

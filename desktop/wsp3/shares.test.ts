@@ -31,7 +31,12 @@ import { peerEngine } from "./engine.ts";
 const loadWsp3 = createWsp3Loader(async () => peerEngine);
 
 async function start(deviceLabel = "A device") {
-  const { store: vaultStore, ...device } = createTestDevice({ deviceLabel });
+  const { store: vaultStore, ...device } = createTestDevice({
+    deviceLabel,
+    onChange({ type }) {
+      if (type === "vault-imported") void agreements.forgetAll();
+    },
+  });
   onTestFinished(() => removeTestDevice({ store: vaultStore, ...device }));
   let transport: Wsp3Transport | undefined;
   let now = 0;
@@ -522,6 +527,27 @@ test("what was done to a copy while its folder was not shared changes no origina
   rmSync(join(copy, "list.txt"));
   await desk.store.createShare({ absolutePath: docs, withHandle: "@my-devices" });
   await expectBoth({ "plan.txt": "green", "plan (laptop).txt": "brown, shorter", "list.txt": "1" });
+});
+
+test("what a removed device did to its copies changes no original once it is let in again", async () => {
+  const files = { "plan.txt": "green", "list.txt": "1", "offer.txt": "2" };
+  const { desk, laptop, docs, copy, write, read, sync, expectBoth } = await shareDocs(files);
+  const { vaultId } = await desk.vaultStore.ensurePersonalVault();
+  const holder = await laptop.asHolder();
+  await desk.vaultStore.removeHolder(vaultId, holder.id);
+  const delta = await desk.vaultStore.makeDelta(vaultId, await laptop.vaultStore.digest(vaultId));
+  if (delta) await laptop.vaultStore.applyDelta(delta);
+  for (const device of [desk, laptop]) device.later();
+  await sync();
+  rmSync(join(copy, "list.txt"));
+  write(copy, { "plan.txt": "brown, shorter" });
+  await sync();
+  expect(read(docs)).toEqual(files);
+
+  await desk.vaultStore.addHolder(vaultId, holder);
+  await laptop.vaultStore.importEnvelope(desk.vaultStore.serialize(vaultId));
+  for (const device of [desk, laptop]) device.later();
+  await expectBoth({ ...files, "plan (laptop).txt": "brown, shorter" });
 });
 
 test("a computer that is put back from a backup gets what was done since, and gives no other one its old files", async () => {

@@ -1,6 +1,6 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
 
-import { CONVERSATION_DELETED, RECORDING_TOOL } from "#common/desktopChats.ts";
+import { CONVERSATION_DELETED, isAccountCopy, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { asRecord, clampNumber } from "#common/normalise.ts";
 import { mapYielding } from "#node/yielder.ts";
 import { historyDetail, historySummary } from "../../bridge/contract/shapes.ts";
@@ -64,7 +64,8 @@ export function createConversationHistoryProvider(
   async function markShared<Item extends { id: string; tool: string }>(items: Item[]): Promise<Item[]> {
     if (!sharedHistory) return items;
     const shared = await sharedHistory.listShared().catch(() => undefined);
-    const isShared = ({ id, tool }: Item) => shared?.has(id) ?? tool === RECORDING_TOOL;
+    const isShared = ({ id, tool }: Item) =>
+      shared?.has(id) ?? (tool === RECORDING_TOOL && !isAccountCopy(id));
     return items.map((item) => (isShared(item) ? { ...item, shared: true } : item));
   }
 

@@ -19,10 +19,14 @@ type ReplicationOperations = Pick<
   | "applyDelta"
   | "serialize"
   | "importEnvelope"
+  | "endRemoval"
   | "markSynced"
   | "recordPeerSeen"
   | "peerLastSeen"
 >;
+
+/** The others change the key with each device that they remove: never so often while one of them is out of the vault. */
+const EPOCHS_APART = 1_000;
 
 const idSet = (ids: unknown): ReadonlySet<unknown> => new Set(Array.isArray(ids) ? ids : []);
 
@@ -169,6 +173,14 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         access.emit("vault-imported", vaultId);
       });
       return { vaultId };
+    },
+
+    async endRemoval(vaultId) {
+      await access.inTurn(vaultId, async () => {
+        const local = await files.read(vaultId);
+        await files.write({ ...local, epoch: local.epoch + EPOCHS_APART });
+      });
+      syncState.record("vaults", vaultId);
     },
 
     async markSynced(vaultId, at = clock()) {

@@ -2,7 +2,7 @@
 
 import { act, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../dev/fakeBridge.ts";
@@ -229,6 +229,19 @@ test("a paired device says that a new one is to show the code", async () => {
     await screen.findByText(advice);
     unmount();
   }
+});
+
+test("a pairing code that counts no more is not shown as one", async () => {
+  bridge();
+  render(<DevicesSection recoveryPhraseBackedUp />);
+  const show = await screen.findByRole("button", { name: "Show my pairing code" });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  show.click();
+  await screen.findByText("1234 5678");
+  act(() => void vi.advanceTimersByTime(10 * 60_000));
+  expect(screen.queryByText("1234 5678")).toBeNull();
+  expect(screen.getByText(/Show a new one/)).toBeTruthy();
 });
 
 test("whoever removes a stolen computer reads that its account is still open there", async () => {

@@ -15,10 +15,11 @@ type Device = Result<"sync.listDevices">["devices"][number];
 const REMOVAL_NOTE =
   "Removing a device re-wraps the keys. That device stops receiving new changes immediately and cannot read anything written after now.";
 const GIVE_AWAY_NOTE =
-  "Giving a computer away? What was imported or captured on it is on no other one: save it there first, with “Export encrypted”. Copy the texts of its library entries, projects, routines, whiteboards and rooms that you made without an account: no export has them, and no other device. Open Corvane on it and on one that you keep. If the list above does not name both, pair them first: an account alone brings no private chats along. Wait until both say “Synchronized”: what was said on it and has not arrived by then goes with it. Then remove it here on the one that you keep. On the one that goes, sign out, press “Remove all local” on the Memory page, and erase the disk: until then its keys and your recovery phrase stay on it.";
+  "Giving a computer away? What was imported or captured on it is on no other one: save it there first, with “Export encrypted”. Copy the texts of its library entries, projects, routines, whiteboards and rooms that you made without an account: no export has them, and no other device. Files from a computer that you no longer have are in its folder “Corvane” alone: copy them too. Open Corvane on it and on one that you keep. If the list above does not name both, pair them first: an account alone brings no private chats along. Wait until both say “Synchronized”: what was said on it and has not arrived by then goes with it. Then remove it here on the one that you keep. On the one that goes, sign out, press “Remove all local” on the Memory page, and erase the disk: until then its keys and your recovery phrase stay on it.";
 const STOLEN_NOTE =
   "Was a computer stolen or lost? Removing it here does not sign it out of your account: it still shows the account's chats, new ones too, and can ask at your cost. In the web app, open Settings, Account, Security and devices, and press “Remove” beside it and beside each browser that was signed in on it: that browser reads the same chats, and can sign the computer in again. Also revoke the keys of model vendors that it had, at those vendors.";
 const CODE_LENGTH = 8;
+const CODE_VALID_MS = 10 * 60_000;
 
 /** Why a device may be one that no longer exists. */
 const DOUBTS = {
@@ -43,6 +44,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   const [notice, setNotice] = useState("");
   const [typedCode, setTypedCode] = useState("");
   const [ownCode, setOwnCode] = useState("");
+  const [isCodeOld, setCodeOld] = useState(false);
   const { reload } = devices;
   const isPaired = !status.removed && (devices.data?.devices.length ?? 0) > 1;
   const asking = devices.error ? undefined : devices.data?.asking;
@@ -59,6 +61,15 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
       stopCompletions();
     };
   }, [reload]);
+
+  // By the clock: the computer may sleep meanwhile, and timers with it.
+  useEffect(() => {
+    setCodeOld(false);
+    if (!ownCode) return;
+    const shownAt = Date.now();
+    const watch = setInterval(() => setCodeOld(Date.now() - shownAt >= CODE_VALID_MS), 5_000);
+    return () => clearInterval(watch);
+  }, [ownCode]);
 
   const remove = async (device: Device) => {
     if (!(await confirmed(`Remove ${device.label}? ${REMOVAL_NOTE}`, "Remove"))) return;
@@ -191,10 +202,14 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
           )}
           {ownCode && (
             <Answer>
-              <p role="status">
-                Type <strong className="pairing__code">{ownCode}</strong> on your other device. It stays valid
-                for ten minutes.
-              </p>
+              {isCodeOld ? (
+                <p role="status">Your pairing code was valid for ten minutes. Show a new one.</p>
+              ) : (
+                <p role="status">
+                  Type <strong className="pairing__code">{ownCode}</strong> on your other device. It stays
+                  valid for ten minutes.
+                </p>
+              )}
             </Answer>
           )}
         </div>

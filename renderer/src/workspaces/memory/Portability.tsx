@@ -160,7 +160,14 @@ export function Portability({
       const isOfChat = !tool || tool === RECORDING_TOOL;
       const { retracted } = await (isOfChat ? removeFromChat(undefined, remove) : remove());
       onRemoved();
-      onNotice(`Removed ${pluralize(retracted, "conversation")} from local history and context.`);
+      const { others = 0 } = tool
+        ? {}
+        : await historyBridge.findConversations({ query: "", limit: 1 }).catch(() => ({ others: 0 }));
+      const left =
+        others > 0
+          ? ` Still here: ${pluralize(others, "conversation")} of another account. Sign out to remove them too.`
+          : "";
+      onNotice(`Removed ${pluralize(retracted, "conversation")} from local history and context.${left}`);
     });
   };
 

@@ -11,7 +11,7 @@ import { AccountChanges, Projects } from "../../app/shellState.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { takeContinued } from "../../lib/chatDraft.ts";
 import MemoryWorkspace from "./index.tsx";
-import { formatHistoryRowTime } from "./texts.ts";
+import { formatHistoryRowTime, placeLabel } from "./texts.ts";
 
 const onNavigate = vi.fn();
 let fake: FakeBridge;
@@ -197,6 +197,28 @@ test("removes only after a yes, and says what was imported and removed", async (
   await user.click(await screen.findByRole("button", { name: "Remove cli" }));
   expect(await screen.findByText("Removed 1 conversation from local history and context.")).toBeTruthy();
   expect(fake.sent("history.retractAll")).toEqual([{ tool: "cli" }]);
+});
+
+test("after removing all, what another account has said here is named", async () => {
+  const user = userEvent.setup();
+  answerQuestions(() => true);
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
+  const button = await screen.findByRole("button", { name: "Remove all local" });
+  await waitFor(() => expect(button).toHaveProperty("disabled", false));
+  fake.answer({ "history.list": () => ({ conversations: [], total: 0, others: 8 }) });
+  await user.click(button);
+  expect(await screen.findByText(/Still here: 8 conversations of another account/)).toBeTruthy();
+});
+
+test("what came from another device is not called synced, which stands for the account's chats", () => {
+  expect(
+    [true, false].map((isPaired) =>
+      [true, false].map((shared) => placeLabel({ source: "cloud", shared }, isPaired)),
+    ),
+  ).toEqual([
+    ["Shared with your devices", "Synced"],
+    ["On this device", "Synced"],
+  ]);
 });
 
 test("where computers are paired, each question and row says which of them it is about", async () => {

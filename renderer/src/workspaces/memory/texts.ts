@@ -18,11 +18,13 @@ export function placeLabel(
   { source, shared }: { source: string; shared?: boolean },
   isPaired: boolean,
 ): string {
-  if (isPaired && source !== "cloud") {
+  // What another device has said counts as synced as well, but no account has it.
+  const place = shared && source === "cloud" ? "local" : source;
+  if (isPaired && place !== "cloud") {
     if (shared) return "Shared with your devices";
-    if (source !== "capture") return "Only on this device";
+    if (place !== "capture") return "Only on this device";
   }
-  return HISTORY_SOURCE_LABELS[source] ?? "On this device";
+  return HISTORY_SOURCE_LABELS[place] ?? "On this device";
 }
 
 /** Today's conversations show their time, all others their day, and those of earlier years the year too. */
