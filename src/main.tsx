@@ -1,4 +1,5 @@
 /** Starts the web app. */
+import "./lib/olderBrowsers.ts";
 import "#ui/styles.css";
 import "#ui/styles/themes.css";
 import "./styles/web.css";

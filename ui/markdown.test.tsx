@@ -20,6 +20,11 @@ test.each([
     "1984. A cold day\n1985. A mild one",
     '<ol start="1984" style="padding-inline-start: 4ch;"><li>A cold day</li><li>A mild one</li></ol>',
   ],
+  [
+    "|a|\n|-|\n|oats<br>**tea<br/>milk** <b>|",
+    '<div class="prose__table" tabindex="0"><table><thead><tr><th scope="col">a</th></tr></thead><tbody><tr><td>oats<br><strong>tea<br>milk</strong> &lt;b&gt;</td></tr></tbody></table></div>',
+  ],
+  ["one\n\n<br>\n\ntwo", "<p>one</p><br><p>two</p>"],
   ["a <img src=x onerror=alert(1)>", "<p>a &lt;img src=x onerror=alert(1)&gt;</p>"],
   ["[x](javascript:alert(1)) [y](data:text/html,1) [z](/app/memory)", "<p>x y z</p>"],
   ["![seen](https://a.example/pixel)", "<p>seen</p>"],
@@ -34,6 +39,14 @@ test.each([
   ["> \\[\n> a\n> \\]", "<blockquote><p>[<br>a<br>]</p></blockquote>"],
   ["- Osteria: $$\n- *Sakura*: $$", "<ul><li>Osteria: $$</li><li><em>Sakura</em>: $$</li></ul>"],
   ["$5 *a month*, $50 *a year*", "<p>$5 <em>a month</em>, $50 <em>a year</em></p>"],
+  [
+    "**注意：**请 `**a：**请` 是**“好”**的**强调(B)**입니다",
+    "<p><strong>注意：</strong>请 <code>**a：**请</code> 是<strong>“好”</strong>的<strong>强调(B)</strong>입니다</p>",
+  ],
+  [
+    "见https://a.example/北京。„https://b.example“ [c](https://www.c.example/（c）)",
+    '<p>见<a href="https://a.example/北京" target="_blank" rel="noopener noreferrer nofollow">https://a.example/北京</a>。„<a href="https://b.example" target="_blank" rel="noopener noreferrer nofollow">https://b.example</a>“ <a href="https://www.c.example/（c）" target="_blank" rel="noopener noreferrer nofollow">c</a></p>',
+  ],
   ["So.[^1]\n\n[^1]: Ibid.", "<p>So.[^1]</p><p>[^1]: Ibid.</p>"],
   [
     "[a](https://a.example/?b&amp;c)",
@@ -107,6 +120,8 @@ test.each([
   ["an open bracket after the other", "[".repeat(200_000)],
   ["stars", "*a ".repeat(60_000)],
   ["a table of millions of cells", `${"|a".repeat(5_000)}|\n${"|-".repeat(5_000)}|\n${"|\n".repeat(5_000)}`],
+  ["bold without end", "**a ".repeat(60_000)],
+  ["addresses without end", "(https://a".repeat(20_000)],
 ])("shows a text that is %s", (_, text) => {
   expect(draw(text).textContent?.length).toBeGreaterThan(10_000);
 });

@@ -58,6 +58,29 @@ test.beforeEach(async ({ page, signUp }) => {
   await signUp(page, { vendors: ["openai", "anthropic"] });
 });
 
+test("an old laptop's last browser opens the chat and gets an answer", async ({ page }) => {
+  // What came after Chrome 109, the last one for Windows 7 and 8.
+  await page.addInitScript(() => {
+    const newer: [object, string[]][] = [
+      [Array.prototype, ["toReversed", "toSorted", "toSpliced", "with"]],
+      [String.prototype, ["isWellFormed", "toWellFormed"]],
+      [Set.prototype, ["difference", "intersection", "isSubsetOf", "union"]],
+      [
+        Object.getPrototypeOf(Object.getPrototypeOf([].values())),
+        ["filter", "find", "map", "some", "toArray"],
+      ],
+      [Object, ["groupBy"]],
+      [Map, ["groupBy"]],
+      [Promise, ["try", "withResolvers"]],
+      [URL, ["canParse"]],
+      [AbortSignal, ["any"]],
+    ];
+    for (const [owner, names] of newer) for (const name of names) Reflect.deleteProperty(owner, name);
+  });
+  await page.reload();
+  await ask(page, "Which geese?", "Greylag.");
+});
+
 test("a GIF that is called a JPEG reaches the model as a picture that every vendor reads", async ({
   page,
   vendors,

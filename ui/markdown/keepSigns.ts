@@ -1,7 +1,7 @@
 /**
  * Signs that belong to the text, and that Markdown would take for its own and not show: those of a formula, the ">" of
  * "- >30", the name of a footnote, whose words would go with it, and a "|" in a table's code, behind which the row would
- * lose a cell.
+ * lose a cell. And blanks that it needs to know its own.
  */
 
 const joinPatterns = (...patterns: RegExp[]) =>
@@ -34,9 +34,30 @@ const FIRST_PLACE = 0xfdd0;
 const hideSigns = (formula: string): string =>
   formula.replace(/[!-/:-@[-`{-~]/g, (sign) => String.fromCharCode(FIRST_PLACE + SIGNS.indexOf(sign)));
 
+/** A blank without a width. */
+const BLANK = "\ufeff";
+
 /** For every text that was lexed: its formulas as they were written. */
 export const showSigns = (text: string): string =>
-  text.replace(/[\uFDD0-\uFDEF]/g, (place) => SIGNS.charAt(place.charCodeAt(0) - FIRST_PLACE));
+  text
+    .replaceAll(BLANK, "")
+    .replace(/[\uFDD0-\uFDEF]/g, (place) => SIGNS.charAt(place.charCodeAt(0) - FIRST_PLACE));
+
+/**
+ * Where Markdown wants a blank and other languages have none. A bare address ends at the sign behind it: "见https://a.cn。"
+ * And beside "**注意：**请" its stars would show, as a sign stands at the end of the bold words.
+ */
+const TOUCHING = new RegExp(
+  [
+    CODE_BLOCK,
+    /`[^`\n]+`/,
+    /(?<![\w/<]|\]\()(?:https?:\/\/|www\.)[^\s<*]{1,300}?(?=([，。！？；：、（）【】《》「」『』“”„«»…]))/u,
+    /(?<=([\p{Lo}\p{Lm}])?)\*\*(?![\s*])[^\n]{0,200}?[^\s*]\*\*(?!\*)(?=([\p{Lo}\p{Lm}])?)/u,
+  ]
+    .map(({ source }) => source)
+    .join("|"),
+  "gmu",
+);
 
 /** While it arrives, a formula has no end yet. It ends at an empty line at the latest. */
 const PIECE = joinPatterns(
@@ -58,4 +79,9 @@ export const keepSigns = (text: string): string =>
       return piece.trimStart().startsWith("|")
         ? piece.replace(/`[^`\n]*`/g, (code) => code.replace(/\\?\|/g, "\\|"))
         : piece.replace(/\n[ \t]*[-=+*#>]/g, hideSigns);
-    });
+    })
+    .replace(
+      TOUCHING,
+      (piece, _fence, sign?: string, before?: string, after?: string) =>
+        `${before ? BLANK : ""}${piece}${sign || after ? BLANK : ""}`,
+    );

@@ -80,6 +80,8 @@ export function renderToken(anyToken: Token, types: readonly string[], depth = 0
       // From `raw`, because `text` is half decoded: "&#38;lt;" would be decoded twice.
       return token.tokens ? render(token.tokens) : renderText(token.raw, types, decodeCharacterReferences);
     case "html":
+      // A table's cell has no other line break, and models write many.
+      if (/^<br\s*\/?>$/i.test(token.raw.trim())) return <br />;
       return token.block ? renderPlain(token.raw.trimEnd(), types) : literal(token.raw);
     default:
       return literal(anyToken.raw);

@@ -77,8 +77,9 @@ export function explainBreach(
   const advice = [
     fits ?? "Until then everything works that asks no model.",
     period.place === "project" && "Questions outside this project do not count towards it.",
-    (period.place === "team" || period.place === "operators-keys") &&
-      "Questions on a vendor key of your own do not count towards it.",
+    period.place === "team" &&
+      "Questions on a vendor key of your own, or in a project of another team, do not count towards it.",
+    period.place === "operators-keys" && "Questions on a vendor key of your own do not count towards it.",
     period.isAdministrators && "An administrator of this service can raise it.",
   ].filter(Boolean);
   const starts_anew = isoDate(period.endsAt);

@@ -127,6 +127,16 @@ export function createBudgets({ now, use }: ServiceContext) {
     return caps.map((cap) => ({ cap, used: sum(cap) }));
   }
 
+  const listSharedCaps = (accountId: string, write = (name: string) => name): Cap[] =>
+    envelopes
+      .listShared(accountId)
+      .map(({ title, ...envelope }) => capOfEnvelope(envelope, `the ${envelope.scope} “${write(title)}”`));
+
+  /** With the name of its team or project: somebody can be in several, and read of it anywhere, also in a mail. */
+  const nameFor = (accountId: string, cap: Cap): Cap =>
+    (cap.limit === "envelope" && listSharedCaps(accountId, plainWords).find(({ id }) => id === cap.id)) ||
+    cap;
+
   /** Who can act on an administrator's budget hears of it too, under the name of whom it binds. */
   function alert(accountId: string, cap: Cap, level: "warning" | "limit", used: number): void {
     const envelope = cap.limit === "envelope" && envelopes.list().find(({ id }) => id === cap.id);
@@ -140,7 +150,7 @@ export function createBudgets({ now, use }: ServiceContext) {
       for (const overseer of envelopes.listOverseers(cap.id))
         if (overseer !== cap.owner.accountId) alerts.raise(overseer, named, level, used);
     }
-    alerts.raise(accountId, cap, level, used);
+    alerts.raise(accountId, nameFor(accountId, cap), level, used);
   }
 
   function sumExpected(
@@ -212,7 +222,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     return {
       limit: cap.limit,
       canConfirm: false,
-      message: `${cap.name} ${message}.`,
+      message: `${nameFor(accountId, cap).name} ${message}.`,
       leftUsd: cap.metric === "cost_usd" ? blockAt - committed : null,
       isForNow: !isUsedUp,
       period: {
@@ -284,12 +294,10 @@ export function createBudgets({ now, use }: ServiceContext) {
 
     /** The administrators' caps on the account's projects and teams, and on what it may ask at the operator's cost. */
     listSharedStandings: (accountId: string) =>
-      [
-        ...operatorsKeys.capsOf(accountId).slice(0, 1),
-        ...envelopes
-          .listShared(accountId)
-          .map(({ title, ...envelope }) => capOfEnvelope(envelope, `the ${envelope.scope} “${title}”`)),
-      ].map((cap) => ({ cap, used: sumUsed(cap, accountId) })),
+      [...operatorsKeys.capsOf(accountId).slice(0, 1), ...listSharedCaps(accountId)].map((cap) => ({
+        cap,
+        used: sumUsed(cap, accountId),
+      })),
 
     /** The lowest of the account's monthly token quotas. */
     findTokenQuota: (accountId: string): number | null =>
@@ -303,7 +311,7 @@ export function createBudgets({ now, use }: ServiceContext) {
       for (const cap of listCaps(payer)) {
         if (cap.warnAt === null || cap.channels?.includes("in_app") === false) continue;
         const used = sum(cap);
-        if (used >= cap.warnAt) return describeUse(cap, used);
+        if (used >= cap.warnAt) return describeUse(nameFor(payer.accountId, cap), used);
       }
       return undefined;
     },

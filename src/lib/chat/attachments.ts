@@ -42,6 +42,8 @@ export const totalSize = (files: readonly { size: number }[]): number =>
 const NOT_SUPPORTED = `is not a supported file type. Allowed: ${ALLOWED_FILES}`;
 /** Each program that writes these can save an allowed kind too. */
 const OFFICE_FILE = /\.(?:docx?|xlsx?|pptx?|od[pst]|pages|numbers)$/i;
+/** Many computers don't know it as a picture. */
+const IPHONE_PICTURE = /\.hei[cf]$/i;
 
 /** Why one file can't be attached, in the order in which the reasons are told. */
 const REFUSALS: [applies: (file: FileFacts) => boolean, reason: string][] = [
@@ -49,6 +51,10 @@ const REFUSALS: [applies: (file: FileFacts) => boolean, reason: string][] = [
   [
     (file) => !isAllowedAttachment(file) && OFFICE_FILE.test(file.name),
     `${NOT_SUPPORTED}. Save it as a PDF, or each sheet as CSV, and attach that`,
+  ],
+  [
+    (file) => !isAllowedAttachment(file) && IPHONE_PICTURE.test(file.name),
+    `${NOT_SUPPORTED}. Save the picture as JPEG, and attach that`,
   ],
   [(file) => !isAllowedAttachment(file), NOT_SUPPORTED],
   [

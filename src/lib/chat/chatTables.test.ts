@@ -40,6 +40,7 @@ test.each([
     'Size limit exceeded — "b" pushed total over 25 MB',
   ],
   [[], [file("photo.png", 5 * MIB, "image/png")], 1, null],
+  [[], [file("IMG_4480.HEIC", 1, "")], 0, expect.stringMatching(/Save the picture as JPEG/)],
 ])("a selection of files keeps to the limits (%#)", (attached, chosen, count, error) => {
   const selection = selectAttachments(attached, chosen);
   expect([selection.accepted.length, selection.error]).toEqual([count, error]);

@@ -1077,6 +1077,21 @@ describe("sending", () => {
     await screen.findAllByText(new RegExp(`^${name}`));
   }
 
+  test("files that are pasted or dropped are attached, and a text that was copied with its picture stays a text", async () => {
+    chat.open();
+    const box = await screen.findByRole("textbox", { name: "Message" });
+    const bring = (name: string, ...texts: string[]) => ({
+      types: [...texts, "Files"],
+      files: [new File(["picture"], name, { type: "image/png" })],
+    });
+    expect(fireEvent.paste(box, { clipboardData: bring("table.png", "text/plain", "text/html") })).toBe(true);
+    expect(fireEvent.paste(box, { clipboardData: bring("screen.png") })).toBe(false);
+    await screen.findByText(/^screen.png/);
+    expect(fireEvent.drop(document.body, { dataTransfer: bring("barn.png") })).toBe(false);
+    await screen.findByText(/^barn.png/);
+    expect(screen.queryByText(/^table.png/)).toBeNull();
+  });
+
   test("an address that stands in an attached table reaches the model as typed, and any other does not", async () => {
     chat.open();
     await attach("orders.csv", "text/csv", "mara@example.org,3 geese");

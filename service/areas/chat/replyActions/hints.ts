@@ -12,6 +12,9 @@ const SHORT_ANSWER = 400;
 const LONG_CONVERSATION = 6;
 
 const countFences = (answer: string) => answer.match(/^```/gm)?.length ?? 0;
+/** Letters and sums stand in such blocks too, without a language. */
+const hasCode = (answer: string) =>
+  countFences(answer) >= 2 && /^```(?!(?:te?xt|plain\w*|markdown|md|e?mail)\b)\w/im.test(answer);
 
 /** The most useful first. */
 const RULES: readonly HintRule[] = [
@@ -27,14 +30,14 @@ const RULES: readonly HintRule[] = [
     id: "write-tests",
     category: "shortcut",
     chip_text: "Write tests for this",
-    fits: (answer) => countFences(answer) >= 2,
+    fits: hasCode,
     followup: "Write tests for this code, including its edge cases.",
   },
   {
     id: "explain-code",
     category: "clarify",
     chip_text: "Explain the code",
-    fits: (answer) => countFences(answer) >= 2,
+    fits: hasCode,
     followup: "Explain this code step by step.",
   },
   {

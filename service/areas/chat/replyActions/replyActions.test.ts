@@ -73,4 +73,8 @@ test("hints fit the answer, and one that is run gives a draft", async () => {
   expect(hints[0]).toMatchObject({ chip_text: "Write tests for this" });
   const { body } = await user.post("/v1/hints/run", { ...exchange, hint_id: hints[0].id });
   expect(body).toEqual({ ok: true, followup_prompt: expect.stringContaining("Write tests") });
+
+  const letter = "```text\nDear Ms Hartwig,\nI am ill.\n```";
+  const ofLetter = await user.post("/v1/hints/match", { ...exchange, last_assistant_response: letter });
+  expect(JSON.stringify(ofLetter.body)).not.toMatch(/tests|code/);
 });

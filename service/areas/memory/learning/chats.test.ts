@@ -1139,6 +1139,20 @@ test("a chat that its vendor has declined to read is not sent and paid for again
   expect(scene.vendors.learning.map(({ raw }) => raw.includes("murdered"))).toEqual([false]);
 });
 
+test("a chat is read after the next one where its vendor broke off while it read", async () => {
+  const user = await scene.newUser();
+  await user.ask({ prompt: "I live in Lima.", session_id: "cut", turn_idx: 0 });
+  await uploadConversation(user, { id: "cut", question: "I live in Lima." });
+  scene.vendors.reset();
+  scene.vendors.learn(() => ({ text: fact("I live in Lima"), ending: "break" }));
+  await rest();
+  expect(scene.vendors.learning).not.toEqual([]);
+  scene.cloud.db.prepare("UPDATE readable_turns SET at = at - ?").run(DAY_MS);
+  await chat(user, "What is the time?", [fact("I live in Lima")]);
+  await rest();
+  expect(await listTexts(user)).toEqual(["I live in Lima"]);
+});
+
 test("a rule against a subject that the reader's own question names stops no reading, and reports none", async () => {
   const user = await scene.newUser();
   const yaml =

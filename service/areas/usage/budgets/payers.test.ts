@@ -113,6 +113,22 @@ test("whoever joins a second team keeps asking on the first one's key, but in th
   expect(listPayers().filter((id) => id === other.teamId)).toHaveLength(4);
 });
 
+test("whoever is in two teams reads which one's budget is used up, and that the other one's projects still answer", async () => {
+  const [user, other] = [await newMember(), await newMember()];
+  await user.owner.patch(`/v1/teams/${user.teamId}`, { name: "Lake" });
+  scene.cloud.use(createAccountPeople).members.add(other.teamId, user.id, "member");
+  bookCall(scene.cloud, user.id, { teamId: user.teamId, keySource: "team", costUsd: 1 });
+  const ask = (project_id?: string) => user.ask({ prompt_options: { model_pin: PINS[1], project_id } });
+  const refused = (await ask()).body.message;
+  expect(refused).toContain("set for the team “Lake” has reached its limit");
+  expect(refused).toContain("or in a project of another team, do not count towards it");
+  const notices = scene.cloud.use(createNotifications).list(user.id, 10);
+  expect(notices.map(({ body }) => body)).toContainEqual(
+    expect.stringContaining("the team “Lake” stands at"),
+  );
+  expect((await ask(other.projectId)).status).toBe(200);
+});
+
 test("while several models answer, the team's budget holds long answers of the part on its key alone", async () => {
   const user = await newMember();
   const budgets = scene.cloud.use(createBudgets);

@@ -19,10 +19,14 @@ import { createReadingLog } from "./readingLog.ts";
 const KIND = "rested-chat";
 export const REST_MS = MINUTE_MS;
 
-const hasCost = (failure: unknown): boolean => {
-  const { usage }: { usage?: Usage } = failure instanceof Refusal ? failure.fields : {};
+/** Whoever has broken off or been too slow may well read them the next time. */
+const DECLINED = ["provider_refused", "provider_limit_reached"];
+
+function isDeclinedAtCost(failure: unknown): boolean {
+  if (!(failure instanceof Refusal) || !DECLINED.includes(failure.code)) return false;
+  const { usage }: { usage?: Usage } = failure.fields;
   return Boolean(usage?.total_tokens);
-};
+}
 
 export function createRestedChats({ now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
@@ -87,7 +91,7 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
         await engine.learn({ accountId, vendor, messages, ...payment, signal: closing.signal });
       } catch (failure) {
         // A vendor that has read them and declined to answer would do so after each later chat, and charge for it.
-        if (hasCost(failure)) continue;
+        if (isDeclinedAtCost(failure)) continue;
         // Without a key or within a limit the questions wait until another chat can be read.
         log.release(accountId, messages);
         if (failure instanceof Refusal) return;

@@ -2,7 +2,7 @@
 
 import { type ReactNode, Suspense, useCallback, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import { LinkButton } from "#ui/index.ts";
+import { cx, LinkButton } from "#ui/index.ts";
 import { costMultiplier } from "../../../lib/chat/modeCosts.ts";
 import { findModeEntry, MODE_DESCRIPTIONS } from "../../../lib/chat/modes.ts";
 import { lazyPart } from "../../../lib/lazyPage.ts";
@@ -28,6 +28,7 @@ import { ComposerNotes } from "./ComposerNotes.tsx";
 import { MessageBox } from "./MessageBox.tsx";
 import { useComposerLayout } from "./useComposerLayout.ts";
 import { useComposerSize } from "./useComposerSize.ts";
+import { useIncomingFiles } from "./useIncomingFiles.ts";
 import "./composer.css";
 
 const ChatSettingsChips = lazyPart(() => import("../settings/ChatSettingsChips.tsx"));
@@ -129,6 +130,7 @@ export function Composer({ children }: { children: ReactNode }) {
   const [isRefining, setRefining] = useState(false);
   const region = useRef<HTMLDivElement>(null);
   useComposerSize(region, isMobile);
+  const awaitsFiles = useIncomingFiles(region, useChatPage());
 
   const modeDescription = MODE_DESCRIPTIONS[findModeEntry(chatMode).id];
   const hasCustomOptions =
@@ -149,7 +151,7 @@ export function Composer({ children }: { children: ReactNode }) {
       <Attachments />
       <Suspense>{!focused && isExpert && settingsOpen && <ChatSettingsChips />}</Suspense>
       <PrivacyShield shown={!focused} />
-      <div className="writing-desk">
+      <div className={cx("writing-desk", awaitsFiles && "writing-desk--awaits-files")}>
         <MessageBox readOnly={isRefining} />
         <ComposerControls
           settingsOpen={settingsOpen}
