@@ -52,15 +52,21 @@ export function createCronJobs({ now, use }: ServiceContext, kind: string) {
   const [scheduler, notifications] = [use(createScheduler), use(createNotifications)];
   return {
     /** One notice for all that a service that was off has left out. The last of them is made up for. */
-    tellMissed(accountId: string, dueAt: number, schedule: Schedule, about: { name: string; path: string }) {
+    tellMissed(
+      accountId: string,
+      dueAt: number,
+      schedule: Schedule,
+      about: { name: string; path: string },
+      tell = ({ text: body, ...notice }: { title: string; text: string; path: string }) =>
+        notifications.notify(accountId, { kind: "run_result", ...notice, body }),
+    ): void {
       const count = countPassed(schedule, dueAt, now());
       if (count === 0) return;
       const missed =
         count === 1 ? `A run of ${about.name} was` : `${pluralize(count, "run")} of ${about.name} were`;
-      notifications.notify(accountId, {
-        kind: "run_result",
+      tell({
         title: `${missed} left out`,
-        body: "The service was off then. The latest one runs now.",
+        text: "The service was off then. The latest one runs now.",
         path: about.path,
       });
     },

@@ -35,6 +35,18 @@ test("a title that could not be saved stays, and the last of two quick ones is s
   await expect.poll(read).toBe("Spring tide");
 });
 
+test("a board that could not be loaded does not look empty", async () => {
+  const { account, fail } = await startTestService();
+  const { id } = (await account.post("/v1/whiteboards", { title: "Tide" })).body;
+  const mend = fail(`GET /v1/whiteboards/${id}`);
+  renderPage(<Whiteboard />, { at: `/${id}`, path: ":id" });
+  await screen.findByRole("button", { name: "Try again" });
+  expect(screen.queryByText("Empty whiteboard")).toBeNull();
+  mend();
+  await press("Try again");
+  await screen.findByText("Empty whiteboard");
+});
+
 test("a viewer can type nowhere on a whiteboard", async () => {
   const { account, cloud, signInAs } = await startTestService();
   const { id } = (await account.post("/v1/whiteboards", { title: "Tide" })).body;

@@ -148,7 +148,13 @@ function OpenWhiteboard({ id }: { id: string }) {
       </div>
       <div className="board__main">
         <ContextLayersPanel isRaw={isRaw} onRawChange={setRaw} />
-        <BlockArea board={board} isReadOnly={isReadOnly} ask={ask} isLoading={loading && !data} />
+        <BlockArea
+          board={board}
+          isReadOnly={isReadOnly}
+          ask={ask}
+          isLoading={loading && !data}
+          isLoaded={data !== undefined}
+        />
       </div>
       <ParticipantsPanel
         boardId={id}

@@ -154,6 +154,7 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
   });
 
   return {
+    tellOwner,
     deliver(routine: StoredRoutine, runId: string): void {
       const dueAt = findDeliveryTime(routine, now());
       if (dueAt > now())

@@ -167,6 +167,9 @@ test("who gets a routine's results by mail learns there why one is missing", asy
     .list()
     .filter(({ subject }) => subject === "Hourly failed");
   expect(hourlyMails, "the same failure of each hour is mailed once").toHaveLength(1);
+  await importAndEnable({});
+  // The service was off for three mornings.
+  for (const day of ["07T13", "10T09"]) await runDueAt(`2031-05-${day}:00Z`);
   const texts = new Map(
     cloud
       .use(createMailbox)
@@ -175,6 +178,7 @@ test("who gets a routine's results by mail learns there why one is missing", asy
   );
   expect(texts.get("Brief failed")).toContain("key for OpenAI does not work");
   expect(texts.get("Brief has not run yet")).toContain("“Pi”");
+  expect(texts.get("2 runs of Brief were left out")).toContain("The service was off");
 });
 
 test("a run that waits for a computer which is off is not lost to an edit, and runs at the service once it may", async () => {

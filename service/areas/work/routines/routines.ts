@@ -74,7 +74,7 @@ const mayCostMore = (known: RoutineDocument, update: RoutineDocument): boolean =
 
 export function createRoutines(context: ServiceContext) {
   const { db, log, now, use, onClose } = context;
-  const [store, { deliver, tellLeftOut, watchComputer }, jobs] = [
+  const [store, { deliver, tellLeftOut, tellOwner, watchComputer }, jobs] = [
     use(createRoutineStore),
     use(createRoutineDelivery),
     createCronJobs(context, "routine"),
@@ -281,8 +281,8 @@ export function createRoutines(context: ServiceContext) {
     const earlier = running.get(id);
     if (earlier) tellLeftOut(routine, earlier.runId);
     else {
-      const { name } = routine;
-      jobs.tellMissed(accountId, dueAt, scheduleOf(routine), { name, path: `/app/routines?routine=${id}` });
+      const about = { name: routine.name, path: `/app/routines?routine=${id}` };
+      jobs.tellMissed(accountId, dueAt, scheduleOf(routine), about, (notice) => tellOwner(routine, notice));
       const { id: runId, text } = await run(routine, true);
       // Whoever has stopped it knows.
       if (text !== STOPPED) deliver(routine, runId);

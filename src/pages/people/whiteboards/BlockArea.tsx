@@ -114,7 +114,13 @@ function BlockPalette({ board, onAdd }: { board: LiveBoard; onAdd(id: string): v
   );
 }
 
-export function BlockArea({ board, isReadOnly, ask, isLoading }: BlockAreaProps & { isLoading: boolean }) {
+export function BlockArea({
+  board,
+  isReadOnly,
+  ask,
+  isLoading,
+  isLoaded,
+}: BlockAreaProps & { isLoading: boolean; isLoaded: boolean }) {
   const blocks = useStore(board.store, (state) => state.blocks);
   const [addedId, setAddedId] = useState("");
   return (
@@ -124,11 +130,14 @@ export function BlockArea({ board, isReadOnly, ask, isLoading }: BlockAreaProps 
           (isLoading ? (
             <LoadingState label="Loading whiteboard…" />
           ) : (
-            <EmptyPanel
-              icon={Presentation}
-              title="Empty whiteboard"
-              text={isReadOnly ? "" : "Add blocks below to get started."}
-            />
+            // Without a connection nobody knows what stands there.
+            isLoaded && (
+              <EmptyPanel
+                icon={Presentation}
+                title="Empty whiteboard"
+                text={isReadOnly ? "" : "Add blocks below to get started."}
+              />
+            )
           ))}
         {blocks.map((block) => (
           <Block
