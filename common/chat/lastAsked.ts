@@ -20,6 +20,13 @@ function vendorOf({ vendor, model }: Said): string | undefined {
 /** Whether a model on this computer gave the answer, or was to answer the question. */
 export const isFromHere = (message: Said): boolean => vendorOf(message) === "ollama";
 
+/** "vendor:model". The window names the model alone. */
+export const pinOfAnswer = ({
+  vendor,
+  model,
+}: Record<"vendor" | "model", string | null | undefined>): string =>
+  model?.startsWith(`${vendor}:`) ? model : [vendor, model].filter(Boolean).join(":");
+
 /**
  * The model that has the conversation, whether its answer is whole, was stopped or never began. Who asks one question again
  * of a vendor's model has sent it what stood before that question, and nothing that a model on this computer was told later.

@@ -630,6 +630,27 @@ test("an account that may not have a stream gets its answer whole", async () => 
 });
 
 test.each([
+  [true, /next question\. .*turn web search off/],
+  [false, /next question\.$/],
+])("Google's refusal of a free key names the web search, if it was on: %s", async (webSearch, words) => {
+  const body = { error: { message: "You exceeded your current quota, please check your plan." } };
+  vendors.answerNext({ status: 429, body });
+  await expect(ask("google", "How many?", { webSearch })).rejects.toMatchObject({
+    code: "PROVIDER_RATE_LIMITED",
+    message: expect.stringMatching(words),
+  });
+});
+
+test.each([
+  "This model is only supported in v1/responses and not in v1/chat/completions.",
+  "This is not a chat model and thus not supported in the v1/chat/completions endpoint. Did you mean to use v1/completions?",
+])("a model that takes OpenAI's newer form alone answers in it: %s", async (message) => {
+  vendors.answerNext({ status: 404, body: { error: { message } } }, "Twelve.");
+  expect((await ask("openai", "How many?")).text).toBe("Twelve.");
+  expect(vendors.questions.at(-1)).toMatchObject({ protocol: "responses" });
+});
+
+test.each([
   [9, { text: "Twelve." }],
   [11, { code: "PROVIDER_TIMEOUT" }],
 ])(

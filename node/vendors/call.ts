@@ -5,7 +5,7 @@ import type { CutReason } from "#common/chat/cutNotes.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
 import { type Fetch, fetchKnown, fetchPublic } from "../wayOut.ts";
-import { type AnswerSettings, findMostCharacters } from "./capabilities.ts";
+import { type AnswerSettings, findMostCharacters, searchesWeb } from "./capabilities.ts";
 import { type ModelRef, refer, type TokenUsage } from "./catalogue.ts";
 import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
@@ -115,6 +115,16 @@ function withoutRefusedSettings(call: VendorCall, failure: unknown): VendorCall 
   return undefined;
 }
 
+/** Some of Google's free keys can't search the web, and are refused as if they had asked too much. */
+const hintAtSearch = (refusal: CodedError): CodedError =>
+  refusal.code === "PROVIDER_RATE_LIMITED"
+    ? new CodedError(
+        refusal.code,
+        `${refusal.message} If waiting doesn't help, turn web search off: free keys may have none.`,
+        { cause: refusal },
+      )
+    : refusal;
+
 /** The call without its oldest messages, which would end a long conversation for good. */
 function withoutOldest(call: VendorCall, failure: unknown): VendorCall | undefined {
   if (!isCodedError(failure) || failure.code !== "PROVIDER_REFUSED" || !asksForLess(failure.message))
@@ -217,7 +227,10 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       { ...patience, fetch: send, signal: stopping },
     );
     response = sent.response;
-    if (!response.ok) throw await readRefusal(connection, response);
+    if (!response.ok) {
+      const refusal = await readRefusal(connection, response);
+      throw vendor === "google" && searchesWeb(model, call) ? hintAtSearch(refusal) : refusal;
+    }
     patience.letThink();
     await reader.read(sent, (text) => {
       if (reader.isThinking()) patience.letThink();

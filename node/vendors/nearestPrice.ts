@@ -40,6 +40,8 @@ function readTable(vendor: VendorId): readonly Row[] {
 
 /** More than any name has words: a model that makes vectors costs a tenth of one that answers. */
 const OTHER_WORK = 100;
+/** What thinks longest under its family's name costs some ten times as much as the rest of the family. */
+const DEAREST = "pro";
 
 const MOST_KEPT = 5_000;
 /** By vendor and kind: hundreds of names have a few dozen kinds. */
@@ -51,7 +53,8 @@ function findNearest(vendor: VendorId, kind: readonly string[], isChat: boolean)
   let found: ModelInfo | undefined;
   let most = Number.NEGATIVE_INFINITY;
   for (const row of rows) {
-    const shared = kind.filter((word) => row.words.has(word)).length;
+    const words = kind.filter((word) => row.words.has(word));
+    const shared = words.length + Number(words.includes(DEAREST));
     const likeness = row.isForChats === isChat ? shared : shared - OTHER_WORK;
     if (likeness > most) [found, most] = [row.model, likeness];
   }

@@ -20,6 +20,7 @@ test.each([
   ["openai", "gpt-8-sol", "gpt-6.1-sol"],
   ["openai", "ft:gpt-7-luna:garden", "gpt-6-luna"],
   ["openai", "gpt-9-nano", "gpt-5.4-nano"],
+  ["openai", "gpt-8-sol-pro", "gpt-5.5-pro"],
   ["openai", "text-embedding-4-large", "text-embedding-3-large"],
   ["anthropic", "claude-opus-7-20271001", "claude-opus-5-5"],
   ["google", "gemini-5-flash-lite", "gemini-3.5-flash-lite"],

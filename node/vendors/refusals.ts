@@ -183,4 +183,4 @@ export function readErrorReason(reply: unknown, credential: string): string | un
  * deployment's name at Azure doesn't tell which model it stands for, so only the refusal does.
  */
 export const asksForNewerForm = (vendor: VendorId, refusal: string): boolean =>
-  (vendor === "openai" || vendor === "azure") && /\bv1\/responses\b/.test(refusal);
+  (vendor === "openai" || vendor === "azure") && /\bv1\/responses\b|\bnot a chat model\b/.test(refusal);

@@ -2,6 +2,7 @@
  * Which conversations were last answered by a model on this computer, and the memories that come from them alone. Their
  * text is not for the model vendors until their user picks another model: `assistant/audience.ts` holds every turn to that.
  */
+import { pinOfAnswer } from "#common/chat/lastAsked.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
@@ -83,9 +84,7 @@ export function createLocalConversations({ db, use }: ServiceContext) {
   // The window and other devices save conversations too.
   conversations.onSaved((accountId, id) => {
     const { vendor, model } = conversations.find(accountId, id) ?? {};
-    // The window names the model alone.
-    const pin = model?.startsWith(`${vendor}:`) ? model : [vendor, model].filter(Boolean).join(":");
-    if (vendor) noteAnswer(accountId, id, { vendor, pin });
+    if (vendor) noteAnswer(accountId, id, { vendor, pin: pinOfAnswer({ vendor, model }) });
   });
 
   function listTold(accountId: string): string[] {

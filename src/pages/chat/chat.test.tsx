@@ -279,14 +279,18 @@ describe("the advanced composer", () => {
     await screen.findByText(/Expected: ~10\.\dk tokens/);
   });
 
-  test("web search that was left on shows in the simple composer, and is turned off there", async () => {
+  test("web search that was left on shows in the simple composer, and is turned off there, for Retry too", async () => {
     localStorage.setItem("dw_prompt_prefs", '{"webSearch":true}');
     chat.open();
     await screen.findByText("Web search is on.");
+    chat.vendors.answerNext({ status: 400 });
+    await chat.ask("How many geese?");
     await press("Turn off");
     expect(screen.queryByText("Web search is on.")).toBeNull();
-    await chat.ask("How many geese?");
-    expect(chat.sent(ORCHESTRATE).at(-1)).not.toMatchObject({ web_search: true });
+    await press("Retry");
+    await waitFor(() =>
+      expect(chat.turns().map(({ prompt_options }) => prompt_options.web_search)).toEqual([true, false]),
+    );
   });
 
   test("three answers have one expected price, and an empty message box has none", async () => {

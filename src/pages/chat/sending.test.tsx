@@ -483,6 +483,32 @@ describe("sending", () => {
     expect(chat.vendors.questions[0]?.protocol).toBe("ollama");
   });
 
+  test.each([
+    ["runs", ["openai", "ollama"]],
+    ["is away", ["openai"]],
+  ])(
+    "what was written for a model on this computer that the window has asked goes to no vendor in a new chat, while it %s",
+    async (state, asked) => {
+      chat.vendors.localModels.push({ name: "qwen3:8b" });
+      chat.open();
+      await chat.ask("First");
+      await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+      await answerElsewhere("ollama:qwen3:8b", { model: "qwen3:8b", picked_model: undefined });
+      const at = `?thread=${await chat.thread()}`;
+      cleanup();
+      if (state === "is away") chat.vendors.localModels.length = 0;
+      chat.cloud.use(createServersModels).forget();
+      chat.open(at);
+      await waitFor(() => expect(screen.getAllByText("First")).toHaveLength(2));
+      await chat.type("A secret");
+      act(() => void window.dispatchEvent(new CustomEvent("dw:new-chat")));
+      await screen.findByRole("button", { name: /^Model: qwen3:8b/ });
+      await chat.user.type(chat.box(), "{Enter}");
+      if (state === "is away") await screen.findByText(/no model qwen3:8b ready/);
+      await waitFor(() => expect(chat.vendors.questions.map(({ protocol }) => protocol)).toEqual(asked));
+    },
+  );
+
   test("what was written for a model on this computer goes to no vendor from the next tab", async () => {
     chat.vendors.localModels.push({ name: "qwen3:8b" });
     chat.open();

@@ -145,7 +145,7 @@ test("whoever has an account is also led to the models that its service may have
   expect(screen.queryByText("Connect a model first")).toBeNull();
 });
 
-test("whoever wanted several models, and got the answer of one, reads why", async () => {
+test("whoever wanted several models and a check, and got the answer of one, reads why", async () => {
   vi.stubGlobal(
     "ResizeObserver",
     class {
@@ -155,10 +155,11 @@ test("whoever wanted several models, and got the answer of one, reads why", asyn
   );
   const sample = sampleAnswers()["chat.send"];
   const { workbench } = startWorkbench({
-    "chat.send": async (turn) => ({ ...((await sample?.(turn)) as object), mode: "single" }) as never,
+    "chat.send": async (turn) =>
+      ({ ...((await sample?.(turn)) as object), mode: "single", verification: undefined }) as never,
   });
   workbench.changeMode("smart");
-  workbench.store.setState({ strategy: "council" });
+  workbench.store.setState({ strategy: "council", verifyLevel: "full" });
   render(
     <WorkbenchContext value={workbench}>
       <Thread onSaveArtifact={() => {}} />
@@ -166,4 +167,5 @@ test("whoever wanted several models, and got the answer of one, reads why", asyn
   );
   await act(() => workbench.sendChatTurn());
   await screen.findByText(/^Only this model was asked\. “Best of several” needs a vendor/);
+  screen.getByText(/^This answer was not verified\./);
 });

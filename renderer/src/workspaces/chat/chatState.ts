@@ -41,6 +41,8 @@ export interface ThreadEntry {
     retired?: string | undefined;
     /** Several models were to answer so, and the account's service asked one. */
     wanted?: ChatStrategy | undefined;
+    /** It was to be reviewed, which the account's service does not do for the window. */
+    isUnreviewed?: boolean;
   };
 }
 

@@ -190,7 +190,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         turnId,
       });
       const wanted = reply.mode === "single" && strategy !== "single" ? strategy : undefined;
-      say(reply.content, { ...reply, expectedHigh, wanted });
+      const isUnreviewed = verifyLevel === "full" && !reply.verification;
+      say(reply.content, { ...reply, expectedHigh, wanted, isUnreviewed });
     };
   }
 

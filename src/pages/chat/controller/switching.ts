@@ -1,6 +1,6 @@
 /** Which conversation the page shows: a new one, or one that history holds. */
 
-import { findLastAsked, isFromHere } from "#common/chat/lastAsked.ts";
+import { findLastAsked, isFromHere, pinOfAnswer } from "#common/chat/lastAsked.ts";
 import { localStore } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
@@ -94,6 +94,9 @@ export function followPickedModel(
   const last = stored.findLast((message) => message.role === "assistant" && isCounted(message));
   const storedPick = last && (last.picked_model ?? "auto");
   const { settings } = conversation.getState();
+  // Where the window has asked that model, this page knew none or a vendor's. Drafts from now on are written for it.
+  if (staysHere && last && vendorOfPin(settings.usualModel) !== "ollama")
+    changeSettings(conversation, { usualModel: pinOfAnswer({ vendor: last.vendor, model: last.model }) });
   if (!storedPick || storedPick === settings.storedPick) return;
   const model = storedPick === "auto" ? null : storedPick;
   // What arrives undoes no pick that was not asked yet, and sends no text away that was begun for a model on this computer.

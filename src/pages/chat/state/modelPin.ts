@@ -108,8 +108,11 @@ export function findLocalModel(
   facts: PinFacts,
   { model, ...settings }: Pick<ConversationSettings, "model" | "composerPrivacy" | "usualModel">,
 ): ModelPin | undefined {
-  const pin = model ?? settleModelPin(facts, settings);
-  const isChosen = model !== null || pin === settings.usualModel || isChosenHere(facts, pin);
+  const { usualModel } = settings;
+  // Also while it is away: the service sends the conversation nowhere else then, and a draft must not go either.
+  const usual = vendorOfPin(usualModel) === "ollama" ? usualModel : null;
+  const pin = model ?? usual ?? settleModelPin(facts, settings);
+  const isChosen = model !== null || pin === usualModel || isChosenHere(facts, pin);
   return isChosen && vendorOfPin(pin) === "ollama" ? pin : undefined;
 }
 

@@ -109,7 +109,7 @@ export const planWithAnotherModel = (
   ...(pin && { mode: "single", expectedMode: "single" }),
 });
 
-/** The same turn again, by the model and in the mode that the composer shows now. */
+/** The same turn again, by the model and in the mode that the composer shows now, and with its web search. */
 export function planRetry(state: PageState, plan: TurnPlan): TurnPlan {
   const {
     mode,
@@ -120,9 +120,11 @@ export function planRetry(state: PageState, plan: TurnPlan): TurnPlan {
     vendorHint,
     estCostUsd,
     freeRouter,
+    webSearch,
   } = planTurn(state, plan.prompt);
   return {
     ...plan,
     ...{ mode, expectedMode, modelPin, turnModelOverride, modelOptions, vendorHint, estCostUsd, freeRouter },
+    webSearch,
   };
 }

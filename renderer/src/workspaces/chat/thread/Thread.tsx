@@ -207,6 +207,11 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
           Only this model was asked. “{strategyLabel(meta.wanted)}” needs a vendor that is connected here.
         </p>
       )}
+      {meta?.isUnreviewed && !brokenOff && (
+        <p className="note thread__aside">
+          This answer was not verified. “Full” needs a vendor that is connected here.
+        </p>
+      )}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
       {meta && (
         // The answer is news, its figures and buttons are there for who looks for them.
