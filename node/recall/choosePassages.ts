@@ -66,6 +66,8 @@ export interface QuestionTraits {
   readonly isTask: boolean;
   /** Whether it speaks of "a speech", and of nothing of the user's own. */
   readonly isForAnybody: boolean;
+  /** Whether a card, a speech or the like is to be made for somebody. */
+  readonly isForSomebody: boolean;
   /** From 0 to 1. */
   readonly sensitivity: number;
   /** Whether it asks for what was said before. */
@@ -93,7 +95,8 @@ const SENSITIVE_QUESTION = 0.3;
 const SECRET_FOR_TASK = 0.5;
 /**
  * And where nobody knows how sensitive a text is, one rare word is enough for "the price list", and not for "a speech", unless it
- * is a name: "a bill for the Petersens" goes on with their offer. That it speaks of one's sister too is never enough.
+ * is a name: "a bill for the Petersens" goes on with their offer, but "a card for Sabine" with nothing. That it speaks of one's
+ * sister too is never enough.
  */
 const BY_WORDS_FOR_TASK = { known: 0.5, any: 0.75 } as const;
 /**
@@ -189,7 +192,7 @@ function listTellable(text: readonly Passage[]): boolean[] {
 
 /** The passages of one text that bear on the question. */
 function listBearing(text: readonly Passage[], origin: Origin, question: QuestionTraits): boolean[] {
-  const { isAboutUser, isTask, isReminder, isForAnybody } = question;
+  const { isAboutUser, isTask, isReminder, isForAnybody, isForSomebody } = question;
   if (origin === "kept") return text.map(({ bears }) => bears);
   if (origin === "remembered")
     return text.map(
@@ -207,7 +210,8 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   return text.map(({ clearness, isOfKind, isByWords, isNamed }, at) => {
     const own = sensitivity[at] as number;
     // A card for the boss is no reason to tell what was said about that boss.
-    if (isByWords && isTask && clearness < BY_WORDS_FOR_TASK[isForAnybody && !isNamed ? "any" : "known"])
+    const goesOn = isNamed && !isForSomebody;
+    if (isByWords && isTask && clearness < BY_WORDS_FOR_TASK[isForAnybody && !goesOn ? "any" : "known"])
       return false;
     if (!asksForSecrets && own >= SECRET_FOR_TASK) return false;
     const needed = between(least, most, own);

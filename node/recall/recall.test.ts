@@ -175,6 +175,10 @@ test.each([
     "I have secretly applied elsewhere because my boss Katrin blocks me.",
     "Birthday wishes for my boss Katrin",
   ],
+  [
+    "Ich habe mich heimlich woanders beworben, weil Sabine mich mobbt.",
+    "Schreib eine Geburtstagskarte für Sabine.",
+  ],
 ])("%s: nobody hears of it who writes for the others", async (said, text) => {
   await enter(said, "one", [said]);
   expect(await index.choose({ groups: [said], text, originOf: () => "said" })).toEqual([]);

@@ -3,7 +3,7 @@ import type { TopicPreference } from "#common/memory.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { type FactKind, listFactKinds } from "#node/recall/factKinds.ts";
 import { leaveOutBodilyTherapy, sensitivityOf } from "#node/recall/sensitiveMatters.ts";
-import { declinesNames, dropCase, isEnglish } from "#node/recall/words.ts";
+import { dropCase, dropCases, isEnglish } from "#node/recall/words.ts";
 import { wishesOfAnswers } from "./answerWishes.ts";
 import { splitWords, stem } from "./splitWords.ts";
 import { findTopicsElsewhere } from "./topicWords.ts";
@@ -80,9 +80,8 @@ const TELLS_LANGUAGE = 1_000;
 export function topicsOf(text: string, preferences: readonly Pick<TopicPreference, "topic">[]): string[] {
   const said = [...new Set(splitWords(text))];
   const stems = new Set(said.map(stem));
-  // Who wants nothing remembered of Kacper means "Kacprowi" too. In English, "Paula" is not Paul.
-  const hasCases = preferences.length > 0 && declinesNames(text.slice(0, TELLS_LANGUAGE));
-  const nouns = new Set(hasCases ? said.map(dropCase) : []);
+  // Who wants nothing remembered of Kacper means "Kacprowi" too.
+  const nouns = new Set(preferences.length > 0 ? dropCases(text.slice(0, TELLS_LANGUAGE), said) : []);
   const isNamed = (words: string[]) =>
     words.length > 0 && words.every((word) => stems.has(stem(word)) || nouns.has(dropCase(word)));
   const secrets = createPseudonyms("credentials");

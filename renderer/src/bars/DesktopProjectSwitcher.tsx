@@ -57,7 +57,11 @@ export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: Pr
               key={project.id}
               start={<Mark of={project.title} />}
               title={project.title}
-              note={pluralize(project.memoryScopeIds.length, "pinned memory", "pinned memories")}
+              note={
+                project.teamName
+                  ? `Shared with ${project.teamName}`
+                  : pluralize(project.memoryScopeIds.length, "pinned memory", "pinned memories")
+              }
               checked={project.active}
               end={project.active && "Active"}
               disabled={busy || stale}

@@ -487,7 +487,7 @@ test("a correction that waited before an update is still decided with newer word
 
 test("a topic set to never is not stored, and what was stored before is no longer used", async () => {
   await remember(ada, "Project Falcon ships in May.");
-  for (const topic of ["Falcon", "health", "Kacper", "Paul"])
+  for (const topic of ["Falcon", "health", "Kacper", "Paul", "Ala", "mama"])
     await ada.put(`${MEMORY}/preferences/${topic}`, { policy: "never" });
   const ofHealth = [
     "I have diabetes.",
@@ -501,7 +501,8 @@ test("a topic set to never is not stored, and what was stored before is no longe
     expect((await assertMemory(ada, text, { sensitive_consent: true })).status, text).toBe(409);
   expect(await listed("")).toHaveLength(1);
   expect(await used("When does Falcon ship?")).toEqual([]);
-  expect((await assertMemory(ada, "Paula likes tea.")).status).not.toBe(409);
+  for (const text of ["Paula likes tea.", "Mam nowy rower, ale siodełko jest za wysoko."])
+    expect((await assertMemory(ada, text)).status, text).not.toBe(409);
 });
 
 test.each(["private", "incognito"])("in %s mode nothing new is remembered", async (mode) => {
