@@ -599,6 +599,12 @@ test("everyday words that begin like a secret neither hide a chat nor ask for on
     "Mon père a fait un AVC",
     "O meu pai teve AVC",
     "I have HIV",
+    // The sentence model reads no illness out of a ward's notes.
+    "Bed 1: Mrs Hall 81, pneumonia",
+    "Bed 2: Mr Reid 78, COPD, son visits at 4",
+    // Who types on a phone leaves the apostrophes out.
+    "dont tell my mum that i moved out",
+    "i cant stand my supervisor",
     "Sie ist zum Islam konvertiert",
     "Mein Gehalt",
     "Ha richiesto asilo",

@@ -30,6 +30,7 @@ const BEGINNINGS = `
   trennung séparation separac separaz kokain cocain cocaïn marihuana marijuana cannabis spielsucht ludopat casino kasino
   inkasso pfändung räumungsklage mahnbescheid fahrerflucht surendett borrach
   chlamyd gonorr herpes syphil sífilis rheuma reuma arthrit menstru
+  pneumon copd palliativ heparin
   bipola schizo esquizo seropos sieropos soropos transex jehov abusad acosa erectil
 `;
 /** In German they often stand at a word's end, as in "Privatinsolvenz". */

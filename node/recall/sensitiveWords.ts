@@ -143,8 +143,8 @@ const SECRETS = new RegExp(
     "mit (?:ihm|ihr|(?:mein|unser|sein|ihr)e[mr]) (?:\\p{L}+ )?geschlafen|couch(?:é|e|er) avec",
     "a letto con|ruzie gehad|pokłóci|поссорил|поругал",
     // What is called a secret, and whom somebody loves or can't stand. "Nobody knows why" is none.
-    "nobody (?:there|else|(?:at|in) (?:\\p{L}+ ){1,2})(?:may |must |should )?knows?|don['’]t tell (?:anyone|anybody|my|him|her|them)|must(?:n['’]t| not) (?:hear|know|find out)",
-    "(?:just between us|between you and me)(?!\\p{L})|a crush on|in love with (?:my|our|his|her)(?!\\p{L})|can['’]t stand (?:my|our) ",
+    "nobody (?:there|else|(?:at|in) (?:\\p{L}+ ){1,2})(?:may |must |should )?knows?|don['’]?t tell (?:anyone|anybody|my|him|her|them)|must(?:n['’]?t| not) (?:hear|know|find out)",
+    "(?:just between us|between you and me)(?!\\p{L})|a crush on|in love with (?:my|our|his|her)(?!\\p{L})|can['’]?t stand (?:my|our) ",
     "(?:nadie|ninguém) (?:más|mais|(?:en|no|na|del?|d[ao]) (?:\\p{L}+ ){1,2})(?:lo )?sabe|no se lo digas|não contes a|odio a mi|odeio (?:o|a) (?:meu|minha)",
     "(?:enamorad[oa] de|apaixonad[oa] (?:por|pel[oa])) |no soporto a (?:mi|nuestr)|não suporto (?:o|a) (?:meu|minha|noss)|un lío con|um caso com",
     "niemand (?:sonst|(?:im|in|bei) (?:\\p{L}+ ){1,2})weiß|sag (?:es )?niemandem|verliebt in (?:mein|unser)|unter uns gesagt",

@@ -76,6 +76,9 @@ export const isSensitiveText = (text: string): boolean =>
 /** So much of a text tells its language. In characters. */
 const TELLS_LANGUAGE = 1_000;
 
+/** Who wants nothing remembered of "my migraine" or "my health" means that, whoever's a text calls it. */
+const OWNER = /^(?:my|our|the)[\s-]+(?=.)/i;
+
 /** The built-in topics, and those of the user's own list that the text names. */
 export function topicsOf(text: string, preferences: readonly Pick<TopicPreference, "topic">[]): string[] {
   const said = [...new Set(splitWords(text))];
@@ -84,12 +87,14 @@ export function topicsOf(text: string, preferences: readonly Pick<TopicPreferenc
   const nouns = new Set(preferences.length > 0 ? dropCases(text.slice(0, TELLS_LANGUAGE), said) : []);
   const isNamed = (words: string[]) =>
     words.length > 0 && words.every((word) => stems.has(stem(word)) || nouns.has(dropCase(word)));
+  const subjects = subjectsOf(text);
+  const isAbout = (matter: string) => subjects.includes(matter) || isNamed(splitWords(matter));
   const secrets = createPseudonyms("credentials");
   secrets.hide(text);
   return [
     ...new Set([
-      ...subjectsOf(text),
-      ...preferences.map(({ topic }) => topic).filter((topic) => isNamed(splitWords(topic))),
+      ...subjects,
+      ...preferences.map(({ topic }) => topic).filter((topic) => isAbout(topic.replace(OWNER, ""))),
       ...(secrets.found.length > 0 ? [CREDENTIALS] : []),
       ...(isAnswerWish(text) ? [ANSWER_STYLE] : []),
     ]),

@@ -487,8 +487,8 @@ test("a correction that waited before an update is still decided with newer word
 
 test("a topic set to never is not stored, and what was stored before is no longer used", async () => {
   await remember(ada, "Project Falcon ships in May.");
-  for (const topic of ["Falcon", "health", "Kacper", "Paul", "Ala", "mama"])
-    await ada.put(`${MEMORY}/preferences/${topic}`, { policy: "never" });
+  const never = ["Falcon", "health", "Kacper", "Paul", "Ala", "mama", "my-landlord", "my-travel"];
+  for (const topic of never) await ada.put(`${MEMORY}/preferences/${topic}`, { policy: "never" });
   const ofHealth = [
     "I have diabetes.",
     "Mam cukrzycę.",
@@ -497,7 +497,9 @@ test("a topic set to never is not stored, and what was stored before is no longe
     "У меня диабет.",
     "糖尿病です。",
   ];
-  for (const text of ["Falcon is late.", "Kacprowi pożyczyłem rower na wakacje.", ...ofHealth])
+  const named = ["Falcon is late.", "Kacprowi pożyczyłem rower na wakacje."];
+  const ofOwn = ["The landlord wants a cat.", "The hotel has a pool."];
+  for (const text of [...named, ...ofOwn, ...ofHealth])
     expect((await assertMemory(ada, text, { sensitive_consent: true })).status, text).toBe(409);
   expect(await listed("")).toHaveLength(1);
   expect(await used("When does Falcon ship?")).toEqual([]);
