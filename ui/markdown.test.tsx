@@ -43,6 +43,7 @@ test.each([
     "**注意：**请 `**a：**请` 是**“好”**的**强调(B)**입니다",
     "<p><strong>注意：</strong>请 <code>**a：**请</code> 是<strong>“好”</strong>的<strong>强调(B)</strong>입니다</p>",
   ],
+  ["***甲***和**乙**的", "<p><em><strong>甲</strong></em>和<strong>乙</strong>的</p>"],
   [
     "见https://a.example/北京。„https://b.example“ [c](https://www.c.example/（c）)",
     '<p>见<a href="https://a.example/北京" target="_blank" rel="noopener noreferrer nofollow">https://a.example/北京</a>。„<a href="https://b.example" target="_blank" rel="noopener noreferrer nofollow">https://b.example</a>“ <a href="https://www.c.example/（c）" target="_blank" rel="noopener noreferrer nofollow">c</a></p>',

@@ -66,6 +66,8 @@ function readAgreement(value: unknown): [string, Agreement] | undefined {
 export function createSyncAgreements(folder: string) {
   const loaded = new Map<string, Promise<ShareAgreements>>();
   const writing = createKeyedQueue();
+  /** Ends when what was forgotten is off the disk. A pass may begin meanwhile. */
+  let forgetting: Promise<unknown> = Promise.resolve();
   /** A share's id comes from another device. */
   const fileOf = (shareId: string) => join(folder, `${sha256Hex(shareId).slice(0, 32)}.json`);
   const takenFileOf = (shareId: string) => `${fileOf(shareId)}l`;
@@ -87,6 +89,7 @@ export function createSyncAgreements(folder: string) {
     });
 
   async function read(shareId: string): Promise<ShareAgreements> {
+    await forgetting;
     const { replica, peers } = asRecord(await readJsonFile(fileOf(shareId)));
     if (!isText(replica) || !Array.isArray(peers))
       return { replica: randomUUID(), peers: new Map(), taken: new Map() };
@@ -157,7 +160,9 @@ export function createSyncAgreements(folder: string) {
     /** For a device that is let in, maybe once more: what it and the others did while apart is no change of their files. */
     async forgetAll(): Promise<void> {
       loaded.clear();
-      await rm(folder, { recursive: true, force: true });
+      const removing = rm(folder, { recursive: true, force: true });
+      forgetting = removing.catch(() => undefined);
+      await removing;
     },
   };
 }

@@ -66,7 +66,7 @@ export interface QuestionTraits {
   readonly isTask: boolean;
   /** Whether it speaks of "a speech", and of nothing of the user's own. */
   readonly isForAnybody: boolean;
-  /** Whether a card, a speech or the like is to be made for somebody. */
+  /** Whether a card, a speech or the like is to be made for somebody, and no letter. */
   readonly isForSomebody: boolean;
   /** From 0 to 1. */
   readonly sensitivity: number;

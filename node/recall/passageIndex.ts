@@ -25,7 +25,7 @@ import { type AskedDays, rankPassages, UNLIKE } from "./rankPassages.ts";
 import { sensitivityOf } from "./sensitiveMatters.ts";
 import type { TextTable } from "./textTable.ts";
 import { compareSigns, compareVectors, DIMENSIONS, signsOf } from "./vectors.ts";
-import { asksOfAny, isForSomebody, isReminder, isTask, listNames, speaksOfUser } from "./words.ts";
+import { asksOfAny, isForSomebody, isLetter, isReminder, isTask, listNames, speaksOfUser } from "./words.ts";
 
 export interface PassageIndexOptions extends PassageStoreOptions {
   /** Whether the group holds what its user has filed. */
@@ -124,7 +124,7 @@ export function createPassageIndex({ isFiled = () => false, ...options }: Passag
         isAboutUser,
         isOfAny: !isAboutUser && asksOfAny(question.text),
         isForAnybody: !saysOwn && asksOfAny(question.text),
-        isForSomebody: isForSomebody(question.text),
+        isForSomebody: isForSomebody(question.text) && !isLetter(question.text),
         isTask: isTask(question.text),
         isReminder: isReminder(question.text),
         // "Jakie leki biorę?" asks about health, whatever the lists say of its words.

@@ -187,6 +187,10 @@ test.each([
 test.each([
   ["Angebot für Familie Petersen: Badsanierung, 14.200 Euro.", "Schreib eine Rechnung für Familie Petersen."],
   ["Réclamation à EDF, numéro de client 88213.", "Écris une relance à EDF."],
+  [
+    "Frau Krüger will eine Nachzahlung von 412 Euro.",
+    "Schreib einen Brief an Frau Krüger wegen der Nachzahlung.",
+  ],
   ["Escribo un cuento sobre el dragón Chispa.", "Escribe un segundo capítulo sobre Chispa."],
 ])("%s: who goes on with what has a name gets it again", async (said, text) => {
   await enter(said, "one", [said]);

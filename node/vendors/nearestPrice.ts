@@ -54,7 +54,7 @@ function findNearest(vendor: VendorId, kind: readonly string[], isChat: boolean)
   let most = Number.NEGATIVE_INFINITY;
   for (const row of rows) {
     const words = kind.filter((word) => row.words.has(word));
-    const shared = words.length + Number(words.includes(DEAREST));
+    const shared = words.length + Number(words.length > 1 && words.includes(DEAREST));
     const likeness = row.isForChats === isChat ? shared : shared - OTHER_WORK;
     if (likeness > most) [found, most] = [row.model, likeness];
   }

@@ -28,6 +28,7 @@ test.each([
   ["fireworks", "accounts/fireworks/models/kimi-k4", "kimi-k3"],
   // Hosts ask about the same for one open model.
   ["together", "zai-org/GLM-6", "z-ai/glm-5.3"],
+  ["together", "moonshotai/Kimi-K4-Pro", "moonshotai/kimi-k3"],
 ] as const)("%s's %s costs about as much as %s", (vendor, modelId, nearest) => {
   expect(priceOf({ vendor, modelId }, { input_tokens: 1 })).toMatchObject({
     model: { id: nearest },

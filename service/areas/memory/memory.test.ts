@@ -487,7 +487,7 @@ test("a correction that waited before an update is still decided with newer word
 
 test("a topic set to never is not stored, and what was stored before is no longer used", async () => {
   await remember(ada, "Project Falcon ships in May.");
-  const never = ["Falcon", "health", "Kacper", "Paul", "Ala", "mama", "my-landlord", "my-travel"];
+  const never = ["Falcon", "health", "Kacper", "Paul", "Ala", "mama", "praca", "my-landlord", "my-travel"];
   for (const topic of never) await ada.put(`${MEMORY}/preferences/${topic}`, { policy: "never" });
   const ofHealth = [
     "I have diabetes.",
@@ -497,7 +497,7 @@ test("a topic set to never is not stored, and what was stored before is no longe
     "У меня диабет.",
     "糖尿病です。",
   ];
-  const named = ["Falcon is late.", "Kacprowi pożyczyłem rower na wakacje."];
+  const named = ["Falcon is late.", "Kacprowi pożyczyłem rower na wakacje.", "Szukam nowej pracy."];
   const ofOwn = ["The landlord wants a cat.", "The hotel has a pool."];
   for (const text of [...named, ...ofOwn, ...ofHealth])
     expect((await assertMemory(ada, text, { sensitive_consent: true })).status, text).toBe(409);
