@@ -4,6 +4,8 @@ import type { BudgetPeriod } from "./usage.ts";
 export const MINUTE_MS = 60_000;
 export const HOUR_MS = 3_600_000;
 export const DAY_MS = 86_400_000;
+/** How long a code counts that pairs two computers. */
+export const PAIRING_CODE_MS = 10 * MINUTE_MS;
 
 export const startOfDay = (time: number): number => Math.floor(time / DAY_MS) * DAY_MS;
 

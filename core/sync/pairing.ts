@@ -4,6 +4,7 @@
  */
 import { createHash, randomBytes } from "node:crypto";
 import { asRecord, isRecord } from "#common/normalise.ts";
+import { PAIRING_CODE_MS } from "#common/periods.ts";
 import { isCodedError, isDiskFull } from "#node/errors.ts";
 import { readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
 import { verifySignature } from "../identity/crypto.ts";
@@ -21,7 +22,6 @@ import {
   type PairRequestBody,
 } from "./types.ts";
 
-const TTL_MS = 10 * 60_000;
 const MAX_FAILURES = 5;
 const LOCKOUT_MS = 60_000;
 const MAX_NOTICE_LABEL = 80;
@@ -90,7 +90,7 @@ export function createPairing({
   transport,
   emit,
   now = Date.now,
-  ttlMs = TTL_MS,
+  ttlMs = PAIRING_CODE_MS,
   requestsFile,
 }: PairingOptions): Pairing {
   /** Each code that was shown counts until it expires: the user may type an earlier one than the last. */
@@ -136,7 +136,7 @@ export function createPairing({
     const name = canonicalJson(fields);
     if (Number.isNaN(age) || seen.has(name) || body.deviceId === deviceId) return;
     seen.add(name);
-    incoming.push({ body, receivedAt, clocksDiffer: age > TTL_MS });
+    incoming.push({ body, receivedAt, clocksDiffer: age > PAIRING_CODE_MS });
     emit("sync.pairingRequested", {
       label: labelOf(body).slice(0, MAX_NOTICE_LABEL),
       requestedAt: new Date(receivedAt).toISOString(),

@@ -63,6 +63,9 @@ export function useProjects(): { projectState: ProjectState; reloadProjects(): P
 export const OWN_PROJECT_WORK_NOTE =
   "This project stays on this computer, so it has no tasks. A project that you make while signed in has them.";
 
+/** Tells projects of one name apart. Undefined for those that nobody shares. */
+export const readersOf = ({ teamName }: Project): string | undefined => teamName && `Shared with ${teamName}`;
+
 /** The account may have more. */
 export const describeListEnd = (projects: readonly Project[]): string | undefined =>
   projects.length < MAX_LISTED_PROJECTS

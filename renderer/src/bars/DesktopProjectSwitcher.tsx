@@ -3,7 +3,7 @@ import { ArrowRight, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { pluralize } from "#common/text.ts";
 import { Mark, Menu, MenuItem, Popover, PopoverHead, StatusDot, SvgIcon, useAction } from "#ui/index.ts";
-import { describeListEnd, type ProjectState } from "../app/projects.ts";
+import { describeListEnd, type ProjectState, readersOf } from "../app/projects.ts";
 import { projectsBridge } from "../lib/bridge/index.ts";
 
 interface ProjectSwitcherInput {
@@ -58,9 +58,8 @@ export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: Pr
               start={<Mark of={project.title} />}
               title={project.title}
               note={
-                project.teamName
-                  ? `Shared with ${project.teamName}`
-                  : pluralize(project.memoryScopeIds.length, "pinned memory", "pinned memories")
+                readersOf(project) ??
+                pluralize(project.memoryScopeIds.length, "pinned memory", "pinned memories")
               }
               checked={project.active}
               end={project.active && "Active"}

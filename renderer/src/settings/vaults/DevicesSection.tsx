@@ -1,6 +1,7 @@
 /** The devices that share this identity: who is in, letting a new one join, and joining from here. */
 
 import { type FormEvent, useEffect, useState } from "react";
+import { PAIRING_CODE_MS } from "#common/periods.ts";
 import { AlertLine, Button, StatusLine, TextField, useAction, useLoad } from "#ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { Answer } from "../../lib/Answer.tsx";
@@ -19,7 +20,6 @@ const GIVE_AWAY_NOTE =
 const STOLEN_NOTE =
   "Was a computer stolen or lost? Removing it here does not sign it out of your account: it still shows the account's chats, new ones too, and can ask at your cost. In the web app, open Settings, Account, Security and devices, and press “Remove” beside it and beside each browser that was signed in on it: that browser reads the same chats, and can sign the computer in again. Also revoke the keys of model vendors that it had, at those vendors.";
 const CODE_LENGTH = 8;
-const CODE_VALID_MS = 10 * 60_000;
 
 /** Why a device may be one that no longer exists. */
 const DOUBTS = {
@@ -67,7 +67,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
     setCodeOld(false);
     if (!ownCode) return;
     const shownAt = Date.now();
-    const watch = setInterval(() => setCodeOld(Date.now() - shownAt >= CODE_VALID_MS), 5_000);
+    const watch = setInterval(() => setCodeOld(Date.now() - shownAt >= PAIRING_CODE_MS), 5_000);
     return () => clearInterval(watch);
   }, [ownCode]);
 

@@ -36,7 +36,9 @@ export function useIncomingFiles(region: RefObject<HTMLElement | null>, page: Ch
         { signal },
       );
     // Only what leaves the window leads nowhere.
-    window.addEventListener("dragleave", ({ relatedTarget }) => relatedTarget ?? setAbove(false), { signal });
+    window.addEventListener("dragleave", ({ relatedTarget }) => !relatedTarget && setAbove(false), {
+      signal,
+    });
     return () => listening.abort();
   }, [region, page]);
   return isAbove;
