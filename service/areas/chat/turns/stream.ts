@@ -17,7 +17,10 @@ function errorOf(failure: unknown): string {
   if (!(failure instanceof Refusal)) return "stream_failed";
   const { code, message } = failure;
   if (KNOWN_CODES.includes(code)) return code;
-  return message.length <= LONGEST_SENTENCE ? message : `${message.slice(0, LONGEST_SENTENCE - 1)}…`;
+  if (message.length <= LONGEST_SENTENCE) return message;
+  const start = message.slice(0, LONGEST_SENTENCE);
+  // Of many sentences the whole ones that fit: a budget's refusal ends with advice that can stay out.
+  return /^.{100,}[.!?](?= )/s.exec(start)?.[0] ?? `${start.slice(0, -1)}…`;
 }
 
 const describeFailure = (failure: unknown) => ({

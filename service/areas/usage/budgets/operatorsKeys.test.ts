@@ -12,7 +12,7 @@ import { createDeparture } from "../../../services/departure.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { startTestCloud } from "../../../testing/testCloud.ts";
-import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { eventsOf, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { bookCall } from "../testing/calls.ts";
 
 const scene = setUpChatScene({ CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, [KEYS_BUDGET]: "50" });
@@ -64,6 +64,18 @@ test.each(["the usual budget", "an administrator's"])(
     expect(await askAll()).toEqual([200, 402, 402, 402]);
   },
 );
+
+test("who waits in the chat for a budget that is then used up reads whole sentences", async () => {
+  await scene.newUser();
+  const user = await scene.newUser();
+  bookCall(scene.cloud, user.id, { costUsd: 49.9, keySource: "shared" });
+  for (let at = 0; at < 2; at++) scene.vendors.answerNext({ text: "At length", outputTokens: 30_000 });
+  const body = { endpoints: {}, prompt_options: { model_pin: "openai:gpt-5.4" }, stream: true };
+  const replies = await Promise.all([user.ask(body), user.ask(body)]);
+  expect(replies.map((reply) => eventsOf(reply).at(-1))).toContainEqual({
+    error: expect.stringMatching(/has reached its limit of \$50\.00\. .*\.$/),
+  });
+});
 
 test("long questions that wait for a budget are let go where others need the room in the memory", async () => {
   await scene.newUser();
