@@ -128,12 +128,13 @@ export function createCloud(options: ServiceOptions) {
     app.route("/local", localPage.app);
   }
   // Where programs ask, a bare "not_found" would be all that their packages show.
-  app.all("/v1/*", (c, next) => {
-    if (!use(createSignIn).isProgram(c)) return next();
-    return speakDialect(guessDialect(c))(c, async () => {
-      throw notFound(`${c.req.method} ${c.req.path} is not offered here. ${PROGRAM_ADDRESSES}`);
+  for (const prefix of ["/v1/*", "/v1beta/*", "/upload/v1beta/*"])
+    app.all(prefix, (c, next) => {
+      if (!use(createSignIn).isProgram(c)) return next();
+      return speakDialect(prefix === "/v1/*" ? guessDialect(c) : "google")(c, async () => {
+        throw notFound(`${c.req.method} ${c.req.path} is not offered here. ${PROGRAM_ADDRESSES}`);
+      });
     });
-  });
   for (const prefix of ["/api/*", "/v1/*"])
     app.all(prefix, () => {
       throw notFound();

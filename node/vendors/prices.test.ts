@@ -103,6 +103,23 @@ test.each([
   expect(usageOf({ vendor, modelId }, FORMATS[form].readCounts(reply)).costUsd).toBeCloseTo(costUsd, 4);
 });
 
+test.each([
+  ["flex", 0.5],
+  ["priority", 2],
+  ["default", 1],
+  ["auto", 1],
+])("OpenAI's answer of the tier %s costs %d times as much, in both of its forms", (service_tier, times) => {
+  const model = { vendor: "openai", modelId: "gpt-5.4" } as const;
+  const usage = { prompt_tokens: 100_000, completion_tokens: 10_000 };
+  const newer = { input_tokens: 100_000, output_tokens: 10_000 };
+  const expected = expect.closeTo(times * costOf(model, 100_000, 10_000), 8);
+  for (const told of [
+    FORMATS.openai.readCounts({ service_tier, usage }),
+    FORMATS.responses.readCounts({ response: { service_tier, usage: newer } }),
+  ])
+    expect(usageOf(model, told).costUsd).toEqual(expected);
+});
+
 test("the counts of Groq's streams are read in their own place", () => {
   const usage = { prompt_tokens: 1_000, completion_tokens: 100 };
   const told = FORMATS.openai.readCounts({ model: "openai/gpt-oss-120b", choices: [], x_groq: { usage } });

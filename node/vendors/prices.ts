@@ -7,6 +7,7 @@ import {
   type PriceCalculation,
   type PriceOptions,
 } from "@pydantic/genai-prices";
+import { asText } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { at } from "./fields.ts";
 import { findNearestPriced } from "./nearestPrice.ts";
@@ -79,10 +80,11 @@ function calculateListed({ listed, modelId }: ReachedModel, usage: Counts): Pric
 const missing = new Set<string>();
 const MOST_KEPT = 10_000;
 
-function calculateByTables({ vendor, modelId }: ModelRef, usage: Counts): Price | undefined {
+function calculateByTables({ vendor, modelId }: ModelRef, usage: Counts, tier = ""): Price | undefined {
   const name = `${vendor}:${modelId}`;
   if (missing.has(name)) return undefined;
-  const price = calculate(usage, modelId, { providerId: providerIdOf(vendor) });
+  const by = { providerId: providerIdOf(vendor), priceContext: { service_tier: tier } };
+  const price = calculate(usage, modelId, by);
   // Other counts may have no price because they contradict each other.
   if (!price && usage === ONE_OF_EACH) {
     if (missing.size >= MOST_KEPT) missing.clear();
@@ -91,9 +93,12 @@ function calculateByTables({ vendor, modelId }: ModelRef, usage: Counts): Price 
   return price;
 }
 
-/** What the tables or the vendor's list say. Undefined for a model that neither knows. */
-export const knownPriceOf = (model: ReachedModel, usage: Counts): Price | undefined =>
-  calculateByTables(model, usage) ?? calculateListed(model, usage);
+/**
+ * What the tables or the vendor's list say. Undefined for a model that neither knows. `tier` is how fast the vendor says that it
+ * has answered: OpenAI takes half for a slow answer, and twice as much for a fast one.
+ */
+export const knownPriceOf = (model: ReachedModel, usage: Counts, tier?: string): Price | undefined =>
+  calculateByTables(model, usage, tier) ?? calculateListed(model, usage);
 
 /** A router's shared models, also those that are newer than the tables. */
 const isNamedFree = (modelId: string) => modelId.endsWith(":free") || modelId === "openrouter/free";
@@ -202,7 +207,7 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   // Azure's names are its users' own, and the reply has the model's.
   const replied = { vendor, modelId: repliedModel ?? model.modelId };
   const price =
-    knownPriceOf(model, usage) ??
+    knownPriceOf(model, usage, asText(at(reply, "service_tier"))) ??
     priceOf(vendor === "azure" || isPriceKnown(replied) ? replied : model, usage);
   return {
     inputTokens: usage.input_tokens ?? 0,

@@ -231,5 +231,8 @@ export const openai: Format = {
   },
 
   /** Groq has a place of its own for the counts of a stream. */
-  readCounts: ({ model, usage, x_groq }) => ({ model, usage: usage ?? at(x_groq, "usage") }),
+  readCounts: ({ model, service_tier, usage, x_groq }) => ({
+    ...{ model, service_tier },
+    usage: usage ?? at(x_groq, "usage"),
+  }),
 };

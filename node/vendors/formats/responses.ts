@@ -152,11 +152,11 @@ export const responses: Format = {
   },
 
   readCounts(part) {
-    const { model, usage, output } = asRecord(part.response ?? part);
+    const { model, service_tier, usage, output } = asRecord(part.response ?? part);
     // Opening a page that was found costs nothing more.
     const searches = records(output).filter(
       ({ type, action }) => type === "web_search_call" && (at(action, "type") ?? "search") === "search",
     ).length;
-    return { model, usage, ...(searches > 0 && { searches }) };
+    return { model, service_tier, usage, ...(searches > 0 && { searches }) };
   },
 };

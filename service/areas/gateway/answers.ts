@@ -19,6 +19,7 @@ import { WITHHELD } from "../../services/assistant/rules/policies.ts";
 import { type ClientSide, collect, type Json, type Piece, type Question } from "./dialects/dialect.ts";
 import { readEvents, streamTexts, writeEvent } from "./eventStream.ts";
 import { FORMS } from "./forms.ts";
+import { markLongNumbers, restoreLongNumbers } from "./longNumbers.ts";
 import { createMeter, type Meter } from "./meter.ts";
 import { createEventRevealer, readExpected, revealTexts } from "./texts.ts";
 import { checkAnswer, checkPieces, collectPieces, endInTime, revealPieces } from "./translation.ts";
@@ -207,13 +208,13 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
 
   if (!isStream) {
     const text = await readWhole(exchange, meter, async (whole) => {
-      const reply = parseReply(whole);
+      const reply = parseReply(markLongNumbers(whole));
       if (reply === undefined) throw brokeOff();
       take(asRecord(reply), whole);
       const changed = await findChanged();
       if (changed)
-        return JSON.stringify(
-          changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId, body),
+        return restoreLongNumbers(
+          JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId, body)),
         );
       return hasHidden || check ? revealTexts(whole, screen.reveal, expected, check) : whole;
     });
@@ -235,7 +236,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       : undefined;
   async function* pass() {
     for await (const event of readEvents(response.body ?? new ReadableStream())) {
-      const data = parseReply(event.data);
+      const data = parseReply(markLongNumbers(event.data));
       if (data === undefined) {
         if (event.data === "[DONE]" && revealer) yield* await revealer.endAll();
         yield event.text;
@@ -308,7 +309,7 @@ export async function translateAnswer(
   async function* readPieces(parts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Piece> {
     for await (const part of parts) {
       if (part === "[DONE]") continue;
-      const event = parseReply(part);
+      const event = parseReply(markLongNumbers(part));
       const pieces = meter.take(asRecord(event));
       const failure = meter.findFailure();
       if (failure !== undefined) throw brokeOffBecause(hideCredential(failure, credential));
@@ -328,7 +329,8 @@ export async function translateAnswer(
 
   if (!isStream) {
     const pieces = await readWhole(exchange, meter, (whole) => collectPieces(present([whole])));
-    return Response.json(client.writeWhole(pieces, meter.spent(), candidate.modelId, body));
+    const whole = JSON.stringify(client.writeWhole(pieces, meter.spent(), candidate.modelId, body));
+    return new Response(restoreLongNumbers(whole), { headers: { "content-type": "application/json" } });
   }
 
   const events = isWholeReply(response)

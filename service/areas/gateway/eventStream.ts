@@ -1,6 +1,7 @@
 /** Server-sent events: those of a vendor as they arrive, and those for a program. */
 import { createLineReader } from "#node/jsonLines.ts";
 import type { WrittenEvent } from "./dialects/dialect.ts";
+import { restoreLongNumbers } from "./longNumbers.ts";
 
 const DATA = /^data: ?/;
 
@@ -37,8 +38,10 @@ export function withData({ text, data }: ReceivedEvent, changed: string): string
   return [...others, `data: ${changed}`, "", ""].join("\n");
 }
 
-export const writeEvent = ({ name, data }: WrittenEvent): string =>
-  `${name ? `event: ${name}\n` : ""}data: ${typeof data === "string" ? data : JSON.stringify(data)}\n\n`;
+export function writeEvent({ name, data }: WrittenEvent): string {
+  const written = typeof data === "string" ? data : restoreLongNumbers(JSON.stringify(data));
+  return `${name ? `event: ${name}\n` : ""}data: ${written}\n\n`;
+}
 
 const KEEP_ALIVE_MS = 10_000;
 

@@ -611,6 +611,18 @@ test("GPT-6 is offered a program's tools in the form in which it takes them, and
   expect(at(ended, "choices", 0, "message", "content")).toBe("Twelve ");
 });
 
+test.each(["gpt-5.4", "claude-sonnet-5-5"])(
+  "an empty stop word does not end an answer of %s",
+  async (model) => {
+    for (const stop of ["", [""]]) {
+      vendors.answerNext(...Array(2).fill("Twelve geese"));
+      const answer = await askInChatForm(model, { stop });
+      expect(at(answer, "choices", 0, "message", "content")).toBe("Twelve geese");
+      vendors.reset();
+    }
+  },
+);
+
 test("Grok, which refuses stop words, ends at them all the same", async () => {
   vendors.answerNext("Twelve grey geese");
   const ended = await askInChatForm("xai:grok-4.3", { stop: ["grey"] });

@@ -345,6 +345,9 @@ test("a program finds its model by name, and reads what is wrong with its key or
   await expect(openai.audio.speech.create({ model: "any", input: "Hello", voice: "x" })).rejects.toThrow(
     /POST \/v1\/audio\/speech is not offered here/,
   );
+  // Google's packages would read the web app's page as a broken answer.
+  for (const path of ["/v1beta/files", "/upload/v1beta/files"])
+    expect(await (await send(path)).json()).toMatchObject({ error: { code: 404, status: "NOT_FOUND" } });
   // Whoever has left the vendor's own key in place must not read a list in another form.
   const wrong = { apiKey: "sk-of-the-vendor" };
   await expect(openai.withOptions(wrong).models.list()).rejects.toThrow(/valid API key of Corvane/);
@@ -1070,6 +1073,19 @@ test("what another vendor does not know is dropped, and what would change the an
   const reply = await send("/v1/chat/completions", refused);
   expect([reply.status, await reply.text()]).toEqual([400, expect.stringContaining("cannot be passed on")]);
   expect(vendors.questions).toHaveLength(2);
+});
+
+test("fields that a program leaves open with null count as left out for another vendor's model", async () => {
+  const tools = [{ type: null, name: "look", description: null, input_schema: { type: "object" } }];
+  const messages = [{ role: "user", content: "Hi" }];
+  const asked = { model: MODELS.openai, max_tokens: 9, system: null, messages, tools };
+  expect((await send("/v1/messages", asked)).status).toBe(200);
+  const google = {
+    contents: [{ parts: [{ text: "Hi", inlineData: null }] }],
+    tools: [{ functionDeclarations: [{ name: "look", parameters: null }], googleSearch: null }],
+    generationConfig: { responseMimeType: null, responseSchema: null },
+  };
+  expect((await send(`/v1beta/models/${MODELS.openai}:generateContent`, google)).status).toBe(200);
 });
 
 test.each([MODELS.openai, MODELS.google])(

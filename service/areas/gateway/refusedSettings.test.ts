@@ -18,6 +18,28 @@ test("what a model refuses is left out from then on for that account alone, and 
   expect([await ask("ada m", long), await ask("ada m", long)]).toEqual([2, 2]);
 });
 
+test.each([
+  ["Please reduce the length of the messages", "no such setting"],
+  ["input length and `max_tokens` exceed context limit", "max_tokens: Field required"],
+])("a program whose temperature is left out reads what else is wrong: %s", async (reason, without) => {
+  const refusedSettings = createRefusedSettings();
+  const ask = async (messages: string) => {
+    const body = JSON.stringify({ messages, temperature: 0, max_tokens: 9 });
+    const reply = await refusedSettings.ask("ada m", body, async (json) => {
+      const { temperature, max_tokens } = JSON.parse(json);
+      if (temperature === undefined && messages === "short") return new Response("{}");
+      const refusal = max_tokens === undefined ? without : reason;
+      const message = temperature === undefined ? refusal : "Unsupported parameter: 'temperature'";
+      return Response.json({ error: { message } }, { status: 400 });
+    });
+    return reply.text();
+  };
+  expect(await ask("long")).toContain(reason);
+  expect(await ask("short")).toBe("{}");
+  // Now it is known that the model takes no temperature.
+  expect(await ask("long")).toContain(reason);
+});
+
 test("a refused setting is found also where its vendor writes the name in another way", async () => {
   const sent: string[] = [];
   const body = JSON.stringify({ model: "m", presence_penalty: 0 });

@@ -36,7 +36,7 @@ function findRefused(body: Json, refusal: string): string | undefined {
   const reason = (readReason(parseRefusal(refusal)) ?? "").slice(0, LONGEST_REASON);
   const isNamed = (name: string) =>
     reason.includes(name) && new RegExp(`(?:^|["'\`]|: )${escapeRegExp(name)}(?:["'\`:.]|$)`).test(reason);
-  const isNeeded = (name: string) => NEEDED.test(name) && body[name] !== false;
+  const isNeeded = (name: string) => NEEDED.test(name) && body[name] !== false && body[name] !== "";
   // xAI writes "presencePenalty" of a "presence_penalty".
   return Object.keys(body).find((name) => !isNeeded(name) && [name, toCamelCase(name)].some(isNamed));
 }
@@ -91,12 +91,15 @@ export function createRefusedSettings() {
       const first = await send(prepared);
       let [asked, response] = [prepared, first];
       const leftOut: string[] = [];
+      /** By the setting that each of them names. */
+      const refusals = new Map<string, Response>();
       for (let repeats = 0; isRefused(response) && repeats < MOST_REPEATS; repeats++) {
         const body = asRecord(parseJson(asked));
         const refusal = await response.clone().text();
         if (isAboutThread(refusal)) return response;
         const name = findRefused(body, refusal);
         if (!name) break;
+        if (!refusals.has(name)) refusals.set(name, response);
         asked = leaveOut(asked, body, name);
         response = await send(asked);
         if (!OF_MESSAGES.test(refusal))
@@ -105,8 +108,11 @@ export function createRefusedSettings() {
       // Only what has helped: the request may have been refused for another reason.
       if (response.ok && leftOut.length > 0) remember(model, leftOut);
       if (!isRefused(response)) return response;
-      // The program reads why its own request was refused.
-      return prepared === json ? first : send(json);
+      // A conversation is too long without its settings too, and programs begin a shorter one when they read that.
+      const lacking = findRefused(asRecord(parseJson(json)), await response.clone().text());
+      if (!lacking) return response;
+      // The program reads why its own request was refused, not that it lacks what was left out here.
+      return refusals.get(lacking) ?? (prepared === json ? first : send(json));
     },
   };
 }

@@ -51,6 +51,7 @@ import {
 } from "./embeddings.ts";
 import { keepFilesHere } from "./filesKeptHere.ts";
 import { FORMS, findServing } from "./forms.ts";
+import { markLongNumbers } from "./longNumbers.ts";
 import { createNewerForm } from "./newerForm.ts";
 import { admitPlaceholders } from "./openSchemas.ts";
 import { answerInTime } from "./patience.ts";
@@ -209,7 +210,9 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         "not_supported",
         "This address only passes requests on to OpenAI's models. Pick one of them, or use /v1/chat/completions.",
       );
-    const asked = client.readQuestion(asRecord(JSON.parse(json)));
+    const read = client.readQuestion(asRecord(JSON.parse(markLongNumbers(json))));
+    // Games write each text that they leave out as an empty one. Every answer would end before its first word.
+    const asked = { ...read, stop: read.stop.filter(Boolean) };
     if (JSON.stringify(asked.stop).length > LONGEST_STOP_WORDS)
       throw refuse(400, "invalid_request", "These are too many stop words.");
     return maxTokens ? { ...asked, maxTokens: Math.min(maxTokens, asked.maxTokens ?? maxTokens) } : asked;

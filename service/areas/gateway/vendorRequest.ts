@@ -22,6 +22,7 @@ import {
 } from "../../services/assistant/screening/jsonText.ts";
 import { listCustomTools } from "./dialects/customTools.ts";
 import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
+import { restoreLongNumbers } from "./longNumbers.ts";
 
 export type Form = "chat" | "messages" | "generate" | "responses";
 
@@ -43,7 +44,7 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   if (refuses(model, "begunAnswer") && records(body.messages).at(-1)?.role === "assistant") return false;
   const isForced = /^(?:any|tool)$/.test(String(asRecord(body.tool_choice).type));
   // The vendor's own tools can't be written anew: what it refuses beside them is left out when it says so.
-  const hasVendorsTool = records(body.tools).some(({ type = "custom" }) => type !== "custom");
+  const hasVendorsTool = records(body.tools).some(({ type }) => (type ?? "custom") !== "custom");
   if (form === "messages" && isForced && !hasVendorsTool && refuses(model, "forcedTool")) return false;
   if (form !== "chat") return true;
   if (!KNOW_ALL.includes(model.vendor) && listCustomTools(body).size > 0) return false;
@@ -278,5 +279,6 @@ export function translateRequest(
   const origin = origins[connection.vendor];
   const request = writeRequest({ connection, modelId, question: asked, isStream, origin, protocol });
   const isOwn = form === "chat" && ["openai", "azure"].includes(connection.vendor);
-  return { ...request, body: JSON.stringify(isOwn ? addOwnSettings(request, body) : request.body) };
+  const written = JSON.stringify(isOwn ? addOwnSettings(request, body) : request.body);
+  return { ...request, body: restoreLongNumbers(written) };
 }

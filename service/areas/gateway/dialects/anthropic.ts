@@ -145,7 +145,7 @@ export const anthropic: Dialect = {
           : { role: role === "assistant" ? "assistant" : "user", parts: readParts(content, names) },
       ),
       tools: records(body.tools).map(({ type, name, description, input_schema }) => {
-        if (type !== undefined && type !== "custom") throw refuseField(`the tool ${asText(type)}`);
+        if ((type ?? "custom") !== "custom") throw refuseField(`the tool ${asText(type)}`);
         return { name: asText(name), description: asText(description), schema: asRecord(input_schema) };
       }),
       toolChoice: readToolChoice(asRecord(body.tool_choice)),

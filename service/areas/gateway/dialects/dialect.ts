@@ -3,20 +3,28 @@ import { asText } from "#common/normalise.ts";
 import { REASONING_EFFORTS, type ReasoningEffort } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { type Json, records } from "#node/vendors/fields.ts";
-import type { Format, Part, Piece, Question, ToolCall, Turn } from "#node/vendors/formats/format.ts";
+import {
+  type Format,
+  type Part,
+  type Piece,
+  parseInput as parseArguments,
+  type Question,
+  type ToolCall,
+  type Turn,
+} from "#node/vendors/formats/format.ts";
 import type { MediaFile } from "#node/vendors/messages.ts";
 import type { StopReason } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
 import type { JsonPath } from "../../../services/assistant/screening/jsonText.ts";
 import type { ConversationField } from "../../../services/assistant/screening/requestTexts.ts";
+import { markLongNumbers } from "../longNumbers.ts";
 
-export {
-  type Part,
-  type Piece,
-  parseInput,
-  type Question,
-  type ToolCall,
-  type Turn,
+export type {
+  Part,
+  Piece,
+  Question,
+  ToolCall,
+  Turn,
 } from "#node/vendors/formats/format.ts";
 export { type Json, type MediaFile, records, type StopReason };
 
@@ -57,6 +65,9 @@ export interface ClientSide {
 }
 
 export type Dialect = PassedDialect & ClientSide;
+
+/** For an answer that is written anew. */
+export const parseInput = (input: string): Json => parseArguments(markLongNumbers(input));
 
 export const numberOf = (value: unknown): number | undefined =>
   typeof value === "number" ? value : undefined;

@@ -130,7 +130,7 @@ export const google: Dialect = {
 
   readQuestion(body) {
     const settings = asRecord(body.generationConfig);
-    const { responseMimeType = "text/plain", candidateCount } = settings;
+    const responseMimeType = settings.responseMimeType ?? "text/plain";
     refuseFields(body, ["cachedContent"]);
     refuseFields(settings, ["speechConfig", "imageConfig"]);
     if (!["text/plain", "application/json"].includes(asText(responseMimeType)))
@@ -139,12 +139,12 @@ export const google: Dialect = {
     // An empty list allows all of them.
     const offered = Array.isArray(allowed) && allowed.length > 0 ? new Set(allowed) : undefined;
     const answerSchema = settings.responseJsonSchema ?? readSchema(settings.responseSchema);
-    if ((numberOf(candidateCount) ?? 1) > 1) throw refuseField("candidateCount");
+    if ((numberOf(settings.candidateCount) ?? 1) > 1) throw refuseField("candidateCount");
     return {
       system: readText(asRecord(body.systemInstruction).parts),
       turns: readTurns(records(body.contents)),
       tools: records(body.tools).flatMap(({ functionDeclarations, ...others }) => {
-        const [other] = Object.keys(others);
+        const other = Object.keys(others).find((name) => others[name]);
         if (other) throw refuseField(`the tool ${other}`);
         return records(functionDeclarations)
           .filter(({ name }) => !offered || offered.has(name))

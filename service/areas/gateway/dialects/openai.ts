@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { openai as format } from "#node/vendors/formats/openai.ts";
+import { markLongNumbers } from "../longNumbers.ts";
 import { listCustomTools, readCustomCall, readCustomTool, writeCustomCall } from "./customTools.ts";
 import {
   collect,
@@ -60,7 +61,8 @@ function readTurns(messages: readonly Json[]): Turn[] {
       const { name, arguments: input } = call.custom ? readCustomCall(call.custom) : asRecord(call.function);
       if (!name) throw refuseField(`a call of the type ${asText(call.type)}`);
       names.set(asText(call.id), asText(name));
-      return { kind: "call", id: asText(call.id), name: asText(name), input: asText(input) };
+      const args = markLongNumbers(asText(input));
+      return { kind: "call", id: asText(call.id), name: asText(name), input: args };
     });
     return [
       { role: role === "assistant" ? "assistant" : "user", parts: [...readContent(content), ...calls] },

@@ -11,7 +11,7 @@ const [ZERO, NINE, MINUS] = [0x30, 0x39, 0x2d];
 const [OPEN_OBJECT, CLOSE_OBJECT, OPEN_ARRAY, CLOSE_ARRAY] = [0x7b, 0x7d, 0x5b, 0x5d];
 
 /** The place behind a string's closing quote; `at` is that of its opening one. */
-function endOfString(json: string, at: number): number {
+export function endOfString(json: string, at: number): number {
   for (let end = json.indexOf('"', at + 1); end !== -1; end = json.indexOf('"', end + 1)) {
     let slashes = 0;
     while (json.charCodeAt(end - 1 - slashes) === BACKSLASH) slashes++;

@@ -71,6 +71,7 @@ test("leaves alone what a vendor has sealed or needs as it is", () => {
       { type: "mcp", authorization: ADDRESS, headers: { "x-api-key": ADDRESS } },
       { mcpServers: [{ streamableHttpTransport: { headers: { "x-api-key": ADDRESS } } }] },
       { input_schema: { properties: { input: { properties: { [ADDRESS]: {} }, required: [ADDRESS] } } } },
+      { parameters: { $ref: `#/$defs/${ADDRESS}`, $defs: { [ADDRESS]: { propertyOrdering: [ADDRESS] } } } },
       { type: "shell", environment: { network_policy: { domain_secrets: [{ value: ADDRESS }] } } },
     ],
     messages: [

@@ -8,9 +8,9 @@ import { type JsonPath, rewriteStrings } from "./jsonText.ts";
 import type { TextScreen } from "./screen.ts";
 import { createFileReader } from "./sentFiles.ts";
 
-/** Names, addresses and what a vendor has sealed: a changed letter would break them. */
+/** Names, addresses, what points at a schema's parts and what a vendor has sealed: a changed letter would break them. */
 const TECHNICAL =
-  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name|format)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_\w+|cache_control|prompt_cache_key|include|required|effort|detail|mode|fingerprint|obfuscation)$/;
+  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name|format)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_\w+|cache_control|prompt_cache_key|include|required|effort|detail|mode|fingerprint|obfuscation|\$ref|propertyOrdering)$/;
 /** What a tool is called with or has answered. Its fields are the user's own. */
 export const PAYLOADS = ["input", "args", "response", "arguments"];
 /** These hold JSON in a text. */
