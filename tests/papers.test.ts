@@ -21,8 +21,8 @@ const FOLDERS = readdirSync(ROOT, { withFileTypes: true })
   .map(({ name }) => name);
 
 const NO_PROGRAMS = ["build", "dist", "node_modules", "docs", "public", "tests", "e2e", "bench"];
-/** An environment variable where it is read, also as `{ CORVANE_LISTEN: listen } = env`. */
-const SETTING = /(?:\benv\.|[{,] ?)((?:CORVANE|DRIFTWELL|VITE)_[A-Z_]+)\b/g;
+/** An environment variable where it is read, also as `{ CORVANE_LISTEN: listen } = env`, or named for `env[INNER_HOSTS]`. */
+const SETTING = /(?:\benv\.|[{,] ?|")((?:CORVANE|DRIFTWELL|VITE)_[A-Z_]*[A-Z])\b/g;
 
 test("every file that a paper names is there", () => {
   const named = papers.flatMap(({ file, text }) =>

@@ -4,6 +4,7 @@ import { once } from "node:events";
 import { createServer, request } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import type { Payload } from "#core/bridge/contract.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { desktopTokens } from "#service/testing/testCloud.ts";
@@ -28,6 +29,25 @@ test("the window's changes of a project keep those of the web app, and never wri
   // The window has shown the other text by now.
   await window.update({ id, systemPrompt: "Name them." });
   expect(await read()).toMatchObject({ system_prompt: "Name them." });
+});
+
+/** All that the window can say of a project. What stops on the way to the account is lost without a word. */
+const FIELDS: Required<Payload<"projects.create">> = {
+  title: "Geese",
+  systemPrompt: "Count them.",
+  memoryScopeIds: ["a"],
+  preferredVendors: ["mistral"],
+};
+
+test("each field that the window sets of a project is kept by the account, when it is made and when it changes", async () => {
+  const { daemon } = await startSignedIn();
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const read = async (id: string) => (await window.list()).projects.find((project) => project.id === id);
+  const made = await window.create(FIELDS);
+  expect(await read(made.id)).toMatchObject({ ...FIELDS, synced: true });
+  const { id } = await window.create({ title: "Ducks" });
+  await window.update({ ...FIELDS, id });
+  expect(await read(id)).toMatchObject({ ...FIELDS, synced: true });
 });
 
 test("a project whose first answer was lost on the way is there once when its user tries again", async () => {

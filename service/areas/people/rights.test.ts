@@ -1,6 +1,6 @@
 /** Every role against every action of teams, spaces, boards and groups, and who takes over when an owner goes. */
 import { expect, onTestFinished, test } from "vitest";
-import type { Role } from "#node/people/members.ts";
+import { RIGHT_OF_ROLE, ROLES, type Role } from "#node/people/members.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { register, startTestCloud } from "../../testing/testCloud.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../chat/testing/chatScene.ts";
@@ -208,6 +208,20 @@ test("the last administrator stays, and when that account goes the one with the 
   await newer.delete("/v1/auth/me", { confirm: "DELETE" });
   expect((await reader.get("/v1/teams")).body.teams).toMatchObject([{ role: "team_admin", memberCount: 1 }]);
 });
+
+/** The database gives a space without a manager another one, and knows the managing roles by their names. */
+test.each(ROLES.filter((role) => RIGHT_OF_ROLE[role] === "manage"))(
+  "nobody else comes to manage a space that still has its %s",
+  async (role) => {
+    const [owner, member, leaver] = await newUsers();
+    const { members, teams } = people();
+    const { id } = teams.add(owner.id, "Team");
+    for (const user of [member, leaver]) members.add(id, user.id, "member");
+    members.changeRole(owner.id, id, owner.id, role);
+    members.remove(leaver.id, id, leaver.id);
+    expect(members.of(id)).toMatchObject([{ role }, { role: "member" }]);
+  },
+);
 
 test("nobody makes more groups, spaces and whiteboards than a list can show at once", async () => {
   const cloud = startTestCloud();

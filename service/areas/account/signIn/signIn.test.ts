@@ -3,7 +3,7 @@ import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createSessions, type Grant } from "../../../services/auth/sessions.ts";
-import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createOneTimeTokens, type TokenKind } from "../../../services/auth/tokens.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
 import {
   desktopTokens,
@@ -192,15 +192,33 @@ test("the second factor: codes work once, and so do recovery codes", async () =>
   expect((await login()).body.user.email).toBe(email);
 });
 
+/** Of links and codes: whether a new password that came by mail ends them, since whoever knew the old one may have them. */
+const ENDS_WITH_PASSWORD: Record<TokenKind, boolean> = {
+  "password-reset": true,
+  "program-code": true,
+  "telegram-link": true,
+  "verify-email": false,
+  registration: false,
+  "magic-login": false,
+  "parental-consent": false,
+  "space-invite": false,
+  "whiteboard-invite": false,
+  "sso-request": false,
+  "sso-answer": false,
+  expense: false,
+  "oauth-state": false,
+  "oauth-second-factor": false,
+};
+
 test("a new password ends every session, the Telegram chat and codes for new ones, and its link works once and not for long", async () => {
   const { id, email, authKeyHex, ...browser } = await register(cloud, "a@example.org");
   cloud.use(createTelegram);
   cloud.db.prepare("INSERT INTO telegram_links VALUES (?, 7, '[]')").run(id);
   const tokens = cloud.use(createOneTimeTokens);
-  const waysIn = (["program-code", "telegram-link"] as const).map((kind) => {
-    const code = tokens.issue(kind, {}, { minutes: 60, accountId: id });
-    return () => tokens.read(kind, code);
-  });
+  const codes = (Object.keys(ENDS_WITH_PASSWORD) as TokenKind[]).map((kind) => ({
+    kind,
+    code: tokens.issue(kind, {}, { minutes: 60, accountId: id }),
+  }));
   const visitor = cloud.browser();
   const ask = async () => {
     expect((await visitor.post("/v1/auth/password-reset/request", { email })).status).toBe(200);
@@ -223,7 +241,8 @@ test("a new password ends every session, the Telegram chat and codes for new one
   expect((await confirm(token)).status).toBe(200);
   expect((await confirm(token)).status).toBe(400);
   expect(cloud.db.prepare("SELECT * FROM telegram_links").all()).toEqual([]);
-  expect(waysIn.map((read) => read())).toEqual([undefined, undefined]);
+  for (const { kind, code } of codes)
+    expect(tokens.read(kind, code), kind).toEqual(ENDS_WITH_PASSWORD[kind] ? undefined : {});
   expect((await browser.get("/v1/auth/me")).status).toBe(401);
   expect((await visitor.post("/v1/auth/login", { email, authKeyHex })).status).toBe(401);
   expect((await visitor.get(`/v1/auth/salt?email=${email}`)).body.argon2Salt).toBe(next.argon2Salt);
