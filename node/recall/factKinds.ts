@@ -3,10 +3,10 @@
  * model knows English only; by this table "Wo wohne ich?" finds "We moved to Ghent", and a question in one language what was
  * said in another.
  */
-import { MEDICINE_RULES, tellsOfMedicine, tellsOfMedicineChange } from "./medicines.ts";
+import { listTakenMedicines, MEDICINE_RULES, tellsOfMedicine, tellsOfMedicineChange } from "./medicines.ts";
 import { sensitivityOf } from "./sensitiveMatters.ts";
 import { createWordLists, WORD } from "./wordLists.ts";
-import { beginsAsTask, saysMy } from "./words.ts";
+import { beginsAsTask, indexTermsOf, saysMy } from "./words.ts";
 
 /** In the form of `wordLists.ts`. */
 const WORDS = {
@@ -405,6 +405,7 @@ function listChangedKinds(text: string): FactKind[] {
 /** By these a passage is found. No word has such a sign. */
 export const DIET_TERM = "#keeps off";
 export const MEDICINE_CHANGE_TERM = "#changed medicine";
+export const medicineTermOf = (term: string): string => `#takes ${term}`;
 export const termOf = (kind: FactKind): string => `#${kind}`;
 export const ownTermOf = (kind: FactKind): string => `#my ${kind}`;
 export const newTermOf = (kind: FactKind): string => `#new ${kind}`;
@@ -415,6 +416,7 @@ export function kindTermsOf(passage: string): string[] {
     ...(kinds.some((kind) => CHANGING.includes(kind)) ? listChangedKinds(passage).map(newTermOf) : []),
     ...(tellsOfDiet(passage) ? [DIET_TERM] : []),
     ...(tellsOfMedicineChange(passage) ? [MEDICINE_CHANGE_TERM] : []),
+    ...listTakenMedicines(passage).flatMap(indexTermsOf).map(medicineTermOf),
   ];
   return kinds.length > 0 && speaksOfSelf(passage) ? [...terms, ...kinds.map(ownTermOf)] : terms;
 }

@@ -34,9 +34,6 @@ const CHANGE = new RegExp(
 );
 export const tellsOfMedicineChange = (text: string): boolean => CHANGE.test(text);
 
-/** By these a passage is entered. */
-export const MEDICINE_RULES = [MEDICINE, CHANGE];
-
 const listMedicines = (text: string): string[] =>
   [...listMatches(text, MEDICINE)].map(([, dosed, taken]) => foldText(dosed ?? taken ?? ""));
 
@@ -50,20 +47,23 @@ const BEFORE_DOSE = new RegExp(
   "giu",
 );
 
-/**
- * A test for texts which say that somebody takes what the question names. It is no usual word: "Gibt es morgens einen Zug?" asks
- * for no "morgens 5 mg Ramipril".
- */
+/** By these a passage is entered. */
+export const MEDICINE_RULES = [MEDICINE, CHANGE, AFTER_DOSE, BEFORE_DOSE];
+
+/** Those that a text says somebody takes. It is no usual word: "morgens 5 mg Ramipril" names one. */
+export function listTakenMedicines(text: string): string[] {
+  const after = [...listMatches(text, AFTER_DOSE)].map(([, name = ""]) => foldText(name));
+  const before = [...listMatches(text, BEFORE_DOSE)].map(([, name = ""]) => foldText(name));
+  const others = [...listMedicines(text), ...before];
+  if (after.length + others.length === 0) return [];
+  const terms = [...questionTermsOf(text)].flatMap(([term, telling]) => (telling === 1 ? term : []));
+  const isUnusual = (name: string) => terms.some((term) => name.startsWith(term));
+  const named = after.filter(isUnusual);
+  return named.length > 0 ? named : others.filter(isUnusual);
+}
+
+/** A test for texts which say that somebody takes what the question names. */
 export function createMedicineTest(question: string): (text: string) => boolean {
   const asked = foldText(question);
-  return (text) => {
-    const after = [...listMatches(text, AFTER_DOSE)].map(([, name = ""]) => foldText(name));
-    const before = [...listMatches(text, BEFORE_DOSE)].map(([, name = ""]) => foldText(name));
-    const others = [...listMedicines(text), ...before];
-    if (![...after, ...others].some((name) => asked.includes(name))) return false;
-    const terms = [...questionTermsOf(text)].flatMap(([term, telling]) => (telling === 1 ? term : []));
-    const isUnusual = (name: string) => terms.some((term) => name.startsWith(term));
-    const named = after.filter(isUnusual);
-    return (named.length > 0 ? named : others.filter(isUnusual)).some((name) => asked.includes(name));
-  };
+  return (text) => listTakenMedicines(text).some((name) => asked.includes(name));
 }

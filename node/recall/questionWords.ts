@@ -9,6 +9,7 @@ import {
   isAboutFood,
   listAskedKinds,
   MEDICINE_CHANGE_TERM,
+  medicineTermOf,
   newTermOf,
   ownTermOf,
   termOf,
@@ -16,7 +17,7 @@ import {
 import type { PassageStore } from "./passageStore.ts";
 import { MOST_PASSAGES } from "./passages.ts";
 import type { TextColumns, TextTable } from "./textTable.ts";
-import { askedTermsOf, listNames } from "./words.ts";
+import { askedTermsOf, beginsAsTask, listNames } from "./words.ts";
 
 /** A word that stands in a tenth of a group's passages tells nothing; a smaller group counts as this large. */
 const SMALLEST_GROUP = 100;
@@ -68,7 +69,7 @@ export function createWordReader({
   store,
   isFiled,
 }: {
-  readonly store: Pick<PassageStore, "listRows" | "listNewestRows">;
+  readonly store: Pick<PassageStore, "listRows" | "listNewestRows" | "hasWord">;
   /** Whether the group holds what its user has filed. */
   readonly isFiled: (group: string) => boolean;
 }) {
@@ -212,6 +213,13 @@ export function createWordReader({
     return [...told.filter(isOwn), ...told.filter((row) => !isOwn(row))].slice(0, MOST_TOLD_DIETS);
   }
 
+  /** "How much ramipril do I take?" must not bring the old dose alone. */
+  const namesMedicine = (group: string, question: string): boolean =>
+    !beginsAsTask(question) &&
+    [...askedTermsOf(question)].some(
+      ([term, telling]) => telling === 1 && store.hasWord(group, medicineTermOf(term)),
+    );
+
   /** What the words of a question say about a group's texts. */
   async function readWords(group: string, table: TextTable, asked: AskedWords) {
     const { text: question } = asked;
@@ -227,7 +235,9 @@ export function createWordReader({
       /** Without these an answer may harm. */
       vital: new Set([
         ...(isFood ? listToldDiets(group, asked, columns, diets) : []),
-        ...(asksForMedicine(question) ? listChanges(MEDICINE_CHANGE_TERM) : []),
+        ...(asksForMedicine(question) || namesMedicine(group, question)
+          ? listChanges(MEDICINE_CHANGE_TERM)
+          : []),
       ]),
     };
   }

@@ -124,16 +124,24 @@ export function readTurn(turn: SaidTurn) {
 }
 export type ReadTurn = ReturnType<typeof readTurn>;
 
+/** Whether a question, by its words, tells what holds now, and not only a part of what the wording had said. */
+function tellsNews({ wording, present }: RetiredFact, question: ReadonlySet<string>): boolean {
+  const [former, current] = [new Set(indexTermsOf(wording)), [...tellingTermsOf(present).keys()]];
+  return current.some((term) => !former.has(term)) && current.every((term) => question.has(term));
+}
+
 /** A test for turns: true for one that states the fact. `wasGiven` tells that the fact went along with its question. */
-export function detectStatement({ wording, present, said_in, until, erased }: RetiredFact) {
+export function detectStatement(fact: RetiredFact) {
+  const { wording, present, said_in, until, erased } = fact;
   const { terms, names } = erased ?? traceFact(wording, present);
   return (turn: ReadTurn, wasGiven = false): boolean => {
     const { question, answer } = turn.wordsUnder(erased?.key);
     const isSaid = (term: string) => question.has(term) || answer.has(term);
     if (turn.conversationId && said_in.includes(turn.conversationId) && names.some(isSaid)) return true;
     if (until !== null && turn.begunAt && turn.begunAt > until) return false;
-    // The whole answer may be a name, which the question did not have.
-    if (wasGiven && names.some((term) => answer.has(term) && !question.has(term))) return true;
+    // The whole answer may be a name, which the question did not have. To "We moved to Oslo" it may speak of Bergen too.
+    const isInAnswer = (term: string) => answer.has(term) && !question.has(term);
+    if (wasGiven && names.some(isInAnswer) && !tellsNews(fact, question)) return true;
     if (terms.length > 0 && terms.every(isSaid)) return true;
     // "As Abby loves orchids, …" tells of a deleted "My girlfriend Abby loves orchids", though without the girlfriend.
     const said = erased ? terms.filter(isSaid).length : 0;

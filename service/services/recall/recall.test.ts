@@ -402,6 +402,7 @@ test.each(["chat", "memory"])(
       ["Quel est mon traitement pour l'asthme ?", true],
       ["Can I drink wine with my heart tablets?", true],
       ["Darf ich mit meinen Tabletten Alkohol trinken?", true],
+      ["wieviel ramipril muss ich jetzt nehmen", true],
       ["What do I take for the trip?", false],
       ["Do we have enough dishwasher tablets?", false],
       ["Write a complaint to the airline about my treatment", false],

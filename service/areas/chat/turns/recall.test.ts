@@ -273,6 +273,21 @@ test("a deleted fact does not come back through an answer in another language th
   expect(sent()).not.toContain("January 12");
 });
 
+test("a chat that tells what has changed stays, though its answer speaks of what was before", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "We live in Bergen");
+  const sources = [{ id, canonical_memory_id: id }];
+  const [told, question] = ["We moved to Oslo", "What rent do we pay in Oslo?"];
+  const messages = [
+    { role: "user", content: `${told}, and the rent is 12,000 a month. What now?` },
+    { role: "assistant", content: "End the contracts in Bergen.", context_meta: { sources } },
+  ];
+  await uploadConversation(user, { id: "move", record: { messages } });
+  await assertMemory(user, told, { intent: "correction", target_memory_id: id });
+  await user.ask({ prompt: question });
+  expect(sent()).toContain("12,000");
+});
+
 test("a deleted fact stays out where an answer repeats the most of it; what else that person was named for does not", async () => {
   const user = await scene.newUser();
   const id = await remember(user, "My girlfriend Abby loves orchids");
