@@ -30,7 +30,11 @@ export type CompactApart = (
   updates: readonly Uint8Array[],
 ) => Promise<Uint8Array[] | undefined>;
 
-const shown = ({ spaceId: _, role: __, pauseAi, ...board }: Board) => ({ ...board, pauseAi: pauseAi === 1 });
+const shown = ({ spaceId, role: _, pauseAi, ...board }: Board) => ({
+  ...board,
+  ...(spaceId && { spaceId }),
+  pauseAi: pauseAi === 1,
+});
 const inBase64 = (update: Uint8Array) => Buffer.from(update).toString("base64");
 
 function pointer(args: Args, name: "x" | "y"): number {

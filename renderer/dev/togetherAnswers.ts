@@ -187,8 +187,15 @@ export function togetherAnswers(): Answers {
 
     "collaboration.listWhiteboards": () => ({ whiteboards }),
     "collaboration.getWhiteboard": ({ id }) => ({ whiteboard: { ...board(id), participants: [] } }),
-    "collaboration.createWhiteboard": ({ title }: Payload<"collaboration.createWhiteboard">) => {
-      const whiteboard = { id: `board-${Date.now()}`, title, status: "active" as const, pauseAi: false };
+    "collaboration.createWhiteboard": ({ title, spaceId }: Payload<"collaboration.createWhiteboard">) => {
+      const id = `board-${Date.now()}`;
+      const whiteboard = {
+        id,
+        title,
+        status: "active" as const,
+        pauseAi: false,
+        ...(spaceId && { spaceId }),
+      };
       whiteboards.push(whiteboard);
       return { whiteboard };
     },

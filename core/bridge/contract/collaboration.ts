@@ -34,6 +34,8 @@ const whiteboardFields = {
   status: whiteboardStatus,
   /** Whether the whiteboard's AI rests. */
   pauseAi: boolean(),
+  /** Whose members read it. Left out where it is its maker's alone, and by an older service. */
+  spaceId: optional(collaborationId),
 };
 const datedWhiteboardFields = {
   ...whiteboardFields,

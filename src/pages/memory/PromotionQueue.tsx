@@ -5,7 +5,7 @@ import { ActionError } from "../../components/ActionError.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { usePagedList } from "../../lib/usePagedList.ts";
-import { type ContextScope, listPromotable, setContextScope } from "./api.ts";
+import { type ContextScope, listPromotable, listPromotedTo, setContextScope } from "./api.ts";
 
 const CONTEXT_SCOPES = [
   { scope: "private", label: "Private", tone: undefined },
@@ -27,12 +27,23 @@ function ScopeRow({
   const rung = CONTEXT_SCOPES.find(({ scope }) => scope === current);
 
   async function change(scope: ContextScope) {
+    let teams: string[] = [];
+    const loadTeams = async () => {
+      teams = await listPromotedTo();
+    };
+    if (current === "private" && !(await run(loadTeams))) return;
+    const isPublic = scope === "public";
+    // Whoever means one team can be in others, too: a teacher in their class's.
+    const isForMany = teams.length > 1;
+    const name = title || "Untitled";
     const wanted =
-      scope !== "public" ||
+      !(isPublic || isForMany) ||
       (await confirm({
-        title: "Mark this conversation as public?",
-        message: title || "Untitled",
-        confirmLabel: "Mark as public",
+        title: isPublic ? "Mark this conversation as public?" : "Share it with all of your teams?",
+        message: isForMany
+          ? `Answers in ${new Intl.ListFormat("en").format(teams)} can then draw on “${name}”. If it was held in a team's project, only that team's can.`
+          : name,
+        confirmLabel: isPublic ? "Mark as public" : "Share with all",
       }));
     if (wanted && (await run(() => setContextScope(id, scope)))) onChanged(scope);
   }

@@ -2,12 +2,14 @@
 import type { InputOf } from "#common/api/contract.ts";
 import type { historyApi } from "#common/api/history.ts";
 import type { memoryApi } from "#common/api/memory.ts";
+import type { teamsApi } from "#common/api/people/teams.ts";
 import type { MemoryReviewState, MemoryScope, TopicPreference } from "#common/memory.ts";
+import { isReadingRole } from "#common/people/teams.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { randomId } from "../../lib/randomId.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 
-const call = clientFor<typeof memoryApi & typeof historyApi>();
+const call = clientFor<typeof memoryApi & typeof historyApi & typeof teamsApi>();
 
 export type MemoryListQuery = InputOf<(typeof memoryApi)["GET /v1/tesk/memory"], "query">;
 export type MemoryAssertion = InputOf<(typeof memoryApi)["POST /v1/tesk/memory/assert"], "body">;
@@ -107,3 +109,7 @@ export const setTopicPolicy = async (wanted: TopicPreference, seen: TopicPrefere
 export const listPromotable = (cursor?: string) => call("GET /v1/context/promotable", { query: { cursor } });
 export const setContextScope = (conversation_id: string, scope: ContextScope) =>
   call("POST /v1/context/promote", { body: { conversation_id, scope } });
+
+/** The names of the teams that a promoted conversation reaches. */
+export const listPromotedTo = async () =>
+  (await call("GET /v1/teams")).teams.filter(({ role }) => !isReadingRole(role)).map(({ name }) => name);

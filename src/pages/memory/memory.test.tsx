@@ -324,6 +324,22 @@ it("a conversation becomes public only after a question", async () => {
   expect((await read("/v1/context/promotable")).conversations).toMatchObject([{ scope: "public" }]);
 });
 
+it("who is in several teams learns which ones a promoted conversation reaches", async () => {
+  const { account } = service;
+  await uploadConversation(account, { id: "a" });
+  await account.post("/v1/teams", { name: "German department" });
+  renderPage(<PromotionQueue />);
+  await press("→ Team");
+  await press("→ Private");
+  await account.post("/v1/teams", { name: "Class 10b" });
+  await press("→ Team");
+  expect((await screen.findByRole("alertdialog")).textContent).toContain("Class 10b and German department");
+  expect((await read("/v1/context/promotable")).conversations).toMatchObject([{ scope: "private" }]);
+  await press("Share with all");
+  await screen.findByText("→ Private");
+  expect((await read("/v1/context/promotable")).conversations).toMatchObject([{ scope: "team" }]);
+});
+
 it("a merge takes the candidate as it was edited", async () => {
   await remember(service.account, "Kim lives in Porto");
   await service.account.post("/v1/tesk/memory/assert", {

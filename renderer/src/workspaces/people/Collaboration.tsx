@@ -12,7 +12,10 @@ interface CollaborationInput {
   whiteboards: readonly Whiteboard[] | undefined;
   loading: boolean;
   busy: boolean;
+  /** The team that was pressed or made last. */
+  picked: { readonly id: string } | undefined;
   onAct: Act;
+  onNewBoard(id: string): void;
 }
 
 const VISIBILITIES: readonly Space["visibility"][] = ["private", "invite", "listed"];
@@ -38,7 +41,8 @@ async function askForSpace(space: Space) {
   };
 }
 
-export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: CollaborationInput) {
+export function Collaboration(input: CollaborationInput) {
+  const { spaces, whiteboards, loading, busy, picked, onAct, onNewBoard } = input;
   const { account } = useAccount();
   const createSpace = async () => {
     const name = await askFor("Space name");
@@ -46,12 +50,16 @@ export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: Col
   };
   const createWhiteboard = async () => {
     // Without a space it is the user's alone.
-    const home = spaces?.find(({ role }) => !isReadingRole(role));
+    const homes = spaces?.filter(({ role }) => !isReadingRole(role));
+    const home = homes?.find(({ id }) => id === picked?.id) ?? homes?.[0];
     const question = home
       ? `Whiteboard title? Everybody in “${home.name}” will see what stands on it.`
       : "Whiteboard title";
     const title = await askFor(question);
-    if (title) void onAct("whiteboard-create", () => collaborationBridge.createWhiteboard(title, home?.id));
+    if (!title) return;
+    void onAct("whiteboard-create", async () =>
+      onNewBoard((await collaborationBridge.createWhiteboard(title, home?.id)).whiteboard.id),
+    );
   };
   const editSpace = async (space: Space) => {
     const changes = await askForSpace(space);

@@ -1,5 +1,5 @@
 /** People: teams and who is in them, who may open which container, and where they work together. */
-import { useContext } from "react";
+import { useContext, useState } from "react";
 import { AlertLine, Button, Notice, Skeleton, useLoad } from "#ui/index.ts";
 import { LocalOnly } from "../../app/shellState.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
@@ -35,7 +35,8 @@ function OutOfReach() {
 
 function People() {
   const people = usePeople();
-  const { team, error, busy } = people;
+  const { team, error, busy, picked } = people;
+  const [newBoard, setNewBoard] = useState("");
 
   return (
     <section className="people-workspace" aria-label="People">
@@ -47,12 +48,7 @@ function People() {
       <div className="page">
         {error && <AlertLine onRetry={() => void people.load()}>{error}</AlertLine>}
         <div className="people-grid">
-          <TeamIndex
-            teams={people.teams}
-            loading={people.loading}
-            selected={team?.id}
-            onPick={(id) => void people.select(id)}
-          />
+          <TeamIndex teams={people.teams} loading={people.loading} selected={team?.id} onPick={people.pick} />
           <div className="people-detail">
             {team ? (
               <TeamDetail key={team.id} team={team} busy={busy} onAct={people.act} />
@@ -71,12 +67,16 @@ function People() {
           whiteboards={people.whiteboards}
           loading={people.loading}
           busy={busy !== ""}
+          picked={picked}
           onAct={people.act}
+          onNewBoard={setNewBoard}
         />
-        <RoomWorkbench spaces={people.spaces ?? NONE} complete={people.complete} />
+        <RoomWorkbench spaces={people.spaces ?? NONE} complete={people.complete} picked={picked} />
         <DesktopWhiteboard
           whiteboards={people.whiteboards ?? NONE}
           complete={people.complete}
+          newBoard={newBoard}
+          spaces={people.spaces}
           onRenamed={() => void people.load()}
         />
       </div>

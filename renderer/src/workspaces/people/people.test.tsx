@@ -111,6 +111,59 @@ test("a new whiteboard lies where its maker may write, and the question tells wh
   );
 });
 
+test("whoever presses a team writes to that team, and reads who will see it", async () => {
+  const space = { type: "team", description: "", visibility: "invite", role: "admin" } as const;
+  const { user, sent } = open({
+    "collaboration.listSpaces": () => ({
+      spaces: [
+        { ...space, id: "team-harbour", name: "Harbour Library" },
+        { ...space, id: "team-family", name: "Lindqvist family" },
+      ],
+    }),
+    "collaboration.listRooms": ({ spaceId }) => ({
+      rooms: [{ id: `room of ${spaceId}`, name: "General", mode: "chat", state: "active" }],
+    }),
+  });
+  const post = async (readers: string, text: string) => {
+    await screen.findByText(`Everybody in “${readers}” will see what you post.`);
+    await user.type(screen.getByLabelText("New note"), text);
+    await user.click(screen.getByRole("button", { name: "Post note" }));
+    await waitFor(() => expect(screen.getByLabelText("New note")).toHaveProperty("value", ""));
+  };
+  await post("Harbour Library", "Open at nine");
+  const family = screen.getByRole("button", { name: /^Lindqvist family/ });
+  await user.click(family);
+  await post("Lindqvist family", "Surprise party");
+  await user.selectOptions(screen.getByLabelText("Space"), "Harbour Library");
+  await post("Harbour Library", "Closed on Sunday");
+  await user.click(family);
+  await post("Lindqvist family", "Bring a cake");
+  expect(sent("collaboration.postRoomEntry")).toMatchObject([
+    { roomId: "room of team-harbour", content: "Open at nine" },
+    { roomId: "room of team-family", content: "Surprise party" },
+    { roomId: "room of team-harbour", content: "Closed on Sunday" },
+    { roomId: "room of team-family", content: "Bring a cake" },
+  ]);
+  answerQuestions(() => "Presents");
+  await user.click(screen.getByRole("button", { name: "New whiteboard" }));
+  await waitFor(() =>
+    expect(sent("collaboration.createWhiteboard")).toEqual([{ title: "Presents", spaceId: "team-family" }]),
+  );
+  await waitFor(() => expect(screen.getByLabelText("Whiteboard title")).toHaveProperty("value", "Presents"));
+  await screen.findByText("Everyone in “Lindqvist family” sees changes as they happen.");
+});
+
+test("whoever makes a team invites people to that one next", async () => {
+  const { user, sent } = open();
+  await screen.findByText(/ · your role: /);
+  answerQuestions(() => "Choir");
+  await user.click(screen.getByRole("button", { name: "New team" }));
+  await screen.findByRole("heading", { name: "Choir" });
+  await user.type(screen.getByLabelText("Invite email"), "ines@harbour.example{Enter}");
+  await waitFor(() => expect(sent("teams.invite")).toHaveLength(1));
+  expect(sent("teams.invite")).not.toMatchObject([{ id: "team-harbour" }]);
+});
+
 test("a note that could not be posted stays in the composer, and so does the next one", async () => {
   const { fake, user, unmount } = open({
     "collaboration.postRoomEntry": () => {

@@ -19,6 +19,8 @@ export function usePeople() {
   /** What was read last. Undefined until then: a list that could not be read is no empty one. */
   const [teams, setTeams] = useState<readonly Team[]>();
   const [team, setTeam] = useState<Team>();
+  /** The team that was pressed or made last, anew each time: the room below is then the same team's. */
+  const [picked, setPicked] = useState<{ readonly id: string }>();
   const [spaces, setSpaces] = useState<readonly Space[]>();
   const [whiteboards, setWhiteboards] = useState<readonly Whiteboard[]>();
   /** Both lists were read: what they lack is gone, or was another account's. */
@@ -100,10 +102,18 @@ export function usePeople() {
     }
   };
 
+  const pick = (id: string) => {
+    setPicked({ id });
+    void select(id);
+  };
   const createTeam = async () => {
     const name = await askFor("Team name");
-    if (name) void act("create", () => teamsBridge.create(name));
+    // Whoever is invited next is meant for the new team.
+    if (name) void act("create", async () => pick((await teamsBridge.create(name)).team.id));
   };
 
-  return { teams, team, spaces, whiteboards, complete, loading, error, busy, select, load, act, createTeam };
+  return {
+    ...{ teams, team, picked, spaces, whiteboards, complete },
+    ...{ loading, error, busy, pick, load, act, createTeam },
+  };
 }

@@ -84,9 +84,9 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
       if (dateOfBirth && !(Date.parse(dateOfBirth) <= now()))
         throw badRequest("The date of birth is not valid.");
       firstAccount.check(c);
-      // Strangers who try addresses can't use up the tries of those who were invited.
-      const isExpected = !invitations.areNeeded() || invitations.isInvited(email);
-      limits.take(`${isExpected ? "register" : "register uninvited"} ${strangerOf(c)}`, 20);
+      // Each invited address has tries of its own: a whole class registers at once from one school's network.
+      const who = invitations.isInvited(email) ? email : "uninvited";
+      limits.take(`register ${who} ${strangerOf(c)}`, 20);
       const isInvitee = invitations.areNeeded();
       invitations.check(email);
       if (accounts.find(email)) throw refuse(409, "conflict", "Conflict");

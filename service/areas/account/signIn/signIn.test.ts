@@ -2,6 +2,7 @@
 import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createSessions, type Grant } from "../../../services/auth/sessions.ts";
 import { createOneTimeTokens, type TokenKind } from "../../../services/auth/tokens.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
@@ -87,6 +88,20 @@ test("the owner of an address can't confirm the account that a stranger register
   expect(await isVerified()).toBe(false);
   await registrant.get(`/v1/auth/verify-email?token=${token}`);
   expect(await isVerified()).toBe(true);
+});
+
+test("a whole class registers at once from one school's network, whatever one of them tries", async () => {
+  await register(cloud, "teacher@example.org");
+  cloud.use(createInvitations).invite("joker@example.org");
+  const birth = new Date(cloud.clock.now - 10 * 365 * DAY).toISOString().slice(0, 10);
+  const joker = { email: "joker@example.org", ...newProof(), date_of_birth: birth };
+  const attempt = async () => (await cloud.browser().post("/v1/auth/register", joker)).status;
+  for (let tries = 0; tries < 20; tries++) expect(await attempt(), "without a parent's word").toBe(403);
+  expect(await attempt()).toBe(429);
+  for (let at = 0; at < 30; at++) {
+    const { id } = await register(cloud, `pupil-${at}@example.org`);
+    expect(cloud.use(createAccounts).findById(id)).toBeDefined();
+  }
 });
 
 test("a child's account waits for a parent", async () => {

@@ -158,7 +158,15 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
 
   return (
     <>
-      {isManager(ownRole) && <SpaceInvites spaceId={spaceId} />}
+      {isManager(ownRole) && (
+        <>
+          <SpaceInvites spaceId={spaceId} />
+          {/* A teacher would else make a pupil's mother a "Parent". */}
+          <p className="note">
+            Parent, Lead and Admin may do the same: invite and remove people, and change their roles.
+          </p>
+        </>
+      )}
       <LoadedList list={members} what="the members" loadingLabel="Loading members…" empty="No members found.">
         {(member) => (
           <MemberRow

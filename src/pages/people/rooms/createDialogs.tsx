@@ -64,6 +64,7 @@ export function CreateRoomDialog({ spaceId, onCreated, onClose }: DialogProps<Ro
       <TextField
         label="Room name"
         placeholder="e.g. Family Chat"
+        hint="Everybody in this space can read what stands there."
         maxLength={200}
         value={name}
         onChange={({ target }) => setName(target.value)}

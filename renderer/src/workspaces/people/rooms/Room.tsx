@@ -6,6 +6,7 @@ import {
   memo,
   type SetStateAction,
   useEffect,
+  useId,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -22,6 +23,8 @@ import { type DesktopRoomEntry, useRoom } from "./useRoom.ts";
 
 interface RoomInput {
   roomId: string;
+  /** The name of the space in which everybody reads it. */
+  readers: string | undefined;
   note: string;
   onType: Dispatch<SetStateAction<string>>;
   onError: Dispatch<SetStateAction<string>>;
@@ -48,7 +51,7 @@ function findShift(entries: readonly DesktopRoomEntry[]) {
   return { x: shiftOf("x"), y: shiftOf("y") };
 }
 
-export function Room({ roomId, note, onType, onError }: RoomInput) {
+export function Room({ roomId, readers, note, onType, onError }: RoomInput) {
   const { entries: stored, isRead, show } = useRoom(roomId, onError);
   /** Where notes were laid and not saved yet. The room is read anew every few seconds. */
   const [moved, setMoved] = useKept<Moved>(`places in ${roomId}`, NOT_MOVED);
@@ -57,6 +60,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
     [stored, moved],
   );
   const [busy, setBusy] = useState("");
+  const readersId = useId();
   const canvas = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was written before comes once the room is read
   useLayoutEffect(() => muteLog(canvas.current), [roomId, isRead]);
@@ -171,12 +175,19 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
           ))}
         </div>
       </section>
+      {/* The canvas fills the page, and the space's name stands above it. */}
+      {readers && (
+        <p className="note" id={readersId}>
+          Everybody in “{readers}” will see what you post.
+        </p>
+      )}
       <form className="room-composer" onSubmit={post}>
         <textarea
           className="input"
           rows={2}
           maxLength={20_000}
           aria-label="New note"
+          aria-describedby={readers && readersId}
           placeholder="Add a note to this room…"
           value={note}
           onChange={(event) => onType(event.target.value)}

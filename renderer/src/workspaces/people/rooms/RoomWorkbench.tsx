@@ -22,7 +22,14 @@ type RoomSummary = Result<"collaboration.listRooms">["rooms"][number];
 type Notes = Readonly<Record<string, { readonly spaceId: string; readonly text: string }>>;
 const NO_NOTES: Notes = {};
 
-export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; complete: boolean }) {
+interface RoomWorkbenchInput {
+  spaces: readonly Space[];
+  complete: boolean;
+  /** The team that was pressed or made last. */
+  picked: { readonly id: string } | undefined;
+}
+
+export function RoomWorkbench({ spaces, complete, picked }: RoomWorkbenchInput) {
   const [spaceId, setSpaceId] = useState("");
   const [found, setFound] = useState<{ spaceId: string; rooms: RoomSummary[] }>();
   /** Empty when the user has chosen none. */
@@ -30,7 +37,16 @@ export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; 
   const [error, setError] = useState("");
   const [notes, setNotes] = useKept("room notes", NO_NOTES);
   const begin = useLatest();
+  const [followed, setFollowed] = useState(picked);
 
+  function openSpace(id: string) {
+    setPickedRoom(undefined);
+    setSpaceId(id);
+  }
+  if (picked && picked !== followed && spaces.some(({ id }) => id === picked.id)) {
+    setFollowed(picked);
+    openSpace(picked.id);
+  }
   if (!spaceId && spaces[0]) setSpaceId(spaces[0].id);
   else if (spaceId && complete && !spaces.some(({ id }) => id === spaceId)) setSpaceId("");
 
@@ -73,10 +89,7 @@ export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; 
         <Select
           aria-label="Space"
           value={spaceId}
-          onPick={(id) => {
-            setPickedRoom(undefined);
-            setSpaceId(id);
-          }}
+          onPick={openSpace}
           options={[["", "Choose a Space"], ...spaces.map(({ id, name }) => [id, name] as const)]}
         />
         <Select
@@ -103,6 +116,7 @@ export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; 
       {room && (
         <Room
           roomId={room.id}
+          readers={spaces.find(({ id }) => id === spaceId)?.name}
           note={notes[room.id]?.text ?? ""}
           onType={(next) => writeNote(room.id, next)}
           onError={setError}

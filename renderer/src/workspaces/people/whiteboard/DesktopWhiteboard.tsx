@@ -13,6 +13,7 @@ import {
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { useKept } from "../../../lib/useKept.ts";
 import { offsetIn } from "../offsetIn.ts";
+import type { Space } from "../usePeople.ts";
 import { BoardTitle, UNTITLED } from "./BoardTitle.tsx";
 import { BLOCKS_MAX, type DesktopWhiteboardBlock, newWhiteboardBlock, spreadPiles } from "./blocks.ts";
 import { useWhiteboard } from "./useWhiteboard.ts";
@@ -38,17 +39,31 @@ const THIS_WINDOW = crypto.randomUUID();
 interface DesktopWhiteboardInput {
   whiteboards: readonly Whiteboard[];
   complete: boolean;
+  /** The one that the user has just made: what they write next is for it, and for nobody who reads another. */
+  newBoard?: string;
+  spaces?: readonly Space[] | undefined;
   onRenamed(): void;
 }
 
-export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopWhiteboardInput) {
+export function DesktopWhiteboard({
+  whiteboards,
+  complete,
+  newBoard = "",
+  spaces,
+  onRenamed,
+}: DesktopWhiteboardInput) {
+  const [opened, setOpened] = useState("");
   const [chosen, setChosen] = useState({ id: "", opening: 0 });
   const offered = whiteboards.filter(({ status }) => status !== "archived");
   const listed = whiteboards.find(({ id }) => id === chosen.id);
+  const readers = spaces?.find(({ id }) => id === listed?.spaceId)?.name;
   const choose = (id: string) => setChosen({ id, opening: chosen.opening + 1 });
   // A board that is only missing from a list that failed to load stays open.
   const isGone = chosen.id !== "" && complete && !listed;
-  if (isGone || listed?.status === "archived") choose(offered[0]?.id ?? "");
+  if (newBoard !== opened && offered.some(({ id }) => id === newBoard)) {
+    setOpened(newBoard);
+    choose(newBoard);
+  } else if (isGone || listed?.status === "archived") choose(offered[0]?.id ?? "");
   else if (!chosen.id && offered[0]) choose(offered[0].id);
 
   /** By board and window, what was typed there and has not arrived. */
@@ -107,7 +122,9 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
               <span className="title">{UNTITLED}</span>
             )}
           </h2>
-          <p className="note">Everyone in this space sees changes as they happen.</p>
+          <p className="note">
+            Everyone in {readers ? `“${readers}”` : "this space"} sees changes as they happen.
+          </p>
         </div>
         <Select
           aria-label="Whiteboard"
