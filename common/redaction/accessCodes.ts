@@ -13,7 +13,7 @@ export const PINS = anyOf(
    kod z sms|kod blik|kod autoryzac|kod weryfikac|kod potwierdz|kód z sms|access code|kenncode|código de acceso|código de acesso|codice d'accesso|code d'accès|toegangscode|kod dostępu|код доступа|mật mã|kode sandi|ověřovací kód|potvrzovací kód|engångskod|engangskod|sms-kod|sms-kód|doğrulama kodu|onay kodu
    код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|短信码|驗證碼
    핀번호|인증번호|بين كود|پن کوڈ|パスコード|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|พินบัตร|พินโค้ด|رقم البطاقة السري|رقم بطاقتي السري|رقمها السري|mã pin|mã otp|kode otp`,
-  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน|pin-(?:je|jem|em|ul))(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t](?:is|was|it['’]?s|ist|lautet|est|es|è|é|är|er)[ \t]\d{4,8}(?!\d))|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[*_]{0,3}[ \t]?(?:->|[:=→–—-])?[*_\x60"' \t]{0,4}\d{4,8}(?!\d)))`,
+  String.raw`${BEGINS}(?:[הלב]?פין|کا پن|พิน|pin-(?:je|jem|em|ul))(?!\p{L})|${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t](?:is|was|it['’]?s|ist|lautet|est|es|è|é|är|er)[ \t]\d{4,8}(?!\d))|(?<=(?<!\p{L})(?:my|her|his|our|meine|deine|unsere|seine|ihre|die)[ \t])pin(?=(?:[ \t]\p{L}{1,12}){1,6}[ \t](?:is|was|ist|lautet)[ \t]\d{4,8}(?!\d))|pin(?=[ \t]?${OTHER_LETTER})|pin(?:im?|in)?(?=[*_]{0,3}[ \t]?(?:->|[:=→–—-])?[*_\x60"' \t]{0,4}\d{4,8}(?!\d)))`,
 );
 const PIN_IN_CAPITALS = /(?<![\p{L}\d_]|(?<!\p{L})-)(?:PIN|PUK)(?![\d_])/gu;
 const PIN = new RegExp(PINS, "giu");

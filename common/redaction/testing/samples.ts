@@ -344,6 +344,8 @@ const NOTED_CODES: readonly Sample[] = [
   ["The 2FA code is 482 913", "482 913"],
   ["CVV of the card is 9071", "9071"],
   ["Die PIN für die Karte ist 4471", "4471"],
+  ["die pin für die app ist 4071", "4071"],
+  ["btw my pin for the new hearing aid is 4017", "4017"],
   ["Haustürcode 4471#", "4471#"],
   ["Die Zahlenkombination vom Tresor ist 12-34-56", "12-34-56"],
   ["Le code PIN de ma carte est 4471", "4471"],
