@@ -319,7 +319,7 @@ test.each<[string, string, string, unknown]>([
   }
 });
 
-test("of an account's export, the encrypted conversations are left out and counted", async () => {
+test("of an account's export, the encrypted conversations are left out and counted, and its memories named", async () => {
   const stored = (encrypted: boolean) => ({
     id: `c-${encrypted}`,
     tool: "dw-web",
@@ -329,7 +329,8 @@ test("of an account's export, the encrypted conversations are left out and count
   });
   const importOf = (...conversations: object[]) =>
     importHistory({ path: file("export.json", JSON.stringify({ conversations })), history });
-  expect(await importOf(stored(true), stored(false))).toMatchObject({ written: 1, encrypted: 1 });
+  const report = { written: 1, encrypted: 1, fromAccount: true };
+  expect(await importOf(stored(true), stored(false))).toMatchObject(report);
   await expect(importOf(stored(true))).rejects.toThrow("end-to-end encrypted");
 });
 

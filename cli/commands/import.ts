@@ -78,6 +78,8 @@ async function importOne(path: string, { options, print }: Pick<Invocation, "opt
     );
   if (report.keptOut > 0)
     print(`Left out, because you removed them here: ${pluralize(report.keptOut, "conversation")}.`);
+  if (report.fromAccount)
+    print("Left out: the account's memories and projects. Only the web app's import takes them.");
   if (written === 0 && report.keptOut > 0) print("Nothing else is new.");
   else if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
   else

@@ -83,6 +83,15 @@ export interface ConversationShare {
 const id = z.string().min(1).max(256);
 const word = z.string().min(1).max(200).optional();
 const time = z.iso.datetime({ offset: true }).transform(Date.parse).optional();
+const listFilters = {
+  tool: word,
+  vendor: word,
+  model: word,
+  privacy: word,
+  tesk_project_id: word,
+  from: time,
+  to: time,
+};
 const BLOB_BYTES = 64 * 1_024 * 1_024;
 const sealedHead = z.string().min(1).max(8_000);
 /** As many as one account may save in one go without holding up the others. */
@@ -161,13 +170,7 @@ export const historyApi = {
     access: "account",
     query: z.object({
       q: z.string().max(1_000).optional(),
-      tool: word,
-      vendor: word,
-      model: word,
-      privacy: word,
-      tesk_project_id: word,
-      from: time,
-      to: time,
+      ...listFilters,
       limit: pageLimit(50, 500),
       cursor: z.string().max(64).optional(),
     }),
@@ -180,7 +183,7 @@ export const historyApi = {
   },
   "GET /v1/sync/semantic-search": {
     access: "account",
-    query: z.object({ q: z.string().max(1_000), limit: pageLimit(30, 100) }),
+    query: z.object({ q: z.string().max(1_000), ...listFilters, limit: pageLimit(30, 100) }),
     reply: reply<{
       /** "unavailable" when there is nothing that the service may read. */
       mode: "meaning" | "no_embeddings" | "unavailable";

@@ -32,6 +32,10 @@ export const listEncrypted = (document: unknown): Item[] =>
 
 const WINDOW_SOURCES: readonly unknown[] = ["cloud", "capture", "local"];
 
+/** "Download my data" also holds memories, projects and more. */
+export const isAccountExport = (document: unknown): boolean =>
+  listStored(document).some(isStoredConversation);
+
 export const isWindowConversation = ({ id, tool, source, messages }: Item): boolean =>
   typeof id === "string" &&
   typeof tool === "string" &&

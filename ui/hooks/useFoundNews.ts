@@ -6,10 +6,17 @@ import { useSettledValue } from "./useSettledValue.ts";
 
 const TYPING_MS = 900;
 
-export function useFoundNews(words: string, count: number | undefined, noun: string, nouns?: string): void {
+/** `hasMore` says that the list goes on, so that `count` is that of its first pages. */
+export function useFoundNews(
+  words: string,
+  count: number | undefined,
+  noun: string,
+  nouns?: string,
+  hasMore = false,
+): void {
   const isFound = words.trim() !== "" && count !== undefined && count > 0;
   const [news] = useSettledValue(
-    isFound ? `${pluralize(count, noun, nouns)} for “${words.trim()}”` : "",
+    isFound ? `${hasMore ? "More than " : ""}${pluralize(count, noun, nouns)} for “${words.trim()}”` : "",
     TYPING_MS,
   );
   useEffect(() => {

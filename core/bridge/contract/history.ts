@@ -84,6 +84,8 @@ export const history = {
         unreadable: optional(array(text(1, 180), { maxLength: 20 })),
         /** Conversations that were left out because they are encrypted end to end. */
         encrypted: optional(number()),
+        /** An account's own export, whose memories and projects were left out. */
+        fromAccount: optional(boolean()),
       }),
     },
     exportHistory: {

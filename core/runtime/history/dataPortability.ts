@@ -142,6 +142,7 @@ export function createDataPortabilityProvider({
         ...(unreadable?.length && { unreadable }),
         ...(countOf(output.encrypted) > 0 && { encrypted: countOf(output.encrypted) }),
         ...(countOf(output.keptOut) > 0 && { keptOut: countOf(output.keptOut) }),
+        ...(output.fromAccount === true && { fromAccount: true }),
       };
     },
 

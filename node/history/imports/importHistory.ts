@@ -11,7 +11,7 @@ import {
   OPENING_LENGTH,
   timeOf,
 } from "#common/imports/conversation.ts";
-import { listEncrypted } from "#common/imports/corvane.ts";
+import { isAccountExport, listEncrypted } from "#common/imports/corvane.ts";
 import { HTML_ACTIVITY } from "#common/imports/entries.ts";
 import { readMarkdown } from "#common/imports/markdown.ts";
 import { readExport } from "#common/imports/readExport.ts";
@@ -37,6 +37,8 @@ export interface ImportReport {
   readonly encrypted: number;
   /** Conversations that were left out because the user has removed them here. */
   readonly keptOut: number;
+  /** It is an account's own export, whose memories and projects were left out. */
+  readonly fromAccount: boolean;
   readonly findings: readonly { readonly label: string; readonly count: number }[];
 }
 
@@ -90,6 +92,7 @@ export async function importHistory({
   const leftOut: LeftOut = { tooLarge: [], unreadable: [], html: [] };
   let encrypted = 0;
   let keptOut = 0;
+  let fromAccount = false;
 
   function take(conversation: ImportedConversation): void {
     const { tool, title, created, updated } = conversation;
@@ -145,6 +148,7 @@ export async function importHistory({
       continue;
     }
     encrypted += listEncrypted(value).length;
+    fromAccount ||= isAccountExport(value);
     for (const conversation of readExport(value, { vendor: wanted, branches: "last" })?.conversations ?? []) {
       take(conversation);
       // The daemon imports too, and answers others meanwhile.
@@ -178,6 +182,7 @@ export async function importHistory({
     unreadable,
     encrypted,
     keptOut,
+    fromAccount,
     findings: labels.map((label) => ({
       label,
       count: secrets.found.filter((finding) => finding.label === label).length,

@@ -135,6 +135,10 @@ test("search by meaning finds shared words in any script, and an end-to-end blob
     storageMode: "standard",
     encrypted: false,
   });
+  // The likeliest of all must not keep out the likeliest within the filters.
+  await uploadConversation(ada, { id: "beam", tool: "claude", answer: "A joist is a beam." });
+  expect(await idsOf("/v1/sync/semantic-search?q=timber+joist&limit=1")).toEqual(["floor"]);
+  expect(await idsOf("/v1/sync/semantic-search?q=timber+joist&limit=1&tool=claude")).toEqual(["beam"]);
 });
 
 test("a conversation of a megabyte is stored whole and found by its latest words, also when it is saved again at once", async () => {

@@ -150,9 +150,12 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       return { hits: rows.map(toHit), cursor };
     },
     "GET /v1/sync/choices": ({ account }) => search.listChoices(account.id),
-    "GET /v1/sync/semantic-search": async ({ account, query: { q, limit } }) => {
+    "GET /v1/sync/semantic-search": async ({ account, query: { q, limit, tesk_project_id, ...filter } }) => {
       const { waiting, total } = recall.progress(account.id);
-      const found = await recall.search({ accountId: account.id, query: q, kinds: ["conversation"], limit });
+      const except = search.listLeftOut(account.id, { ...filter, projectId: tesk_project_id });
+      const found = await recall.search({
+        ...{ accountId: account.id, query: q, kinds: ["conversation"], except, limit },
+      });
       const hits = found.flatMap(({ id, text, score }) => {
         const row = conversations.find(account.id, id);
         return row ? { ...toHit(row), summary: text.replace(/^[QA]: /, ""), score } : [];

@@ -157,6 +157,10 @@ test("a program that its user lets in searches, reads, remembers and saves", asy
   for (const told of [await call("read_context"), await call("search_history", { query: "my oldest goose" })])
     expect(told).not.toContain("Ida");
   expect(await call("read_context")).toMatch(/projects:\n- Harbour plan$/);
+  // After years, what somebody works on is what was begun last.
+  for (let at = 1; at <= 20; at++) await user.post("/v1/projects", { title: `Client ${at}` });
+  const worksOn = await call("read_context");
+  expect(worksOn).toMatch(/The newest 20 of the user's 23 projects:\n- Client 1\n.*\n- Client 20$/s);
 
   // A colleague's wish is none of the user's.
   const colleague = await scene.newUser();

@@ -205,15 +205,17 @@ export function createMemoryTools({ now, use }: ServiceContext) {
             const dispute = reviews.describeDispute(accountId, id, heldBack);
             return `${text} (${said} on ${describeDays(state.saidAt, state.saidAt, "UTC")})${dispute}`;
           });
+        const allProjects = projects.list(accountId);
         const parts = [
           writeStandingInstructions(accountId),
           list("What always holds for the user", standing),
           list("What the user's memory says, the newest first", known),
           list(
-            "The user's projects",
-            projects
-              .list(accountId)
-              .slice(0, LISTED_PROJECTS)
+            allProjects.length > LISTED_PROJECTS
+              ? `The newest ${LISTED_PROJECTS} of the user's ${allProjects.length} projects`
+              : "The user's projects",
+            allProjects
+              .slice(-LISTED_PROJECTS)
               .map(({ title }) => title)
               .filter((title) => !isNever(title) && !isSensitiveText(title)),
           ),

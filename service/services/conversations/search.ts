@@ -90,6 +90,20 @@ export function createConversationSearch({ db, use }: ServiceContext) {
       return { rows: rows.slice(0, limit), cursor: last ? `${last.updated_at}_${last.key}` : null };
     },
 
+    /** The ids of all conversations that a filter leaves out. */
+    listLeftOut(accountId: string, filter: Omit<ConversationFilter, "q" | "cursor" | "limit">): string[] {
+      const values: Record<string, unknown> = { ...filter, accountId };
+      const conditions = Object.entries(CONDITIONS).filter(([name]) => values[name] !== undefined);
+      if (conditions.length === 0) return [];
+      const isListed = conditions.map(([, sql]) => sql).join(" AND ");
+      return db
+        .prepare<[object], string>(
+          `SELECT id FROM conversations WHERE account_id = $accountId AND (${isListed}) IS NOT TRUE`,
+        )
+        .pluck()
+        .all(values);
+    },
+
     /** Every value that the account's conversations have, the latest used first. */
     listChoices: (accountId: string) => ({
       tools: tools.all(accountId),

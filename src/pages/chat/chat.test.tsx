@@ -259,6 +259,9 @@ describe("the advanced composer", () => {
     await press("Stay in “Farm”");
     await chat.ask("And ducks?");
     expect(chat.sent(ORCHESTRATE).at(-1)).toMatchObject({ prompt_options: { project_id: farm } });
+    // Of a client who is gone, nothing comes among another one's chats unsaid.
+    await projectsStore.getState().remove(farm);
+    await screen.findByText("Your next question takes this chat to “House”, which is active.");
   });
 
   test("the estimate counts the instructions of the project that is being worked in", async () => {

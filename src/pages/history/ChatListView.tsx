@@ -123,7 +123,7 @@ export default function ChatListView() {
   );
   const hits = titled.length > 0 ? titled : inMessages;
   const ids = hits.map(({ id }) => id);
-  useFoundNews(filters.q, list.data && titled.length, "conversation");
+  useFoundNews(filters.q, list.data && titled.length, "conversation", undefined, list.hasMore);
   const selectedIds = ids.filter((id) => selection.ids.has(id));
   const loadError = list.error && (list.error.message || "Failed to load history");
   const error =

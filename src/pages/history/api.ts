@@ -17,8 +17,8 @@ export const getHistoryChoices = () => call("GET /v1/sync/choices");
 export const findInConversations = (
   body: InputOf<(typeof historyApi)["POST /v1/sync/conversations/find"], "body">,
 ) => call("POST /v1/sync/conversations/find", { body });
-export const searchByMeaning = (q: string) =>
-  call("GET /v1/sync/semantic-search", { query: { q, limit: 30 } });
+export const searchByMeaning = (q: string, filters: HistoryQuery) =>
+  call("GET /v1/sync/semantic-search", { query: { ...filters, q, limit: 30 } });
 export const deleteConversation = (id: string) => call("DELETE /v1/threads/:id", { params: { id } });
 export const deleteConversations = (ids: string[]) => call("DELETE /v1/threads", { body: { ids } });
 export const getSnapshots = async (id: string) =>

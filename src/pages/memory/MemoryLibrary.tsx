@@ -1,6 +1,6 @@
 /** Every memory that the user may see, with filters and a quick way to add one. */
 import { useState } from "react";
-import { Link } from "react-router";
+import { Link, useLocation, useNavigate } from "react-router";
 import { AlertLine, LoadMore, Skeleton, useFoundNews, useSettledValue } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { MemoryCard } from "../../components/MemoryCard.tsx";
@@ -14,7 +14,13 @@ import { MemoryTrail } from "./parts.tsx";
 
 export default function MemoryLibrary() {
   const projectScopeId = projectsStore((state) => state.activeProject?.memory_scope_id);
-  const [filters, setFilters] = useState<MemoryListQuery>(IN_FORCE);
+  const [location, navigate] = [useLocation(), useNavigate()];
+  const [filters, setFilters] = useState<MemoryListQuery>(location.state?.memoryFilters ?? IN_FORCE);
+  /** Whoever goes through a client's memories one by one finds the rest with "Back". */
+  function changeFilters(memoryFilters: MemoryListQuery): void {
+    setFilters(memoryFilters);
+    void navigate(location, { replace: true, state: { memoryFilters } });
+  }
   const scope_id = filters.scope_type === "project" ? projectScopeId : undefined;
   const [query, applyNow] = useSettledValue({ ...filters, scope_id }, 150);
   const list = usePagedList(
@@ -25,7 +31,7 @@ export default function MemoryLibrary() {
     { key: query, enabled: query !== undefined },
   );
   const error = list.error?.message ?? list.moreError;
-  useFoundNews(filters.q ?? "", list.data?.items.length, "memory", "memories");
+  useFoundNews(filters.q ?? "", list.data?.items.length, "memory", "memories", list.hasMore);
 
   return (
     <div className="page flow">
@@ -37,7 +43,7 @@ export default function MemoryLibrary() {
         Canonical facts selected for reuse, with their evidence and history.
       </PageIntro>
       <QuickCapture onCaptured={list.reload} />
-      <MemoryFilters filters={filters} onChange={setFilters} onApply={applyNow} />
+      <MemoryFilters filters={filters} onChange={changeFilters} onApply={applyNow} />
       {error && (
         <AlertLine onRetry={list.error ? list.reload : list.loadMore}>
           The memory engine could not load this library. {error}

@@ -1,6 +1,7 @@
 /** The pages of the memory centre, against the real service. */
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import { Route, Routes, useNavigate } from "react-router";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
@@ -107,6 +108,29 @@ it("the correction menu skips what is not available, and two quick presses send 
   await screen.findByText("Geese");
   await userEvent.selectOptions(screen.getByLabelText("Status"), "Expired");
   await screen.findByText("The barn is red");
+});
+
+function BackButton() {
+  const navigate = useNavigate();
+  return (
+    <button type="button" onClick={() => navigate(-1)}>
+      Back
+    </button>
+  );
+}
+
+it("whoever comes back from a record finds what they had searched for", async () => {
+  await remember(service.account, "The barn is red");
+  renderPage(
+    <Routes>
+      <Route path="app/memory/library/:id" element={<BackButton />} />
+      <Route path="*" element={<MemoryLibrary />} />
+    </Routes>,
+  );
+  await userEvent.type(screen.getByLabelText("Search memory"), "barn");
+  await userEvent.click(await screen.findByRole("link", { name: "The barn is red" }));
+  await press("Back");
+  expect(await screen.findByLabelText("Search memory")).toHaveProperty("value", "barn");
 });
 
 it("a record is corrected, restored and deleted, and is then read-only", async () => {

@@ -109,6 +109,24 @@ test("an open chat says that its next question takes it to the project that anot
   expect(screen.queryByRole("status")).toBeNull();
 });
 
+test("an open chat whose project is gone says where its next question takes it", async () => {
+  const barn = { id: "barn", title: "Barn", active: true } as Project;
+  const { workbench } = startWorkbench({}, () => barn);
+  await act(() => workbench.sendChatTurn());
+  const projects = [{ ...barn, id: "pond", title: "Pond" }];
+  render(
+    <WorkbenchContext value={workbench}>
+      <ProjectNote
+        projectState={{ projects, source: "cloud", stale: false, loading: false, revision: 1 }}
+        onProjectsChanged={async () => {}}
+      />
+    </WorkbenchContext>,
+  );
+  expect(screen.getByRole("status").textContent).toBe(
+    "Your next question takes this chat to “Pond”, which is active.",
+  );
+});
+
 test("without a model the way to one stands once, and again in a new conversation", async () => {
   const { workbench } = startWorkbench({
     "primaryStage.listProviders": () => ({ online: true, providers: [] }),

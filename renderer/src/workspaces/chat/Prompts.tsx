@@ -35,22 +35,26 @@ export function ProjectNote({
   const isSaved = useChat((state) => state.saveHistory);
   const { busy, error, run } = useAction();
   const own = projects.find(({ id }) => id === home);
-  if (!own || own.active || !isSaved) return null;
+  // Its own one may have been deleted, or stand beyond the end of the list.
+  if (!home || own?.active || !isSaved || projects.length === 0) return null;
   const active = projects.find((project) => project.active)?.title ?? "Personal";
   const stay = async () => {
-    await projectsBridge.activate(own.id);
+    await projectsBridge.activate(home);
     await onProjectsChanged();
   };
   return (
     <Notice
       role="status"
       action={
-        <LinkButton disabled={busy || stale} onClick={() => void run(stay)}>
-          Stay in “{own.title}”
-        </LinkButton>
+        own && (
+          <LinkButton disabled={busy || stale} onClick={() => void run(stay)}>
+            Stay in “{own.title}”
+          </LinkButton>
+        )
       }
     >
-      This chat belongs to “{own.title}”. Your next question takes it to “{active}”, which is active.
+      {own && `This chat belongs to “${own.title}”. `}Your next question takes {own ? "it" : "this chat"} to “
+      {active}”, which is active.
       {error && ` ${error}`}
     </Notice>
   );

@@ -44,6 +44,7 @@ function describeLeftOut({
   encrypted = 0,
   keptOut = 0,
   damaged,
+  fromAccount,
 }: Result<"history.importHistory">): string {
   return [
     encrypted > 0 &&
@@ -51,6 +52,7 @@ function describeLeftOut({
     tooLarge.length > 0 && ` Left out, because they are larger than 500 MB: ${tooLarge.join(", ")}.`,
     unreadable.length > 0 && ` Left out, because they can't be read: ${unreadable.join(", ")}.`,
     keptOut > 0 && ` Left out, because you removed them here: ${pluralize(keptOut, "conversation")}.`,
+    fromAccount && " Left out: the account's memories and projects. Only the web app's import takes them.",
     damaged && " A part of the file is damaged, so conversations may be missing.",
   ]
     .filter(Boolean)

@@ -180,7 +180,12 @@ test("removes only after a yes, and says what was imported and removed", async (
   };
   fake.answer({ "history.importHistory": () => nothing });
   await user.click(screen.getByRole("button", { name: "Import file" }));
-  expect(await screen.findByText(/^Nothing new: /)).toBeTruthy();
+  expect(await screen.findByText(/^Nothing new: .* lacks\.$/)).toBeTruthy();
+  fake.answer({ "history.importHistory": () => ({ ...nothing, imported: 2, fromAccount: true }) });
+  await user.click(screen.getByRole("button", { name: "Import file" }));
+  expect(
+    await screen.findByText(/^Imported 2 .* Left out: the account's memories and projects\./),
+  ).toBeTruthy();
   const exported = { canceled: false, exported: 3, encrypted: 2, others: 1, filename: "history.json" };
   fake.answer({ "history.exportHistory": ({ format }) => ({ ...exported, format }) });
   await user.click(screen.getByRole("button", { name: "Export" }));

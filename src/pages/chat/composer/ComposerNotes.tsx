@@ -31,19 +31,22 @@ function FreeTierNotice() {
   );
 }
 
-/** The next question goes by the active project and takes its chat there, which nobody wants who just goes on. */
+/**
+ * The next question goes by the active project and takes its chat there, which nobody wants who just goes on. The chat's own
+ * one may have been deleted, or be that of a team that its user has left.
+ */
 function ProjectNote() {
   const home = useConversationState((state) => state.home);
   const { projects, activeProject, activate } = projectsStore();
   const own = projects.find(({ id }) => id === home);
-  if (!own || !activeProject || own.id === activeProject.id) return null;
+  if (!home || !activeProject || home === activeProject.id) return null;
   return (
     <p className="composer__note" role="status">
       <span>
-        This chat belongs to “{own.title}”. Your next question takes it to “{activeProject.title}”, which is
-        active.
+        {own && `This chat belongs to “${own.title}”. `}Your next question takes {own ? "it" : "this chat"} to
+        “{activeProject.title}”, which is active.
       </span>{" "}
-      <LinkButton onClick={() => activate(own.id)}>Stay in “{own.title}”</LinkButton>
+      {own && <LinkButton onClick={() => activate(own.id)}>Stay in “{own.title}”</LinkButton>}
     </p>
   );
 }

@@ -167,7 +167,7 @@ export function HistoryFilterBar(props: Props) {
         {semantic && (
           <p className="note">
             Type what a conversation was about, in your own words. English ones are found by their meaning,
-            those in other languages by their words.
+            those in other languages by their words. Up to 30 are listed, the likeliest first.
           </p>
         )}
         {panelOpen && <FilterPanel {...props} />}

@@ -80,7 +80,7 @@ async function searchAs(
   const waiting = [...hits];
   // Years take seconds to search. The service's index names the likeliest at once, so these come first.
   if (match && waiting.length > SEARCHED_AT_ONCE)
-    searchByMeaning(text).then(
+    searchByMeaning(text, query).then(
       (likely) => {
         const ids = new Set(likely.hits.map(({ id }) => id));
         waiting.sort((one, other) => Number(ids.has(other.id)) - Number(ids.has(one.id)));

@@ -65,8 +65,9 @@ export function useHistoryList(wanted: Request) {
       return { items: found, found: "by-content", ...about };
     }
     if (semantic && q) {
-      const { mode, hits, waiting } = await searchByMeaning(q);
+      // The likeliest of all can be left out by the filters, so the service looks within these.
       const query = buildHistoryQuery(filters, null);
+      const { mode, hits, waiting } = await searchByMeaning(q, query);
       return {
         items: hits.filter((hit) => matchesQuery(hit, query)),
         found: "by-meaning",
