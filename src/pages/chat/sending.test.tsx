@@ -4,6 +4,7 @@ import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
+import { createAttachedTexts } from "#service/services/assistant/attachedTexts.ts";
 import { createServersModels } from "#service/services/assistant/vendorModels.ts";
 import { createLocalConversations } from "#service/services/conversations/localConversations.ts";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -341,7 +342,11 @@ describe("sending", () => {
   });
 
   /** Another device gets an answer from this model, which was picked there. The window's answers name no pick. */
-  async function answerElsewhere(model: string, marks: object = { picked_model: model }): Promise<void> {
+  async function answerElsewhere(
+    model: string,
+    marks: object = { picked_model: model },
+    files: object = {},
+  ): Promise<void> {
     const { body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);
     const { messages, ...record } = JSON.parse(body.blob);
     const [question, answer] = messages.slice(-2);
@@ -349,7 +354,10 @@ describe("sending", () => {
     await chat.account.post("/v1/sync/upload", {
       ...{ conversationId: body.id, tool: body.tool, storageMode: "standard", encrypted: false },
       ...{ revision: body.revision },
-      blob: JSON.stringify({ ...record, messages: [...messages, { ...question, id: "q" }, answeredThere] }),
+      blob: JSON.stringify({
+        ...record,
+        messages: [...messages, { ...question, ...files, id: "q" }, answeredThere],
+      }),
     });
   }
 
@@ -370,6 +378,35 @@ describe("sending", () => {
       expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
     },
   );
+
+  test("a text that stood there while another device asked a model on its computer goes to that model", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await chat.type("And the second?");
+    await answerElsewhere("ollama:qwen3:8b");
+    const now = Date.now();
+    vi.spyOn(Date, "now").mockImplementation(() => now + 11_000);
+    onTestFinished(() => void vi.restoreAllMocks());
+    await chat.user.keyboard("{Enter}");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
+    expect(chat.vendors.questions[1]?.protocol).toBe("ollama");
+  });
+
+  test("a file that another device has sent since reaches no vendor that is asked an earlier question", async () => {
+    chat.open();
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const contract = { name: "contract.txt", text: "4711 euros" };
+    chat.cloud.use(createAttachedTexts).add(chat.account.id, await chat.thread(), [contract]);
+    await answerElsewhere("ollama:qwen3:8b", {}, { attachments: [{ name: contract.name }] });
+    await press("try another model");
+    await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
+    expect(chat.vendors.questions[1]?.raw).not.toContain("4711");
+  });
 
   test("what a model on this computer was told elsewhere reaches no vendor that was asked here meanwhile", async () => {
     chat.vendors.localModels.push({ name: "qwen3:8b" });
@@ -542,6 +579,22 @@ describe("sending", () => {
     await chat.ask("And a title");
     // Of the three answers to the second question, the newest.
     expect(contextOfLastTurn()).toHaveLength(4);
+  });
+
+  test("what a model on this computer is asked besides a vendor's stays here until that one is picked again", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("How high is the penalty?");
+    await press("try another model");
+    await press(/^qwen3:8b/);
+    await screen.findByText(/^Answered by qwen3:8b/);
+    await screen.findByRole("button", { name: "Model: qwen3:8b" });
+    await chat.ask("And in English?");
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("Thank you");
+    const asked = chat.vendors.questions.map(({ protocol }) => protocol);
+    expect(asked).toEqual(["openai", "ollama", "ollama", "openai"]);
   });
 
   test("who has no key is offered the models on this computer", async () => {

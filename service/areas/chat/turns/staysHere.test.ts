@@ -183,6 +183,20 @@ test("its words and what memory has learned from it go along with no vendor's qu
   expect(listReaders()).toHaveLength(1);
 });
 
+test("a vendor that was asked aside gets its words with no later question, also where the page could not save that", async () => {
+  const user = await beginHere();
+  await upload(user, "ollama");
+  const aside = { prompt: "Which paint lasts?", prompt_options: { model_pin: `openai:${GPT}` } };
+  expect((await user.ask({ ...aside, endpoints: EVERY_KEY })).body.vendor).toBe("openai");
+  await scene.cloud.use(createRecall).settle();
+
+  const prompt_options = { inject_context: true, apply_memory: true };
+  const prompt = "What is my sister's boat called, and which paint suits it?";
+  await user.ask({ session_id: "s2", prompt, prompt_options, endpoints: EVERY_KEY });
+  expect(scene.vendors.questions).toHaveLength(3);
+  expect(listReaders()).toEqual(["qwen3:8b"]);
+});
+
 test("what memory keeps of a deleted chat goes along with no vendor's question", async () => {
   const user = await beginHere();
   await upload(user, "ollama");

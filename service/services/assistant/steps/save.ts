@@ -4,7 +4,7 @@ import { pluralize } from "#common/text.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createConversations } from "../../conversations/conversations.ts";
-import { createLocalConversations } from "../../conversations/localConversations.ts";
+import { createLocalConversations, LOCAL_VENDOR } from "../../conversations/localConversations.ts";
 import { createProgramTurns } from "../../conversations/programTurns.ts";
 import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
 import { createTurnNotes } from "../../ledger/turnNotes.ts";
@@ -119,9 +119,12 @@ export function createSave({ use }: ServiceContext) {
       if (isDeleted(turn)) return { trace: { status: "skipped", detail: "deleted meanwhile" } };
       if (conversationId && turn.purpose === "chat" && reply.vendor) {
         const answer = { vendor: reply.vendor, pin: reply.model ?? reply.vendor };
+        const stored = conversations.find(accountId, conversationId);
         if (privacyMode === "incognito")
           localConversations.noteUnsavedAnswer(accountId, conversationId, answer);
-        else localConversations.noteAnswer(accountId, conversationId, answer);
+        // A vendor may have been asked aside. The page's upload tells, and may be lost with the connection.
+        else if (answer.vendor === LOCAL_VENDOR || stored?.vendor !== LOCAL_VENDOR)
+          localConversations.noteAnswer(accountId, conversationId, answer);
       }
       if (privacyMode === "incognito") return { trace: { status: "skipped", detail: "incognito" } };
       if (turn.mustBeSaved && turn.program !== undefined)

@@ -33,12 +33,23 @@ function useFollowedSettings(page: ChatPage): void {
   useWindowEvent("focus", () => followSettings(page));
   useEffect(() => {
     let followedAt = 0;
-    return page.subscribe(({ input }, earlier) => {
-      if (!input || input === earlier.input) return;
-      if (earlier.input && Date.now() - followedAt < FOLLOW_MS) return;
+    const follow = (isBegun = false) => {
+      if (!isBegun && Date.now() - followedAt < FOLLOW_MS) return;
       followedAt = Date.now();
       followSettings(page);
+    };
+    // Whoever sends a text that has stood there for a while changes nothing before.
+    const touch = () => {
+      if (page.getState().input) follow();
+    };
+    const stop = page.subscribe(({ input }, earlier) => {
+      if (input && input !== earlier.input) follow(!earlier.input);
     });
+    for (const event of ["pointerdown", "keydown"]) window.addEventListener(event, touch, true);
+    return () => {
+      stop();
+      for (const event of ["pointerdown", "keydown"]) window.removeEventListener(event, touch, true);
+    };
   }, [page]);
 }
 

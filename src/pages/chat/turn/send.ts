@@ -18,9 +18,9 @@ import {
   putMessage,
   removeMessage,
 } from "../state/conversation.ts";
-import { forgetQuestion, keepQuestion } from "../state/history.ts";
+import { followStoredTurns, forgetQuestion, keepQuestion } from "../state/history.ts";
 import { settleModelPin } from "../state/modelPin.ts";
-import type { ChatPage } from "../state/page.ts";
+import type { ChatPage, PageState } from "../state/page.ts";
 import { formatCommandResult, parseAiCommand, resolveAiCommand } from "./aiCommand.ts";
 import { showStopped } from "./failures.ts";
 import { finishTurn, isStored } from "./finish.ts";
@@ -172,6 +172,8 @@ export async function submit(page: ChatPage): Promise<void> {
 /** Runs a plan. One whose question is on screen already, after a review or for a retry, adds no second one. */
 export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
   occupy(page, async (conversation, signal) => {
+    // Another device may have gone on with files for a model there. The service adds them, unless this page names them.
+    await untilAborted(followStoredTurns(conversation), signal).catch(() => signal.throwIfAborted());
     const turn = createTurn(page, conversation, plan, signal);
     conversation.setState({ waitsFor: null });
     showTurn(turn);
@@ -182,10 +184,21 @@ export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
 export const retryTurn = (page: ChatPage, plan: TurnPlan): Promise<void> =>
   runPlan(page, planRetry(page.getState(), plan));
 
+/**
+ * What a model on this computer answers stays here until another one is picked. A vendor's that was picked before would get
+ * it with the next question.
+ */
+function keepHere({ conversation }: PageState, pin: ModelPin | null): void {
+  const { model } = conversation.getState().settings;
+  if (vendorOfPin(pin) === "ollama" && model && vendorOfPin(model) !== "ollama")
+    changeSettings(conversation, { model: pin, modelOptions: {} });
+}
+
 /** This once by another model than the picked one. */
 export function askOther(page: ChatPage, plan: TurnPlan, other: ModelPin): Promise<void> {
   // Whoever has no balance is offered a free one. It goes on with the chat, or each next question would fail first.
   if (isFreeModel(other)) changeSettings(page.getState().conversation, { model: other, modelOptions: {} });
+  keepHere(page.getState(), other);
   return runPlan(page, {
     ...planRetry(page.getState(), plan),
     ...{
@@ -221,8 +234,10 @@ const GO_ON = "Go on exactly where your last answer stopped. Repeat nothing of i
 export const continueAnswer = (page: ChatPage): Promise<void> =>
   runPlan(page, { ...planTurn(page.getState(), GO_ON), attachments: [] });
 
-export const tryAnotherModel = (page: ChatPage, question: ChatMessage, pin: ModelPin | null): Promise<void> =>
-  runPlan(page, planWithAnotherModel(page.getState(), question, pin));
+export function tryAnotherModel(page: ChatPage, question: ChatMessage, pin: ModelPin | null): Promise<void> {
+  keepHere(page.getState(), pin);
+  return runPlan(page, planWithAnotherModel(page.getState(), question, pin));
+}
 
 /** The same question to several models, side by side. */
 export const askSeveral = (page: ChatPage, question: ChatMessage): Promise<void> =>
