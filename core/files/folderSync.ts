@@ -326,6 +326,7 @@ export function createFolderSync({
   async function take(share: SyncedShare, source: Source, pass: Pass, path: string, step: Step) {
     const { root, here, there, agreement } = pass;
     const offered = there.files.get(path);
+    const before = here.files.get(path)?.state;
     const destPath = placeOf(root, path);
     if (!offered || !destPath) return false;
     if (arriving.has(destPath)) return false;
@@ -340,7 +341,7 @@ export function createFolderSync({
       requireRoom();
       let taken = offered.state;
       const state = await takeFile({
-        ...{ root, path: destPath, here: here.files.get(path)?.state },
+        ...{ root, path: destPath, here: before },
         ...(step === "compare" && { keepAs: await ownName() }),
         ...(step === "fetch" && isOlder(pass, path) && { discard: trash.open(destPath).put }),
         fetch: async (to) => {
@@ -351,6 +352,7 @@ export function createFolderSync({
         },
       });
       agreement.files.set(path, [state, taken]);
+      if (before !== undefined) agreement.replaced.set(path, before);
       void tellTaken(share.id, source, path, taken);
     };
     if (offered.size <= LARGE_BYTES) {

@@ -17,6 +17,8 @@ export interface Agreement {
   readonly replica: string;
   readonly files: Map<string, Agreed>;
   readonly folders: Set<string>;
+  /** By path, what this side held until it took over the other one's version. */
+  readonly replaced: Map<string, FileState>;
 }
 
 /** A file as it was here when the other side took it over. */
@@ -52,6 +54,13 @@ function readTaken(text: string): Taken {
   return taken;
 }
 
+const beginAgreement = (replica: string): Agreement => ({
+  replica,
+  files: new Map(),
+  folders: new Set(),
+  replaced: new Map(),
+});
+
 function readAgreement(value: unknown): [string, Agreement] | undefined {
   const { peerId, replica, files, folders } = asRecord(value);
   if (!isText(peerId) || !isText(replica) || !Array.isArray(files) || !Array.isArray(folders))
@@ -60,7 +69,10 @@ function readAgreement(value: unknown): [string, Agreement] | undefined {
   const states = known.map(
     ([path = "", here = "", there = ""]) => [path, [here || undefined, there || undefined]] as const,
   );
-  return [peerId, { replica, files: new Map(states), folders: new Set(folders.filter(isText)) }];
+  return [
+    peerId,
+    { ...beginAgreement(replica), files: new Map(states), folders: new Set(folders.filter(isText)) },
+  ];
 }
 
 export function createSyncAgreements(folder: string) {
@@ -133,7 +145,9 @@ export function createSyncAgreements(folder: string) {
       const agreement = (await load(shareId)).peers.get(peerId);
       const isKnown = agreement?.files.get(path)?.every((state) => state === file.state);
       // A peer whose change can't be taken over here, as the disk is full, says it again with each pass.
-      if (isKnown && agreement?.replica === file.replica) return;
+      // A peer that looked here before its newer version came still names the old one. What was deleted since would come back.
+      const isOutdated = agreement?.replaced.get(path) === file.state;
+      if ((isKnown || isOutdated) && agreement?.replica === file.replica) return;
       const taken = await takenBy(shareId, peerId);
       if (taken.size >= COPY_LIMITS.maxEntries) return;
       taken.set(path, file);
@@ -146,7 +160,7 @@ export function createSyncAgreements(folder: string) {
       const { peers } = await load(shareId);
       const known = peers.get(peerId);
       if (known?.replica === replica) return known;
-      const agreement: Agreement = { replica, files: new Map(), folders: new Set() };
+      const agreement = beginAgreement(replica);
       peers.set(peerId, agreement);
       return agreement;
     },

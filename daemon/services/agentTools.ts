@@ -84,21 +84,27 @@ export function createAgentTools(options: {
   function ofFolders(): AgentTool[] {
     const names = repositories.names();
     if (names.length === 0) return [];
-    const example = `{"path": "${names[0]}/…"}`;
+    const input = `{"path": "${names[0]}/…", "offset": 0}`;
     return [
       {
         name: "list_files",
-        description: `List a folder. You may work in: ${names.join(", ")}.`,
-        input: example,
+        description: `List a folder. A long list comes in pieces. You may work in: ${names.join(", ")}.`,
+        input,
         sideEffects: ["file_read"],
         needsApproval: false,
-        run: async ({ path }) => ({ entries: await repositories.list(path) }),
+        async run({ path, offset }) {
+          const { entries, nextOffset } = await repositories.list(path, offset);
+          return {
+            entries,
+            ...(nextOffset && { cut: `The list goes on. Read on with "offset": ${nextOffset}.` }),
+          };
+        },
       },
       {
         name: "read_file",
         description:
           "Read a text file. A long one comes in pieces. Each further piece of a table begins with the table's head once more, and “…”.",
-        input: `{"path": "${names[0]}/…", "offset": 0}`,
+        input,
         sideEffects: ["file_read"],
         needsApproval: false,
         async run({ path, offset }, run) {

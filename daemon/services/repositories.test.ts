@@ -15,7 +15,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
-import { writeToolResult } from "#node/agents/toolResult.ts";
+import { isTooLong, writeToolResult } from "#node/agents/toolResult.ts";
 import { createGrantStore } from "#node/workGrants.ts";
 import { createRepositories, type KnownFiles, type Repositories } from "./repositories.ts";
 
@@ -252,10 +252,23 @@ test("what is missing or too much is told", async () => {
   await expect(repositories.read("repo/server.log", 0, new Map())).rejects.toThrow("larger than 32 MB");
   await expect(repositories.read("repo/gone.txt", 0, new Map())).rejects.toThrow("no such file");
   await expect(repositories.list("repo/gone")).rejects.toThrow("no such file or folder");
-  mkdirSync(inRepo("many"));
-  for (let at = 0; at < 510; at++) writeFileSync(inRepo(`many/${at + 1_000}`), "");
-  const names = await repositories.list("repo/many");
-  expect([names[0], names.at(-1)]).toEqual(["1000", "[10 more]"]);
+});
+
+test("a folder of many photos is listed to its end, in pieces that a model gets whole", async () => {
+  mkdirSync(inRepo("photos"));
+  const photos = Array.from(
+    { length: 700 },
+    (_, at) => `Nozze Neri “Lago” ${"é".repeat(at % 60)} ${at + 1_000}.jpg`,
+  );
+  for (const photo of photos) writeFileSync(inRepo(`photos/${photo}`), "");
+  const listed: string[] = [];
+  for (let offset: number | undefined = 0; offset !== undefined; ) {
+    const piece = await repositories.list("repo/photos", offset);
+    expect(isTooLong(piece)).toBe(false);
+    listed.push(...piece.entries);
+    offset = piece.nextOffset;
+  }
+  expect(listed).toEqual(photos.sort());
 });
 
 test("a file keeps its mode; new files and folders get the usual one", async () => {

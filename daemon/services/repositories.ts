@@ -24,7 +24,6 @@ import { type FileChange, findChange } from "./fileChange.ts";
 
 /** One read gives at most this much, measured as JSON, so that it reaches the model whole. */
 const READ_MAX = RESULT_MAX - 1_000;
-const LISTED = 500;
 /** What files and folders of a repository usually have; the daemon's own are for their owner alone. */
 const NEW_FILE_MODE = 0o644;
 const NEW_FOLDER_MODE = 0o755;
@@ -237,12 +236,18 @@ export function createRepositories() {
       enabled = on === true && granted.length > 0;
     },
 
-    list: (path: unknown): Promise<string[]> =>
+    /** As many names as a model is told at once; `nextOffset` says with which one to go on. */
+    list: (path: unknown, offset?: unknown) =>
       withReason(async () => {
-        const entries = await readdir(await place(path), { withFileTypes: true });
-        const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
-        const more = names.length - LISTED;
-        return more > 0 ? [...names.slice(0, LISTED), `[${more} more]`] : names;
+        const found = await readdir(await place(path), { withFileTypes: true });
+        const names = found.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
+        const start = Math.floor(looseNumber(offset, 0, names.length));
+        let end = start;
+        for (let room = READ_MAX; end < names.length; end++) {
+          room -= JSON.stringify(names[end]).length + 1;
+          if (room < 0) break;
+        }
+        return { entries: names.slice(start, end), nextOffset: end < names.length ? end : undefined };
       }),
     /** A long file comes in pieces; `nextOffset` says where the next one begins. */
     read: (path: unknown, offset: unknown, known: KnownFiles) =>

@@ -465,6 +465,26 @@ test("a file that is taken over and deleted or changed at once is deleted or cha
   await expectBoth({ "a.txt": "a", "list.txt": "12345" });
 });
 
+test("photos that are deleted or edited as they arrive stay so, though the other side still names their old versions", async () => {
+  const { desk, laptop, docs, copy, write, expectBoth } = await shareDocs({ "a.jpg": "a", "b.jpg": "b" });
+  write(docs, { "a.jpg": "a, brighter", "b.jpg": "b, brighter" });
+  const late: (() => Promise<unknown>)[] = [];
+  const deskPass = desk.follow(() => ({
+    ...desk.node,
+    request: async (session, operation, body) => {
+      const send = () => desk.node.request(session, operation, body);
+      return operation === "share.taken" ? void late.push(send) : send();
+    },
+  }));
+  await deskPass();
+  await laptop.follow()();
+  expect(late).toHaveLength(2);
+  for (const send of late) await send();
+  rmSync(join(copy, "a.jpg"));
+  write(copy, { "b.jpg": "b, brighter and cropped" });
+  await expectBoth({ "b.jpg": "b, brighter and cropped" });
+});
+
 test("what one side took over just before the other was switched off is changed and deleted there, too", async () => {
   const { desk, laptop, docs, copy, write, expectBoth } = await shareDocs({ "a.txt": "a" });
   for (const [owner, folder, other, replica] of [

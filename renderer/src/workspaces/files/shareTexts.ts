@@ -17,7 +17,7 @@ const LEFT_OUT =
 const SHARE_SYNC_TEXTS: Record<string, string> = {
   synced: "Up to date",
   syncing: "Synchronizing",
-  incomplete: `The copy on another of your devices is not whole. ${LEFT_OUT}`,
+  incomplete: `The copy on another of your devices is not whole. ${LEFT_OUT} If you have moved or renamed what you share, nothing travels until it is back in its place, or shared anew.`,
 };
 export const syncText = (state: string | undefined): string => SHARE_SYNC_TEXTS[state ?? ""] ?? OFFLINE;
 
