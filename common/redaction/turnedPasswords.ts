@@ -72,7 +72,7 @@ const JUDGED = new RegExp(
 const NOBODY = new RegExp(
   `^(?:${anyOf(`pass|here|this|that|these|those|what|which|where|when|there|how|why|everything|nothing|something|anything|security|step|they|them|your|both|also|then|only|someone|anyone|continue|proceed
     login|log-in|sign|access|protect|unlock|confirm|default|none|null|empty|mine|yours|expire|never|always|prevent|start|enter|open|view|edit|save|send|stronger|longer|weaker|shorter|better|different|another|match|work|whatever|temporary|random
-    dies|dieses|hier|wo|was|welches|wann|etwas|nichts|anderes|ici|voici|ceci|cela|c'est|quel|quelle|aqui|esta|este|esto|cual|cuál|qual|questa|questo|quale|dit|waar|welk`)})$`,
+    whose|wessen|dove|dónde|donde|où|dies|dieses|hier|wo|was|welches|wann|etwas|nichts|anderes|ici|voici|ceci|cela|c'est|quel|quelle|aqui|esta|este|esto|cual|cuál|qual|questa|questo|quale|dit|waar|welk`)})$`,
   "iu",
 );
 
