@@ -124,7 +124,7 @@ const SELF_ELSEWHERE = new RegExp(
 /** Turkish says "my" by an ending, which is one in Turkish alone. */
 const [TURKISH, TURKISH_OWN] = [/[ığş]/, /\p{L}{3}[ıiuü]m(?:[ıiuü]n)?(?!\p{L})/u];
 
-const speaksOfSelf = (text: string): boolean =>
+export const speaksOfSelf = (text: string): boolean =>
   saysMy(text) || SELF_ELSEWHERE.test(text) || (TURKISH.test(text) && TURKISH_OWN.test(text));
 
 /**

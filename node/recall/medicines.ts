@@ -48,13 +48,14 @@ const BEFORE_DOSE = new RegExp(
 );
 
 /** By these a passage is entered. */
-export const MEDICINE_RULES = [MEDICINE, CHANGE, AFTER_DOSE, BEFORE_DOSE];
+export const MEDICINE_RULES = [MEDICINE, CHANGE, AFTER_DOSE];
 
-/** Those that a text says somebody takes. It is no usual word: "morgens 5 mg Ramipril" names one. */
-export function listTakenMedicines(text: string): string[] {
+/**
+ * Those that a text says somebody takes. It is no usual word: "morgens 5 mg Ramipril" names one. Further from the dose, as in
+ * "Emil takes Ritalin 10 mg", somebody's name may stand, and no question about Emil asks for medicines.
+ */
+export function listTakenMedicines(text: string, others = listMedicines(text)): string[] {
   const after = [...listMatches(text, AFTER_DOSE)].map(([, name = ""]) => foldText(name));
-  const before = [...listMatches(text, BEFORE_DOSE)].map(([, name = ""]) => foldText(name));
-  const others = [...listMedicines(text), ...before];
   if (after.length + others.length === 0) return [];
   const terms = [...questionTermsOf(text)].flatMap(([term, telling]) => (telling === 1 ? term : []));
   const isUnusual = (name: string) => terms.some((term) => name.startsWith(term));
@@ -65,5 +66,8 @@ export function listTakenMedicines(text: string): string[] {
 /** A test for texts which say that somebody takes what the question names. */
 export function createMedicineTest(question: string): (text: string) => boolean {
   const asked = foldText(question);
-  return (text) => listTakenMedicines(text).some((name) => asked.includes(name));
+  return (text) => {
+    const before = [...listMatches(text, BEFORE_DOSE)].map(([, name = ""]) => foldText(name));
+    return listTakenMedicines(text, [...listMedicines(text), ...before]).some((name) => asked.includes(name));
+  };
 }

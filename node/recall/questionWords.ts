@@ -12,6 +12,7 @@ import {
   medicineTermOf,
   newTermOf,
   ownTermOf,
+  speaksOfSelf,
   termOf,
 } from "./factKinds.ts";
 import type { PassageStore } from "./passageStore.ts";
@@ -213,8 +214,9 @@ export function createWordReader({
     return [...told.filter(isOwn), ...told.filter((row) => !isOwn(row))].slice(0, MOST_TOLD_DIETS);
   }
 
-  /** "How much ramipril do I take?" must not bring the old dose alone. */
+  /** "How much ramipril do I take?" must not bring the old dose alone. "Which tea has no caffeine?" asks for no medicine. */
   const namesMedicine = (group: string, question: string): boolean =>
+    speaksOfSelf(question) &&
     !beginsAsTask(question) &&
     [...askedTermsOf(question)].some(
       ([term, telling]) => telling === 1 && store.hasWord(group, medicineTermOf(term)),

@@ -663,7 +663,7 @@ export const HARMLESS: readonly string[] = [
   "Is Bitwarden2 a good password manager? Is OAuth2 a password standard? unzip -p a.zip b.txt; zip -r a.zip b; mongod --port 27017\nmy app password must also have been lost there",
   'The user must pass stage2. Access: Gate / Terminal2 (Passwort: vergessen) name: PASSWORD_LENGTH value: twelve; errors["password"] = "too_short"; <password-policy>strict</password-policy>',
   "La clave es Python3, y la clave es COVID-19.",
-  "Qual è la password del wifi dello studio?\nCuál es la contraseña del wifi?\nDove è la password?\nWhose is the password?\nWessen ist das Passwort?",
+  "Qual è la password del wifi dello studio?\nCuál es la contraseña del wifi?\nDove è la password?\nWhose is the password?\nOur pin on the map is 1500 m from the hotel\nWessen ist das Passwort?",
   "I use Bitwarden as my password manager. J'utilise Enpass comme gestionnaire de mot de passe.",
   "compass: northeast, bypass = disabled, first pass: everything else",
   "Forgot password? Password incorrect. The password is always hashed",

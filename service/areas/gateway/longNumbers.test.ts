@@ -94,6 +94,22 @@ test.each(
   },
 );
 
+test.each(["openai", "anthropic"] as const)(
+  "an id that a tool has answered alone reaches a model of %s as a text",
+  async (vendor) => {
+    const address = `/v1beta/models/${firstModelOf({ vendor })}:generateContent`;
+    await cloud.request(`http://127.0.0.1:4000${address}`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${key}` },
+      body: write(QUESTIONS["/v1beta/models/"]).replace(
+        '{"output":"Not yet"}',
+        '{"result":76561198012345678}',
+      ),
+    });
+    expect(vendors.questions.at(-1)?.raw).toContain(String.raw`"{\"result\":76561198012345678}"`);
+  },
+);
+
 test("only whole numbers that are too long are marked, and each comes back as it was", () => {
   const json = String.raw`{"id":12345678901234567890,"a\"":"1234567890123456789","x":[0.12345678901234567,1e99,-9007199254740993],"t":"\\\\"}`;
   const parsed = JSON.parse(markLongNumbers(json));

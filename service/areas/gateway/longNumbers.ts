@@ -26,6 +26,9 @@ export function markLongNumbers(json: string): string {
   return marked + json.slice(done);
 }
 
+/** Whether a parsed text stands for such a number. By itself it would be no text once it is written. */
+export const isMarked = (text: string): boolean => text.startsWith(MARK);
+
 /** For JSON that was written with such values in it or in its texts. */
 export const restoreLongNumbers = (json: string): string =>
   json.includes(MARK) ? json.replace(MARKED, "$2") : json;

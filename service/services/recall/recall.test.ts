@@ -420,6 +420,25 @@ test.each(["chat", "memory"])(
   },
 );
 
+test("medicines go along with no question that names somebody or something of which only a dose was told", async () => {
+  const ona = await register(cloud, "ona@example.org");
+  const change = "My doctor prescribed sertraline for my depression.";
+  for (const content of [change, "My son Emil takes Ritalin 10 mg.", "A coffee has 95 mg of caffeine."]) {
+    const blob = JSON.stringify({ messages: [{ role: "user", content }] });
+    const chat = { id: content, tool: "dw-web", title: null, encrypted: false, blob };
+    cloud.use(createConversations).save(ona.id, chat);
+  }
+  await cloud.use(createRecall).settle();
+  for (const [question, isAsked] of [
+    ["When do I have to pick up Emil?", false],
+    ["Which tea has no caffeine?", false],
+    ["How much Ritalin do we need for the holidays?", true],
+  ] as const) {
+    const found = await cloud.use(createRecall).choose({ accountId: ona.id, question });
+    expect([question, found.some(({ text }) => text.includes(change))]).toEqual([question, isAsked]);
+  }
+});
+
 test("a present, a card or a poem for somebody draws on what is remembered of them, and on no secret", async () => {
   const mia = await register(cloud, "mia@example.org");
   for (const fact of ["Meine Schwester liebt Töpfern", "Meine Frau trinkt gern Rotwein"])

@@ -2,6 +2,7 @@
 import { asRecord, asText, isRecord } from "#common/normalise.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { google as format, NO_SIGNATURE } from "#node/vendors/formats/google.ts";
+import { isMarked } from "../longNumbers.ts";
 import {
   collect,
   type Dialect,
@@ -55,7 +56,7 @@ function readResult(response: Json): string {
   const { output, result, ...others } = response;
   const [told, ...more] = [output, result].filter((part) => part !== undefined);
   const isAlone = typeof told === "string" && more.length + Object.keys(others).length === 0;
-  return isAlone && told ? told : JSON.stringify(response);
+  return isAlone && told && !isMarked(told) ? told : JSON.stringify(response);
 }
 
 /** Each result is looked for among them. */
