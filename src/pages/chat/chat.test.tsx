@@ -62,6 +62,16 @@ describe("the review of personal data", () => {
     await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
   });
 
+  test("once its answer is given it is gone, so that nobody takes a question back that leaves", async () => {
+    await press("Send redacted");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await chat.ask(PROMPT);
+    const path = `/v1/sync/conversation/${await chat.thread()}`;
+    for (const slow of [path, `${path}/revision`]) chat.script(slow, new Promise(() => {}));
+    await press("Send redacted");
+    await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  });
+
   test("Edit prompt gives the text back, and what was held back is neither context nor history", async () => {
     await press("Edit prompt");
     expect(chat.box().value).toBe(PROMPT);

@@ -408,6 +408,41 @@ describe("sending", () => {
     expect(chat.vendors.questions[1]?.raw).not.toContain("4711");
   });
 
+  test("what a model on this computer was told elsewhere reaches no vendor with a question that is tried again", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    chat.vendors.answerNext({ status: 400 });
+    await chat.ask("Second");
+    const retry = await screen.findByRole("button", { name: "Retry" });
+    const asked = chat.vendors.questions.length;
+    await answerElsewhere("ollama:qwen3:8b", {}, { content: "The penalty is 4,711 euros" });
+    await chat.user.click(retry);
+    await waitFor(() => expect(chat.vendors.questions.length).toBeGreaterThan(asked));
+    expect(chat.vendors.questions[asked]?.protocol).toBe("ollama");
+  });
+
+  test("who asks another model and goes on to a new chat stays there", async () => {
+    chat.open();
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    let release = () => {};
+    const late = new Promise<Response>((resolve) => {
+      release = () => resolve(Response.json({}, { status: 500 }));
+    });
+    chat.script(`/v1/sync/conversation/${await chat.thread()}`, late);
+    await press("try another model");
+    await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+    chat.startNewChat();
+    await chat.type("Something else");
+    release();
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(2));
+    expect(chat.params().get("thread")).toBeNull();
+    expect(screen.queryByText("First")).toBeNull();
+  });
+
   test("what a model on this computer was told elsewhere reaches no vendor that was asked here meanwhile", async () => {
     chat.vendors.localModels.push({ name: "qwen3:8b" });
     chat.open();

@@ -63,7 +63,7 @@ function showTurn(turn: Turn): void {
   else if (conversation.asked === turn.plan.id) forgetQuestion(conversation, turn.plan.id);
   // From its first turn on, a conversation keeps its settings whatever becomes of the defaults.
   writeConversationSettings(conversation.id, turn.settings);
-  page.host?.setThreadParam(conversation.id);
+  if (turn.isOpen()) page.host?.setThreadParam(conversation.id);
   if (!page.hasTrackedConversation) trackProductEvent("conversation_started");
   page.hasTrackedConversation = true;
 }
@@ -172,10 +172,16 @@ export async function submit(page: ChatPage): Promise<void> {
 /** Runs a plan. One whose question is on screen already, after a review or for a retry, adds no second one. */
 export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
   occupy(page, async (conversation, signal) => {
+    conversation.setState({ waitsFor: null });
+    const isAnsweredHere = () =>
+      nameConversation(conversation.id, conversation.getState().messages).answered_here === true;
+    const wasAnsweredHere = isAnsweredHere();
     // Another device may have gone on with files for a model there. The service adds them, unless this page names them.
     await untilAborted(followStoredTurns(conversation), signal).catch(() => signal.throwIfAborted());
-    const turn = createTurn(page, conversation, plan, signal);
-    conversation.setState({ waitsFor: null });
+    // What that model was told goes along now, and not to the vendor of the plan. An earlier question leaves it out.
+    const isTakenOver = !plan.repeats && !wasAnsweredHere && isAnsweredHere();
+    const current = isTakenOver ? planRetry({ ...page.getState(), conversation }, plan) : plan;
+    const turn = createTurn(page, conversation, current, signal);
     showTurn(turn);
     completeOnboarding(page);
     await runTurn(turn);
