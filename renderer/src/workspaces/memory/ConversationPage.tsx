@@ -1,5 +1,6 @@
 /** One conversation of the history, set like the chat. */
 import { useContext } from "react";
+import { PRIVATE_TITLE } from "#common/chat/privateTitle.ts";
 import { isAccountCopy } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
@@ -55,7 +56,14 @@ export function ConversationPage({ conversation, isPaired, onContinue, onRemove 
         </p>
       )}
       {messages.length === 0 && (
-        <PaneEmptyState text="Message content is not available locally for this synchronized item." />
+        <PaneEmptyState
+          text={`Message content is not available locally for this synchronized item.${
+            // Whoever opens a new computer would take it for lost.
+            title === PRIVATE_TITLE
+              ? " It is encrypted end to end: open it in the web app, with your passphrase."
+              : ""
+          }`}
+        />
       )}
       {messages.map(({ role, content }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: messages have no other identity and never move

@@ -114,6 +114,19 @@ test.each([
   expect(note.textContent?.includes("only for you")).toBe(isSaid);
 });
 
+test("a conversation that is encrypted end to end says where it opens", async () => {
+  const { "history.get": get } = sampleAnswers();
+  fake.answer({
+    "history.get": async (asked) => {
+      const reply = (await get?.(asked)) as { conversation: object };
+      const sealed = { id: "account:barn", title: "Private conversation", messages: [] };
+      return { ...reply, conversation: { ...reply.conversation, ...sealed } } as never;
+    },
+  });
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
+  await screen.findByText(/ is not available locally .* open it in the web app, with your passphrase\.$/);
+});
+
 test("a conversation names its project as the window knows it, and asks for no newer choice than the window shows", async () => {
   const { "history.get": get } = sampleAnswers();
   fake.answer({
