@@ -175,6 +175,27 @@ it("the focus goes to what takes the place of a control that vanishes", async ()
   stop();
 });
 
+function Reviews() {
+  const [names, setNames] = useState(["a", "b", "c"]);
+  return names.map((name) => (
+    <button key={name} type="button" onClick={() => setNames(names.filter((other) => other !== name))}>
+      Approve {name}
+    </button>
+  ));
+}
+
+it("Enter that is held down presses only the control on which it began", async () => {
+  onTestFinished(keepFocusNear());
+  render(<Reviews />);
+  screen.getByText("Approve a").focus();
+  await userEvent.setup({ delay: 30 }).keyboard("{Enter>12/}");
+  expect(screen.getAllByRole("button").map(({ textContent }) => textContent)).toEqual([
+    "Approve b",
+    "Approve c",
+  ]);
+  expect(document.activeElement).toBe(screen.getByText("Approve b"));
+});
+
 it("a button keeps the focus when its popover is set up after the first screen", async () => {
   const page = document.body.appendChild(document.createElement("div"));
   const root = createRoot(page);

@@ -43,6 +43,10 @@ test.each([
     "**注意：**请 `**a：**请` 是**“好”**的**强调(B)**입니다",
     "<p><strong>注意：</strong>请 <code>**a：**请</code> 是<strong>“好”</strong>的<strong>强调(B)</strong>입니다</p>",
   ],
+  [
+    "**費用：**3,000円、**日付:**3月と**「京都」**JR **a:**b",
+    "<p><strong>費用：</strong>3,000円、<strong>日付:</strong>3月と<strong>「京都」</strong>JR **a:**b</p>",
+  ],
   ["***甲***和**乙**的", "<p><em><strong>甲</strong></em>和<strong>乙</strong>的</p>"],
   [
     "见https://a.example/北京。„https://b.example“ [c](https://www.c.example/（c）)",

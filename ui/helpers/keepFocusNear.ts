@@ -140,7 +140,11 @@ export function keepFocusNear(): () => void {
   document.addEventListener("focusin", ({ target }) => visit(target as Element), options);
   document.addEventListener(
     "keydown",
-    ({ key, target }) => {
+    (event) => {
+      const { key, target, repeat } = event;
+      // Enter that is held down has pressed its control. The one that has taken the focus since waits for a new press.
+      if (repeat && key === "Enter" && (target as Element).matches("button, a, summary"))
+        event.preventDefault();
       isTouched = false;
       const isWriting = (target as Element).matches(TEXT_FIELD) || (wroteAt > 0 && target === document.body);
       wroteAt = isWriting && (key.length === 1 || key === "Backspace") ? Date.now() : 0;

@@ -45,14 +45,14 @@ export const showSigns = (text: string): string =>
 
 /**
  * Where Markdown wants a blank and other languages have none. A bare address ends at the sign behind it: "见https://a.cn。"
- * And beside "**注意：**请" its stars would show, as a sign stands at the end of the bold words.
+ * And beside "**注意：**请" or "**費用:**3,000円" its stars would show, as a sign stands at the end of the bold words.
  */
 const TOUCHING = new RegExp(
   [
     CODE_BLOCK,
     /`[^`\n]+`/,
     /(?<![\w/<]|\]\()(?:https?:\/\/|www\.)[^\s<*]{1,300}?(?=([，。！？；：、（）【】《》「」『』“”„«»…]))/u,
-    /(?<=([\p{Lo}\p{Lm}])?)(?<![*\\])\*\*(?![\s*])(?:[^*\n]|\*(?!\*))*(?<![\s*])\*\*(?!\*)(?=([\p{Lo}\p{Lm}])?)/u,
+    /(?<=([\p{Lo}\p{Lm}])?)(?<![*\\])\*\*(?![\s*])(?:[^*\n]|\*(?!\*))*(?<![\s*])\*\*(?!\*)(?=([\p{Lo}\p{Lm}]|(?<=(?:[\p{Lo}\p{Lm}]:|[，。！？；：、）】》」』”])\*\*)[\p{L}\p{N}])?)/u,
   ]
     .map(({ source }) => source)
     .join("|"),

@@ -39,7 +39,8 @@ export default function DesktopSettingsPage(input: SettingsPageInput) {
   // Heard on the way down, while what Escape closes by itself is still open.
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || document.querySelector(OVERLAY)) return;
+      // An input method's Escape takes back the word that is being composed.
+      if (event.key !== "Escape" || event.isComposing || document.querySelector(OVERLAY)) return;
       if ((event.target as Element | null)?.closest?.(".inline-confirm")) return;
       event.preventDefault();
       close.current();

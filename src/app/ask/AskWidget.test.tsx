@@ -1,4 +1,4 @@
-import { screen } from "@testing-library/react";
+import { fireEvent, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -69,6 +69,16 @@ it.each([
   await ask("Spend?");
   await screen.findByText(text);
   screen.getByDisplayValue("Spend?");
+});
+
+it("closes on Escape, unless that takes back a word that an input method is composing", async () => {
+  service = await startTestService();
+  await openWidget();
+  const field = screen.getByRole("textbox", { name: "Question" });
+  fireEvent.keyDown(field, { key: "Escape", isComposing: true });
+  expect(field.isConnected).toBe(true);
+  fireEvent.keyDown(field, { key: "Escape" });
+  expect(field.isConnected).toBe(false);
 });
 
 it("sends the conversation with a report only when asked to", async () => {

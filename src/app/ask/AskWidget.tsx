@@ -3,7 +3,7 @@ import "./ask.css";
 import { Sparkle, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useLocation } from "react-router";
-import { Button, cx, IconButton, SvgIcon, sessionStore, Tabs } from "#ui/index.ts";
+import { Button, cx, IconButton, isComposingKey, SvgIcon, sessionStore, Tabs } from "#ui/index.ts";
 import { installErrorCapture } from "../../lib/api/diagnostics.ts";
 import { config } from "../../lib/config.ts";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -86,7 +86,10 @@ function AskPanel({ open, userId, onClose }: { open: boolean; userId: string | u
   });
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape is heard from the controls inside
-    <div className="sheet ask__panel" onKeyDown={({ key }) => key === "Escape" && onClose()}>
+    <div
+      className="sheet ask__panel"
+      onKeyDown={(event) => event.key === "Escape" && !isComposingKey(event) && onClose()}
+    >
       <div className="ask__head">
         <h2 className="named">Ask Corvane</h2>
         {config.feedbackRepoUrl && (
