@@ -2,7 +2,7 @@
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
 import { findBlockedMaker } from "./blockedMakers.ts";
-import { countStrangeWords, readVersion } from "./modelNames.ts";
+import { countStrangeWords, readSize, readVersion } from "./modelNames.ts";
 import { VENDORS, type Vendor, type VendorConnection } from "./vendors.ts";
 
 interface Offer {
@@ -116,6 +116,7 @@ const isFinished = (modelId: string) => !/preview|beta|\bexp/i.test(modelId);
 function findHeir(connection: Reached, modelId: string): string | undefined {
   const { vendor, models = [] } = connection;
   if (LIST_TOO_MUCH.includes(vendor)) return undefined;
+  const sizeGap = (listed: string) => Math.abs(readSize(listed) - readSize(modelId));
   return models
     .map((listed) => listed.modelId)
     .filter((listed) => countStrangeWords(listed, modelId) === 0 && !isRuledOut(connection, listed))
@@ -123,6 +124,7 @@ function findHeir(connection: Reached, modelId: string): string | undefined {
       (one, other) =>
         Number(isFinished(other)) - Number(isFinished(one)) ||
         readVersion(other) - readVersion(one) ||
+        sizeGap(one) - sizeGap(other) ||
         one.length - other.length,
     )[0];
 }

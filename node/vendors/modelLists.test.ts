@@ -147,6 +147,12 @@ const IN_A_YEAR: Partial<Record<VendorId, { live: string[]; first: string; small
     first: "gemini-5-flash",
     small: "gemini-5-flash-lite",
   },
+  // Their names differ in the size alone, and the default is the large one.
+  groq: {
+    live: ["openai/gpt-oss-2-20b", "openai/gpt-oss-2-120b", "whisper-large-v4"],
+    first: "openai/gpt-oss-2-120b",
+    small: "openai/gpt-oss-2-120b",
+  },
 };
 
 test.each(Object.entries(IN_A_YEAR))(

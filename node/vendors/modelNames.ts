@@ -39,3 +39,6 @@ export function readVersion(modelId: string): number {
   const [, major = 0, minor = 0] = VERSION.exec(modelId) ?? [];
   return Number(major) + Number(minor) / 100;
 }
+
+/** "120" of "gpt-oss-120b": its billions of parameters, where the name tells them. Otherwise 0. */
+export const readSize = (modelId: string): number => Number(/(?<![\d.])(\d+)b\b/i.exec(modelId)?.[1] ?? 0);
