@@ -27,7 +27,7 @@ function describe(routine: Routine) {
   };
 }
 const PREVIEW = 4_000;
-const shownRun = ({ output, ...run }: RoutineRun) => ({
+const shownRun = ({ output, owner: _, ...run }: RoutineRun) => ({
   ...run,
   outputPreview: fitAnswer(output, PREVIEW),
   ...(output.length > PREVIEW && { output }),
@@ -37,7 +37,7 @@ const answeredHereIn = ({ answeredHere }: Args) =>
   isRecord(answeredHere) ? { model: cutText(answeredHere.model, 256) } : undefined;
 
 export const routines = ((services) => {
-  const { db, assistant, actions, outgoing, session, privacy, now, log } = services;
+  const { db, assistant, actions, history, outgoing, session, privacy, now, log } = services;
   const createHost = (instructions = "", isOfAccount = false): RoutineHost<Answer> => ({
     async askModel({ answeredHere, ...question }) {
       // As at the service: whoever wants privacy for every chat means it for what runs by itself, too.
@@ -52,7 +52,14 @@ export const routines = ((services) => {
     log,
   });
   const own = createRoutineStore({ db, now });
-  const ownRunner = createRoutineRunner({ store: own, now, host: createHost() });
+  const { findAccount } = history;
+  const ownRunner = createRoutineRunner({ store: own, now, host: createHost(), findAccount });
+  /** Without what a run has read in another account. */
+  const listOwnRuns = (id: string, limit: number) =>
+    own
+      .runs(own.get(id).id, LISTED)
+      .filter(({ owner }) => !owner || owner === findAccount())
+      .slice(0, limit);
   const account = createAccountRoutines(services);
   const accountRunner = createAccountRunner(services, account, (instructions) =>
     createHost(instructions, true),
@@ -112,9 +119,7 @@ export const routines = ((services) => {
       },
       async GET_ROUTINE_HISTORY(args) {
         const [id, limit] = [idIn(args), Math.trunc(clampNumber(args.limit, 1, LISTED))];
-        const runs = isAccounts(id)
-          ? await accountRunner.listRuns(id, limit)
-          : own.runs(own.get(id).id, limit);
+        const runs = isAccounts(id) ? await accountRunner.listRuns(id, limit) : listOwnRuns(id, limit);
         return { id, runs: takeWithinBytes(runs.map(shownRun)) };
       },
       async IMPORT_ROUTINE(args) {

@@ -78,8 +78,10 @@ export function createRoutineRunner(options: {
   store: RoutineStore;
   host: RoutineHost<Answer>;
   now: () => number;
+  /** The account that is signed in, if any. */
+  findAccount?: () => string | undefined;
 }) {
-  const { store, host, now } = options;
+  const { store, host, now, findAccount = () => undefined } = options;
   const running = new Map<string, AbortController>();
   const closing = new AbortController();
   let timer: NodeJS.Timeout | undefined;
@@ -103,17 +105,19 @@ export function createRoutineRunner(options: {
   ): Promise<RoutineRun> {
     if (running.has(id)) throw alreadyRunning();
     const [routine, startedAt, stop] = [store.get(id), isoDate(now()), new AbortController()];
+    const owner = findAccount();
     // The next start finds a run that is cut off now.
     store.put({ ...routine, runningSince: startedAt });
     running.set(id, stop);
     try {
-      return await runOnComputer(routine, {
+      const done = await runOnComputer(routine, {
         host: { ...host, askModel: (question) => host.askModel({ ...question, answeredHere }) },
         startedAt,
         signal: AbortSignal.any([signal, closing.signal]),
         stop: stop.signal,
         isScheduled,
       });
+      return { ...done, ...(owner && { owner }) };
     } catch (failure) {
       // Whoever has asked for it waits no longer.
       if (!closing.signal.aborted) record(id, { startedAt, ...endWithout(STOPPED) });

@@ -32,6 +32,8 @@ export interface RoutineRun {
   readonly output: string;
   readonly errorMessage: string;
   readonly toolChain: readonly ToolChainStep[];
+  /** The account that was signed in then, whose conversations it may have read. */
+  readonly owner?: string;
 }
 
 /** One call of a model in a run. */

@@ -346,3 +346,21 @@ test("the account's routines and runs go at sign-out, and the computer takes the
   await desk.daemon.syncAccount();
   await waitForRuns(2);
 });
+
+test("what a routine of the computer alone has found in one account shows in no other", async () => {
+  const { cloud, desk } = await startScene();
+  await desk.signOut();
+  const { id } = (await desk.routines.import({ yaml: YAML.replace("brief", "diary") })).routine;
+  const listRuns = async () => (await desk.routines.history({ id, limit: 10 })).runs;
+
+  await desk.signIn();
+  await desk.routines.runNow({ id });
+  const hers = await listRuns();
+  expect(hers).toMatchObject([{ outputPreview: "Heard: Brief me" }]);
+  await desk.signOut();
+  await desk.signIn(await register(cloud, "ben@example.org"));
+  expect(await listRuns()).toEqual([]);
+  await desk.signOut();
+  await desk.signIn();
+  expect(await listRuns()).toEqual(hers);
+});

@@ -77,6 +77,7 @@ function People() {
           complete={people.complete}
           newBoard={newBoard}
           spaces={people.spaces}
+          picked={picked}
           onRenamed={() => void people.load()}
         />
       </div>

@@ -153,6 +153,35 @@ test("whoever presses a team writes to that team, and reads who will see it", as
   await screen.findByText("Everyone in “Lindqvist family” sees changes as they happen.");
 });
 
+test("whoever presses a team never writes on another team's whiteboard", async () => {
+  const space = { type: "team", description: "", visibility: "invite", role: "admin" } as const;
+  const board = { title: "Ideas", status: "active", pauseAi: false } as const;
+  const { user, sent } = open({
+    "collaboration.listSpaces": () => ({
+      spaces: [
+        { ...space, id: "team-harbour", name: "Harbour Library" },
+        { ...space, id: "team-family", name: "Lindqvist family" },
+      ],
+    }),
+    "collaboration.listWhiteboards": () => ({
+      whiteboards: [
+        { ...board, id: "board-own" },
+        { ...board, id: "board-harbour", spaceId: "team-harbour" },
+      ],
+    }),
+  });
+  await screen.findByLabelText("Whiteboard canvas");
+  await user.click(screen.getByRole("button", { name: /^Lindqvist family/ }));
+  // It has none yet.
+  await screen.findByText("Create or select a whiteboard above to start.");
+  await user.click(screen.getByRole("button", { name: /^Harbour Library/ }));
+  await screen.findByText("Everyone in “Harbour Library” sees changes as they happen.");
+  await user.click(screen.getByRole("button", { name: "Add note" }));
+  await waitFor(() =>
+    expect(sent("collaboration.sendWhiteboardUpdate")).toMatchObject([{ boardId: "board-harbour" }]),
+  );
+});
+
 test("whoever makes a team invites people to that one next", async () => {
   const { user, sent } = open();
   await screen.findByText(/ · your role: /);

@@ -42,6 +42,8 @@ interface DesktopWhiteboardInput {
   /** The one that the user has just made: what they write next is for it, and for nobody who reads another. */
   newBoard?: string;
   spaces?: readonly Space[] | undefined;
+  /** The team that was pressed or made last. */
+  picked?: { readonly id: string } | undefined;
   onRenamed(): void;
 }
 
@@ -50,11 +52,16 @@ export function DesktopWhiteboard({
   complete,
   newBoard = "",
   spaces,
+  picked,
   onRenamed,
 }: DesktopWhiteboardInput) {
   const [opened, setOpened] = useState("");
   const [chosen, setChosen] = useState({ id: "", opening: 0 });
+  const [followed, setFollowed] = useState(picked);
   const offered = whiteboards.filter(({ status }) => status !== "archived");
+  // Others read each key press, so no other team's board is opened for whoever has pressed a team.
+  const home = spaces?.find(({ id }) => id === picked?.id);
+  const near = home ? offered.filter(({ spaceId }) => spaceId === home.id) : offered;
   const listed = whiteboards.find(({ id }) => id === chosen.id);
   const readers = spaces?.find(({ id }) => id === listed?.spaceId)?.name;
   const choose = (id: string) => setChosen({ id, opening: chosen.opening + 1 });
@@ -63,8 +70,11 @@ export function DesktopWhiteboard({
   if (newBoard !== opened && offered.some(({ id }) => id === newBoard)) {
     setOpened(newBoard);
     choose(newBoard);
-  } else if (isGone || listed?.status === "archived") choose(offered[0]?.id ?? "");
-  else if (!chosen.id && offered[0]) choose(offered[0].id);
+  } else if (home && picked !== followed) {
+    setFollowed(picked);
+    if (listed?.spaceId !== home.id) choose(near[0]?.id ?? "");
+  } else if (isGone || listed?.status === "archived") choose(near[0]?.id ?? "");
+  else if (!chosen.id && near[0]) choose(near[0].id);
 
   /** By board and window, what was typed there and has not arrived. */
   const [unsaved, setUnsaved] = useKept("unsaved on whiteboards", NO_WORDS);
