@@ -132,6 +132,7 @@ export function createHistory(db: Database) {
     append,
     followAccount: owners.follow,
     findAccount: owners.findPresent,
+    findOwner: owners.find,
     giveTo: owners.give,
     removeEach: removeCopies,
     removeWithImports,

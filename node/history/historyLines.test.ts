@@ -24,3 +24,31 @@ test("an encrypted export brings back all that this computer knows of a conversa
     { summary, localModel, messages: [message] },
   ]);
 });
+
+test("an export of a computer that two people use gives neither the other one's chats, there or elsewhere", async () => {
+  const [shared, fresh] = [openTestHistory().history, openTestHistory().history];
+  const names = ["ines", "rui"];
+  for (const name of names) {
+    shared.followAccount(name);
+    const head = {
+      id: `claude:${name}`,
+      tool: "claude",
+      title: name,
+      timestamp: 1,
+      source: "local",
+    } as const;
+    shared.importConversation(head, [{ role: "user", content: `I am ${name}` }]);
+  }
+  const lines = [...writeLines(shared, new Set())];
+  async function* exported() {
+    for (const line of lines) yield Buffer.from(line);
+  }
+  for (const history of [shared, fresh]) {
+    history.followAccount("ines");
+    await readLines(history, exported());
+    for (const name of names) {
+      history.followAccount(name);
+      expect(history.list({ limit: 9 }).conversations.map(({ title }) => title)).toEqual([name]);
+    }
+  }
+});

@@ -38,6 +38,7 @@ export function createOwners(db: Database) {
     void db.prepare("INSERT OR REPLACE INTO conversation_owners VALUES (?, ?)").run(id, owner);
   return {
     give,
+    find: (id: string): string | undefined => findOwner.get(id),
     /** The id of the account that is signed in, if any. */
     follow(owner: string | undefined): void {
       if (owner !== signedIn.get()) change(owner);

@@ -144,8 +144,10 @@ export function takesFile(model: ReachedModel, { mediaType }: { readonly mediaTy
 const BLIND = /gpt-oss|codestral|^(?:command-|deepseek-)(?!.*vision)/i;
 
 /** Whether the model is known to refuse every picture, and with it the conversation in which one stands. */
-export const isBlind = ({ modelId, listed }: ReachedModel): boolean =>
-  listed?.seesPictures === false || (listed?.seesPictures === undefined && BLIND.test(modelId));
+export function isBlind({ modelId, listed }: ReachedModel): boolean {
+  const sees = listed?.capabilities?.includes("pictures") ?? listed?.seesPictures;
+  return sees === undefined ? BLIND.test(modelId) : !sees;
+}
 
 /** These write at once. All newer models think first, without being asked to. */
 const WRITES_AT_ONCE =

@@ -175,6 +175,22 @@ test.each(OTHERS.filter((vendor) => vendor !== "perplexity"))(
   },
 );
 
+test.each(["google", "ollama"] as const)(
+  "%s reads the results of one tool in the order of its calls, whichever was done first",
+  async (vendor) => {
+    const answer = (id: string, content: string) => ({ ...result(id), content });
+    await ask(vendor, {
+      tools: [TOOL],
+      messages: [
+        { role: "user", content: "Compare both ponds" },
+        { role: "assistant", content: [call("toolu_1"), call("toolu_2")] },
+        { role: "user", content: [answer("toolu_2", "Seven swans"), answer("toolu_1", "Twelve geese")] },
+      ],
+    });
+    expect(vendors.questions[0]?.raw).toMatch(/Twelve geese.*Seven swans/);
+  },
+);
+
 test("Claude searches the web for a program that forces it to, which its newer models refuse", async () => {
   const tools = [{ type: "web_search_20250305", name: "web_search", max_uses: 8 }];
   const reply = await ask("anthropic", { tools, tool_choice: { type: "tool", name: "web_search" } });
@@ -378,6 +394,17 @@ test("a picture that a tool has read, or that was refused, does not end a sessio
     200,
   );
   expect(vendors.questions.at(-1)?.raw).toMatch(/is left out.*Never mind/);
+});
+
+test("a document that a program brings beside its tool's result does not end a session with a model that reads none", async () => {
+  const document = { type: "document", source: { type: "base64", media_type: "application/pdf", data: PDF } };
+  const messages = [
+    { role: "user", content: "How many geese?" },
+    { role: "assistant", content: [call("toolu_1")] },
+    { role: "user", content: [result("toolu_1"), document] },
+  ];
+  expect((await ask("deepseek", { tools: [TOOL], messages })).status).toBe(200);
+  expect(vendors.questions[0]?.raw).toMatch(/Twelve.*is left out/);
 });
 
 test("another vendor's model reads all that a tool has answered, with its pictures", async () => {
@@ -854,6 +881,23 @@ test("a computer that has a model for vectors alone makes them", async () => {
   });
   cloud.use(createServersModels).forget();
   expect(reply.status).toBe(200);
+});
+
+test.each<[string, string[], boolean]>([
+  ["gemma3:1b", ["completion"], false],
+  ["gemma3:4b", ["completion", "vision"], true],
+])("%s on this computer gets a picture only if it sees any: %j", async (model, capabilities, isSent) => {
+  vendors.localModels.push({ name: model, capabilities });
+  cloud.use(createServersModels).forget();
+  const source = { type: "base64", media_type: "image/png", data: "iVBORw0KGgo=" };
+  const messages = [
+    { role: "user", content: [{ type: "image", source }] },
+    { role: "assistant", content: "A goose" },
+    { role: "user", content: "Really?" },
+  ];
+  expect((await ask("ollama", { model, messages })).status).toBe(200);
+  expect(vendors.questions[0]?.raw.includes(source.data)).toBe(isSent);
+  cloud.use(createServersModels).forget();
 });
 
 test.each<[VendorId, object]>([

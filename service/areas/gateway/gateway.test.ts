@@ -1280,6 +1280,23 @@ test("a team's limit on an answer's length holds in every form", async () => {
   ]);
 });
 
+test("a team's limit on an answer's length brings back no hidden detail beside it", async () => {
+  const [owner, { id, key, post }] = [await newUser(), await newUser()];
+  const { team } = (await owner.post("/v1/teams", { name: "Team" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, id, "member");
+  await owner.put(`/v1/teams/${team.id}/locked-fields`, { max_tokens: 321 });
+  await post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
+  const responseJsonSchema = { type: "string", enum: ["grace@example.org", "bob@example.org"] };
+  const body = {
+    contents: [{ parts: [{ text: "Who wrote, grace@example.org or bob@example.org?" }] }],
+    generationConfig: { responseMimeType: "application/json", responseJsonSchema },
+  };
+  const address = `/v1beta/models/${MODELS.google}:generateContent`;
+  expect((await send(address, body, { authorization: `Bearer ${key}` })).status).toBe(200);
+  expect(vendors.questions[0]?.raw).toContain('"maxOutputTokens":321');
+  expect(vendors.questions[0]?.raw).not.toContain("@example.org");
+});
+
 test("while a team requires it, what programs ask is saved, each conversation once", async () => {
   const [owner, member] = [await newUser(), await newUser()];
   const { team } = (await owner.post("/v1/teams", { name: "Team" })).body;

@@ -6,7 +6,7 @@ import { writeRouting } from "#node/vendors/blockedMakers.ts";
 import { isBlind, refuses, takesFile } from "#node/vendors/capabilities.ts";
 import { type ReachedModel, refer } from "#node/vendors/catalogue.ts";
 import { fitCallId, takesCallId } from "#node/vendors/formats/callIds.ts";
-import type { Part, Question, Turn } from "#node/vendors/formats/format.ts";
+import { ofKind, type Part, type Question, type Turn } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { fitMessages, KNOW_ALL, takesMessages } from "#node/vendors/formats/openai.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
@@ -74,7 +74,7 @@ function findLimitField(form: Form, vendor: VendorId, body: Json): string {
 function limitAnswer(json: string, form: Form, vendor: VendorId, body: Json, cap: number): string {
   const limited = (given: unknown) => Math.min(cap, typeof given === "number" ? given : cap);
   if (form === "generate") {
-    const settings = asRecord(body.generationConfig);
+    const settings = asRecord(readField(json, "generationConfig"));
     const maxOutputTokens = limited(settings.maxOutputTokens);
     return setField(json, "generationConfig", { ...settings, maxOutputTokens });
   }
@@ -209,8 +209,8 @@ export const takesTools = (
 ): boolean => connection.vendor !== "perplexity" || tools.length === 0;
 
 /**
- * Files for a model that reads none of their kind. What the user has just sent is refused; what a tool has read, or an
- * earlier question brought, is named in its place, or else the conversation could not go on.
+ * Files for a model that reads none of their kind. A first question is refused for its own. In a conversation that has
+ * begun, each is named in its place: a tool may have read it, and programs send it with every further question.
  */
 function fitFiles(turns: readonly Turn[], model: ReachedModel): Turn[] {
   const isUnread = (file: MediaFile) => (isPdf(file) ? !takesFile(model, file) : isBlind(model));
@@ -229,10 +229,27 @@ function fitFiles(turns: readonly Turn[], model: ReachedModel): Turn[] {
       throw refuse(400, "not_supported", `This model reads no ${kindOf(part.file)}s. Pick one that does.`);
     return { kind: "text", text: explain(part.file) };
   }
+  const hasBegun = turns.some(({ role }) => role === "assistant");
   return turns.map(({ role, parts }, at) => ({
     role,
-    parts: parts.map((part) => fitPart(part, at === turns.length - 1)),
+    parts: parts.map((part) => fitPart(part, !hasBegun && at === turns.length - 1)),
   }));
+}
+
+/**
+ * Results in the order of their calls. Programs send them as their tools are done, with the ids of the calls. Google's models
+ * and those on this computer tell two results of one tool apart by their order alone, and all models the pictures in them.
+ */
+function orderResults(turns: readonly Turn[]): Turn[] {
+  return turns.map(({ role, parts }, at) => {
+    const calls = ofKind(turns[at - 1]?.parts ?? [], "call");
+    const places = new Map(calls.map(({ id }, place) => [id, place]));
+    const placeOf = (callId: string) => places.get(callId) ?? places.size;
+    const results = ofKind(parts, "result").toSorted((a, b) => placeOf(a.callId) - placeOf(b.callId));
+    const rest = results.values();
+    const choose = (part: Part): Part => (part.kind === "result" ? (rest.next().value ?? part) : part);
+    return { role, parts: parts.map(choose) };
+  });
 }
 
 const OWN_SETTINGS = ["service_tier", "prompt_cache_key", "prompt_cache_retention"];
@@ -267,7 +284,7 @@ export function translateRequest(
 ): WrittenRequest {
   if (!takesTools({ connection }, question)) throw refuseField("tools");
   // A program sends a message that was refused once more, in front of the next one.
-  const turns = joinTurns(fitFiles(question.turns, refer(connection, modelId)));
+  const turns = orderResults(joinTurns(fitFiles(question.turns, refer(connection, modelId))));
   // Some vendors refuse a conversation that the assistant opens, as with a greeting.
   if (turns[0]?.role === "assistant")
     turns.unshift({ role: "user", parts: [{ kind: "text", text: "Hello." }] });

@@ -828,6 +828,25 @@ test("what was typed for Private mode's model on this computer goes to no vendor
   expect(await readerOf()).toBe(undefined);
 });
 
+test("a Smart chat of a model on this computer stays with it when a text that was begun in Private mode is deleted there", async () => {
+  const { changeMode, draft, enter, sendChatTurn, store } = await open();
+  const local = { vendor: "ollama", modelId: "qwen3:8b" };
+  changeMode("private");
+  store.setState({ activeModel: local as never });
+  draft.set("What did we say about");
+  continueInChat({
+    ...stored(`account:${SESSION}`, "What does Mara earn?", "Much."),
+    localModel: local.modelId,
+  });
+  enter();
+  await settled();
+  draft.set("");
+  store.setState({ activeModel: { vendor: "mistral", modelId: "m" } as never });
+  draft.set("And Kim?");
+  await sendChatTurn();
+  expect(fake.sent("chat.send")).toMatchObject([{ prompt: "And Kim?", model: local }]);
+});
+
 test.each(["held here", "opened from the history"])(
   "what a model on this computer was told goes to no vendor of Private mode, in a chat that was %s",
   async (from) => {

@@ -110,7 +110,9 @@ export function createWorkbench({
       // It was asked there, or deleted. The next question is for whoever answers in the mode that it is typed in.
       const wasAskedElsewhere =
         !isPrivatePlane(contextPlane) && thread.at(-1)?.content === before.text.trim();
-      if (isForTextAlone && !wasAskedElsewhere) draft.store.setState({ keptModel: undefined });
+      // The chat that was opened since may be that model's, and stays with it.
+      const isForChat = wasAskedElsewhere || findLocalModel(thread) !== undefined;
+      if (isForTextAlone && !isForChat) draft.store.setState({ keptModel: undefined });
       isForTextAlone = false;
     }
   }
