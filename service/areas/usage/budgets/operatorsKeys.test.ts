@@ -44,6 +44,24 @@ test("what an account costs the operator is limited by itself, until an administ
   expect((await operator.ask({ endpoints: {} })).status).toBe(200);
 });
 
+test("where the operator's budget is used up, a key of one's own answers in the chat, and also where a program leaves the choice", async () => {
+  await scene.newUser();
+  const user = await scene.newUser();
+  const default_model = { vendor: "openai", model_id: "gpt-5.4" };
+  await user.post("/v1/account/preferences", { default_model });
+  const { key } = (await user.post("/v1/api-keys", { label: "Tool" })).body;
+  bookCall(scene.cloud, user.id, { costUsd: 50, keySource: "shared" });
+  const chat = await user.ask({ endpoints: keysFor("google") });
+  expect([chat.status, scene.lastQuestion().vendor]).toEqual([200, "google"]);
+  scene.vendors.reset();
+  const reply = await scene.cloud.request("http://127.0.0.1:4000/v1/chat/completions", {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({ model: "corvane/auto", messages: [{ role: "user", content: "How many?" }] }),
+  });
+  expect([reply.status, scene.vendors.questions.map(({ vendor }) => vendor)]).toEqual([200, ["google"]]);
+});
+
 test.each(["the usual budget", "an administrator's"])(
   "questions at once on the operator's keys wait for each other while long answers could pass %s",
   async (budget) => {

@@ -12,6 +12,7 @@ import { refuse } from "../../../errors.ts";
 import { isBlocked, type KeyedCandidate, type ModelChoice, parsePin, reach } from "../models.ts";
 import type { Route } from "../steps/route.ts";
 import type { Turn } from "../types.ts";
+import { createPayableCandidates } from "./budgetEffects.ts";
 import { createCandidates } from "./candidates.ts";
 import { requirePrivate } from "./fittingModels.ts";
 import { explainNoCandidate, explainNoLocalModel, explainNoVendor, explainUnreachable } from "./noModel.ts";
@@ -38,6 +39,7 @@ const preferServing = (ranked: readonly KeyedCandidate[], canServe = (_candidate
 
 export function createRelayRoute({ use }: ServiceContext) {
   const [gatherFacts, ranking] = [use(createRoutingFacts), use(createCandidates)];
+  const { listPayable } = use(createPayableCandidates);
 
   return function routeRelay(
     turn: Turn,
@@ -60,16 +62,16 @@ export function createRelayRoute({ use }: ServiceContext) {
         : explainNoVendor(turn, choice.vendor);
     const blocked = choice && findBehindRouter(choice, facts.keys);
     if (blocked) throw explainNoVendor(turn, blocked);
+    const inputTokens = estimateTokens(characters) + countFileTokens(turn.mediaFiles);
     const candidate = turn.wantsVectors
       ? reachVectors(choice, facts.keys)
       : choice
         ? reach(choice, facts.keys, { isForProgram: true })
-        : preferServing(ranking.list(turn, facts), canServe);
+        : preferServing(listPayable(turn, ranking.list(turn, facts), inputTokens), canServe);
     if (!candidate && choice)
       throw choice.vendor === "ollama" ? explainNoLocalModel(choice.modelId) : explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
-    const inputTokens = estimateTokens(characters) + countFileTokens(turn.mediaFiles);
     const outputTokens = turn.wantsVectors ? 0 : OUTPUT_TOKENS * (turn.answerCount ?? 1);
     return {
       candidate,
