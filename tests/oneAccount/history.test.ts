@@ -557,6 +557,22 @@ test("the window quotes no earlier chat about a topic that its account never rem
   expect(await ask("Who is my dentist?")).toContain("Osei");
 });
 
+test("what a project's memory says no more is not quoted by the window, and nothing is said against it", async () => {
+  const { browser, id, ask } = await startWithDentist();
+  const { project } = (await browser.post("/v1/projects", { title: "Teeth" })).body;
+  const scope = { scope_type: "project", scope_id: project.id };
+  await browser.post(`/v1/tesk/memory/${id}/reparent`, { ...scope, rationale: "" });
+  expect(await ask("Who is my dentist?")).toContain(OLD_DENTIST);
+  const correction = { intent: "correction", target_memory_id: id, ...scope };
+  await assertMemory(browser, "My dentist is Ada Lind.", correction);
+  expect(await ask("Who is my dentist?")).not.toContain("Osei");
+  // Another project's chat may say it as well.
+  const messages = [{ role: "user", content: OLD_DENTIST }] as const;
+  expect(await ask("Write to my dentist.", messages)).not.toContain("No longer");
+  await browser.delete(`/v1/tesk/memory/${id}`, { rationale: "User deleted this memory" });
+  expect(await ask("Who is my dentist?")).not.toContain("Osei");
+});
+
 test("a chat that was held with a model on this computer on the web goes on with the same model in the window", async () => {
   const { daemon, browser, sync, ask } = await start();
   daemon.localModels.push({ name: "another" }, { name: "qwen3:8b" });

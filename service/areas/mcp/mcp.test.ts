@@ -11,7 +11,7 @@ import { createAssertions } from "../../services/memories/assertions.ts";
 import { CONTRADICTION } from "../../services/memories/reviews.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../chat/testing/chatScene.ts";
-import { remember } from "../memory/testing/memories.ts";
+import { assertMemory, remember } from "../memory/testing/memories.ts";
 import { createMemoryTools } from "./tools.ts";
 
 const scene = setUpChatScene({ CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY });
@@ -476,4 +476,27 @@ test("a program that may only write learns nothing of what is delicate", async (
       .use(createMemoryTools)
       .call("remember_fact", { accountId: user.id, program: "editor" }, { fact });
   expect(await keep("The user has epilepsy.")).toEqual(await keep("The user has asthma."));
+});
+
+test("what its user has corrected, withdrawn or deleted comes back by a program with their word alone", async () => {
+  const user = await scene.newUser();
+  const keep = (fact: string) =>
+    scene.cloud
+      .use(createMemoryTools)
+      .call("remember_fact", { accountId: user.id, program: "editor" }, { fact });
+  const facts = ["goose is called Ida", "bees live in Graz", "boat is moored in Porto"].map(
+    (text) => `The user's ${text}.`,
+  );
+  const ids: string[] = [];
+  for (const fact of facts) {
+    expect(await keep(fact)).toBe("The fact is in the user's memory.");
+    ids.push((await user.get("/v1/tesk/memory?limit=1")).body.memories[0].id);
+  }
+  const ruth = "My goose is called Ruth.";
+  await assertMemory(user, ruth, { intent: "correction", target_memory_id: ids[0] });
+  await user.post(`/v1/tesk/memory/${ids[1]}/withdraw`);
+  await user.delete(`/v1/tesk/memory/${ids[2]}`);
+  for (const fact of facts) expect(await keep(fact)).toContain("decides");
+  const { memories } = (await user.get("/v1/tesk/memory?status=active")).body;
+  expect(memories).toMatchObject([{ body: ruth }]);
 });

@@ -26,6 +26,7 @@ import { createConversations } from "../../services/conversations/conversations.
 import { createLocalConversations } from "../../services/conversations/localConversations.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createKnownMemories } from "../../services/memories/learning/knownMemories.ts";
+import { createRetiredWordings } from "../../services/memories/retiredWordings.ts";
 import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
@@ -79,7 +80,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const [resolveTurn, policyPre] = [use(createTurnResolver), use(createPolicyPre)];
   const [localConversations, reviews] = [use(createLocalConversations), use(createMemoryReviews)];
   const [policies, findTeller] = [use(createTopicPolicies), use(createMemoryTellers)];
-  const knownMemories = use(createKnownMemories);
+  const [knownMemories, retiredWordings] = [use(createKnownMemories), use(createRetiredWordings)];
   const writeStandingInstructions = use(createStandingInstructions);
   const lastingPlaceholders = use(createLastingPlaceholders);
 
@@ -235,7 +236,13 @@ export function createMemoryTools({ now, use }: ServiceContext) {
       async run({ accountId, program }, { fact }) {
         const action =
           findRepeated(accountId, fact) ??
-          assertions.remember(accountId, { content: fact, origin: "program", tool: program }).action;
+          assertions.remember(accountId, {
+            content: fact,
+            origin: "program",
+            tool: program,
+            // A program that keeps it itself would bring it back in each session.
+            doubt: retiredWordings.isPast(accountId, fact) ? "corrected_or_removed_before" : undefined,
+          }).action;
         return action === "review"
           ? "The user decides about this fact first: it waits in the memory's review list."
           : "The fact is in the user's memory.";

@@ -507,6 +507,16 @@ test("a topic set to never is not stored, and what was stored before is no longe
     expect((await assertMemory(ada, text)).status, text).not.toBe(409);
 });
 
+test("the window gets no team's note about what its user never wants remembered", async () => {
+  const { team } = (await ada.post("/v1/teams", { name: "Quay" })).body;
+  await ada.post(`/v1/teams/${team.id}/memory`, { content: "Falcon ships in May." });
+  const project = cloud.use(createProjects).add({ teamId: team.id }, { title: "Quay" });
+  const asked = { question: "What is new?", project_id: project.id };
+  expect((await ada.post(`${MEMORY}/recall`, asked)).text).toContain("Falcon");
+  await ada.put(`${MEMORY}/preferences/Falcon`, { policy: "never" });
+  expect((await ada.post(`${MEMORY}/recall`, asked)).text).not.toContain("Falcon");
+});
+
 test.each(["private", "incognito"])("in %s mode nothing new is remembered", async (mode) => {
   for (const [path, body] of Object.entries({
     [`${MEMORY}/assert`]: { content: "x", scope_type: "individual", scope_id: ada.id },

@@ -87,8 +87,10 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       const teamId = projects.find(account.id, project_id ?? "")?.team_id ?? undefined;
       const teams = teamSettings.listBindingLocks(account.id);
       const memoryTeamIds = listMemoryTeams(teams, { teamId, layers, isSmartChat: true });
+      const isNever = policies.createNeverTest(account.id);
       const teamFacts = teamMemory
         .listForQuestion(memoryTeamIds, teamId)
+        .filter(({ content }) => !isNever(content))
         .map(({ content }) => `\n  - ${content}`);
       if (teamFacts.length > 0)
         memories.push({

@@ -68,6 +68,8 @@ export interface Assertion {
   readonly saidAt?: number | undefined;
   /** When a newer statement took its place. It is kept as past, and refused where the user would have to decide on it. */
   readonly heldUntil?: number | undefined;
+  /** Why the user has to decide, beyond sensitive and guarded topics. */
+  readonly doubt?: string | undefined;
   readonly finding?: Finding;
 }
 
@@ -116,7 +118,7 @@ export function createAssertions({ db, now, use }: ServiceContext) {
           expiresAt: null,
         };
 
-    const { wording, reviewReason = finding?.doubt } = prepareWording(accountId, {
+    const { wording, reviewReason = finding?.doubt ?? assertion.doubt } = prepareWording(accountId, {
       ...assertion,
       topics: finding?.topics,
       scopeType: before.scope.type,

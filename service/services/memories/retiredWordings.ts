@@ -8,6 +8,7 @@ import {
   quoteInForce,
   readTurn,
   type SaidTurn,
+  traceFact,
 } from "#node/recall/retiredFacts.ts";
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import { createYielder } from "#node/yielder.ts";
@@ -59,6 +60,16 @@ const BYTES_FOR_CHARACTER = 16;
 /** Of a question, where its candidates are looked for. */
 const QUESTION_LENGTH = 2_000;
 const UNTITLED = "Untitled";
+
+/**
+ * By its traces alone a fact is left out of quotations, and nothing is said against it: another project's deadline can be on
+ * the same day.
+ */
+function toTraces(fact: RetiredFact, key: string): RetiredFact {
+  if (fact.erased) return fact;
+  const { figures: _, ...trace } = traceFact(fact.wording, fact.present, key);
+  return { ...fact, wording: "", present: "", erased: { ...trace, key } };
+}
 
 export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
@@ -200,14 +211,26 @@ export function createRetiredWordings({ use }: ServiceContext) {
     },
 
     /**
+     * Whether a statement says what a memory says no more: it was corrected, withdrawn or deleted, or has expired. One that
+     * says more besides counts too, as its user is only asked.
+     */
+    isPast(accountId: string, statement: string): boolean {
+      const all = scopes.listReadable(accountId);
+      const terms = [...tellingTermsOf(statement).keys()].map(revisedTerm);
+      const said = readTurn({ question: statement, answer: "" });
+      const tests = createTests(all, all)(search.findAnyByTerms(all, terms, MAX_CANDIDATES));
+      return tests.some(({ isStatedIn }) => isStatedIn(said));
+    },
+
+    /**
      * For the account's computers, which quote its conversations too and ask before each answer: what those must not repeat,
      * the latest changes first, and which go along only with a question that is clearly about them.
      */
     async list(accountId: string, known?: string) {
-      const [all, readable] = [scopes.listReadable(accountId), scopes.listForTurn(accountId, null)];
+      const [all, key] = [scopes.listReadable(accountId), store.traceKeyOf(accountId)];
       const heldBack = localConversations.listTexts(accountId);
       const revised = search
-        .listRevised(readable)
+        .listRevised(all)
         .map((memory) => ({ ...memory, isHeldBack: heldBack.has(memory.id) }));
       const never = topicPolicies.listNever(accountId).map(({ topic }) => topic);
       const revision = hash("sha256", JSON.stringify([revised, sensitiveChats.describe(accountId), never]));
@@ -218,9 +241,11 @@ export function createRetiredWordings({ use }: ServiceContext) {
       }));
       const yieldIfDue = createYielder();
       for (const { id, isInForce, isHeldBack } of revised) {
-        for (const row of search.findAnyByIds(readable, [id]))
-          for (const fact of listRetired(row, isInForce === 1, all))
-            facts.push({ ...fact, ...(isHeldBack && { is_held_back: true }) });
+        for (const row of search.findAnyByIds(all, [id]))
+          for (const fact of listRetired(row, isInForce === 1, all)) {
+            const told = row.scope_type === "project" ? toTraces(fact, key) : fact;
+            facts.push({ ...told, ...(isHeldBack && { is_held_back: true }) });
+          }
         await yieldIfDue();
       }
       return { facts, sensitive_chats: await sensitiveChats.list(accountId), revision };

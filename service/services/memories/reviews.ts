@@ -22,6 +22,7 @@ import { mayReplace } from "./learning/statements.ts";
 import { createMemories } from "./memories.ts";
 import { eraseWords, forgetQuotes, type MemoryState } from "./memoryState.ts";
 import { isValueOf } from "./profileSchemas.ts";
+import { createRetiredWordings } from "./retiredWordings.ts";
 import { createMemoryScopes, givenToTeam } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
 import { nestState } from "./stateSteps.ts";
@@ -104,6 +105,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const [store, memories, scopes] = [use(createMemoryStore), use(createMemories), use(createMemoryScopes)];
   const [encryption, prepareWording] = [use(createEncryption), use(createWording)];
   const [policies, search] = [use(createTopicPolicies), use(createMemorySearch)];
+  const retiredWordings = use(createRetiredWordings);
   const candidateOf = (row: ReviewRow): Candidate => encryption.decryptJson(row.account_id, row.candidate);
   const addSource = (reviewId: string, { source_type, source_id }: MemoryEvidence) => {
     if (source_type === "conversation" && source_id)
@@ -187,11 +189,28 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
      WHERE conversation_id = ? AND account_id = ?`,
   );
   const put = db.prepare("UPDATE memory_reviews SET candidate = ? WHERE id = ?");
+  const move = db.prepare("UPDATE memory_reviews SET memory_id = ? WHERE id = ?");
   const date = db.prepare("UPDATE memory_reviews SET said_at = ? WHERE id = ?");
   const drop = db.prepare("DELETE FROM memory_reviews WHERE id = ?");
 
+  /** What a chat has told since is another fact, and no chat is read twice. What was typed as a correction goes with its memory. */
+  function letStandAlone(row: ReviewRow): void {
+    const candidate = candidateOf(row);
+    const { proposed, evidence } = candidate;
+    if (!candidate.isCorrection || evidence.source_type !== "conversation") return;
+    if (retiredWordings.isDeleted(row.account_id, textOfMemory(proposed))) return;
+    const alone = standAlone(proposed, evidence);
+    const change = { accountId: row.account_id, action: "conversation", rationale: "" };
+    const { id: memoryId } = store.insert(alone, change);
+    const left: Candidate = { ...candidate, memoryId, isCorrection: false, proposed: alone };
+    put.run(encryption.encryptJson(row.account_id, left), row.id);
+    move.run(memoryId, row.id);
+  }
   // A decided candidate still holds the words that it brought into a memory.
-  memories.onErased((id) => dropOfMemory.run({ id }));
+  memories.onErased((id) => {
+    for (const row of waitingFor.all(id)) letStandAlone(row);
+    dropOfMemory.run({ id });
+  });
   // A candidate goes with the only conversation in which it was said; nobody has decided to keep it.
   use(createConversations).onUnreadable((accountId, conversationId) => {
     for (const row of saidIn.all(conversationId, accountId)) {

@@ -573,6 +573,34 @@ test("what was learned from a deleted conversation alone can be deleted with it"
   expect(JSON.stringify((await user.get("/v1/tesk/memory")).body)).not.toContain(bees);
 });
 
+test("what two conversations have told can be deleted with the last of them", async () => {
+  const user = await scene.newUser();
+  const geese = "I breed geese";
+  const ids: string[] = [];
+  for (const said of [geese, `Yes, ${geese}.`]) ids.push((await chat(user, said, [fact(geese)])).id);
+  const counts: number[] = [];
+  for (const id of ids) {
+    await user.delete(`/v1/threads/${id}`);
+    const asked = { conversation_ids: [id], erase: false };
+    counts.push((await user.post("/v1/tesk/memory/learned/of-deleted", asked)).body.memories);
+  }
+  expect(counts).toEqual([0, 1]);
+});
+
+test("what was given to a team outlasts the conversation that told it", async () => {
+  const user = await scene.newUser();
+  const said = "We use slings of steel";
+  const { id } = await chat(user, said, [fact(said)]);
+  const [memory] = await listMemories(user);
+  const { team } = (await user.post("/v1/people/CREATE_TEAM", { name: "Crane" })).body;
+  const ofTeam = { scope_type: "team", scope_id: team.id, rationale: "" };
+  expect((await user.post(`/v1/tesk/memory/${memory?.id}/reparent`, ofTeam)).status).toBe(200);
+  await user.delete(`/v1/threads/${id}`);
+  const forget = { conversation_ids: [id], erase: true };
+  expect((await user.post("/v1/tesk/memory/learned/of-deleted", forget)).body.memories).toBe(0);
+  expect(await listTexts(user)).toEqual([said]);
+});
+
 test("others have their turn while everything that deleted conversations told is deleted", async () => {
   const user = await scene.newUser();
   const finding = { quote: "", confidence: 1, kind: "fact", names: [], topics: [] } as const;
@@ -735,6 +763,20 @@ test("a contradiction waits and names the memory; merging and choosing the exist
   await assertMemory(user, "My dog is called Rex", { intent: "correction", target_memory_id: id });
   await user.post(await contradict("Waldi", { relation: "contradicts", known: 1 }), { decision: "approve" });
   expect(await listTexts(user)).toEqual(["My dog is called Waldi"]);
+});
+
+test("a newer statement goes on waiting when the memory that it contradicts is deleted", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "I live in Lima");
+  const said = "I live in Cusco";
+  await chat(user, said, [fact(said, { relation: "contradicts", known: 1 })]);
+  expect(await listReviews(user)).toMatchObject([{ candidate: { targetMemoryId: id } }]);
+  await user.delete(`/v1/tesk/memory/${id}`);
+  const [review] = await listReviews(user);
+  expect(review).toMatchObject({ candidate: { content: said, targetMemoryId: null } });
+  expect((await user.get("/v1/tesk/memory")).text).not.toContain("Lima");
+  await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision: "approve" });
+  expect(await listTexts(user)).toEqual([said]);
 });
 
 test("a statement also contradicts what the model was shown beside another one", async () => {

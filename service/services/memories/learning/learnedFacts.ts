@@ -73,12 +73,6 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
        AND at >= $since AND status = 'active' AND repeated = 0 ORDER BY learned_facts.key DESC LIMIT $limit`,
   );
 
-  const selectOfDeleted = db.prepare<[object], ToldMemory>(
-    `SELECT DISTINCT memory_id, revision FROM learned_facts JOIN memories ON memories.id = memory_id
-     WHERE learned_facts.account_id = $accountId AND deleted = 0
-       AND conversation_id IN (SELECT value FROM json_each($ids))
-       AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = conversation_id)`,
-  );
   const selectSaidInAny = db.prepare<[object], ToldMemory>(
     `SELECT DISTINCT memory_id, revision FROM learned_facts JOIN memories ON memories.id = memory_id
      WHERE learned_facts.account_id = $accountId AND deleted = 0
@@ -89,8 +83,11 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
       "SELECT DISTINCT memory_id FROM learned_facts WHERE account_id = ? AND conversation_id = ?",
     )
     .pluck();
-  const selectTellers = db
-    .prepare<[string], string>("SELECT DISTINCT conversation_id FROM learned_facts WHERE account_id = ?")
+  const selectDeletedTellers = db
+    .prepare<[object], string>(
+      `SELECT DISTINCT conversation_id FROM learned_facts WHERE account_id = $accountId
+         AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = conversation_id)`,
+    )
     .pluck();
   const selectAll = db.prepare<[string], object>(
     "SELECT memory_id, conversation_id, at FROM learned_facts WHERE account_id = ? ORDER BY key",
@@ -149,17 +146,20 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
   }
 
   return {
-    /** The memories for which deleted conversations are the only source, and which the account may delete. */
+    /** The memories for which deleted conversations are the only source, and which nobody else reads. */
     listOrphans(accountId: string, conversationIds: readonly string[]): string[] {
-      const changeable = scopes.listReadable(accountId).filter(({ writable }) => writable);
+      // What was given to a team is read by others, whom nobody has asked.
+      const own = scopes.listReadable(accountId).filter((scope) => !scopes.isShared(scope));
       const given = new Set(conversationIds);
+      // Of two that told the same, one may have been deleted long before.
+      const deleted = new Set(selectDeletedTellers.all({ accountId }));
       // A request may name 100,000, and the database takes long to read them.
-      const tellers = selectTellers.all(accountId).filter((id) => given.has(id));
-      return selectOfDeleted
+      const tellers = [...deleted].filter((id) => given.has(id));
+      return selectSaidInAny
         .all({ accountId, ids: JSON.stringify(tellers) })
-        .filter((memory) => tellersOf(listSources(memory)).every(({ source_id }) => given.has(source_id)))
+        .filter((memory) => tellersOf(listSources(memory)).every(({ source_id }) => deleted.has(source_id)))
         .map(({ memory_id }) => memory_id)
-        .filter((memoryId) => changeable.some(({ id }) => id === store.find(memoryId)?.scope_id));
+        .filter((memoryId) => own.some(({ id }) => id === store.find(memoryId)?.scope_id));
     },
 
     /** Whether any memory has been told in the conversation. */
