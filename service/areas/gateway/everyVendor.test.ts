@@ -396,6 +396,26 @@ test("a picture that a tool has read, or that was refused, does not end a sessio
   expect(vendors.questions.at(-1)?.raw).toMatch(/is left out.*Never mind/);
 });
 
+test("a picture that another model was shown does not end a chat in OpenAI's form with one that sees none", async () => {
+  const image_url = { url: "data:image/png;base64,iVBORw0KGgo=" };
+  const content = [
+    { type: "text", text: "What is it?" },
+    { type: "image_url", image_url },
+  ];
+  const shown = { role: "user", content };
+  const next = { role: "user", content: "How many?" };
+  for (const vendor of ["deepseek", "groq", "openai"] as const)
+    await askInChatForm(`${vendor}:${modelOf(vendor)}`, {
+      messages: [shown, { role: "assistant", content: "A goose" }, next],
+    });
+  expect(vendors.questions.map(({ raw }) => raw.includes("iVBORw0KGgo="))).toEqual([false, false, true]);
+  expect(vendors.questions[0]?.turns[0]?.content).toMatch(/^What is it\?\s+A picture is left out/);
+
+  // One that was refused comes again in front of the next question.
+  await askInChatForm(`deepseek:${modelOf("deepseek")}`, { messages: [shown, next] });
+  expect(vendors.questions.at(-1)?.raw).not.toContain("iVBORw0KGgo=");
+});
+
 test("a document that a program brings beside its tool's result does not end a session with a model that reads none", async () => {
   const document = { type: "document", source: { type: "base64", media_type: "application/pdf", data: PDF } };
   const messages = [

@@ -451,6 +451,27 @@ test("the shell lines of the page set what the packages read", async () => {
   expect(answer.text).toContain("sample answer");
 });
 
+test.each([MODELS.openai, MODELS.anthropic])(
+  "%s reads its own answer as it was from Google's package, which keeps a streamed one in pieces",
+  async (model) => {
+    const client = new GoogleGenAI({ apiKey, httpOptions: { baseUrl: origin } });
+    const chat = client.chats.create({ model });
+    async function ask(message: string): Promise<string> {
+      let answer = "";
+      for await (const { text } of await chat.sendMessageStream({ message })) answer += text ?? "";
+      return answer;
+    }
+    vendors.answerNext({ text: ["Twelve gr", "ey\n", "\n", "geese"] }, "Yes");
+    expect(await ask("How many?")).toBe("Twelve grey\n\ngeese");
+    await ask("Really?");
+    expect(vendors.questions[1]?.turns).toEqual([
+      { role: "user", content: "How many?" },
+      { role: "assistant", content: "Twelve grey\n\ngeese" },
+      { role: "user", content: "Really?" },
+    ]);
+  },
+);
+
 test("a vendor of the program's own dialect gets and sends every byte as it is", async () => {
   const request = `{"model": "${MODELS.anthropic}","max_tokens":9, "system":[{"type":"text","text":"A","cache_control":{"type":"ephemeral"}}],
     "messages":[{"role":"user","content":"caf\u00e9"}],"future":{"2":1.0,"1":12345678901234567890},"stream":true}`;
@@ -1225,6 +1246,75 @@ test("a hidden number reaches a tool as one", async () => {
     );
     expect((await reply.text()).replaceAll("\\", "")).toContain('{"id":123456789012}');
   }
+});
+
+test("a hidden number is one in each event of the newer form, also in the last, which has the whole answer", async () => {
+  const { post, key } = await newUser();
+  await post("/v1/account/preferences", { pseudonymizer_mode: "strict" });
+  const parameters = { type: "object", properties: { id: { type: "integer" } } };
+  vendors.answerNext({ text: "", call: { id: "c1", name: "look_up", input: ['{"id":"[NUMBER_1]"}'] } });
+  const asked = {
+    ...{ model: MODELS.openai, stream: true, input: "Look up order 123456789012" },
+    tools: [{ type: "function", name: "look_up", parameters }],
+  };
+  const reply = await send("/v1/responses", asked, { authorization: `Bearer ${key}` });
+  const events = (await reply.text()).replaceAll("\\", "");
+  const ids = Array.from(events.matchAll(/"id":("?\d+"?)/g), ([, id]) => id);
+  expect(ids).toEqual(["123456789012", "123456789012", "123456789012"]);
+});
+
+test("a code that was hidden stays so once a tool has been called with it, as a text or as a number", async () => {
+  const { key } = await newUser();
+  const asked = { role: "user", content: "My PIN is 6614. Unlock the door." };
+  const name = "unlock";
+  const parameters = { type: "object", properties: { code: {} } };
+  for (const code of ["6614", 6614]) {
+    const called = { name, arguments: JSON.stringify({ code }) };
+    const tool_calls = [{ id: "c1", type: "function", function: called }];
+    const result = { type: "tool_result", tool_use_id: "c1", content: "Done" };
+    for (const [path, body] of [
+      [
+        "/v1/chat/completions",
+        {
+          model: MODELS.openai,
+          tools: [{ type: "function", function: { name, parameters } }],
+          messages: [
+            asked,
+            { role: "assistant", content: null, tool_calls },
+            { role: "tool", tool_call_id: "c1", content: "Done" },
+          ],
+        },
+      ],
+      [
+        "/v1/responses",
+        {
+          model: MODELS.openai,
+          tools: [{ type: "function", name, parameters }],
+          input: [
+            asked,
+            { type: "function_call", call_id: "c1", ...called },
+            { type: "function_call_output", call_id: "c1", output: "Done" },
+          ],
+        },
+      ],
+      [
+        "/v1/messages",
+        {
+          ...{ model: MODELS.anthropic, max_tokens: 9, tools: [{ name, input_schema: parameters }] },
+          messages: [
+            asked,
+            { role: "assistant", content: [{ type: "tool_use", id: "c1", name, input: { code } }] },
+            { role: "user", content: [result] },
+          ],
+        },
+      ],
+    ] as const) {
+      const reply = await send(path, body, { authorization: `Bearer ${key}` });
+      expect([path, reply.status, await reply.text()]).toMatchObject([path, 200, expect.any(String)]);
+    }
+  }
+  expect(vendors.questions).toHaveLength(6);
+  for (const { raw } of vendors.questions) expect(raw).not.toContain("6614");
 });
 
 async function callWithNumber(program: keyof typeof MODELS, vendor: keyof typeof MODELS, key: string) {

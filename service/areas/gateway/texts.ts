@@ -104,7 +104,10 @@ async function revealText(
   if (isTechnical(text, path)) return text;
   const isAnswer = ANSWERS.includes(nameIn(path)) && !isPayload(path);
   const isJson = JSON_TEXTS.includes(nameIn(path)) || (isTyped && isAnswer);
-  const at = schemas.size > 0 ? path.findIndex((step) => PAYLOADS.includes(String(step))) : -1;
+  // The last event of a stream may hold the whole answer under such a name: "response".
+  const isOfCall = (step: string | number, place: number) =>
+    (place > 0 || path.length === 1) && PAYLOADS.includes(String(step));
+  const at = schemas.size > 0 ? path.findIndex(isOfCall) : -1;
   const name = at < 0 ? "" : asText(asRecord(heldAt(answer, path.slice(0, at))).name) || usualName;
   const schema = schemas.get(name);
   const checked = isAnswer && check ? await check(text) : text;

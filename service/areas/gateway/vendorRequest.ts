@@ -21,7 +21,7 @@ import {
   setField,
 } from "../../services/assistant/screening/jsonText.ts";
 import { listCustomTools } from "./dialects/customTools.ts";
-import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
+import { type Json, joinTurns, readText, records, refuseField } from "./dialects/dialect.ts";
 import { restoreLongNumbers } from "./longNumbers.ts";
 
 export type Form = "chat" | "messages" | "generate" | "responses";
@@ -103,6 +103,28 @@ function fitConversation(json: string, form: Form, { messages }: Json, model: Re
   });
 }
 
+/**
+ * A model that sees nothing refuses a whole conversation for one picture, which another model may have been shown. That of a
+ * first question is left to the vendor, which refuses it.
+ */
+function leaveOutPictures(json: string, model: ReachedModel): string {
+  if (!isBlind(model)) return json;
+  const messages = records(readField(json, "messages"));
+  const hasBegun = messages.some(({ role }) => role === "assistant");
+  const isPicture = ({ type }: Json) => type === "image_url";
+  const isFitted = ({ content }: Json, at: number) =>
+    (hasBegun || at < messages.length - 1) && records(content).some(isPicture);
+  if (!messages.some(isFitted)) return json;
+  const explained: Json = { type: "text", text: "A picture is left out here, as this model reads none." };
+  function fitMessage(message: Json): Json {
+    const parts = records(message.content).map((part) => (isPicture(part) ? explained : part));
+    // Some of these models take a text alone.
+    return { ...message, content: parts.every(({ type }) => type === "text") ? readText(parts) : parts };
+  }
+  const fitted = messages.map((message, at) => (isFitted(message, at) ? fitMessage(message) : message));
+  return setField(json, "messages", fitted);
+}
+
 /** A vendor's own tools that it charges for besides the tokens, which no answer tells. A picture costs as much as a hundred answers. */
 const isChargedApart = ({ type, environment, googleMaps }: Json): boolean =>
   /^(?:image_generation|code_interpreter|file_search|browser_search)$/.test(asText(type)) ||
@@ -147,6 +169,7 @@ export function adjustBody(
   // An answer to be fetched later would be paid for and never counted, so the program gets it now.
   if (form === "responses" && body.background) adjusted = removeField(adjusted, "background");
   adjusted = fitConversation(adjusted, form, body, modelOf(candidate));
+  if (form === "chat") adjusted = leaveOutPictures(adjusted, modelOf(candidate));
   if (maxTokens) adjusted = limitAnswer(adjusted, form, connection.vendor, body, maxTokens);
   if (addsCounts(form, candidate, body))
     adjusted = setField(adjusted, "stream_options", {

@@ -62,6 +62,23 @@ function readResult(response: Json): string {
 /** Each result is looked for among them. */
 const MOST_UNANSWERED = 200;
 
+/** Packages keep a streamed answer in the pieces in which it came, each a part or a turn of its own. Its texts are one. */
+function joinPieces(turns: readonly Turn[]): Turn[] {
+  const joined: { readonly role: Turn["role"]; readonly parts: Part[] }[] = [];
+  for (const { role, parts } of turns) {
+    const last = joined.at(-1);
+    const said = role === "assistant" && last?.role === role ? last.parts : [];
+    if (said !== last?.parts) joined.push({ role, parts: said });
+    for (const part of parts) {
+      const before = said.at(-1);
+      if (role === "assistant" && part.kind === "text" && before?.kind === "text")
+        said[said.length - 1] = { kind: "text", text: before.text + part.text };
+      else said.push(part);
+    }
+  }
+  return joined;
+}
+
 /** Calls may come without ids. Their results then follow in the same order, under the same name. */
 function readTurns(contents: readonly Json[]): Turn[] {
   const unanswered: { id: string; name: string }[] = [];
@@ -86,10 +103,13 @@ function readTurns(contents: readonly Json[]): Turn[] {
     const [unknown = "a part"] = Object.keys(part);
     throw refuseField(unknown);
   }
-  return contents.map(({ role, parts }) => ({
-    role: role === "model" ? "assistant" : "user",
-    parts: records(parts).flatMap(readPart),
-  }));
+  const turns = contents.map(
+    ({ role, parts }): Turn => ({
+      role: role === "model" ? "assistant" : "user",
+      parts: records(parts).flatMap(readPart),
+    }),
+  );
+  return joinPieces(turns);
 }
 
 function readToolChoice(config: Json): Question["toolChoice"] {

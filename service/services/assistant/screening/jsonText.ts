@@ -25,13 +25,14 @@ type Rewrite = (text: string, path: JsonPath) => string | { readonly json: strin
 const write = (value: ReturnType<Rewrite>) =>
   typeof value === "string" ? JSON.stringify(value) : value.json;
 
-/** Shorter ones identify nobody. */
-const LONG_NUMBER = /\d{9,}(?![\d.eE])/y;
+const WHOLE_NUMBER = /\d+(?![\d.eE])/y;
 const NUMBER = /[\d.eE+-]+/y;
 
 interface FurtherRewrites {
-  /** For long whole numbers. One that changes becomes a text. */
+  /** For whole numbers. One that changes becomes a text. */
   readonly number?: Rewrite;
+  /** How long these are. Left out, nine: shorter ones identify nobody by themselves. */
+  readonly leastDigits?: number;
   /** For the names of fields, which otherwise stay. Its path ends with the name. */
   readonly name?: (name: string, path: JsonPath) => string;
 }
@@ -40,7 +41,7 @@ interface FurtherRewrites {
 export function rewriteStrings(
   json: string,
   rewrite: Rewrite,
-  { number: rewriteNumber, name: rewriteName }: FurtherRewrites = {},
+  { number: rewriteNumber, leastDigits = 9, name: rewriteName }: FurtherRewrites = {},
 ): string {
   const path: (string | number)[] = [];
   let isName = false;
@@ -70,8 +71,9 @@ export function rewriteStrings(
       isName = false;
       at = end - 1;
     } else if (rewriteNumber && code >= ZERO && code <= NINE) {
-      LONG_NUMBER.lastIndex = NUMBER.lastIndex = at;
-      const [number] = LONG_NUMBER.exec(json) ?? [];
+      WHOLE_NUMBER.lastIndex = NUMBER.lastIndex = at;
+      const [whole = ""] = WHOLE_NUMBER.exec(json) ?? [];
+      const number = whole.length >= leastDigits ? whole : undefined;
       const replacement = number && json.charCodeAt(at - 1) !== MINUS ? rewriteNumber(number, path) : number;
       const end = at + (NUMBER.exec(json)?.[0].length ?? 1);
       if (replacement !== undefined && replacement !== number) {

@@ -13,6 +13,7 @@ function hide(body: object) {
     screenEarlier: screen,
     screenMaterial: screen,
     screenKnown: (text: string) => text,
+    screenValue: (text: string) => text,
   };
   const conversation = { field: "messages", answerRole: "assistant" };
   return JSON.parse(hideRequest(JSON.stringify(body), conversation, all).json);

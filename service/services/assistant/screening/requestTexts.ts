@@ -21,7 +21,7 @@ const NAMES_A_SECRET = /pass|pwd|secret|token|key|auth|credential/i;
 type Rewrite = (text: string) => string;
 export type RequestScreen = Pick<
   TextScreen,
-  "screen" | "screenInput" | "screenEarlier" | "screenMaterial" | "screenKnown" | "reserve"
+  "screen" | "screenInput" | "screenEarlier" | "screenMaterial" | "screenKnown" | "screenValue" | "reserve"
 >;
 
 /** Where a dialect's requests hold the conversation, and the role of its answers. */
@@ -101,16 +101,27 @@ function rewriteRequest(
   return rewriteStrings(json, rewriteText, further);
 }
 
-/** Rewrites every text, also those in the JSON of a tool's arguments. */
-const rewriteTexts = (json: string, rewrite: Rewrite): string =>
-  rewriteRequest(
+/**
+ * Rewrites every text, also those in the JSON of a tool's arguments. `rewriteValue` is for the whole values that a tool was
+ * called with, numbers among them.
+ */
+function rewriteTexts(json: string, rewrite: Rewrite, rewriteValue?: Rewrite): string {
+  const inCall = rewriteValue ?? rewrite;
+  const numbersWhere = (isWanted: (path: JsonPath) => boolean) =>
+    rewriteValue && {
+      leastDigits: 1,
+      number: (number: string, path: JsonPath) => (isWanted(path) ? rewriteValue(number) : number),
+    };
+  return rewriteRequest(
     json,
     (text, path) => {
       const isJson = JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined;
-      return isJson ? rewriteStrings(text, rewrite, { name: rewrite }) : rewrite(text);
+      if (isJson) return rewriteStrings(text, inCall, { name: rewrite, ...numbersWhere(() => true) });
+      return isPayload(path) ? inCall(text) : rewrite(text);
     },
-    rewriteOwnNames(rewrite),
+    { ...rewriteOwnNames(rewrite), ...numbersWhere(isPayload) },
   );
+}
 
 /** Every text of the request, in its order. */
 export function listTexts(json: string): string[] {
@@ -227,6 +238,6 @@ export function hideRequest(
     isSaid,
   );
   // A detail that the newest message gives away may stand alone in an earlier one.
-  const json = hidden === original ? hidden : rewriteTexts(hidden, screen.screenKnown);
+  const json = hidden === original ? hidden : rewriteTexts(hidden, screen.screenKnown, screen.screenValue);
   return { json, length };
 }

@@ -116,14 +116,21 @@ export function createTextScreen<Given extends Rule>(
     });
 
   const known = createKnownValues({ takesCodes: !mustLeadBack });
+  /** What takes the place of each number that was hidden, however short it is. */
+  const numbers = new Map<string, string>();
   let countKnown = 0;
-  function screenKnown(text: string): string {
+  function learnFound(): void {
     for (; countKnown < pseudonyms.found.length; countKnown++) {
       const found = pseudonyms.found[countKnown];
       if (!found) continue;
       const named = mustLeadBack ? nameBack(found) : found;
-      known.add(named, mustLeadBack ? writeBack(named) : named.token);
+      const replacement = mustLeadBack ? writeBack(named) : named.token;
+      known.add(named, replacement);
+      if (/^\d{3,}$/.test(named.value)) numbers.set(named.value, replacement);
     }
+  }
+  function screenKnown(text: string): string {
+    learnFound();
     return known.hide(text);
   }
 
@@ -191,6 +198,14 @@ export function createTextScreen<Given extends Rule>(
     },
     /** Hides what was found in another text of the turn, and changes nothing else. */
     screenKnown,
+    /**
+     * The same for a whole value that a tool was called with. The model has written a placeholder there, and the program brings
+     * back the code itself, which elsewhere in its files may be a port or a size.
+     */
+    screenValue(text: string): string {
+      learnFound();
+      return numbers.get(text) ?? known.hide(text);
+    },
     /** Keeps the placeholders that the user has written apart from the turn's own. */
     reserve: pseudonyms.reserve,
 
