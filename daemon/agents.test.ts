@@ -451,3 +451,13 @@ test.each([
   expect(results[1]).toContain("nothing was done");
   expect(JSON.stringify(events.at(-1))).toContain('"failed"');
 });
+
+test("an agent outlasts answers without a word, as long as its model goes on after each of them", async () => {
+  await daemon.connect();
+  const look = { tool: "read_context_memory", input: { query: "geese" } };
+  const results = plan("", look, "", look, "", look);
+  await start("Count the geese");
+  await finished();
+  expect(results[1]).toContain("nothing was done");
+  expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "completed" }]);
+});

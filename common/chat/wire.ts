@@ -352,6 +352,8 @@ export interface OrchestrateResult extends ReplyDetails {
   flush_ms?: number;
   fallback?: { from: string; to: string; reason?: string };
   rate_limit_fallback?: { original_vendor: string; fallback_vendor: string };
+  /** Web search was on, and the model that had to answer in place of the first one has none. */
+  unsearched?: boolean;
   model_switched?: { previous_vendor: string; new_vendor: string };
   byok_fallback?: boolean;
   byok_fallback_reason?: string;

@@ -30,7 +30,7 @@ import { createNeverTest } from "#node/recall/topics.ts";
 import { BOX_NONCE_BYTES, deriveKey, fromHex, randomBytes, seal, toHex, unseal } from "#node/sodium.ts";
 import { createYielder } from "#node/yielder.ts";
 import { compareBundles, lastModelOf, lastProjectOf } from "../runtime/history/privateConversations.ts";
-import { conversationOf, ownerOf, sessionOf } from "../runtime/history/sharedHistory.ts";
+import { conversationOf, listIdsOf, ownerOf, sessionOf } from "../runtime/history/sharedHistory.ts";
 import { CONVERSATION_RECALL_CONTEXT } from "../shared/labels.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import { CONVERSATION_SOURCE_PREFIX, type RetrievalMatch } from "./types.ts";
@@ -54,6 +54,8 @@ export interface ConversationRecallOptions {
   readonly log: (line: string) => void;
   /** Whose account is signed in. */
   readonly findOwner?: () => string | undefined;
+  /** The address of that account. */
+  readonly findAddress?: () => string | undefined;
 }
 
 /** The turns of one conversation in their order. Their texts are read when they are needed. */
@@ -123,6 +125,7 @@ export function createConversationRecall({
   listRetired = async () => [],
   log,
   findOwner = () => undefined,
+  findAddress = () => undefined,
 }: ConversationRecallOptions) {
   /** By the ids under which the index knows them. */
   let conversations = new Map<string, Turns>();
@@ -275,9 +278,10 @@ export function createConversationRecall({
   function listLeftOut(projectId: string | null | undefined, staysHere: boolean): Set<string> {
     const ids = new Set<string>();
     const present = findOwner();
+    const own = listIdsOf(findAddress(), [...conversations.values()].flat());
     for (const [id, turns] of conversations) {
       const owner = turns.map(ownerOf).findLast(Boolean);
-      const isOthers = present && owner && owner !== present;
+      const isOthers = present && owner && owner !== present && !own.has(owner);
       const project = lastProjectOf(turns);
       const isElsewhere = projectId !== undefined && project && project !== projectId;
       if (isOthers || isElsewhere || (!staysHere && isAnsweredHere(turns))) ids.add(id);

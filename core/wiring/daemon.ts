@@ -39,8 +39,8 @@ export function createDaemonGroup(
       accountSessionProvider: createAccountSessionProvider({
         openExternal: shell.openExternal,
         appUrl,
-        onChanged(accountId) {
-          followAccount(accountId);
+        onChanged(accountId, email) {
+          followAccount(accountId, email);
           getLedger().forgetPreviews();
         },
       }),

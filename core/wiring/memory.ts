@@ -30,7 +30,9 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const report = (what: string) => (failure: unknown) => log.error(`${what} failed: ${messageOf(failure)}`);
   const { emit } = events;
   let owner: string | undefined;
+  let address: string | undefined;
   const findOwner = () => owner;
+  const findAddress = () => address;
   const ownerFollowers: (() => void)[] = [];
 
   const getRetrievalStore = once(() =>
@@ -60,6 +62,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       listRetired: createRetiredFactsReader(createDriftwellIpcClient()),
       log: log.warn,
       findOwner,
+      findAddress,
     }),
   );
   const getIndexer = once(() =>
@@ -79,6 +82,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       knownFile: dataPath(shell, "sharedTurns"),
       onFailure: report("keeping a conversation for the other devices"),
       findOwner,
+      findAddress,
     }),
   );
   const getLocalHistory = once(() =>
@@ -139,8 +143,9 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     getSharedHistory,
     getLocalHistory,
     /** Two people may use one window: what one says in private or adds goes along with no question of the other's. */
-    followAccount(accountId: string | undefined): void {
+    followAccount(accountId: string | undefined, email?: string): void {
       owner = accountId;
+      address = email?.toLowerCase();
       for (const follow of ownerFollowers) follow();
       emit("history.changed", {});
     },

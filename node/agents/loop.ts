@@ -30,6 +30,7 @@ export interface LoopState {
   messages: Message[];
   prompt: string;
   steps: number;
+  /** Since the last good one. */
   brokenReplies: number;
   /** Known tricks in the latest result, which the model does not get. */
   heldBack?: readonly HeldPassage[];
@@ -59,6 +60,8 @@ export type LoopOutcome<T> = { readonly answer: string } | { readonly call: Tool
 
 const APPROVABLE_MAX = 60_000;
 const MAX_BROKEN_REPLIES = 2;
+/** The vendor has answered, and its model has written no word. It mostly does so when it is asked again. */
+const WORDLESS: readonly string[] = ["PROVIDER_EMPTY_RESPONSE", "PROVIDER_LIMIT_REACHED"];
 const BEGUN_TOOL_CALL = /^[ \t]*(?:```\w*[ \t]*)?\{\s*["'“]?tool["'”]?\s*:/m;
 const ANSWER_WITH_SLIP = /^\s*(?:```\w*\s*)?\{\s*"answer"\s*:\s*"([\s\S]*)"\s*\}\s*(?:```\s*)?$/;
 const isStep = ({ tool, answer }: Record<string, unknown>) =>
@@ -109,6 +112,13 @@ async function tryTool<T extends Tool>(host: AgentHost<T>, tool: T | undefined, 
   return tool ? tryWork(host, () => host.runTool(tool, input)) : { error: "There is no such tool." };
 }
 
+/** An agent that ended with one such answer would lose all that it has done. */
+function readWordless(failure: unknown): { content: string; cut?: unknown } {
+  // The account's service writes the same codes in small letters.
+  if (isCodedError(failure) && WORDLESS.includes(failure.code.toUpperCase())) return { content: "" };
+  throw failure;
+}
+
 function report<T extends Tool>(state: LoopState, host: AgentHost<T>, { name }: ToolCall, result: unknown) {
   const heldBack: HeldPassage[] = [];
   // A vendor may have no room for the oldest steps. Without a number, nobody could tell that there were any.
@@ -123,12 +133,13 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
     const isLast = state.steps === host.maxSteps - 1;
     // Nobody could tell any more what came of it, and the user would approve an action of a run that fails.
     const offered = isLast ? [] : host.listTools();
-    const { content, cut } = await host.askModel({
+    const asked = host.askModel({
       instructions: writeInstructions(host.place, state.goal, offered) + (isLast ? LAST_STEP : ""),
       messages: state.messages,
       prompt: state.prompt,
       heldBack: state.heldBack ?? [],
     });
+    const { content, cut } = await asked.catch(readWordless);
     state.steps++;
     state.heldBack = [];
     // Models like to go on after a call: with the next ones, or with the result as they imagine it.
@@ -142,6 +153,7 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
       state.prompt = `${state.prompt}\n\n${BROKEN_REPLY}`;
       continue;
     }
+    state.brokenReplies = 0;
     // A model that answers in plain words has answered, also with a list of questions and answers.
     const isListed = /^\s*,/.test(content.slice(step?.end));
     if (typeof reply.tool !== "string")

@@ -27,6 +27,11 @@ test.each([
     "Plain\n\n[Attached: Befund.png]",
   ],
   [
+    "whose text only names its page",
+    `Content-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\n\r\nThis mail needs HTML.\r\n--b\r\nContent-Type: text/html\r\n\r\n<p>Flight LX 318 leaves Zurich on 4 January at 10:40.</p>\r\n--b--\r\n`,
+    "Flight LX 318 leaves Zurich on 4 January at 10:40.",
+  ],
+  [
     "that is a page alone",
     "Content-Type: text/html\r\n\r\n<style>p{}</style><p>Schl&uuml;ssel: <b>Pfote.26</b></p>",
     "Schlüssel: Pfote.26",

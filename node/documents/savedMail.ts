@@ -15,7 +15,10 @@ export async function readSavedMail(name: string, bytes: Buffer): Promise<string
   if (above === undefined) return undefined;
   const mail = await PostalMime.parse(bytes.subarray(above.length));
   const head = mail.headerLines.filter(({ key }) => SHOWN.has(key)).map(({ line }) => decodeWords(line));
-  const said = mail.text?.trim() || (await readableText(mail.html ?? "", mail.html?.length ?? 0));
+  const text = mail.text?.trim() ?? "";
+  const page = await readableText(mail.html ?? "", mail.html?.length ?? 0);
+  // Many shops and airlines write nothing but "This mail needs HTML" beside the page that says it all.
+  const said = page.length > 2 * text.length ? page : text;
   const attached = mail.attachments.map(({ filename, mimeType }) => `[Attached: ${filename ?? mimeType}]`);
-  return [head.join("\n"), said.trim(), attached.join("\n")].filter(Boolean).join("\n\n");
+  return [head.join("\n"), said, attached.join("\n")].filter(Boolean).join("\n\n");
 }

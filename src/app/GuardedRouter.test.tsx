@@ -57,6 +57,22 @@ test("leaving unsaved changes asks first, by a link, by Back and when the tab cl
   await screen.findByText("Begin");
 });
 
+test("another tab of the same page asks first too", async () => {
+  history.replaceState(null, "", "/?section=defaults");
+  render(
+    <GuardedRouter>
+      <Wizard />
+      <Link to="?section=answer-model">Answer model</Link>
+    </GuardedRouter>,
+  );
+  await waitFor(() => expect(mayClose()).toBe(false));
+  await press("Answer model", "link");
+  await screen.findByText("Leave without saving?");
+  expect(location.search).toBe("?section=defaults");
+  await press("Leave");
+  expect(location.search).toBe("?section=answer-model");
+});
+
 test("whoever signs out is not asked to stay", async () => {
   authStore.setState({ isLoggedIn: true });
   history.replaceState(null, "", "/");

@@ -16,17 +16,23 @@ import { unsavedStore } from "../lib/drafts/unsaved.ts";
 type BrowserHistory = ReturnType<typeof createBrowserHistory>;
 
 const askBeforeLeaving = (event: Event) => event.preventDefault();
-const pathnameOf = (to: To) => (typeof to === "string" ? parsePath(to) : to).pathname;
+
+/** The page and its open tab, which is a form of its own. What else the address holds closes none. */
+function placeOf(to: To): string {
+  const { pathname = location.pathname, search } = typeof to === "string" ? parsePath(to) : to;
+  const query = new URLSearchParams(search);
+  return [pathname, query.get("section"), query.get("tab")].join(" ");
+}
 
 /** Hands each step that would leave unsaved changes to `ask`, which may take it later. */
 function guardHistory(history: BrowserHistory, ask: (leave: () => void) => void): BrowserHistory {
-  let shown = history.location.pathname;
+  let shown = placeOf(history.location);
   /** What the next step through the browser's history is when it is the guard's own. */
   let ownStep: "return" | "leave" | undefined;
 
   /** True when the step has to wait for an answer. */
-  function hold(pathname: string | undefined, leave: () => void): boolean {
-    if (unsavedStore.getState().size === 0 || (pathname ?? shown) === shown) return false;
+  function hold(to: To, leave: () => void): boolean {
+    if (unsavedStore.getState().size === 0 || placeOf(to) === shown) return false;
     ask(leave);
     return true;
   }
@@ -34,10 +40,10 @@ function guardHistory(history: BrowserHistory, ask: (leave: () => void) => void)
   // The library reads the address through getters, so they have to stay.
   return Object.assign(Object.create(history) as BrowserHistory, {
     push(to: To, state?: unknown) {
-      if (!hold(pathnameOf(to), () => history.push(to, state))) history.push(to, state);
+      if (!hold(to, () => history.push(to, state))) history.push(to, state);
     },
     replace(to: To, state?: unknown) {
-      if (!hold(pathnameOf(to), () => history.replace(to, state))) history.replace(to, state);
+      if (!hold(to, () => history.replace(to, state))) history.replace(to, state);
     },
     listen: (listener: Parameters<BrowserHistory["listen"]>[0]) =>
       history.listen((update) => {
@@ -51,13 +57,13 @@ function guardHistory(history: BrowserHistory, ask: (leave: () => void) => void)
             history.go(delta as number);
           };
           // The browser has gone there already.
-          if (step !== "leave" && delta && hold(location.pathname, leave)) {
+          if (step !== "leave" && delta && hold(location, leave)) {
             ownStep = "return";
             history.go(-delta);
             return;
           }
         }
-        shown = location.pathname;
+        shown = placeOf(location);
         listener(update);
       }),
   });

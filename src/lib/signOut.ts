@@ -54,8 +54,6 @@ const KEPT_KEYS = [
   "dw_tone",
   "dw_user_preferences",
   "dw_verification_prefs",
-  "dw_verify_mode",
-  "dw_keep_original_files",
 ] as const;
 
 function clearStorage(keptKeys: readonly string[]): void {

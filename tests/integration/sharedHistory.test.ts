@@ -26,7 +26,7 @@ async function startComputer() {
   const failures: unknown[] = [];
   const identity = createIdentityStore();
   /** Who is signed in. */
-  const account: { id?: string } = { id: "ines" };
+  const account: { id?: string; address?: string } = { id: "ines" };
   const shared = createSharedHistory({
     vaultStore: device.store,
     getRecoveryKeys: identity.getRecoveryKeys,
@@ -34,6 +34,7 @@ async function startComputer() {
     knownFile: join(daemon.folder, "known.txt"),
     onFailure: (failure) => failures.push(failure),
     findOwner: () => account.id,
+    findAddress: () => account.address,
   });
   const history = createConversationHistoryProvider(client, shared);
   const record = createTurnRecord(client, shared);
@@ -152,6 +153,28 @@ test("what one account says in private is listed and cleared with no other one, 
   expect(await desk.titles()).toEqual(["My ring"]);
   laptop.account.id = undefined;
   expect(await laptop.titles()).toEqual(["My ring", "My wages"]);
+});
+
+test("who has an account at each computer's own service has their private chats on both, and goes on with them", async () => {
+  const { desk, laptop, meet } = await startPair();
+  const whisper = ({ shared }: Computer, prompt: string) => shared.keep(secret("s", prompt), "private");
+  const listSeen = async ({ shared }: Computer) =>
+    (await shared.privateConversations()).flatMap(({ isOthers, messages }) =>
+      messages.flatMap(({ role, content }) => (isOthers || role !== "user" ? [] : content)),
+    );
+  // What was said before the address was noted is found by what is said now.
+  await whisper(desk, "My debts");
+  desk.account.address = "ines@example.org";
+  await whisper(desk, "And my doctor");
+  await meet();
+  Object.assign(laptop.account, { id: "ines-on-the-laptop", address: "ines@example.org" });
+  expect(await listSeen(laptop)).toEqual(["My debts", "And my doctor"]);
+  await whisper(laptop, "And my will");
+  await meet();
+  for (const device of [desk, laptop])
+    expect(await listSeen(device)).toEqual(["My debts", "And my doctor", "And my will"]);
+  Object.assign(laptop.account, { id: "rui", address: "rui@example.org" });
+  expect(await listSeen(laptop)).toEqual([]);
 });
 
 test("a private chat from before the account stays its owner's when somebody else has gone on with it", async () => {

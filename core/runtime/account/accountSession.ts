@@ -58,7 +58,7 @@ export function createAccountSessionProvider({
   openExternal?: (url: string) => Promise<unknown>;
   appUrl?: string;
   /** Hears which account is signed in when that is another one than at the last look, or none any more. */
-  onChanged?: (accountId: string | undefined) => void;
+  onChanged?: (accountId: string | undefined, email?: string) => void;
 } = {}): Provider<"account"> {
   const base = resolveAccountAppUrl(appUrl);
   const cancel = () => client.request("CANCEL_AUTH_FLOW");
@@ -83,7 +83,7 @@ export function createAccountSessionProvider({
         const state = reply.authenticated ? "signed-in" : reply.flowActive ? "signing-in" : "signed-out";
         const user = reply.authenticated ? userOf(reply.user) : undefined;
         const seen = reply.authenticated ? trimText(asRecord(reply.user).id, 160) : undefined;
-        if (seen !== lastSeen) onChanged(seen || undefined);
+        if (seen !== lastSeen) onChanged(seen || undefined, user?.email);
         lastSeen = seen;
         const persistence = reply.persistence === "secure-store" ? "secure-store" : "ephemeral";
         const isKept = state === "signed-in" && persistence === "secure-store";

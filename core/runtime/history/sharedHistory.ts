@@ -38,6 +38,7 @@ import {
 
 const SESSION = "example.corvane.session";
 const OWNER = "example.corvane.owner";
+const OWNER_ADDRESS = "example.corvane.owner-address";
 /** Before an id in the list of known turns: the turn was removed here, and is new if it ever comes back. */
 const FORGOTTEN = "-";
 /** Before an id as well: the turn's conversation was removed by itself, so an older export is not to bring it back. */
@@ -82,6 +83,12 @@ export interface SharedHistory extends TurnKeeper {
 export const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
 /** Whose account was signed in. Empty for nobody's, and for what was said before owners were noted. */
 export const ownerOf = ({ metadata }: TeskConversation): string => String(metadata?.[OWNER] ?? "");
+/**
+ * The ids of all accounts with this address. Each computer can run the account's service itself, and the same person then
+ * has another id on each. One turn that names the address tells it for all with its id.
+ */
+export const listIdsOf = (address: string | undefined, turns: readonly TeskConversation[]): Set<string> =>
+  new Set(address ? turns.filter(({ metadata }) => metadata?.[OWNER_ADDRESS] === address).map(ownerOf) : []);
 /** Other tools may use the tag in a sense of their own. */
 const isPrivate = (bundle: TeskConversation) =>
   sessionOf(bundle) !== "" && bundle.tags?.includes("private") === true;
@@ -102,6 +109,7 @@ function toBundle(
   mode: TurnMode,
   timestamp: string,
   owner: string | undefined,
+  address: string | undefined,
 ): TeskConversation {
   return {
     tesk: "0.6.0",
@@ -123,7 +131,7 @@ function toBundle(
     metadata: {
       [SESSION]: sessionId,
       ...(projectId && { [PROJECT]: projectId }),
-      ...(owner && { [OWNER]: owner }),
+      ...(owner && { [OWNER]: owner, ...(address && { [OWNER_ADDRESS]: address }) }),
     },
   };
 }
@@ -135,6 +143,7 @@ export function createSharedHistory({
   getRecoveryKeys,
   onFailure,
   findOwner = () => undefined,
+  findAddress = () => undefined,
 }: {
   vaultStore: VaultStore;
   getRecoveryKeys: IdentityStore["getRecoveryKeys"];
@@ -144,6 +153,8 @@ export function createSharedHistory({
   onFailure: (failure: unknown) => void;
   /** Whose account is signed in. */
   findOwner?: () => string | undefined;
+  /** The address of that account. */
+  findAddress?: () => string | undefined;
 }): SharedHistory {
   const queue = createKeyedQueue();
   /** Behind the turns that are being kept. Those have a queue of their own: an answer waits for no catching up. */
@@ -164,11 +175,20 @@ export function createSharedHistory({
 
   const personalVault = async () =>
     (await vaultStore.listVaults()).find(({ kind }) => kind === "personal")?.vaultId;
-  /** Each once: two devices may have read one readable export back, each under ids of its own. */
+  /**
+   * Each once: two devices may have read one readable export back, each under ids of its own. What the present user has said
+   * with an account elsewhere bears the id that they have here.
+   */
   const readTurns = async (vaultId: string) => {
     const turns = (await vaultStore.readBundles(vaultId, SOUND_ONLY)).filter(sessionOf);
     for (const turn of turns) noteTime(sessionOf(turn), turn.created_at);
-    return [...new Map(turns.map((turn) => [turn.id, turn])).values()];
+    const present = findOwner();
+    const own = listIdsOf(findAddress(), turns);
+    const withOwnId = (turn: TeskConversation) =>
+      present && ownerOf(turn) !== present && own.has(ownerOf(turn))
+        ? { ...turn, metadata: { ...turn.metadata, [OWNER]: present } }
+        : turn;
+    return [...new Map(turns.map((turn) => [turn.id, withOwnId(turn)])).values()];
   };
   /**
    * Two people may use one window, or two that are paired: neither sees nor clears what the other one said. Who went on
@@ -321,7 +341,7 @@ export function createSharedHistory({
     async keep(turn, mode) {
       try {
         const isKept = await queue.run("keep", () =>
-          addTurn(toBundle(turn, mode, timeOf(turn), findOwner())),
+          addTurn(toBundle(turn, mode, timeOf(turn), findOwner(), findAddress())),
         );
         return isKept || mode === "smart" ? undefined : "history";
       } catch (failure) {
@@ -379,7 +399,8 @@ export function createSharedHistory({
               return undefined;
             }
             if (isOwned || !ownerOf(turn)) return turn;
-            return { ...turn, metadata: { ...turn.metadata, [OWNER]: present } };
+            const owner = { [OWNER]: present, [OWNER_ADDRESS]: findAddress() };
+            return { ...turn, metadata: { ...turn.metadata, ...owner } };
           };
         };
         const recovery = () => getRecoveryKeys(candidateRecoveryPhrase);

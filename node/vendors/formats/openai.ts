@@ -140,7 +140,7 @@ const writeToolChoice = (choice: ToolChoice) =>
 const MOST_WHOLE = 4_096;
 const MOST_STREAMED = 64_000;
 
-function fitLimit({ model, isStream }: Asked, limit?: number): number | undefined {
+export function fitLimit({ model, isStream }: Pick<Asked, "model" | "isStream">, limit?: number) {
   if (model.vendor !== "fireworks") return limit;
   return isStream ? (limit ?? MOST_STREAMED) : Math.min(limit ?? MOST_WHOLE, MOST_WHOLE);
 }

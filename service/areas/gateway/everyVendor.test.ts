@@ -254,6 +254,22 @@ test.each(KEYED)(
   },
 );
 
+test("Fireworks, which ends an answer early unless it has a limit, writes programs whole ones", async () => {
+  const model = `fireworks:${modelOf("fireworks")}`;
+  vendors.answerNext("goose ".repeat(3_500));
+  const streamed = await sendInChatForm(model, { stream: true });
+  expect(await streamed.text()).toContain('"finish_reason":"stop"');
+  // It refuses a higher one for an answer that does not come in pieces.
+  expect((await sendInChatForm(model, { max_tokens: 8_000 })).status).toBe(200);
+  expect(vendors.questions.at(-1)?.body.max_tokens).toBe(4_096);
+});
+
+test("a limit that was set for a retired model leaves its successor room for thoughts", async () => {
+  await askInChatForm("deepseek:deepseek-chat", { max_tokens: 500 });
+  await askInChatForm(`deepseek:${modelOf("deepseek")}`, { max_tokens: 500 });
+  expect(vendors.questions.map(({ body }) => body.max_tokens)).toEqual([32_500, 500]);
+});
+
 test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
   "%s goes on where any other vendor's model has called a tool, in each form",
   async (vendor) => {

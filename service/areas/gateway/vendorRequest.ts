@@ -3,12 +3,12 @@ import { asRecord, asText } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { writeRouting } from "#node/vendors/blockedMakers.ts";
-import { isBlind, refuses, takesFile } from "#node/vendors/capabilities.ts";
+import { isBlind, refuses, settingsFor, takesFile } from "#node/vendors/capabilities.ts";
 import { type ReachedModel, refer } from "#node/vendors/catalogue.ts";
 import { fitCallId, takesCallId } from "#node/vendors/formats/callIds.ts";
 import { ofKind, type Part, type Question, type Turn } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
-import { fitMessages, KNOW_ALL, takesMessages } from "#node/vendors/formats/openai.ts";
+import { fitLimit, fitMessages, KNOW_ALL, takesMessages } from "#node/vendors/formats/openai.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { addressOf, fitToolName, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
@@ -71,15 +71,37 @@ function findLimitField(form: Form, vendor: VendorId, body: Json): string {
     : "max_tokens";
 }
 
-function limitAnswer(json: string, form: Form, vendor: VendorId, body: Json, cap: number): string {
-  const limited = (given: unknown) => Math.min(cap, typeof given === "number" ? given : cap);
+/**
+ * These reckon with what an answer has. Others weigh beforehand how long it may become: Groq against what may be asked within a
+ * minute, and a router against its user's credit.
+ */
+const RECKON_AFTERWARDS: readonly VendorId[] = ["anthropic", "openai", "xai", "deepseek"];
+
+/**
+ * Of thoughts and answer together. A program has set its limit for the model that it names: another one that answers in its
+ * place, and thinks first, would use it up without a word.
+ */
+function findLimit(form: Form, body: Json, candidate: KeyedCandidate, limits: readonly unknown[]) {
+  const model = modelOf(candidate);
+  const given = limits.filter((limit) => typeof limit === "number");
+  const maxTokens = given.length > 0 ? Math.min(...given) : undefined;
+  const isForAnother =
+    RECKON_AFTERWARDS.includes(model.vendor) && !asText(body.model).endsWith(model.modelId);
+  const limit = isForAnother ? settingsFor(model, { maxTokens }).limit : maxTokens;
+  return form === "chat" ? fitLimit({ model, isStream: body.stream === true }, limit) : limit;
+}
+
+/** `cap` is a team's. */
+function limitAnswer(json: string, form: Form, body: Json, candidate: KeyedCandidate, cap?: number): string {
   if (form === "generate") {
+    if (!cap) return json;
     const settings = asRecord(readField(json, "generationConfig"));
-    const maxOutputTokens = limited(settings.maxOutputTokens);
+    const maxOutputTokens = findLimit(form, body, candidate, [settings.maxOutputTokens, cap]);
     return setField(json, "generationConfig", { ...settings, maxOutputTokens });
   }
-  const field = findLimitField(form, vendor, body);
-  return setField(json, field, limited(body[field]));
+  const field = findLimitField(form, candidate.connection.vendor, body);
+  const limit = findLimit(form, body, candidate, [body[field], cap]);
+  return limit === undefined || limit === body[field] ? json : setField(json, field, limit);
 }
 
 /** Whether the service asks for the counts that the program has not asked for. */
@@ -170,7 +192,7 @@ export function adjustBody(
   if (form === "responses" && body.background) adjusted = removeField(adjusted, "background");
   adjusted = fitConversation(adjusted, form, body, modelOf(candidate));
   if (form === "chat") adjusted = leaveOutPictures(adjusted, modelOf(candidate));
-  if (maxTokens) adjusted = limitAnswer(adjusted, form, connection.vendor, body, maxTokens);
+  adjusted = limitAnswer(adjusted, form, body, candidate, maxTokens);
   if (addsCounts(form, candidate, body))
     adjusted = setField(adjusted, "stream_options", {
       ...asRecord(body.stream_options),

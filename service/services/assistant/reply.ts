@@ -6,6 +6,7 @@ import { isReplaced, modelOf } from "#node/models/askModels.ts";
 import type { TurnAnswer } from "#node/models/chatModes.ts";
 import { canRead } from "#node/models/readableFiles.ts";
 import { verificationReply } from "#node/models/verify.ts";
+import { supports } from "#node/vendors/capabilities.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { roleOf, sumUp, type TurnLedger } from "./ledger.ts";
 import { pinOf } from "./models.ts";
@@ -60,7 +61,9 @@ function describeFallback(
   { vendor, mode, stages }: TurnAnswer,
   { booked }: Pick<TurnLedger, "booked">,
 ): OrchestrateResult {
-  const first = stages.find((stage) => !isReplaced(stage));
+  const tries = stages.filter((stage) => stage.label === "Answer" && stage.vendor === stages[0]?.vendor);
+  // A free key is used up for today at all of its vendor's models, one after another.
+  const first = tries.find((stage) => !isReplaced(stage)) ?? tries.at(-1);
   if (mode !== "single" || !first?.errorCode) return {};
   if (first.errorCode === "PROVIDER_RATE_LIMITED")
     return { rate_limit_fallback: { original_vendor: first.vendor, fallback_vendor: vendor } };
@@ -120,6 +123,12 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   const unread = (turn.mediaFiles ?? []).filter(
     (file) => (model && !canRead(model, file)) || (file.isEarlier && refused.includes(file.name)),
   );
+  // As with a picture that its model never got: nobody could tell from the answer that a stand-in has looked nothing up.
+  const isUnsearched =
+    route.settings.webSearch &&
+    !route.ignored.includes("web_search") &&
+    model !== undefined &&
+    !supports(model, "webSearch");
   return {
     answer: answer.content,
     content: answer.content,
@@ -174,6 +183,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     ...route.notices,
     ...describeSuccessor(answer),
     ...describeFallback(answer, ledger),
+    ...(isUnsearched && { unsearched: true }),
     trace_stages: trace.stages(),
     timeline: trace.timeline(),
   };

@@ -13,6 +13,8 @@ export function clearChatTraces(): void {
     if (key.startsWith(CONVERSATION_SETTINGS_PREFIX) || key.startsWith(UNSENT_BLOCKS_PREFIX))
       localStore.remove(key);
   localStore.remove("dw_prompt_prefs");
+  // The next account would pay for further calls, or have its files kept, without having chosen either.
+  for (const key of ["dw_chat_mode", "dw_verify_mode", "dw_keep_original_files"]) localStore.remove(key);
   // It would hold before the account's own choice, and the next account may have chosen more privacy.
   if (localStore.get(COMPOSER_PRIVACY_KEY) === "smart") localStore.remove(COMPOSER_PRIVACY_KEY);
   clearTabTraces();

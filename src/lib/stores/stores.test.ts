@@ -56,6 +56,16 @@ it.each([
   },
 );
 
+it.each([
+  ["dw_verify_mode", "1"],
+  ["dw_chat_mode", "compare"],
+  ["dw_keep_original_files", "true"],
+])("the next account neither pays for nor has files kept by somebody's %s", async (key, value) => {
+  localStorage.setItem(key, value);
+  await authStore.getState().logout();
+  expect(localStorage.getItem(key)).toBeNull();
+});
+
 it("an account that signs in over another one finds nothing of it, and the other tabs start anew", async () => {
   fakeService({ "GET /v1/corvane/personas": two });
   await personaStore.getState().hydrate();

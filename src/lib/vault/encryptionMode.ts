@@ -27,12 +27,18 @@ export const currentEncryptionSalt = (): string | null => authStore.getState().u
 /** Other tabs must not read the device's key while one tab is replacing it. */
 const exclusively = <T>(work: () => Promise<T>): Promise<T> => navigator.locks?.request(NAME, work) ?? work();
 
-/** Takes on a switch that was made in another tab or on another device. */
+/**
+ * Takes on a switch that was made in another tab or on another device. So it does with a new password: whoever signs in with it
+ * in one tab is signed in in all of them, and a hidden one may not have noticed that its session had ended.
+ */
 export const followEncryptionMode = (): Promise<void> =>
   exclusively(async () => {
     const user = await fetchSessionUser();
-    if (!user || user.id !== authStore.getState().user?.id) return;
-    if ((user.encryption_salt ?? null) !== currentEncryptionSalt()) {
+    const known = authStore.getState().user;
+    if (!user || !known || user.id !== known.id) return;
+    // An app that opened without the service doesn't know the password's salt.
+    const hasNewPassword = !user.encryption_salt && known.key_salt && known.key_salt !== user.key_salt;
+    if (hasNewPassword || (user.encryption_salt ?? null) !== currentEncryptionSalt()) {
       await releaseWaiting(getEncryptionKey());
       setEncryptionKey(null);
       await claimDeviceFor(user);

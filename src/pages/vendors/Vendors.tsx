@@ -21,6 +21,7 @@ import { QueryError } from "../../components/QueryError.tsx";
 import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { followEncryptionMode } from "../../lib/vault/encryptionMode.ts";
 import { loadKeptKeys } from "../../lib/vault/ownKeys.ts";
 import { useContentKey } from "../../lib/vault/useContentKey.tsx";
 import { explainRefusedKey } from "../../lib/vault/validateVendorKey.ts";
@@ -41,7 +42,11 @@ interface KeyStates {
 }
 
 async function loadKeyStates(): Promise<KeyStates> {
-  const [stored, { kept }] = await Promise.all([loadStoredKeys(), loadKeptKeys(), restoreEncryptionKey()]);
+  // Whoever is told that good keys are lost would forget them.
+  const findKey = followEncryptionMode()
+    .catch(() => {})
+    .then(restoreEncryptionKey);
+  const [stored, { kept }] = await Promise.all([loadStoredKeys(), loadKeptKeys(), findKey]);
   const contentKey = getEncryptionKey();
   const states = new Map<string, KeyState>();
   const earlierSalts: string[] = [];

@@ -2,7 +2,7 @@
 import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { getEncryptionKey } from "../../lib/crypto/contentKey.ts";
-import { withCurrentEncryption } from "../../lib/vault/encryptionMode.ts";
+import { followEncryptionMode, withCurrentEncryption } from "../../lib/vault/encryptionMode.ts";
 import { keepVendorKey, lendOwnKeys, loadKeptKeys } from "../../lib/vault/ownKeys.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { removeVendorKey, setVendorKey } from "../../lib/vault/vendorKeys.ts";
@@ -13,6 +13,8 @@ const call = clientFor<typeof vendorKeysApi>();
 export const loadStoredKeys = async () => (await call("GET /v1/byok")).vendors;
 
 export async function saveVendorKey({ id, label }: KeyVendor, key: string): Promise<void> {
+  // Under an earlier password's key, which this tab may still hold, nothing else could open it.
+  await followEncryptionMode().catch(() => {});
   await withCurrentEncryption(() => {
     const contentKey = getEncryptionKey();
     if (!contentKey) throw new Error("Vault is locked");

@@ -3,13 +3,15 @@ import userEvent from "@testing-library/user-event";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { getHelpArticle } from "#common/help/articles.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
-import { register } from "#service/testing/testCloud.ts";
+import { createAccounts } from "#service/services/accounts.ts";
+import { newProof, register } from "#service/testing/testCloud.ts";
 import { PASSWORD, testKeys } from "#tests/accountKeys.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { decryptLegacyBlob, encryptHexBlob } from "../../lib/crypto/cipher.ts";
-import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { clearEncryptionKey, getEncryptionKey, whenDeviceKeyWritten } from "../../lib/crypto/contentKey.ts";
+import { storeDeviceWrappedKey, writeDeviceAccount } from "../../lib/crypto/deviceKeyStore.ts";
 import { type Bytes, toBase64 } from "../../lib/crypto/encoding.ts";
 import {
   currentEncryptionSalt,
@@ -22,7 +24,8 @@ import {
   VENDOR_KEYS_UNDECRYPTABLE,
 } from "../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
-import { KEY_VENDORS } from "./keyVendors.ts";
+import { saveVendorKey } from "./api.ts";
+import { KEY_VENDORS, type KeyVendor } from "./keyVendors.ts";
 import Vendors from "./Vendors.tsx";
 import VendorsBulk from "./VendorsBulk.tsx";
 
@@ -125,6 +128,32 @@ it("calls no key lost whose passphrase was changed on another device", async () 
   await syncVendorKeysFromServer();
   await waitFor(() => expect(currentEncryptionSalt()).toBe(toBase64(salt)));
   expect(announced).toHaveBeenCalledOnce();
+});
+
+/** As another tab leaves it that has set a new password and signed in with it. This one still holds the earlier key. */
+async function setPasswordInOtherTab() {
+  const { cloud, account } = await startTestService();
+  const [proof, newKey] = [newProof(), crypto.getRandomValues(new Uint8Array(32))];
+  cloud.use(createAccounts).setPassword(account.id, proof);
+  await account.post("/v1/byok/openai", { key_blob: JSON.stringify(await encryptHexBlob(newKey, TEST_KEY)) });
+  await whenDeviceKeyWritten();
+  await writeDeviceAccount(`${account.id} ${proof.argon2Salt}`);
+  await storeDeviceWrappedKey(newKey);
+  return { account, newKey };
+}
+
+it("calls no key lost in a tab that was open while another one took a new password", async () => {
+  await setPasswordInOtherTab();
+  renderPage(<Vendors />);
+  within(await screen.findByRole("listitem", { name: "OpenAI" })).getByText("Key stored");
+  expect(screen.queryByText(/earlier password/)).toBeNull();
+});
+
+it("saves a key there so that the other tabs and devices can open it", async () => {
+  const { account, newKey } = await setPasswordInOtherTab();
+  await saveVendorKey(KEY_VENDORS.find(({ id }) => id === "mistral") as KeyVendor, TEST_KEY);
+  const { key_blob } = (await account.get("/v1/byok/mistral")).body;
+  expect(await decryptLegacyBlob(newKey, key_blob)).toBe(TEST_KEY);
 });
 
 it("adds and removes one provider's key, and names a key that can no longer be opened", async () => {

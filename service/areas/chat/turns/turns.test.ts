@@ -226,6 +226,16 @@ test("another vendor steps in where nobody has picked the model, and never where
   expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
 });
 
+test("a stand-in that can't search the web says so", async () => {
+  const user = await scene.newUser();
+  const ask = (standIn: string) => {
+    scene.vendors.answerNext({ status: 503 }, "Twelve geese.");
+    return user.ask({ endpoints: keysFor("openai", standIn), prompt_options: { web_search: true } });
+  };
+  expect((await ask("mistral")).body).toMatchObject({ vendor: "mistral", unsearched: true });
+  expect((await ask("google")).body).not.toHaveProperty("unsearched");
+});
+
 test("nobody pays for what takes the place of a free model, unless their own chain names it", async () => {
   const user = await scene.newUser();
   const free = "openrouter:google/gemma-4-31b-it:free";
@@ -270,6 +280,21 @@ test("where a free key can't ask a model, the vendor's next one answers, unless 
   expect(await user.ask({ endpoints, prompt_options: { model_pin } })).toMatchObject({
     status: 402,
     body: { message: expect.stringContaining("Google offers this model only with billing.") },
+  });
+});
+
+test("where a free key is used up at all of a vendor's models, the answer says who stands in", async () => {
+  const user = await scene.newUser();
+  const violations = [{ quotaId: "GenerateRequestsPerDayPerProjectPerModel-FreeTier" }];
+  const usedUp = { status: 429, body: { error: { message: "Quota exceeded", details: [{ violations }] } } };
+  scene.vendors.answerNext(usedUp, usedUp, usedUp, "Geese.");
+  const { body } = await user.ask({
+    endpoints: keysFor("google", "openai"),
+    prompt_options: { model_pin: `google:${GEMINI}`, default_pin: true },
+  });
+  expect(body).toMatchObject({
+    answer: "Geese.",
+    fallback: { from: "google", to: "openai", reason: "model_not_free" },
   });
 });
 

@@ -30,6 +30,8 @@ const FALLBACK_CAUSES = new Map([
   ["provider_auth", "it refused the key"],
   ["managed_mode_unavailable", "the shared key for it does not work at the moment"],
   ["provider_quota", "its balance is used up"],
+  ["model_not_free", "the key may ask none of its models at the moment"],
+  ["provider_model_gone", "the key reaches none of its known models"],
   ["provider_refused", "it declined to answer"],
   ["provider_broke_off", "it broke off"],
   ["provider_limit_reached", "it reached the length limit"],
@@ -85,6 +87,10 @@ export function replyNotices(reply: OrchestrateResult): Line[] {
       `Switched from ${describePin(switched.previous_vendor)} to ${describePin(switched.new_vendor)} for this turn.`,
     ],
     fallback && ["warn", describeFallback(fallback)],
+    reply.unsearched && [
+      "warn",
+      `${vendorLabel(reply.vendor ?? "")} stood in and has no web search, so nothing was looked up.`,
+    ],
     reply.byok_fallback && ["warn", freeModelText(reply)],
     interrupted && ["warn", `This reply was cut off. ${interrupted}`],
   ]);

@@ -34,7 +34,7 @@ export function SectionTabs({
             label={`${title} sections`}
             value={shown.id}
             options={sections.map(({ id, label }) => ({ value: id, label }))}
-            onPick={(id) => setQuery({ [parameter]: id }, { replace: true })}
+            onPick={(id) => id !== shown.id && setQuery({ [parameter]: id }, { replace: true })}
             panelId={panelId}
           />
         </div>
