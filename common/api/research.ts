@@ -21,6 +21,8 @@ const researchBody = z.object({
   attachments,
   /** In "compare": the answer that the models' own answers are held against. */
   answer: z.object({ text: promptText, model: name }).optional(),
+  /** That answer comes from a web search: who knows only older things would contradict it. */
+  web_search: z.boolean().default(false),
   turn_id: turnId,
   /** Null leaves the choice of a model to the service. */
   models: z.array(name.nullable()).max(5).default([]),

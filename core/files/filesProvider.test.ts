@@ -104,6 +104,19 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect([await later.listIndexed(), await store.listSources()]).toEqual([{ entries: [] }, []]);
 });
 
+test("what is shared can be added after a restart too, without the picker", async () => {
+  const { project, write, userDataPath, store } = start();
+  write({ "notes.txt": "Twelve geese" });
+  const later = createFilesProvider({
+    ...{ choosePath: async () => null, userDataPath, store, client: createTestClient({}).client },
+    isShared: async (path) => path === project,
+  });
+  expect(await later.addToIndex({ path: project })).toMatchObject({ indexed: true, fileCount: 1 });
+  await expect(later.addToIndex({ path: dirname(project) })).rejects.toMatchObject({
+    code: "PATH_NOT_SELECTED",
+  });
+});
+
 test("a folder for which there is too little room gives its user's own files, and tells how many are not read", async () => {
   const { provider, project, write, add, indexed, userDataPath } = start();
   const earlier = { path: "/notes", sourceType: "folder", indexedAt: "2027-01-01", fileCount: 9_998 };

@@ -46,6 +46,8 @@ export interface FilesProviderOptions {
   readonly store?: VectorStore;
   /** Whose account is signed in. */
   readonly findOwner?: () => string | undefined;
+  /** Whether the user shares the path: it was picked for that, maybe before the last start. */
+  readonly isShared?: (path: string) => Promise<boolean>;
 }
 
 export type FilesProvider = Provider<
@@ -79,6 +81,7 @@ export function createFilesProvider({
   client = createDriftwellIpcClient(),
   store = createVectorStore(),
   findOwner = () => undefined,
+  isShared = async () => false,
 }: FilesProviderOptions): FilesProvider {
   if (!choosePath) throw new Error("Files provider requires a native path chooser.");
   if (!userDataPath) throw new Error("Files provider requires a user data path.");
@@ -190,7 +193,7 @@ export function createFilesProvider({
 
     async addToIndex({ path: given }) {
       const path = resolve(given);
-      if (!picked.has(path) && !isReceived(path))
+      if (!picked.has(path) && !isReceived(path) && !(await isShared(path)))
         throw new CodedError(
           "PATH_NOT_SELECTED",
           "Choose the file or folder in the picker before adding it.",

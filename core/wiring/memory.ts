@@ -5,6 +5,7 @@ import { log } from "#node/log.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { createFilesProvider } from "../files/filesProvider.ts";
 import { createIndexedPaths } from "../files/indexedPaths.ts";
+import { createSharesFile } from "../files/sharesFile.ts";
 import { dataPath } from "../paths.ts";
 import { createRetiredFactsReader } from "../privatemode/projectContext.ts";
 import { createConversationRecall } from "../retrieval/conversationRecall.ts";
@@ -52,6 +53,8 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       userDataPath: shell.paths.userData,
       store: getRetrievalStore(),
       findOwner,
+      isShared: async (path) =>
+        (await createSharesFile(dataPath(shell, "shares")).load()).some((share) => share.path === path),
     }),
   );
   const getConversationRecall = once(() =>

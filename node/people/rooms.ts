@@ -11,6 +11,7 @@ import { createPoliteYielder } from "../yielder.ts";
 import { createFollowers } from "./followers.ts";
 import { type Members, type Right, refuseAsGone } from "./members.ts";
 import { findFreePlace, groupPlaces, type LaidNote, type Place } from "./noteLayout.ts";
+import { isWrittenNote } from "./roomSynthesis.ts";
 import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
 
 interface EntryRow extends Place {
@@ -96,6 +97,9 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
   const countRooms = db.prepare<[string], number>("SELECT count(*) FROM rooms WHERE space_id = ?").pluck();
   const updateMode = db.prepare("UPDATE rooms SET mode = ? WHERE id = ?");
   const updateSummary = db.prepare("UPDATE rooms SET summary = ?, summarised_at = ? WHERE id = ?");
+  const dropSummary = db.prepare(
+    "UPDATE rooms SET summary = NULL, summarised_at = NULL WHERE id = ? AND summarised_at >= ?",
+  );
   const ofSpace = db.prepare<
     [string, number],
     Pick<RoomRow, "id" | "name" | "mode"> & { state: string; createdAt: string }
@@ -277,7 +281,12 @@ export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
       const authorId = authorOf.get(entryId, id);
       if (authorId === undefined) throw refuseAsGone("message");
       if (authorId !== accountId) admit(accountId, id, "manage");
-      commit(id, "message deleted", () => drop.run(entryId));
+      commit(id, "message deleted", () => {
+        const note = oneEntry.get(entryId);
+        // The room's summary may repeat what is taken back.
+        if (note && isWrittenNote(note)) dropSummary.run(id, note.createdAt);
+        drop.run(entryId);
+      });
     },
     async moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): Promise<void> {
       const lastPlaces = new Map(positions.map((position) => [position.entryId, position]));

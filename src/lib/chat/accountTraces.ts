@@ -15,6 +15,8 @@ export function clearChatTraces(): void {
   localStore.remove("dw_prompt_prefs");
   // The next account would pay for further calls, or have its files kept, without having chosen either.
   for (const key of ["dw_chat_mode", "dw_verify_mode", "dw_keep_original_files"]) localStore.remove(key);
+  // Nor did it choose that a model rewords each question, unseen. "none" costs nobody anything, and stays.
+  if (localStore.get("dw_rephrase_mode") === "full") localStore.remove("dw_rephrase_mode");
   // It would hold before the account's own choice, and the next account may have chosen more privacy.
   if (localStore.get(COMPOSER_PRIVACY_KEY) === "smart") localStore.remove(COMPOSER_PRIVACY_KEY);
   clearTabTraces();

@@ -109,6 +109,7 @@ test("another account neither sees a draft nor leaves it on the device", async (
 test.each<[place: string, Page: ComponentType, field: string]>([
   ["a comparison", Compare, "Prompt"],
   ["a debate", Debate, "Question"],
+  ["a debate's limits", Debate, "Cost ceiling"],
   ["a review", Review, "Text to review"],
   ["a new memory", () => <RememberThis onSaved={() => {}} />, "Memory assertion"],
   ["a quick note", () => <QuickCapture onCaptured={() => {}} />, "Content to capture"],

@@ -60,6 +60,7 @@ it.each([
   ["dw_verify_mode", "1"],
   ["dw_chat_mode", "compare"],
   ["dw_keep_original_files", "true"],
+  ["dw_rephrase_mode", "full"],
 ])("the next account neither pays for nor has files kept by somebody's %s", async (key, value) => {
   localStorage.setItem(key, value);
   await authStore.getState().logout();

@@ -1,8 +1,7 @@
 /** Puts one question to several models, which debate it in rounds. */
-import { useState } from "react";
 import type { DebateResult } from "#common/chat/research.ts";
 import { Button, errorText, TextAreaField, useLoad } from "#ui/index.ts";
-import { useDraft } from "../../lib/drafts/useDraft.ts";
+import { useDraft, useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { sendOnEnter } from "../../lib/sendOnEnter.ts";
 import { notifyToast } from "../../lib/toastBus.ts";
 import { listUsableModels, runDebate } from "./research/api.ts";
@@ -29,22 +28,30 @@ function reportFailure(failure: unknown): string {
   return text;
 }
 
+interface Outcome {
+  result: DebateResult;
+  raw?: DebateResult;
+  question?: string;
+}
+
 export default function Debate() {
   const models = useLoad(listUsableModels);
   const [question, setQuestion] = useDraft<string>("debate:question", "");
-  const [settings, setSettings] = useState(DEFAULT_DEBATE_SETTINGS);
-  const [outcome, setOutcome] = useKeptResult<{ result: DebateResult; raw?: DebateResult }>("debate");
+  // The result outlasts a visit to another page, and so must the limits that the next run is to keep.
+  const [settings, changeSettings] = useFormDraft("debate:settings", DEFAULT_DEBATE_SETTINGS);
+  const [outcome, setOutcome] = useKeptResult<Outcome>("debate");
   const debate = useStoppableAction(
     "debate",
     reportFailure,
     "Debate stopped. Nothing was kept from this run.",
   );
 
-  /** With `compareWith` the run is raw, and its result goes beside that one. */
-  const start = (compareWith?: DebateResult) => {
-    if (!question.trim()) return;
+  /** With `compareWith` the same question is debated raw, and the result goes beside that one. */
+  const start = (compareWith?: Outcome) => {
+    const asked = compareWith?.question ?? question;
+    if (!asked.trim()) return;
     void debate.run(async (signal, turn_id) => {
-      const request = buildDebateRequest(question, settings, Boolean(compareWith));
+      const request = buildDebateRequest(asked, settings, Boolean(compareWith));
       const reply = await runDebate({ ...request, turn_id }, signal);
       if (reply.error) {
         throw Object.assign(
@@ -52,7 +59,7 @@ export default function Debate() {
           typeof reply.error === "string" ? { message: reply.error } : reply.error,
         );
       }
-      setOutcome(compareWith ? { result: compareWith, raw: reply } : { result: reply });
+      setOutcome(compareWith ? { ...compareWith, raw: reply } : { result: reply, question: asked });
     });
   };
 
@@ -60,11 +67,7 @@ export default function Debate() {
     <div className="page debate">
       <div className="research">
         <h1 className="title">Devezezaze debate</h1>
-        <DebateSettingsForm
-          settings={settings}
-          models={models}
-          onChange={(change) => setSettings({ ...settings, ...change })}
-        />
+        <DebateSettingsForm settings={settings} models={models} onChange={changeSettings} />
       </div>
       <div className="research">
         <ResearchNotices models={models} />
@@ -87,7 +90,7 @@ export default function Debate() {
           </Button>
           {debate.busy && <Button onClick={debate.stop}>Stop</Button>}
           {outcome && !debate.busy && (
-            <Button disabled={!question.trim()} onClick={() => start(outcome.result)}>
+            <Button disabled={!question.trim()} onClick={() => start(outcome)}>
               Compare with raw mode
             </Button>
           )}

@@ -120,6 +120,7 @@ export const checkAnswer = (
     context: OrchestrateRequest["context"];
     attachments: OrchestrateRequest["attachments"];
     answer: { text: string; model: ModelPin };
+    web_search: boolean;
     /** For `getTurnUsage`. */
     turn_id: string;
   },

@@ -251,6 +251,13 @@ test("that another model stands in for a retired one is told once in a conversat
   expect(findNotice(reply, "openai:gpt-6-luna")).toBeUndefined();
 });
 
+test("that a stand-in has no web search doesn't hide why it had to stand in", () => {
+  const fallback = { from: "openai", to: "mistral", reason: "provider_quota" };
+  expect(findNotice({ vendor: "mistral", fallback, unsearched: true }, null)).toMatch(
+    /^The balance at OpenAI is used up.*\nMistral.* has no web search/,
+  );
+});
+
 test("only /ai at the start is a command, and the resolver can't choose how its model is asked", () => {
   expect(["/ai", "/AI\nrename  ", "/aim high", "ask /ai"].map(parseAiCommand)).toEqual([
     "",

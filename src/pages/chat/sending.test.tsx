@@ -1275,6 +1275,23 @@ describe("sending", () => {
     expect(asked?.raw).not.toMatch(/4711|Ducks/);
   });
 
+  test("an earlier question that is asked again leaves later ones the newest version of its file", async () => {
+    chat.vendors.answerNext("One.", "Two.", "Three.", "Four.");
+    chat.open();
+    await attach("rules.txt", "text/plain", "Geese first");
+    await chat.ask("Who is fed first?");
+    await attach("rules.txt", "text/plain", "Ducks first");
+    await chat.ask("And now?");
+    await chat.user.click(screen.getAllByText("try another model")[0] as Element);
+    await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+    await screen.findByText("Three.");
+    await waitFor(() => expect(screen.queryByLabelText("Stop generating")).toBeNull());
+    await chat.ask("Are you sure?");
+    const raw = chat.vendors.questions.at(-1)?.raw;
+    expect(raw).toContain("Ducks first");
+    expect(raw).not.toContain("Geese first");
+  });
+
   test("a file goes along with later questions while it is at hand, and is named once it is gone", async () => {
     // Compressing takes typed arrays that the test's browser doesn't have.
     const pdf = new Uint8Array(await makePdf("The fair is on 14 June", { compress: false }));
@@ -1316,6 +1333,40 @@ describe("sending", () => {
     await chat.ask("Is the one on the first picture worse?");
     const pictures = chat.vendors.questions[2]?.files.map(({ base64 }) => atob(base64));
     expect(pictures).toEqual(["east", "west"]);
+  });
+
+  test("after an answer that was stopped, the file of its question goes along, and no earlier version of it", async () => {
+    chat.vendors.answerNext("One.", { text: "Half of it", ending: "stall" }, "Three.", "Four.");
+    chat.open();
+    await attach("rules.txt", "text/plain", "Geese first");
+    await chat.ask("Who is fed first?");
+    await attach("rules.txt", "text/plain", "Ducks first");
+    await chat.type("And now?");
+    await chat.user.keyboard("{Enter}");
+    await screen.findByText("Half of it");
+    await press("Stop generating");
+    await waitFor(() => expect(screen.queryByLabelText("Stop generating")).toBeNull());
+    for (const question of ["Shorter, please", "Are you sure?"]) {
+      await chat.ask(question);
+      const raw = chat.vendors.questions.at(-1)?.raw;
+      expect(raw).toContain("Ducks first");
+      expect(raw).not.toContain("Geese first");
+    }
+  });
+
+  test("in incognito too, a text that is attached anew takes the place of its earlier version", async () => {
+    chat.vendors.answerNext("One.", "Two.", "Three.");
+    chat.open();
+    await choosePrivacy("Incognito");
+    await attach("rules.txt", "text/plain", "Geese first");
+    await chat.ask("Who is fed first?");
+    await attach("rules.txt", "text/plain", "Ducks first");
+    for (const question of ["And now?", "Are you sure?"]) {
+      await chat.ask(question);
+      const raw = chat.vendors.questions.at(-1)?.raw;
+      expect(raw).toContain("Ducks first");
+      expect(raw).not.toContain("Geese first");
+    }
   });
 
   test("the figure beside a question that is being answered counts its files, and those that go along again", async () => {

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { collectEventStreams } from "#tests/eventStreams.ts";
@@ -49,6 +49,36 @@ test("what others wrote while the connection was away comes once it is back", as
     window.dispatchEvent(new Event("online"));
     screen.getByText("No, at 6:15");
   });
+});
+
+test("a message that was written anew while the page was hidden stands there as it is now", async () => {
+  const streams = collectEventStreams();
+  const { account, cloud } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  const path = `/v1/rooms/room/${room.id}/entries`;
+  const ben = await register(cloud, "ben@example.org");
+  cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  const wrong = (await ben.post(path, { content: "We meet at 5" })).body.entry.id;
+  // The space's page listens to its first room already.
+  renderPage(<RoomDetail />, { at: `/app/rooms/${team.id}`, path: "/app/rooms/:spaceId/:roomId?" });
+  const link = await screen.findByText(room.name);
+  await waitFor(() => expect(streams).not.toHaveLength(0));
+  await act(async () => streams[0]?.onopen?.(new Event("open")));
+  await userEvent.click(link);
+  await screen.findByText("We meet at 5");
+
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  onTestFinished(() => hidden.mockRestore());
+  const tellPage = () => act(async () => void document.dispatchEvent(new Event("visibilitychange")));
+  await tellPage();
+  await ben.delete(`${path}/${wrong}`);
+  await ben.post(path, { content: "We meet at 6" });
+  hidden.mockReturnValue(false);
+  await tellPage();
+  await act(async () => streams.at(-1)?.onopen?.(new Event("open")));
+  await screen.findByText("We meet at 6");
+  expect(screen.queryByText("We meet at 5")).toBeNull();
 });
 
 test("whoever wrote a message takes it back, as does who manages the space, and it is gone for all", async () => {

@@ -72,6 +72,17 @@ test("compare counts agreement from the answers, and looks each claim up in them
   expect(scene.vendors.questions.map(({ raw }) => raw).join()).not.toContain("ada@");
 });
 
+test("who checks an answer knows the day, and searches the web as its author did", async () => {
+  const answer = { text: "Easter is on 28 March.", model: `google:${GEMINI}` };
+  expect((await research({ models: [], answer, web_search: true })).error).toBeUndefined();
+  const checks = scene.vendors.questions.slice(0, 3);
+  expect(checks).toHaveLength(3);
+  for (const { system, raw } of checks) {
+    expect(system).toContain("Today is ");
+    expect(raw).toMatch(/"(web|google)_search/);
+  }
+});
+
 test("others have their turns while claims are looked up in long answers", async () => {
   const claims = Array(12).fill({ text: "Geese migrate south.", asserted_by: [1] });
   const questions = {

@@ -3,6 +3,7 @@ import { researchApi } from "#common/api/research.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readConversation, readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { addPdfTexts, readAttachments } from "../turns/attachments.ts";
@@ -13,7 +14,7 @@ import { runStructuredDebate } from "./structuredDebate.ts";
 
 export default defineRoutes(researchApi, ({ use }) => {
   const [assistant, projects, limits] = [use(createAssistant), use(createProjects), use(createRateLimits)];
-  const costs = use(createTurnCosts);
+  const [costs, findLocalPin] = [use(createTurnCosts), use(createLocalChoice)];
   return {
     "POST /v1/research": async ({ account, body, signal, c }) => {
       const { textFiles, mediaFiles } = readAttachments(body.attachments);
@@ -27,7 +28,10 @@ export default defineRoutes(researchApi, ({ use }) => {
         textFiles,
         mediaFiles: await addPdfTexts(limits.placeOf(account.id), mediaFiles),
         // Nobody is a good judge of their own answer.
-        routing: { blockedModels: body.answer && [body.answer.model.replace(/^[^:]*:/, "")] },
+        routing: {
+          blockedModels: body.answer && [body.answer.model.replace(/^[^:]*:/, "")],
+          webSearch: body.web_search,
+        },
         privacyMode: readPrivacyMode(c),
         // Contact details and account numbers are hidden at every level. In the chat, the browser does that.
         redaction: isFromChat ? undefined : ("always" as const),
@@ -54,6 +58,8 @@ export default defineRoutes(researchApi, ({ use }) => {
         prompt: body.question,
         layers,
         projectId: projects.findActive(account.id)?.id,
+        // Who names a participant has picked it for this question.
+        pin: plan.models.some(Boolean) ? undefined : findLocalPin(account.id),
         routing: { blockedModels: plan.forbiddenModels },
         privacyMode: readPrivacyMode(c),
         redaction: "always" as const,

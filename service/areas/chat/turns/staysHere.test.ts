@@ -1,5 +1,6 @@
 /** What a model on this computer has answered reaches no vendor, whoever sends it on and whatever keys there are. */
 import { beforeEach, expect, test } from "vitest";
+import { DUZADODUDUV_STRATEGY_ID } from "#common/chat/research.ts";
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { createServersModels } from "../../../services/assistant/vendorModels.ts";
@@ -120,6 +121,19 @@ test.each(["picked", "standing", "default"])(
     expect(listReaders().sort()).toEqual(["llama3.2:3b", "qwen3:8b"]);
   },
 );
+
+test.each<[string, string, object]>([
+  ["review", "/v1/orchestrate", { strategy_id: DUZADODUDUV_STRATEGY_ID, mode: "strategy", prompt: FIRST }],
+  ["debate", "/v1/devezezaze/debate", { question: FIRST, envelope: { maxRounds: 1 } }],
+])("a %s asks no vendor where the answer model is on this computer", async (_, path, body) => {
+  scene.vendors.localModels.push({ name: "llama3.2:3b" });
+  const user = await scene.newUser();
+  const default_model = { vendor: "ollama", model_id: "qwen3:8b" };
+  await user.post("/v1/account/preferences", { default_model });
+  await user.post("/v1/byok/lend", { endpoints: EVERY_KEY });
+  expect((await user.post(path, body)).status).toBe(200);
+  expect(listReaders().sort()).toEqual(["llama3.2:3b", "qwen3:8b"]);
+});
 
 test("a rewritten answer asks no vendor", async () => {
   const user = await scene.newUser();

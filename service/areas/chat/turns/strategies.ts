@@ -12,6 +12,7 @@ import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createReport } from "../../../services/artifacts/report.ts";
 import { readStrategy, type Strategy } from "../../../services/artifacts/strategy.ts";
 import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
+import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { listEarlierFiles } from "../../../services/assistant/reply.ts";
 import { findNamed, readFirstCommand } from "../../../services/assistant/rules/capabilityCommand.ts";
 import { createStartedPlaybooks } from "../../../services/assistant/rules/ruleInstructions.ts";
@@ -38,6 +39,7 @@ const usageOf = ({ sum }: Panel) => ({
 export function createStrategies({ use }: ServiceContext) {
   const [assistant, artifacts, graphs] = [use(createAssistant), use(createArtifacts), use(createGraphRunner)];
   const [playbooks, costs] = [use(createStartedPlaybooks), use(createTurnCosts)];
+  const findLocalPin = use(createLocalChoice);
 
   /** By the id of its record or its document. */
   function findOwn(accountId: string, strategyId: string) {
@@ -78,7 +80,9 @@ export function createStrategies({ use }: ServiceContext) {
       request: Omit<TurnRequest, "purpose">,
     ): Promise<OrchestrateResult> {
       requireReview(strategyId);
-      const asked = { ...request, purpose: "review", redaction: "always" } as const;
+      // The page names no reviewers, so nobody could tell that vendors are among them.
+      const pin = findLocalPin(request.accountId);
+      const asked = { ...request, pin, purpose: "review", redaction: "always" } as const;
       return assistant.askPanel(asked, REVIEWERS, async (panel) => {
         const running = runReview(panel.questions, panel.candidates, panel.prompt, panel.present);
         costs.watch(request.accountId, turnId, running, panel.booked);
@@ -90,8 +94,9 @@ export function createStrategies({ use }: ServiceContext) {
     /** From the reviewers' reading alone up to a full answer of each. */
     async estimate(strategyId: string, request: Omit<TurnRequest, "purpose">): Promise<ReviewEstimate> {
       requireReview(strategyId);
+      const pin = findLocalPin(request.accountId);
       // A draft that may never be sent. A team's rules hold all the same, and may refuse it.
-      const draft = { ...request, purpose: "review", appliesPolicies: false, isOnlyPlanned: true };
+      const draft = { ...request, pin, purpose: "review", appliesPolicies: false, isOnlyPlanned: true };
       const { candidates } = (await assistant.planPanel(draft, REVIEWERS)).route;
       const inputTokens = estimateTokens(request.prompt.length);
       const centsFor = (outputTokens: number) =>

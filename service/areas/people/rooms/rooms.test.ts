@@ -76,6 +76,20 @@ test("a model answers, groups and extracts from the room's notes, and an aside l
   expect(scene.cloud.db.serialize().toString("latin1")).not.toMatch(/Really\?|Between us/);
 });
 
+test("a room's summary goes with a note that it may repeat, and stays when a newer one goes", async () => {
+  const { user, path } = await openRoom();
+  const write = async (content: string) => (await user.post(`${path}/entries`, { content })).body.entry.id;
+  const readSummary = async () => (await user.get(`${path}/ambient`)).body.synthesis;
+  const secret = await write("The party for Ines is on Friday");
+  scene.vendors.answerNext("It is about a party for Ines.");
+  await user.post(`${path}/ambient/refresh`, { endpoints });
+  scene.cloud.clock.now += 1_000;
+  await user.delete(`${path}/entries/${await write("Fine")}`);
+  expect(await readSummary()).toBe("It is about a party for Ines.");
+  await user.delete(`${path}/entries/${secret}`);
+  expect(await readSummary()).toBeNull();
+});
+
 test("a model reads who wrote each note and when", async () => {
   const { user, teamId, path } = await openRoom();
   const ben = await scene.newUser();

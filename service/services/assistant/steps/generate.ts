@@ -42,9 +42,9 @@ export interface Generated extends StepResult {
   readonly answer: TurnAnswer;
 }
 
-/** A question without any context gets no date either. */
+/** A question without any context gets no date either. Whoever checks an answer needs the day that its author knew. */
 const knowsDay = ({ layers, purpose }: Turn) =>
-  layers.length > 0 || purpose === "routine" || purpose === "agent";
+  layers.length > 0 || ["routine", "agent", "verification"].includes(purpose);
 
 const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed" } as const;
 

@@ -13,6 +13,7 @@ import { isPartOfConversation, outboundText } from "../../../lib/chat/outbound.t
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import {
+  useConversation,
   useConversationSettings,
   useConversationState,
   useModelNames,
@@ -34,7 +35,7 @@ export default function Estimates() {
   const input = usePageState((state) => state.input);
   const prefs = usePageState((state) => state.prefs);
   const behaviorId = usePageState((state) => state.activeBehavior?.id);
-  const sessionId = usePageState((state) => state.conversation.id);
+  const conversation = useConversation();
   const projectId = projectsStore((state) => state.activeProject?.id);
   const modelPin = usePageState((state) => settleModelPin(state, settings));
   const pin = settings.model ?? modelPin;
@@ -57,7 +58,7 @@ export default function Estimates() {
       ? {
           input: draft || ((lastQuestion && outboundText(lastQuestion, privacy)?.trim()) ?? ""),
           prompt_options: injectionOptions(settings, prefs, projectId),
-          session_id: sessionId,
+          session_id: conversation.id,
           behavior_id: behaviorId,
           quick_toggles: defaultQuickToggles(),
         }
@@ -65,6 +66,7 @@ export default function Estimates() {
   );
 
   const earlierFiles = listFilesToResend({
+    conversation,
     settings,
     privacy,
     plan: { attachments, injectContext: prefs.injectContext },

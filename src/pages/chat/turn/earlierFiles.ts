@@ -6,7 +6,8 @@ import type { ChatMessage, SentFile } from "../../../lib/chat/messages.ts";
 import type { Turn } from "./turn.ts";
 
 /** A turn, or the draft of one. */
-interface Asked extends Pick<Turn, "settings" | "privacy" | "earlierMessages" | "laterMessages"> {
+interface Asked
+  extends Pick<Turn, "conversation" | "settings" | "privacy" | "earlierMessages" | "laterMessages"> {
   readonly plan: { readonly attachments: readonly Attachment[]; readonly injectContext: boolean };
 }
 
@@ -37,18 +38,34 @@ const questionsWithFiles = (turn: Asked) =>
 const mayLeave = (file: Attachment, { _privacy }: ChatMessage, { privacy }: Asked) =>
   privacy === "private" ? !isBinaryAttachment(file) : _privacy !== "private";
 
-/** Those that go along once more: the newest that fit beside the question's own, but for what the service has kept. */
+/**
+ * Those that go along once more: the newest that fit beside the question's own, but for what the service has kept. A text
+ * takes the place of the earlier one of its name, as it does at the service.
+ */
 export function listFilesToResend(turn: Asked, kept = listKept(turn)): Attachment[] {
   const chosen: Attachment[] = [];
-  for (const message of questionsWithFiles(turn).toReversed())
+  const [earlier, { messages }] = [turn.earlierMessages(), turn.conversation.getState()];
+  // Of a question that was stopped, has failed or was asked in another mode, it has kept nothing: under that name, it still
+  // has an earlier version.
+  const isKept = (message: ChatMessage, name: string) =>
+    kept.includes(name) && earlier[earlier.indexOf(message) + 1]?.kept_files?.includes(name);
+  // One that was asked again for another model has brought its files the first time.
+  const placeOf = ({ id, repeats }: ChatMessage) =>
+    messages.findIndex((message) => message.id === (repeats ?? id));
+  const newestFirst = questionsWithFiles(turn).toSorted((one, other) => placeOf(other) - placeOf(one));
+  const newer = new Set(turn.plan.attachments.map(({ name }) => name));
+  for (const message of newestFirst) {
     for (const file of message.attachments ?? []) {
-      if (!isAtHand(file) || kept.includes(file.name) || !mayLeave(file, message, turn)) continue;
+      if (!isAtHand(file) || isKept(message, file.name) || !mayLeave(file, message, turn)) continue;
+      if (newer.has(file.name) && !isBinaryAttachment(file)) continue;
       const all = [...turn.plan.attachments, ...chosen];
       const fits =
         all.length < ATTACHMENT_LIMITS.maxFiles &&
         totalSize([...all, file]) <= ATTACHMENT_LIMITS.maxTotalMib * MIB;
       if (fits && !all.some(({ dataUrl }) => dataUrl === file.dataUrl)) chosen.push(file);
     }
+    for (const { name } of message.attachments ?? []) newer.add(name);
+  }
   // Vendors get no names of pictures: "the first photo" is the one that came first.
   const sent = questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments);
   return chosen.sort((one, other) => sent.indexOf(one) - sent.indexOf(other));

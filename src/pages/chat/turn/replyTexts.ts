@@ -99,7 +99,10 @@ export function replyNotices(reply: OrchestrateResult): Line[] {
 /** The notice above the thread. That another model stands in for the chosen one is told once, not with each answer. */
 export function findNotice(reply: OrchestrateResult, lastModel: string | null): string | undefined {
   const isTold = lastModel !== null && reply.model_switched?.new_vendor === lastModel;
-  return replyNotices(isTold ? { ...reply, model_switched: undefined } : reply).at(-1)?.[1];
+  const told = isTold ? { ...reply, model_switched: undefined } : reply;
+  const texts = replyNotices(told).map(([, text]) => text);
+  // Why another one stood in stays above what that one lacks: a key or a balance may wait for the user.
+  return reply.unsearched ? texts.slice(-2).join("\n") : texts.at(-1);
 }
 
 function driftLine({ model_calls: calls }: OrchestrateResult): string {

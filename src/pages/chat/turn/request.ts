@@ -1,5 +1,6 @@
 /** Builds the body of a turn. A field that is undefined here is absent on the wire. */
 import type { OrchestrateRequest, PrefsOverride, PromptOptions } from "#common/chat/wire.ts";
+import { isBinaryAttachment } from "../../../lib/chat/attachments.ts";
 import { contextPinRequestFields } from "../../../lib/chat/contextPins.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
@@ -117,6 +118,10 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
   const { page, plan, privacy } = turn;
   const options = promptOptions(turn, texts.systemPrompt);
   const asWritten = plan._skipPreview && privacy !== "private";
+  // The service has them from the first time. Kept once more, a text would take the place of a version that came later.
+  const later = listLaterFiles(turn);
+  const isOutdated = plan.attachments.some((file) => !isBinaryAttachment(file) && later.includes(file.name));
+  const keepsFiles = privacy === "smart" && !isOutdated;
   return {
     prompt: texts.prompt,
     ...turn.name(),
@@ -137,10 +142,8 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
     verify_level: loadVerificationPrefs().verify_level,
     stream: true,
     compact: page.host?.isCompactDisabled() ? false : undefined,
-    attachment_memory: privacy === "smart" ? true : undefined,
+    attachment_memory: keepsFiles ? true : undefined,
     retain_attachments:
-      privacy === "smart" && page.getState().keepOriginalFiles && plan.attachments.length > 0
-        ? true
-        : undefined,
+      keepsFiles && page.getState().keepOriginalFiles && plan.attachments.length > 0 ? true : undefined,
   };
 }

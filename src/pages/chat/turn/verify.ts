@@ -62,6 +62,7 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
           text: await openRedactor(turn).messageText(answer, privacy),
           model: answer.model as string,
         },
+        web_search: plan.webSearch,
       },
       { privacyMode: privacy },
     );

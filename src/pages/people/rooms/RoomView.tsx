@@ -112,13 +112,17 @@ export function RoomView({
     if (!added) return reload();
     if (added.length > 0) setData((all) => addNew(all, added));
   });
-  useEventStream<RoomActivityEvent>(activityUrl(room.id), (event) => {
+  const isLive = useEventStream<RoomActivityEvent>(activityUrl(room.id), (event) => {
     if (event && isOfSpace(event)) return;
     // Notes that were moved or grouped are old ones. Without a connection that went unheard.
     if (event ? !ADDING_ACTIVITIES.has(event.kind) : hasConnected.current) hasChangedBefore.current = true;
     hasConnected.current = true;
     catchUp();
   });
+  // The space's page may have made the connection before the room was opened.
+  useEffect(() => {
+    if (isLive) hasConnected.current = true;
+  }, [isLive]);
   function append(...added: RoomEntry[]) {
     setOwn((before) => addNew(before, added));
     catchUp();

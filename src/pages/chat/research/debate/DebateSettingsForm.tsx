@@ -169,9 +169,9 @@ function Participants({
           <span>{names.get(id) ?? id}</span>
           <Select
             aria-label="Role for this participant"
-            value={settings.roles.get(id) ?? ""}
+            value={settings.roles[id] ?? ""}
             options={[["", "No role"], ...roles.map((role) => [role.id, role.name] as const)]}
-            onPick={(role) => onChange({ roles: new Map(settings.roles).set(id, role) })}
+            onPick={(role) => onChange({ roles: { ...settings.roles, [id]: role } })}
           />
           <IconButton
             label={`Remove ${id}`}

@@ -20,7 +20,7 @@ export interface DebateSettings {
   domain: "" | "code" | "legal" | "strategy" | "general";
   participants: string[];
   /** By model id, so that a participant who is removed and added again has the same role. */
-  roles: ReadonlyMap<string, string>;
+  roles: Readonly<Record<string, string>>;
   /** These three as typed. */
   costCeiling: string;
   participantsMin: string;
@@ -36,7 +36,7 @@ export const DEFAULT_DEBATE_SETTINGS: DebateSettings = {
   rawMode: false,
   domain: "",
   participants: [],
-  roles: new Map(),
+  roles: {},
   costCeiling: "",
   participantsMin: "2",
   participantsMax: "4",
@@ -56,7 +56,7 @@ export function buildDebateRequest(
 
   if (strategy === "policy") return { ...shared, strategy, domain: settings.domain, maxRounds };
   if (strategy === "manual") {
-    const participants = settings.participants.map((id) => ({ id, role: settings.roles.get(id) ?? null }));
+    const participants = settings.participants.map((id) => ({ id, role: settings.roles[id] ?? null }));
     return { ...shared, strategy, participants, maxRounds };
   }
   const ceiling = readAmount(costCeiling, { min: 0 });
