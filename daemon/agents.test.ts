@@ -461,3 +461,24 @@ test("an agent outlasts answers without a word, as long as its model goes on aft
   expect(results[1]).toContain("nothing was done");
   expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "completed" }]);
 });
+
+test("an agent that does what its user has allowed is not said to wait for them", async () => {
+  await daemon.connect("openai");
+  await daemon.connect("perplexity");
+  const steps = [
+    { tool: "read_context_memory", input: { query: "geese" } },
+    { tool: "search_web", input: { query: "geese" } },
+  ];
+  // The search goes on for as long as the test looks.
+  daemon.answerWith(({ turns }) =>
+    turns.at(-1)?.content.includes("Search the web for:")
+      ? new Promise<string>(() => {})
+      : JSON.stringify(steps.shift()),
+  );
+  const { runId } = await start("What do geese eat?");
+  await vi.waitFor(async () => expect((await agents.deviceApprovals()).approvals).toHaveLength(1));
+  await agents.deviceDecide({ runId, approve: true });
+  expect((await agents.deviceRuns({})).runs).toMatchObject([{ runId, status: "running" }]);
+  await daemon.client.request("WORK_RUN_STOP", { runId });
+  await finished();
+});

@@ -141,6 +141,8 @@ export function createAgents(options: {
       },
     });
     run.status = "running";
+    // The window asks at once, and what was allowed can take a minute.
+    stored.put(run.runId, run);
     return answer;
   }
 

@@ -104,6 +104,13 @@ export function isTraceOf({ terms, figures }: FactTrace, wording: string, key: s
   return terms.length > 0 && sizes.includes(terms.length) && terms.every((term) => said.has(term));
 }
 
+/**
+ * Whether a statement with the words of this trace is another fact by its numbers: "My son is 9" after "My son is 8". A date
+ * that was added to a fact without numbers makes no other one.
+ */
+export const hasOtherFigures = ({ figures }: FactTrace, statement: string, key: string): boolean =>
+  figures !== undefined && !["", figuresOf(statement)].some((own) => figures === hashTerm(key, own));
+
 /** What `detectStatement` compares. Made once for each turn, however many facts there are. */
 export function readTurn(turn: SaidTurn) {
   const [question, answer] = [indexTermsOf(turn.question), indexTermsOf(turn.answer)];

@@ -412,6 +412,38 @@ test("a picture that a tool has read, or that was refused, does not end a sessio
   expect(vendors.questions.at(-1)?.raw).toMatch(/is left out.*Never mind/);
 });
 
+test("where the service chooses the model, what a tool has read ends no session with models that can't read it", async () => {
+  // Registrations are limited by the minute.
+  cloud.clock.now += 60_000;
+  const user = await register(cloud, "reader@example.org");
+  await user.post("/v1/byok/lend", { endpoints: { deepseek: { api_key: TEST_KEY } } });
+  const headers = { authorization: `Bearer ${(await user.post("/v1/api-keys")).body.key}` };
+  const askAny = (...messages: object[]) =>
+    cloud.request("http://127.0.0.1:4000/v1/messages", {
+      method: "POST",
+      headers,
+      body: JSON.stringify({ model: "corvane/auto", max_tokens: 1_000, tools: [TOOL], messages }),
+    });
+  const say = (...content: object[]) => ({ role: "user", content });
+  const question = { type: "text", text: "What does it show?" };
+  for (const [type, media_type, data] of [
+    ["image", "image/png", "iVBORw0KGgo="],
+    ["document", "application/pdf", PDF],
+  ]) {
+    const file = { type, source: { type: "base64", media_type, data } };
+    const called = { role: "assistant", content: [call("toolu_1")] };
+    const read = { ...result("toolu_1"), content: [file] };
+    expect((await askAny(say(question), called, say(read))).status).toBe(200);
+    expect(vendors.questions.at(-1)).toMatchObject({
+      vendor: "deepseek",
+      raw: expect.stringContaining("is left out"),
+    });
+    // A first question is refused for its own. The program then sends it again in front of the next one.
+    expect((await askAny(say(file))).status).toBe(400);
+    expect((await askAny(say(file), say(question))).status).toBe(200);
+  }
+});
+
 test("a picture that another model was shown does not end a chat in OpenAI's form with one that sees none", async () => {
   const image_url = { url: "data:image/png;base64,iVBORw0KGgo=" };
   const content = [

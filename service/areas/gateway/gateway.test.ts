@@ -1350,7 +1350,7 @@ async function callWithNumber(program: keyof typeof MODELS, vendor: keyof typeof
 }
 
 test("a team's limit on an answer's length holds in every form", async () => {
-  const [owner, { id, key }] = [await newUser(), await newUser()];
+  const [owner, { id, key, post }] = [await newUser(), await newUser()];
   const { team } = (await owner.post("/v1/teams", { name: "Team" })).body;
   cloud.use(createAccountPeople).members.add(team.id, id, "member");
   await owner.put(`/v1/teams/${team.id}/locked-fields`, { max_tokens: 321 });
@@ -1362,11 +1362,15 @@ test("a team's limit on an answer's length holds in every form", async () => {
   const contents = [{ parts: [{ text: "Hi" }] }];
   const generationConfig = { topK: 3 };
   await send(`/v1beta/models/${MODELS.google}:generateContent`, { contents, generationConfig }, headers);
+  // Also for a model that the service has chosen.
+  await post("/v1/account/preferences", { favorite_vendors: ["anthropic"] });
+  await send("/v1/messages", { model: "corvane/auto", max_tokens: 999, messages }, headers);
   expect(vendors.questions.map(({ body }) => body)).toMatchObject([
     { max_tokens: 321 },
     { max_completion_tokens: 32_321 },
     { max_completion_tokens: 99 },
     { generationConfig: { topK: 3, maxOutputTokens: 321 } },
+    { max_tokens: 321 },
   ]);
 });
 

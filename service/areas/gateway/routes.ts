@@ -145,7 +145,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     const { passed } = FORMS[form];
     const privacyMode = readProgramMode(c, preferences.get(accountId));
     const sent = privacyMode === "private" ? keepFilesHere(raw, body, passed) : raw;
-    const mediaFiles = findMediaFiles(sent);
+    const mediaFiles = findMediaFiles(sent, body, passed);
     let hidden = { json: sent, length: 0 };
     const continuation = continuations.open(accountId, form, body);
     const reached = await findKeys(accountId, model);

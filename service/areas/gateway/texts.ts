@@ -15,7 +15,14 @@ import {
 } from "../../services/assistant/screening/requestTexts.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { PlainMessage } from "../../services/conversations/readable.ts";
-import { type Json, numberOf, type PassedDialect, readText, type StreamedKind } from "./dialects/dialect.ts";
+import {
+  type Json,
+  numberOf,
+  type PassedDialect,
+  readText,
+  records,
+  type StreamedKind,
+} from "./dialects/dialect.ts";
 import { type ReceivedEvent, withData } from "./eventStream.ts";
 import {
   createArgumentsRevealer,
@@ -65,13 +72,29 @@ export function readConversation(
 const MEDIA_TYPE =
   /"(?:media_type|mimeType)"\s*:\s*"((?:image|application)\/[^"]{1,80})"|(?<!\\)"data:([^;"]{1,80});base64,|"data:([^;"]{1,80});base64,[\w+/]{5000}/g;
 
-/** What kinds of pictures and documents the request brings. */
-export const findMediaFiles = (json: string): MediaFile[] =>
+const listMediaFiles = (json: string): MediaFile[] =>
   [...json.matchAll(MEDIA_TYPE)].map(([, named, inAddress, inText]) => ({
     name: "",
     mediaType: named ?? inAddress ?? inText ?? "",
     base64: "",
   }));
+
+/**
+ * What kinds of pictures and documents the request brings. Programs send them with every further question, also those that a
+ * tool has read. So only a first question needs a model that reads its own.
+ */
+export function findMediaFiles(
+  json: string,
+  body: Json,
+  { conversation: { field, answerRole } }: PassedDialect,
+): MediaFile[] {
+  const files = listMediaFiles(json);
+  const messages = records([body[field]].flat());
+  const hasBegun = messages.some(({ role, type }) => role === answerRole || type === "function_call");
+  const isEarlier =
+    files.length > 0 && (hasBegun || listMediaFiles(JSON.stringify(messages.at(-1) ?? {})).length === 0);
+  return isEarlier ? files.map((file) => ({ ...file, isEarlier })) : files;
+}
 
 /** How the program reads an answer. */
 export interface Expected {

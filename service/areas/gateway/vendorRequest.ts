@@ -79,28 +79,28 @@ const RECKON_AFTERWARDS: readonly VendorId[] = ["anthropic", "openai", "xai", "d
 
 /**
  * Of thoughts and answer together. A program has set its limit for the model that it names: another one that answers in its
- * place, and thinks first, would use it up without a word.
+ * place, and thinks first, would use it up without a word. `cap` is a team's, and holds for all of it: an answer that is
+ * passed on as it comes is cut nowhere else.
  */
-function findLimit(form: Form, body: Json, candidate: KeyedCandidate, limits: readonly unknown[]) {
+function findLimit(form: Form, body: Json, candidate: KeyedCandidate, given: unknown, cap?: number) {
   const model = modelOf(candidate);
-  const given = limits.filter((limit) => typeof limit === "number");
-  const maxTokens = given.length > 0 ? Math.min(...given) : undefined;
+  const maxTokens = typeof given === "number" ? given : undefined;
   const isForAnother =
     RECKON_AFTERWARDS.includes(model.vendor) && !asText(body.model).endsWith(model.modelId);
-  const limit = isForAnother ? settingsFor(model, { maxTokens }).limit : maxTokens;
+  const wanted = isForAnother ? settingsFor(model, { maxTokens }).limit : maxTokens;
+  const limit = cap ? Math.min(wanted ?? cap, cap) : wanted;
   return form === "chat" ? fitLimit({ model, isStream: body.stream === true }, limit) : limit;
 }
 
-/** `cap` is a team's. */
 function limitAnswer(json: string, form: Form, body: Json, candidate: KeyedCandidate, cap?: number): string {
   if (form === "generate") {
     if (!cap) return json;
     const settings = asRecord(readField(json, "generationConfig"));
-    const maxOutputTokens = findLimit(form, body, candidate, [settings.maxOutputTokens, cap]);
+    const maxOutputTokens = findLimit(form, body, candidate, settings.maxOutputTokens, cap);
     return setField(json, "generationConfig", { ...settings, maxOutputTokens });
   }
   const field = findLimitField(form, candidate.connection.vendor, body);
-  const limit = findLimit(form, body, candidate, [body[field], cap]);
+  const limit = findLimit(form, body, candidate, body[field], cap);
   return limit === undefined || limit === body[field] ? json : setField(json, field, limit);
 }
 

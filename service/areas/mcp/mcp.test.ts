@@ -500,3 +500,22 @@ test("what its user has corrected, withdrawn or deleted comes back by a program 
   const { memories } = (await user.get("/v1/tesk/memory?status=active")).body;
   expect(memories).toMatchObject([{ body: ruth }]);
 });
+
+test("a program's newer figure is remembered once its user has deleted or withdrawn the old one", async () => {
+  const user = await scene.newUser();
+  const keep = (fact: string) =>
+    scene.cloud
+      .use(createMemoryTools)
+      .call("remember_fact", { accountId: user.id, program: "editor" }, { fact });
+  const findNewest = async () => (await user.get("/v1/tesk/memory?limit=1")).body.memories[0].id;
+  const [first, second, third] = [15, 16, 17].map(
+    (version) => `The user's project uses Postgres ${version}.`,
+  ) as [string, string, string];
+  const kept = "The fact is in the user's memory.";
+  expect(await keep(first)).toBe(kept);
+  await user.delete(`/v1/tesk/memory/${await findNewest()}`);
+  expect(await keep(second)).toBe(kept);
+  await user.post(`/v1/tesk/memory/${await findNewest()}/withdraw`);
+  expect(await keep(third)).toBe(kept);
+  for (const old of [first, second]) expect(await keep(old)).toContain("decides");
+});

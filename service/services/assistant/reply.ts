@@ -123,8 +123,10 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   const unread = (turn.mediaFiles ?? []).filter(
     (file) => (model && !canRead(model, file)) || (file.isEarlier && refused.includes(file.name)),
   );
-  // As with a picture that its model never got: nobody could tell from the answer that a stand-in has looked nothing up.
+  // As with a picture that its model never got: nobody could tell from the answer that a stand-in has looked nothing up. Where
+  // several answer, whoever has the last word stands in for nobody, and the others may have searched.
   const isUnsearched =
+    answer.mode === "single" &&
     route.settings.webSearch &&
     !route.ignored.includes("web_search") &&
     model !== undefined &&

@@ -3,6 +3,7 @@ import { hash } from "node:crypto";
 import type { RetiredFact } from "#common/memory.ts";
 import {
   detectStatement,
+  hasOtherFigures,
   isTraceOf,
   type QuotedTurn,
   quoteInForce,
@@ -212,14 +213,21 @@ export function createRetiredWordings({ use }: ServiceContext) {
 
     /**
      * Whether a statement says what a memory says no more: it was corrected, withdrawn or deleted, or has expired. One that
-     * says more besides counts too, as its user is only asked.
+     * says more besides counts too, as its user is only asked. One with other numbers is news.
      */
     isPast(accountId: string, statement: string): boolean {
       const all = scopes.listReadable(accountId);
       const terms = [...tellingTermsOf(statement).keys()].map(revisedTerm);
       const said = readTurn({ question: statement, answer: "" });
-      const tests = createTests(all, all)(search.findAnyByTerms(all, terms, MAX_CANDIDATES));
-      return tests.some(({ isStatedIn }) => isStatedIn(said));
+      const listTests = createTests(all, all);
+      return search.findAnyByTerms(all, terms, MAX_CANDIDATES).some((row) => {
+        if (!listTests([row]).some(({ isStatedIn }) => isStatedIn(said))) return false;
+        const key = store.traceKeyOf(row.scope_id);
+        const traces =
+          store.stateOf(row).remains?.traces ??
+          listWordings(store.listStates(row)).map((wording) => traceFact(wording, "", key));
+        return traces.some((trace) => !hasOtherFigures(trace, statement, key));
+      });
     },
 
     /**

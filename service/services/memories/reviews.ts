@@ -199,7 +199,10 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     const { proposed, evidence } = candidate;
     if (!candidate.isCorrection || evidence.source_type !== "conversation") return;
     if (retiredWordings.isDeleted(row.account_id, textOfMemory(proposed))) return;
-    const alone = standAlone(proposed, evidence);
+    // As if the chat had been read after the deletion: no chat adds to a team's memory. The project may have gone, too.
+    const isOwn = !scopes.isShared(proposed.scope) && scopes.isReadable(row.account_id, proposed.scope);
+    const own = { type: "individual", id: row.account_id, projectId: null } as const;
+    const alone = { ...standAlone(proposed, evidence), scope: isOwn ? proposed.scope : own };
     const change = { accountId: row.account_id, action: "conversation", rationale: "" };
     const { id: memoryId } = store.insert(alone, change);
     const left: Candidate = { ...candidate, memoryId, isCorrection: false, proposed: alone };

@@ -17,6 +17,7 @@ import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
+import { openChatStore } from "../../lib/stores/openChat.ts";
 import { currentEncryptionSalt, followEncryptionMode } from "../../lib/vault/encryptionMode.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { clearVendorKeys, getVendorKeys } from "../../lib/vault/vendorKeys.ts";
@@ -52,6 +53,20 @@ describe("when a turn does not go well", () => {
     await chat.user.click(chat.box());
     await chat.user.keyboard("{Enter}");
     await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    expect(chat.turns()).toHaveLength(1);
+  });
+
+  test("who leaves while a first question is prepared is led back to it", async () => {
+    const goOn = chat.hold("POST /v1/primary/prepare");
+    const page = chat.open();
+    await chat.type("Slow question [[say: Good day.]]");
+    await chat.user.keyboard("{Enter}");
+    const id = await chat.thread();
+    page.unmount();
+    expect(openChatStore.getState().id).toBe(id);
+    goOn();
+    chat.open(`?thread=${id}`);
+    await screen.findByText("Good day.");
     expect(chat.turns()).toHaveLength(1);
   });
 
@@ -388,6 +403,26 @@ describe("when a turn does not go well", () => {
       await chat.ask("Third");
       expect(contextOfLastTurn()).toEqual(half);
       await waitFor(async () => expect(await chat.stored()).toEqual([...half, "Third", "Three."]));
+    },
+  );
+
+  test.each(["break", "stall"] as const)(
+    "the half of an answer stays where the next try gets less far, by a %s, until one is whole",
+    async (ending) => {
+      const halves = ["Question", "Half of a long answer", "Half"];
+      chat.vendors.answerNext({ text: "Half of a long answer", ending: "break" }, { text: "Half", ending });
+      chat.open();
+      await chat.ask("Question");
+      await press("Retry");
+      await screen.findByText("Half");
+      if (ending === "stall") await press("Stop generating");
+      await waitFor(async () => expect(await chat.stored()).toEqual(halves));
+      screen.getByText("Half of a long answer");
+      // Who has stopped an answer is offered no "Retry".
+      if (ending === "stall") return;
+      chat.vendors.answerNext("All of it");
+      await press("Retry");
+      await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "All of it"]));
     },
   );
 

@@ -321,6 +321,24 @@ describe("sending", () => {
     expect(asked).toEqual(["gpt-6-luna", "gpt-6-luna", "gpt-5.4-mini", "gpt-5.4-mini"]);
   });
 
+  test("a model that was asked one question again answers no later one on the next device", async () => {
+    chat.addVendorKeys("openai", "anthropic");
+    chat.open();
+    await chat.ask("Write a poem");
+    await press("try another model");
+    await press(/^GPT-6 Luna/i);
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    const id = await chat.thread();
+    cleanup();
+    sessionStorage.clear();
+    localStorage.removeItem(`dw_cs_${id}`);
+    chat.open(`?thread=${id}`);
+    await screen.findAllByText("Write a poem");
+    await chat.ask("And a title");
+    const asked = chat.vendors.questions.map(({ vendor }) => vendor);
+    expect(asked).toEqual(["anthropic", "openai", "anthropic"]);
+  });
+
   test.each([
     ["after an answer that is saved nowhere", "Incognito", "Hello"],
     ["after a failure", "Smart", "Hello [[refuse]]"],

@@ -20,6 +20,8 @@ const AGENT_HUB_TABS = [
   { value: "approvals", label: "Waiting for you" },
 ] as const;
 
+type Tab = (typeof AGENT_HUB_TABS)[number]["value"];
+
 const REFRESH_EVERY_MS = 10_000;
 
 export default function Agents() {
@@ -31,7 +33,9 @@ export default function Agents() {
     loading,
     reload,
   } = useLoad(() => agentRequests.loadOverview(wantedRun), { revision: wantedRun });
-  const [tab, setTab] = useState<(typeof AGENT_HUB_TABS)[number]["value"]>("campus");
+  const [picked, setPicked] = useState<{ tab: Tab; run: string | undefined }>();
+  // A notice leads to its run also while another tab is open.
+  const tab = picked && picked.run === wantedRun ? picked.tab : "campus";
   const [error, setError] = useState("");
   const [decidingIds, setDecidingIds] = useState<string[]>([]);
   const [decided, setDecided] = useState<ApprovalDecisionResult>();
@@ -79,7 +83,13 @@ export default function Agents() {
       <PageIntro title="Agents" action={spend}>
         Agents work on a goal for you and stop to ask before anything that saves, sends or spends.
       </PageIntro>
-      <Tabs label="Agents" value={tab} options={tabs} onPick={(next) => setTab(next)} panelId={panelId} />
+      <Tabs
+        label="Agents"
+        value={tab}
+        options={tabs}
+        onPick={(next) => setPicked({ tab: next, run: wantedRun })}
+        panelId={panelId}
+      />
       {loadError && (
         <AlertLine onRetry={reload}>{explainAfter("Could not load agents")(loadError)}</AlertLine>
       )}

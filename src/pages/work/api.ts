@@ -1,5 +1,5 @@
 /** Every request of the agents, routines and project work pages. */
-import type { AgentChange, AgentsOverview, agentsApi, Decision } from "#common/api/work/agents.ts";
+import type { AgentChange, AgentRun, AgentsOverview, agentsApi, Decision } from "#common/api/work/agents.ts";
 import type { FeedbackSignal, routinesApi } from "#common/api/work/routines.ts";
 import type { IntakeForm, NewConnection, NewForm, NewWorkflow, setupApi } from "#common/api/work/setup.ts";
 import type {
@@ -80,10 +80,15 @@ export const agentRequests = {
       ...RUN_TIMEOUT,
     }),
   stop: (runId: string) => call("POST /v1/agents/runs/:runId/stop", { params: { runId } }),
-  /** A run that a page has just started has no id there yet. */
-  async stopRunsOf(agentId: string) {
+  /**
+   * A run that a page has just started has no id there yet, and is known by its goal: the same agent can do a task meanwhile.
+   * Without a goal, all of the agent's runs end.
+   */
+  async stopRunsOf(agentId: string, goal?: string) {
     const { runs } = await call("GET /v1/agents/runs/active");
-    await Promise.all(runs.flatMap((run) => (run.agentId === agentId ? agentRequests.stop(run.runId) : [])));
+    const isMeant = (run: AgentRun) =>
+      run.agentId === agentId && (goal === undefined || goal.trim().startsWith(run.title));
+    await Promise.all(runs.flatMap((run) => (isMeant(run) ? agentRequests.stop(run.runId) : [])));
   },
   listSaved: async () => listOf((await call("GET /v1/agents/definitions")).definitions),
   create: (body: AgentChange & { name: string; instructions: string }) =>

@@ -236,6 +236,14 @@ test("a stand-in that can't search the web says so", async () => {
   expect((await ask("google")).body).not.toHaveProperty("unsearched");
 });
 
+test("in a debate, a judge without web search stands in for nobody", async () => {
+  const user = await scene.newUser();
+  const endpoints = keysFor("openai", "mistral");
+  const { body } = await user.ask({ mode: "debate", endpoints, prompt_options: { web_search: true } });
+  expect(body).toMatchObject({ mode: "debate", vendor: "mistral" });
+  expect(body).not.toHaveProperty("unsearched");
+});
+
 test("nobody pays for what takes the place of a free model, unless their own chain names it", async () => {
   const user = await scene.newUser();
   const free = "openrouter:google/gemma-4-31b-it:free";

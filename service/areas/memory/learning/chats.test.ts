@@ -779,6 +779,27 @@ test("a newer statement goes on waiting when the memory that it contradicts is d
   expect(await listTexts(user)).toEqual([said]);
 });
 
+test("what somebody's own chat has told stays theirs when the team's memory that it contradicts is deleted", async () => {
+  const [ada, ben] = [await scene.newUser(), await scene.newUser()];
+  const { team } = (await ada.post("/v1/teams", { name: "Harbour" })).body;
+  scene.cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  const { project } = (await ada.post(`/v1/teams/${team.id}/projects`, { name: "Quay" })).body;
+  const ofProject = { scope_type: "project", scope_id: project.id };
+  const id = await remember(ada, "The crane lifts nine tonnes", ofProject);
+  const [session_id, newer] = [`own-${chats++}`, "the crane lifts ten tonnes"];
+  const question = `I think ${newer}.`;
+  await ben.ask({ prompt: question, session_id, turn_idx: 0, prompt_options: { project_id: project.id } });
+  await uploadConversation(ben, { id: session_id, question, projectId: project.id });
+  scene.vendors.learn(() => fact(newer, { relation: "contradicts", known: 1 }));
+  await rest();
+  expect(await listReviews(ben)).toMatchObject([{ scopeType: "team", candidate: { targetMemoryId: id } }]);
+  await ada.delete(`/v1/tesk/memory/${id}`);
+  const [review] = await listReviews(ben);
+  expect(review).toMatchObject({ scopeType: "individual", candidate: { content: newer } });
+  await ben.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision: "approve" });
+  expect([await listTexts(ada), await listTexts(ben)]).toEqual([[], [newer]]);
+});
+
 test("a statement also contradicts what the model was shown beside another one", async () => {
   const user = await scene.newUser();
   await remember(user, "I play the viola");

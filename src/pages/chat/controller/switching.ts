@@ -1,6 +1,7 @@
 /** Which conversation the page shows: a new one, or one that history holds. */
 
 import { findLastAsked, isFromHere, pinOfAnswer } from "#common/chat/lastAsked.ts";
+import { turnsOf } from "#common/chat/mergeMessages.ts";
 import { localStore } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
@@ -108,6 +109,17 @@ export function followPickedModel(
   changeSettings(conversation, { storedPick, ...(!keepsPick && { model, modelOptions: {} }) });
 }
 
+/**
+ * The model that has the conversation, for a device that knows only its messages. One that was asked a question again, as by
+ * "try another model", answers no later one.
+ */
+function findUsualModel(messages: readonly ChatMessage[]): string | null {
+  const last = findLastAsked(messages);
+  if (last?.vendor === "ollama") return last.model || null;
+  const own = turnsOf(messages).filter(([question]) => !question?.repeats);
+  return findLastAsked(own.flat())?.model || null;
+}
+
 /** What is typed meanwhile stays a draft of this conversation. */
 async function waitForConnection(page: ChatPage, conversation: Conversation, isWanted: () => boolean) {
   conversation.setState({ notice: "This conversation opens as soon as there is a connection." });
@@ -137,7 +149,7 @@ export async function loadStoredMessages(
     if (!conversation.continues) conversation.storedIds = new Set(messages.map(({ id }) => id));
     const { usualModel } = conversation.getState().settings;
     // On another device only the messages tell which model the conversation has.
-    if (!usualModel) changeSettings(conversation, { usualModel: findLastAsked(messages)?.model || null });
+    if (!usualModel) changeSettings(conversation, { usualModel: findUsualModel(messages) });
     // What was set for all devices is no pick for a chat that a model on this computer has answered.
     const staysHere = nameConversation(conversation.id, messages).answered_here;
     if (staysHere && readConversationSettings(conversation.id).model === undefined)

@@ -5,7 +5,7 @@
 import { useEffect } from "react";
 import { NavigationType, useLocation, useNavigationType, useSearchParams } from "react-router";
 import { asRecord } from "#common/normalise.ts";
-import { isForHistory, storableMessages } from "../../../lib/chat/outbound.ts";
+import { isForHistory, isPartOfConversation } from "../../../lib/chat/outbound.ts";
 import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { keepOpenChat } from "../../../lib/stores/openChat.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
@@ -90,11 +90,14 @@ export function useChatAddress(): void {
     };
   }, [page, conversation]);
 
-  // One that no history gets can't be opened again after a reload.
+  // One that no history gets can't be opened again after a reload. A question is kept here before it has left.
   const canReturn = useConversationState(
     ({ phase, messages }) =>
       phase === "opening" ||
-      messages.some((message) => storableMessages([message], isHistoryEncrypted()).length > 0),
+      messages.some(
+        (message) =>
+          isForHistory(message, isHistoryEncrypted()) && (phase !== "idle" || isPartOfConversation(message)),
+      ),
   );
   const hasOnlyCopy = useConversationState(({ messages }) =>
     messages.some((message) => !isForHistory(message, isHistoryEncrypted())),

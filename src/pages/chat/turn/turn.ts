@@ -8,6 +8,7 @@ import {
   isForHistory,
   isPartOfConversation,
   nameConversation,
+  wasFiltered,
   withoutFiltered,
   withoutRepeated,
 } from "../../../lib/chat/outbound.ts";
@@ -29,6 +30,15 @@ import type { ChatPage } from "../state/page.ts";
 export type Turn = ReturnType<typeof createTurn>;
 
 const usagesOf = (messages: readonly ChatMessage[]) => messages.flatMap(({ usage }) => usage ?? []);
+
+/**
+ * One that broke off or was stopped itself takes the place of no half that has more of the answer. What the vendor's filter
+ * has ended gets no further.
+ */
+const takesPlaceOf = (half: ChatMessage, answer: ChatMessage): boolean =>
+  !(answer.interrupted || answer.canceled) ||
+  wasFiltered(answer) ||
+  answer.content.length >= half.content.length;
 
 /** The settings are those of the moment the run starts: a change while it runs holds for the next turn. */
 export function createTurn(page: ChatPage, conversation: Conversation, plan: TurnPlan, signal: AbortSignal) {
@@ -114,7 +124,9 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       // The stream tells it with the first word. An answer that is stopped or breaks off never gets the rest of its details.
       const { context_meta } = conversation.getState().messages.findLast(({ id }) => id === answerId) ?? {};
       const isFinished = !fields.error && !fields._streaming;
-      const halves = isFinished ? listHalves(conversation, plan.id) : [];
+      const halves = listHalves(conversation, plan.id).filter(
+        (half) => isFinished && takesPlaceOf(half, { ...fields, role: "assistant" }),
+      );
       const earlier = fields._streaming ? [] : [...spentBefore, ...usagesOf(halves)];
       const answer = {
         ...(context_meta && { context_meta }),

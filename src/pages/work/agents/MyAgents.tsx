@@ -159,7 +159,8 @@ export function MyAgents({ overview, advanced, onChanged }: MyAgentsProps) {
                 {isRunning && (
                   <StopButton
                     agent={agent.name}
-                    stop={() => agentRequests.stopRunsOf(agent.id)}
+                    // Its own runs have no goal, unlike the tasks that it may be doing.
+                    stop={() => agentRequests.stopRunsOf(agent.id, isRunningHere ? "" : undefined)}
                     report={{ setError, onStopped: onChanged }}
                   />
                 )}

@@ -18,7 +18,7 @@ export function useAgentRunner(setError: (text: string) => void, onRan: () => Pr
   const [goal, setGoal] = useDraft<string>("agent-goal", "");
   const [quote, setQuote] = useState<AgentQuote>();
   const [result, setResult] = useState<AgentRun>();
-  const [runningId, setRunningId] = useState("");
+  const [started, setStarted] = useState({ id: "", goal: "" });
   const running = useReportedAction(setError, explainAfter("Agent run failed"));
   const estimating = useReportedAction(setError, (failure) => {
     setQuote(undefined);
@@ -27,12 +27,12 @@ export function useAgentRunner(setError: (text: string) => void, onRan: () => Pr
   return {
     ...{ agentId, setAgentId, goal, setGoal, quote, result, setResult },
     isRunning: running.busy,
-    runningId,
+    started,
     stopReport: { setError, onStopped: onRan },
     estimate: () => estimating.run(async () => setQuote(await agentRequests.quote(agentId))),
     run: () =>
       running.run(async () => {
-        setRunningId(agentId || GENERAL_AGENT_ID);
+        setStarted({ id: agentId || GENERAL_AGENT_ID, goal });
         setResult(undefined);
         setResult(await agentRequests.run(agentId, goal));
         await onRan();
@@ -107,8 +107,8 @@ export function RunAgentTab({
           </Button>
           {runner.isRunning && (
             <StopButton
-              agent={blueprints.find(({ id }) => id === runner.runningId)?.name ?? "General agent"}
-              stop={() => agentRequests.stopRunsOf(runner.runningId)}
+              agent={blueprints.find(({ id }) => id === runner.started.id)?.name ?? "General agent"}
+              stop={() => agentRequests.stopRunsOf(runner.started.id, runner.started.goal)}
               report={runner.stopReport}
             />
           )}

@@ -1,4 +1,5 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { Link } from "react-router";
 import { expect, onTestFinished, test } from "vitest";
 import { writeUnseen } from "#common/testing/writeUnseen.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -62,6 +63,27 @@ test("an agent that was paused, and then lost its schedule, can be resumed", asy
   );
 });
 
+test("a notice leads to its run also while another tab is open, and after its room was closed", async () => {
+  const { account, vendors } = await startTestService({ env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY } });
+  const fields = { name: "Keeper", instructions: "Feed the geese." };
+  const { id } = (await account.post("/v1/agents/definitions", fields)).body.definition;
+  vendors.answerNext('{"answer": "They had barley."}');
+  const { runId } = (await account.post(`/v1/agents/definitions/${id}/run`)).body;
+  renderPage(
+    <>
+      <Link to={`/?run=${runId}`}>Keeper has finished</Link>
+      <Agents />
+    </>,
+  );
+  await press("My agents", "tab");
+  await press("Keeper has finished", "link");
+  await screen.findByText("They had barley.");
+  await press("Close");
+  await waitFor(() => expect(screen.queryByText("They had barley.")).toBeNull());
+  await press("Keeper has finished", "link");
+  await screen.findByText("They had barley.");
+});
+
 test("a half-finished edit overwrites nothing that another device has saved since, unless the user says so", async () => {
   const { account } = await startTestService();
   const fields = { name: "Keeper", instructions: "Feed the geese." };
@@ -121,6 +143,34 @@ test("a run that another device has started is stopped on its agent's card and i
   await expect
     .poll(async () => (await account.get("/v1/agents")).body)
     .toMatchObject({ pendingApprovals: [], runs: [{ status: "cancelled" }, {}, {}] });
+});
+
+test("who stops the run that they have just started ends no task that the same agent does meanwhile", async () => {
+  const { account, vendors, settle } = await startTestService({
+    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY },
+  });
+  const work = "/v1/work-management";
+  const { project } = (await account.post("/v1/projects", { title: "Farm" })).body;
+  const { item } = (await account.post(`${work}/projects/${project.id}/items`, { title: "Feeds" })).body;
+  vendors.answerNext({ text: "Never", ending: "stall" }, { text: "Never", ending: "stall" });
+  const askedForTask = vendors.nextQuestion();
+  const order = { execution_policy: { modelSelection: "auto" }, idempotency_key: "once" };
+  const { execution } = (await account.post(`${work}/items/${item.id}/execute`, order)).body;
+  await askedForTask;
+
+  renderPage(<Agents />);
+  await press("Run an agent", "tab");
+  const goal = await screen.findByLabelText("What should it do?");
+  fireEvent.change(goal, { target: { value: "Sum up my week" } });
+  const askedHere = vendors.nextQuestion();
+  await press("Run");
+  await askedHere;
+  await press("Stop General agent");
+  await screen.findByText(/cancelled/);
+  await settle();
+  const { executions } = (await account.get(`${work}/items/${item.id}`)).body;
+  expect(executions).toMatchObject([{ execution_status: "running" }]);
+  await account.post(`${work}/items/${item.id}/executions/${execution.attempt_id}/stop`);
 });
 
 test("whoever lets their team read an answer sees all of it, also what drawn Markdown would hide", () => {

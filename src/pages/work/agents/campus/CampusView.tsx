@@ -126,9 +126,9 @@ export function CampusView({ overview, queue, report }: CampusViewProps) {
   const [search, setSearch] = useSearchParams();
   const openRunId = search.get("run");
   const openRun = (run: string | undefined) => setSearch(run ? { run } : {}, { replace: true });
-  const [chosenId, setChosenId] = useState<string>();
-  const selectedId =
-    chosenId ?? rooms.find(({ runs }) => runs.some(({ runId }) => runId === openRunId))?.id ?? "";
+  const [chosenId, setChosenId] = useState("");
+  // The address comes first: a notice leads to another room than the one that was chosen before.
+  const selectedId = rooms.find(({ runs }) => runs.some(({ runId }) => runId === openRunId))?.id ?? chosenId;
   function setSelectedId(id: string) {
     setChosenId(id);
     openRun(undefined);
@@ -178,7 +178,10 @@ export function CampusView({ overview, queue, report }: CampusViewProps) {
             <CampusRoomDetail
               room={selected}
               openRunId={openRunId}
-              onOpenRun={openRun}
+              onOpenRun={(run) => {
+                setChosenId(selectedId);
+                openRun(run);
+              }}
               onClose={() => setSelectedId("")}
               report={report}
             />
