@@ -1121,6 +1121,27 @@ describe("sending", () => {
     expect(chat.vendors.questions.at(-1)?.turns[3]?.content).toBe(`You work at ${firm}.`);
   });
 
+  test("nor does it where the encrypted chat was left and opened again meanwhile", async () => {
+    await enablePrivateMode("the first passphrase");
+    chat.addVendorKeys("openai");
+    installEntityModel();
+    const say = (question: string, answer: string, _privacy?: string) => [
+      { role: "user", content: question, _privacy },
+      { role: "assistant", content: answer, _privacy },
+    ];
+    const messages = [
+      ...say("I work at Acme", "Good to know.", "private"),
+      ...say("Where do I work?", "You work at Acme."),
+    ];
+    await saveChatConversation({ conversationId: "stored", messages });
+    chat.open("?thread=stored");
+    await screen.findByText("You work at Acme.");
+    await chat.ask("Shorter");
+    const [told, , , answered] = chat.vendors.questions.at(-1)?.turns ?? [];
+    const [firm = "none"] = /\[ORG_\d+\]/.exec(told?.content ?? "") ?? [];
+    expect(answered?.content).toBe(`You work at ${firm}.`);
+  });
+
   test("what was said in private stays out of history, also where a later Smart answer repeats it", async () => {
     installEntityModel();
     chat.open();
@@ -1234,6 +1255,29 @@ describe("sending", () => {
     expect(asked[1]).toMatch(/Has mara@example\.org paid\?$/);
   });
 
+  test("so does an account number, also after a reload, and no password", async () => {
+    const [shop, bank] = ["DE89370400440532013000", "DE02120300000000202051"];
+    const page = chat.open();
+    await attach("transfers.csv", "text/csv", `${shop},40 euros\nPassword: Rye!77`);
+    await chat.ask(`What went to ${shop}? Not to ${bank}. Password: Rye!77`);
+    const asked = chat.vendors.questions[0];
+    expect(asked?.turns.at(-1)?.content).toMatch(
+      new RegExp(`What went to ${shop}\\? Not to \\[NUMBER_\\d+\\]\\. Password: \\[ENTITY_\\d+\\]$`),
+    );
+    expect(asked?.raw).toContain(`${shop},40 euros`);
+    expect(asked?.raw).not.toContain("Rye!77");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText(/^What went to/);
+    await chat.ask(`And when to ${shop}?`);
+    const [, token = "none"] =
+      /And when to (\[NUMBER_\d+\])/.exec(chat.vendors.questions[1]?.raw ?? "") ?? [];
+    expect(chat.vendors.questions[1]?.raw).toContain(`${token},40 euros`);
+  });
+
   test("a hidden address has the name of the question in a memory too, and in a table after a reload", async () => {
     await remember(chat.account, "The geese of mara@example.org are grey");
     const page = chat.open();
@@ -1308,6 +1352,16 @@ describe("sending", () => {
     const raw = chat.vendors.questions.at(-1)?.raw;
     expect(raw).toContain("Ducks first");
     expect(raw).not.toContain("Geese first");
+  });
+
+  test("a phone number that stands in an attached PDF reaches the model as typed, and any other does not", async () => {
+    chat.open();
+    const bill = await makePdf("Calls to +44 7700 900456: 3 minutes", { compress: false });
+    await attach("bill.pdf", "application/pdf", new Uint8Array(bill));
+    await chat.ask("How long did I call +44 7700 900456? And +44 7700 900999?");
+    await chat.ask("Was +44 7700 900456 dear?");
+    expect(chat.vendors.questions[0]?.raw).toMatch(/did I call \+44 7700 900456\? And \[PHONE_\d+\]\?/);
+    expect(chat.vendors.questions[1]?.raw).toContain("Was +44 7700 900456 dear?");
   });
 
   test("a file goes along with later questions while it is at hand, and is named once it is gone", async () => {

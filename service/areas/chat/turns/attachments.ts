@@ -3,10 +3,11 @@ import type { TurnBody } from "#common/api/chat.ts";
 import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { decodeText } from "#common/decodeText.ts";
 import { PICTURE_HEAD, readPictureType } from "#common/pictureType.ts";
+import { replacePlaceholders } from "#common/redaction/pseudonyms.ts";
 import { PdfError, type PdfReader, readPdfText } from "#node/documents/pdfText.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { badRequest, Refusal } from "../../../errors.ts";
-import type { TextFile } from "../../../services/assistant/types.ts";
+import type { TextFile, TurnRequest } from "../../../services/assistant/types.ts";
 import { bufferOf } from "../../../services/heavyWork/movedBytes.ts";
 import { MAX_CHARACTERS, tooLong } from "../../../services/heavyWork/tasks.ts";
 
@@ -78,4 +79,24 @@ export async function addPdfTexts(reader: PdfReader, files: readonly MediaFile[]
   // They would wait for each other anyway, and decoding all at once would hold up everybody.
   for (const file of files) read.push(await withText(file, reader));
   return read;
+}
+
+/**
+ * What the device has replaced in the question and a PDF says too stands as typed again. The PDF goes to the vendor as it is,
+ * and no model finds "[PHONE_001]" there. A device sees to that itself for attached texts, but can't read this one.
+ */
+export function nameAsInPdfs(request: TurnRequest): TurnRequest {
+  const { standIns = {}, mediaFiles = [], messages, prompt } = request;
+  const read = mediaFiles.map(({ text = "" }) => text.toLowerCase());
+  const isRead = (value: string) => read.some((text) => text.includes(value.toLowerCase()));
+  const [open, hidden] = [new Map<string, string>(), new Map<string, string>()];
+  for (const [token, value] of Object.entries(standIns)) (isRead(value) ? open : hidden).set(token, value);
+  if (open.size === 0) return request;
+  const write = (text: string) => replacePlaceholders(text, (token) => open.get(token));
+  return {
+    ...request,
+    prompt: write(prompt),
+    messages: messages?.map((message) => ({ ...message, content: write(message.content) })),
+    standIns: Object.fromEntries(hidden),
+  };
 }

@@ -23,7 +23,7 @@ import { createEvents } from "../../../services/events.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
-import { addPdfTexts } from "./attachments.ts";
+import { addPdfTexts, nameAsInPdfs } from "./attachments.ts";
 import { createBoardQuestions } from "./boardQuestions.ts";
 import { createConfirmations } from "./confirmations.ts";
 import { createEstimates } from "./estimates.ts";
@@ -107,7 +107,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   async function readWholeRequest(body: TurnBody, caller: Caller): Promise<TurnRequest> {
     const request = addOriginals(readTurnRequest(body, caller), body);
     const mediaFiles = await addPdfTexts(limits.placeOf(caller.accountId), request.mediaFiles);
-    return { ...request, mediaFiles };
+    return nameAsInPdfs({ ...request, mediaFiles });
   }
 
   const showPlan = (accountId: string, body: TurnBody, route: Pick<Route, "expectedUsd" | "decision">) => ({

@@ -5,16 +5,21 @@ import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { type Detection, detect } from "#common/redaction/redaction.ts";
 
-/**
- * Every other detail, such as a key or an account number, is an "ENTITY" to a model. A rule of the account can block each
- * of these, so the service knows them too.
- */
+/** A rule of the account can block each of these, so the service knows them too. */
 const GROUPS = new Map([
   ["email_address", "EMAIL"],
   ["phone_number", "PHONE"],
   ["us_ssn", "SSN"],
   ["credit_card", "CARD"],
 ]);
+
+/** What the service hides in attached texts too, at every level: an "ENTITY" to a model. Any other number is a "NUMBER". */
+const SECRET_IDS = new Set(
+  detectorsOf("credentials")
+    .flat()
+    .map(({ id }) => id),
+);
+const groupOf = (id: string) => GROUPS.get(id) ?? (SECRET_IDS.has(id) ? "ENTITY" : "NUMBER");
 
 /** By their owners, the texts that come again with each question: searching a long chat takes seconds. */
 const searched = new WeakMap<object, readonly Detection[]>();
@@ -34,7 +39,7 @@ export function detectPiiByPattern(
     word: text.slice(start, end),
   });
   return [
-    ...formed.map((found) => toEntity(GROUPS.get(found.rule.id) ?? "ENTITY", found)),
+    ...formed.map((found) => toEntity(groupOf(found.rule.id), found)),
     ...known.find(text).map((found) => toEntity("ENTITY", found)),
   ];
 }

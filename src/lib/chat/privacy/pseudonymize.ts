@@ -46,8 +46,12 @@ const PSEUDONYM_GROUPS = new Map([
   ["PHONE", "PHONE"],
   ["SSN", "SSN"],
   ["CARD", "CARD"],
+  ["NUMBER", "NUMBER"],
   ["ENTITY", "ENTITY"],
 ]);
+
+/** What the service leaves as it is in an attached text. */
+const OPEN_GROUPS = ["EMAIL", "PHONE", "SSN", "CARD", "NUMBER"];
 
 export const shouldPseudonymize = (entity: NamedEntity): boolean =>
   PSEUDONYM_GROUPS.has(entity.entity_group) && !isWellKnown(entity);
@@ -80,14 +84,14 @@ const findEntities = (
   ).filter(({ word }) => word.trim());
 
 /**
- * What stays as it is typed: what the user lets through, and an address or a phone number that stands in a text which goes
- * along. No model finds "[EMAIL_001]" there. A secret is hidden in that text too.
+ * What stays as it is typed: what the user lets through, and an address or a number that stands in a text which goes along,
+ * such as a bank's list. No model finds "[EMAIL_001]" there. A secret is hidden in that text too.
  */
 function createOpenTest({ excludedWords, listOpenTexts }: PseudonymizeOptions) {
   let texts: readonly string[] | undefined;
   return ({ word, entity_group }: NamedEntity): boolean => {
     if (excludedWords?.has(word)) return true;
-    if (!listOpenTexts || !["EMAIL", "PHONE"].includes(entity_group)) return false;
+    if (!listOpenTexts || !OPEN_GROUPS.includes(entity_group)) return false;
     texts ??= listOpenTexts().map((text) => text.toLowerCase());
     return texts.some((text) => text.includes(word.toLowerCase()));
   };

@@ -10,7 +10,7 @@ import type { Conversation } from "./conversation.ts";
 const PRIVATE_WORD = "[private]";
 
 /** Also with the ending of a genitive, as in "Annas". The longest come first, so that "Ann Lee" is found before "Ann". */
-const patternOf = (words: readonly string[]) => {
+export const patternOf = (words: readonly string[]) => {
   const escaped = words.toSorted((a, b) => b.length - a.length).map(escapeRegExp);
   return new RegExp(`(?<![\\p{L}\\p{N}])(?:${escaped.join("|")})(?!\\p{L}{2}|\\p{N})`, "gu");
 };

@@ -5,7 +5,13 @@ import { fromBase64, toBase64 } from "#ui/helpers/base64.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { asTakenAlong, isUnanswered, outboundText } from "../../../lib/chat/outbound.ts";
+import {
+  asTakenAlong,
+  isPartOfConversation,
+  isUnanswered,
+  outboundText,
+} from "../../../lib/chat/outbound.ts";
+import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import {
   pseudonymizeByPattern,
   redactLocallyFailClosed,
@@ -14,6 +20,7 @@ import {
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listBlockedPhrases, listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
+import { patternOf } from "../state/forHistory.ts";
 import { isAtHand, listFilesToResend } from "./earlierFiles.ts";
 import type { Turn } from "./turn.ts";
 
@@ -46,6 +53,39 @@ export function createRedactor(
   const byPattern = async (text: string, owner?: ChatMessage) =>
     (await pseudonymizeByPattern(text, { ...options, listOpenTexts, owner })).pseudonymized;
 
+  /** For what was said in private, and for all that leaves in private mode. */
+  async function closedText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
+    const text =
+      outboundText(message, privacy) ??
+      conversation.redactedTexts.get(message) ??
+      (await failClosed(message.content));
+    conversation.redactedTexts.set(message, text);
+    return text;
+  }
+
+  /** What this device has hidden in private turns, with its placeholders, unless an open question says it too. */
+  async function findPrivateWords(): Promise<ReadonlyMap<string, string>> {
+    const { messages } = conversation.getState();
+    const closed = messages.filter((one) => one._privacy === "private" && isPartOfConversation(one));
+    const sent = await Promise.all(closed.map((message) => closedText(asTakenAlong(message), "private")));
+    const tokens = new Set<string>(sent.join("\n").match(PLACEHOLDER));
+    const words = new Map<string, string>();
+    for (const [token, word] of conversation.reversalMap) if (tokens.has(token)) words.set(word, token);
+    if (words.size === 0) return words;
+    const asked = messages.filter(({ role, _privacy }) => role === "user" && _privacy !== "private");
+    const said = asked.map(({ content }) => content).join("\n");
+    for (const word of said.match(patternOf([...words.keys()])) ?? []) words.delete(word);
+    return words;
+  }
+  let privateWords: ReturnType<typeof findPrivateWords> | undefined;
+  async function hidePrivateWords(text: string): Promise<string> {
+    privateWords ??= findPrivateWords();
+    const words = await privateWords;
+    return words.size > 0
+      ? text.replace(patternOf([...words.keys()]), (word) => words.get(word) ?? word)
+      : text;
+  }
+
   return {
     failClosed,
     byPattern,
@@ -53,18 +93,13 @@ export function createRedactor(
     /** An earlier message as it may leave in the given mode: what was replaced once doesn't follow a turn later. */
     async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
       const { content, _wireText, role } = message;
-      if (privacy !== "private" && message._privacy !== "private") {
-        if (role === "user" && _wireText !== undefined) return _wireText;
-        // In an answer, the service has put back what it had hidden in memories and earlier chats, and the page the names
-        // that private mode had: no pattern finds these again.
-        return byPattern(_wireText ?? content, message);
-      }
-      const text =
-        outboundText(message, privacy) ??
-        conversation.redactedTexts.get(message) ??
-        (await failClosed(content));
-      conversation.redactedTexts.set(message, text);
-      return text;
+      if (privacy === "private" || message._privacy === "private") return closedText(message, privacy);
+      if (role === "user") return _wireText ?? byPattern(content, message);
+      // In an answer, the service has put back what it had hidden in memories and earlier chats, and the page the names
+      // that private mode had: no pattern finds these again.
+      const text = await byPattern(_wireText ?? content, message);
+      // One that comes from history, was rewritten or chosen from several is known only as the page shows it.
+      return _wireText === undefined ? hidePrivateWords(text) : text;
     },
   };
 }

@@ -91,8 +91,8 @@ function prefsOverride(pin: string | null, { privacy }: Turn): PrefsOverride | u
 const MOST_STAND_INS = 500;
 
 /**
- * The contact details that this device has replaced in what leaves. They are for the service alone, and only where it gets
- * them with the chat that it saves: nothing that was said in private, and none where it can't read the chat.
+ * The contact details and numbers that this device has replaced in what leaves. They are for the service alone, and only
+ * where it gets them with the chat that it saves: nothing that was said in private, and none where it can't read the chat.
  */
 function listStandIns({ conversation, plan, privacy }: Turn, { prompt, context }: OutboundTexts) {
   if (privacy !== "smart" || !plan.saveHistory || isHistoryEncrypted()) return undefined;
@@ -103,7 +103,7 @@ function listStandIns({ conversation, plan, privacy }: Turn, { prompt, context }
   // A pasted list of customers has tens of thousands: those of the question come first, and the search ends with the last.
   for (const token of new Set(sent)) {
     if (found.length === MOST_STAND_INS) break;
-    const value = /^\[(?:EMAIL|PHONE)_/.test(token) && conversation.reversalMap.get(token);
+    const value = /^\[(?:EMAIL|PHONE|SSN|CARD|NUMBER)_/.test(token) && conversation.reversalMap.get(token);
     if (value && said.includes(value)) found.push([token, value]);
   }
   return found.length > 0 ? Object.fromEntries(found) : undefined;
