@@ -229,6 +229,7 @@ test("an answer is checked: its links against the given ones, and by another mod
   expect(full.trace.map(({ label }) => label)).toEqual(["Answer", "Verify"]);
   expect(daemon.questions.slice(-2).map(({ protocol }) => protocol)).toEqual(["openai", "anthropic"]);
   expect(full.usage.inputTokens).toBe(2_000);
+  expect(daemon.questions.at(-1)?.turns.at(-1)?.content).toContain("Today is ");
 });
 
 test("personal details are hidden from the vendor and back in the answer; local only lets nothing out", async () => {

@@ -1,6 +1,6 @@
 /** The backup that the guide for operators describes: taken while people write, and restored elsewhere. */
 import { execFile } from "node:child_process";
-import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -12,6 +12,15 @@ import { openServiceDatabase } from "./serviceData.ts";
 import { createEncryption } from "./services/encryption.ts";
 import { createErasure } from "./services/erasure.ts";
 import { register, startTestCloud, WEB } from "./testing/testCloud.ts";
+
+/** What the guide gives `sqlite3` behind the database's name, with another folder for the copy. */
+function readSteps(folder: string): string[] {
+  const guide = readFileSync(join(import.meta.dirname, "../docs/operating.md"), "utf8");
+  const [, given = ""] = /sqlite3 \S+((?:[\s\\]+"[^"]+")+)/.exec(guide) ?? [];
+  return Array.from(given.matchAll(/"([^"]+)"/g), ([, step = ""]) =>
+    step.replace("/var/backups/corvane", folder),
+  );
+}
 
 test("a backup that was taken during writes restores every row that was saved before it", async () => {
   const cloud = startTestCloud();
@@ -34,13 +43,8 @@ test("a backup that was taken during writes restores every row that was saved be
   })();
   await pause(100);
 
-  const guide = readFileSync(join(import.meta.dirname, "../docs/operating.md"), "utf8");
-  const [, given = ""] = /sqlite3 \S+((?:[\s\\]+"[^"]+")+)/.exec(guide) ?? [];
-  const steps = Array.from(given.matchAll(/"([^"]+)"/g), ([, step = ""]) =>
-    step.replace("/var/backups/corvane", folder),
-  );
   const before = saved.length;
-  await promisify(execFile)("sqlite3", [cloud.db.name, ...steps]);
+  await promisify(execFile)("sqlite3", [cloud.db.name, ...readSteps(folder)]);
   isDone = true;
   await writer;
   copyFileSync(join(cloud.folder, "master.key"), join(folder, "master.key"));
@@ -76,6 +80,24 @@ test("a backup that was taken during writes restores every row that was saved be
   );
   expect(saved.slice(0, before).filter((title) => !titles.includes(title))).toEqual([]);
   expect(restored.use(createEncryption).decrypt(ada.id, sealed)).toBe("The gate sticks.");
+});
+
+test("the system's tool makes the copy although it is older than the service's engine and can't read all tables", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-older-tool-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [file, copies] = [join(folder, "cloud.sqlite"), join(folder, "copies")];
+  mkdirSync(copies);
+  const db = openDatabase(folder, "cloud.sqlite");
+  db.exec(`CREATE TABLE accounts (id TEXT); CREATE INDEX accounts_by_id ON accounts (id);
+    INSERT INTO accounts VALUES ('ada@example.org')`);
+  db.close();
+  // An operator that came with a later version reads like this to an earlier one.
+  const bytes = readFileSync(file, "latin1");
+  expect(bytes).toContain("ON accounts (id)");
+  writeFileSync(file, bytes.replace("ON accounts (id)", "ON accounts (>>)"), "latin1");
+
+  await promisify(execFile)("sqlite3", [file, ...readSteps(copies)]);
+  expect(readFileSync(join(copies, "cloud.sqlite"), "latin1")).toContain("ada@example.org");
 });
 
 test("a deletion during a backup leaves the disk once that has read on, and keeps nobody waiting for it", async () => {

@@ -199,7 +199,12 @@ export const chatApi = {
   "POST /v1/orchestrate/instructions": {
     access: "account",
     maxBodyBytes: PROMPT_BODY_BYTES,
-    body: z.object({ ...contextFields, prompt: z.string().max(MAX_PROMPT_LENGTH) }),
+    body: z.object({
+      ...contextFields,
+      prompt: z.string().max(MAX_PROMPT_LENGTH),
+      /** Of what was said before, the command alone that has started a playbook. */
+      context: earlierMessages,
+    }),
     reply: reply<{ instructions: Record<string, string> }>(),
   },
   /** By what is sent: `include_injection`, `strategy_id`, or else a draft. */

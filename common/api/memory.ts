@@ -15,6 +15,7 @@ import {
   type VendorMemoryEntry,
   type VendorMemoryStatus,
 } from "../memory.ts";
+import { earlierMessages } from "./chat.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import { pageLimit, saveBase } from "./schemas.ts";
 
@@ -136,6 +137,8 @@ export const memoryApi = {
     access: "account",
     body: z.object({
       question: z.string().max(100_000),
+      /** Of what was said before, the command alone that has started a playbook. */
+      context: earlierMessages,
       project_id: id.nullable(),
       time_zone: z.string().max(100).optional(),
     }),

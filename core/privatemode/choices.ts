@@ -17,6 +17,8 @@ export interface ChoiceStore {
   /** The context's own choice, else that of the default context. */
   get(contextId?: string): ProviderChoice | undefined;
   set(contextId: string | undefined, choice: ProviderChoice): void;
+  /** Those that have refused their key, or an account without credit, since they last answered. */
+  readonly refusing: Set<string>;
 }
 
 function storedChoices(filePath: string): [string, ProviderChoice][] {
@@ -38,6 +40,7 @@ export function createChoiceStore({ filePath }: { filePath?: string } = {}): Cho
   // A map, since a context may have any name.
   const choices = new Map(filePath === undefined ? [] : storedChoices(filePath));
   return {
+    refusing: new Set(),
     get: (contextId = DEFAULT_CONTEXT) => choices.get(contextId) ?? choices.get(DEFAULT_CONTEXT),
     set(contextId = DEFAULT_CONTEXT, choice) {
       choices.set(contextId, choice);
@@ -46,6 +49,17 @@ export function createChoiceStore({ filePath }: { filePath?: string } = {}): Cho
     },
   };
 }
+
+/**
+ * A request in words chooses for all modes. But one that was made in Smart mode takes no private chat from a model on this
+ * computer to a vendor.
+ */
+export const followingCommands =
+  (choices: ChoiceStore) =>
+  (choice: ProviderChoice, isForPrivateMode: boolean): void => {
+    const wouldLeave = choices.get()?.vendor === "ollama" && choice.vendor !== "ollama";
+    if (isForPrivateMode || !wouldLeave) choices.set(undefined, choice);
+  };
 
 interface Answering {
   readonly choices: ChoiceStore;
@@ -70,8 +84,10 @@ export function choosingFirstConnected(
     if (isHere) return chosen ?? { vendor: "ollama" };
     // Who picks a model and then reads that it needs a key wants that model.
     if (chosen?.vendor === newVendor) return chosen;
+    // The first vendor was never picked. Whoever connects another one after its refusal wants that one.
+    const isRefusing = chosen && !chosen.model && choices.refusing.has(chosen.vendor);
     const hasKey = chosen && (await keyring.get(chosen.vendor).catch(() => null)) !== null;
-    return hasKey ? chosen : { vendor: newVendor };
+    return hasKey && !isRefusing ? chosen : { vendor: newVendor };
   }
   return {
     ...connections,
@@ -79,6 +95,7 @@ export function choosingFirstConnected(
       const chosen = choices.get();
       const answering = await chooseAnswering(chosen, input.vendor);
       const result = await connections.set(input);
+      choices.refusing.delete(input.vendor);
       // A choice that stays is not written again: the user may have made another while the key was tried.
       if (answering !== chosen) choices.set(undefined, answering);
       return result;

@@ -13,8 +13,8 @@ import { createConversationRecall } from "../retrieval/conversationRecall.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createLiveAnswers } from "../runtime/models/liveAnswers.ts";
 import { conversation } from "../vault/testing/testDevice.ts";
-import { createChoiceStore } from "./choices.ts";
-import { createProviderKeyring } from "./keyring.ts";
+import { choosingFirstConnected, createChoiceStore } from "./choices.ts";
+import { createProviderKeyring, withKeyringSync } from "./keyring.ts";
 import { createOutgoing } from "./outgoing.ts";
 import { createPrivateModeProvider, type PrivateModeOptions } from "./provider.ts";
 import { PROVIDER_VENDORS } from "./providers.ts";
@@ -284,6 +284,34 @@ test("where a free key has used a model up, the vendor's next one answers unless
   await provider.setProviderChoice({ vendor: "google", model: "gemini-4-argon" });
   vendors.answerNext(usedUp);
   await expect(provider.dispatch({ question: "How many geese?" })).rejects.toThrow("Pick another model");
+});
+
+test("who connects another vendor after the first one's refusal is answered by it", async () => {
+  const choices = createChoiceStore();
+  const { provider, keyring } = await start({ choices });
+  const connections = withKeyringSync(
+    { set: () => Promise.reject(new Error("The daemon is stopped.")), list: vi.fn(), remove: vi.fn() },
+    keyring,
+  );
+  const { set } = choosingFirstConnected(connections, { choices, keyring, findLocalModels: async () => [] });
+  const connect = (vendor: "google" | "mistral" | "openai") => set({ vendor, credential: TEST_KEY });
+  const ask = () => provider.dispatch({ question: "How many geese?" });
+
+  await connect("openai");
+  vendors.answerNext({ status: 402 });
+  await expect(ask()).rejects.toThrow("The quota at OpenAI is used up.");
+  await connect("google");
+  expect(await ask()).toMatchObject({ vendor: "google", content: "Twelve." });
+  // It answers, so a further key changes nothing.
+  await connect("mistral");
+  expect(await ask()).toMatchObject({ vendor: "google" });
+
+  // A model that was picked stays.
+  await provider.setProviderChoice({ vendor: "google", model: "gemini-4-argon" });
+  vendors.answerNext({ status: 402 });
+  await expect(ask()).rejects.toThrow("The quota at Google is used up.");
+  await connect("mistral");
+  expect(choices.get()).toEqual({ vendor: "google", model: "gemini-4-argon" });
 });
 
 test("each refusal says what is missing, in order", async () => {

@@ -125,6 +125,7 @@ export function createPrivateModeProvider({
       if (!response.ok) {
         const text = await response.text().catch(() => "");
         const { code, message } = await (await reading).readRefusal(connection, new Response(text, response));
+        if (code === "PROVIDER_AUTH" || code === "PROVIDER_QUOTA") choices.refusing.add(connection.vendor);
         const own = readErrorReason(parseRefusal(text), connection.credential);
         // Of a busy moment the vendor knows more. Of a key and its limits it doesn't say what helps.
         const reason =
@@ -287,6 +288,7 @@ export function createPrivateModeProvider({
       });
     };
     const { received, failure } = await ask();
+    choices.refusing.delete(vendor);
     written?.flush();
     const text = hidden.reveal(received.text);
     // Who was answered here stays here, also when a key is added while Ollama is closed.

@@ -43,6 +43,8 @@ interface AccountCommands {
     {
       authenticated: boolean;
       flowActive: boolean;
+      /** The credential store has not answered yet whether somebody is signed in. */
+      isRestoring?: boolean;
       persistence: "secure-store" | "ephemeral";
       user?: { id?: string; name?: string; email?: string };
     }

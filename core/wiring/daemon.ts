@@ -1,5 +1,6 @@
 /** What the runtime daemon answers for the window: account, chat commands, projects, history and privacy. */
 import { dataPath } from "../paths.ts";
+import { followingCommands } from "../privatemode/choices.ts";
 import { createAccountSessionProvider, readAccountAccess } from "../runtime/account/accountSession.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/account/privacyDataControls.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
@@ -47,9 +48,7 @@ export function createDaemonGroup(
       // A change waits for the account.
       modelCatalogProvider: createModelCatalogProvider(createDriftwellIpcClient({ timeoutMs: 15_000 })),
       naturalCommandProvider: createNaturalCommandProvider(),
-      sharedCommandsProvider: createSharedCommandsProvider(undefined, (choice) =>
-        getChoices().set(undefined, choice),
-      ),
+      sharedCommandsProvider: createSharedCommandsProvider(undefined, followingCommands(getChoices())),
       usageDashboardProvider: createUsageDashboardProvider(undefined, () => getUsageBook().flush()),
       projectWorkspaceProvider: createProjectWorkspaceProvider(),
       conversationHistoryProvider: createConversationHistoryProvider(undefined, getSharedHistory()),

@@ -85,7 +85,7 @@ export const chat = ((services) => {
         const isForAccount = args.save_history === true && accountHistory.getsQuestions();
         const remembered =
           isAllowed && isForAccount
-            ? await services.accountMemories.recall(prompt, project)
+            ? await services.accountMemories.recall(prompt, project, messages)
             : NOTHING_REMEMBERED;
         const { vendor, modelId } = asRecord(args.model);
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";

@@ -23,7 +23,7 @@ const WINDOW_VERSION = /^\d+\.\d+\.\d+(-[a-z0-9.-]+)?$/;
 
 function webUseOf({ kind, builtin, enabled }: Record<string, unknown>): AccountEntry["webUse"] {
   if (builtin) return kind === "playbook" ? "on-request" : "stored";
-  if (isDwpKind(kind) && !enabled) return "switched-off";
+  if ((isDwpKind(kind) || kind === "persona") && !enabled) return "switched-off";
   if (kind === "policy" || kind === "guideline") return "applied";
   // The actions that it binds let chats search the web and read the memory.
   if (kind === "pack") return enabled ? "applied" : "stored";

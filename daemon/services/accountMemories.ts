@@ -2,8 +2,10 @@
  * What the account knows and an answer in the window should heed: the user's instructions for every chat, and memories.
  * The service chooses them, as for the web app's chat.
  */
+import { listLastCommand } from "#common/chat/lastCommand.ts";
 import { asRecord, capList, cutText } from "#common/normalise.ts";
 import { localTimeZone } from "#node/routines/document.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Project } from "./ownProjects.ts";
 import type { Session } from "./session.ts";
@@ -43,10 +45,15 @@ export function createAccountMemories(
 
   return {
     /** Never fails. The question goes to the account, so ask only for one that the account gets anyway. */
-    async recall(question: string, project: Project | undefined): Promise<Remembered> {
+    async recall(
+      question: string,
+      project: Project | undefined,
+      earlier: readonly Message[],
+    ): Promise<Remembered> {
       let found: Remembered = { ...NOTHING_REMEMBERED, instructions: latestInstructions };
       const project_id = project?.synced ? project.id : null;
-      const body = { question, project_id, time_zone: localTimeZone() };
+      const context = listLastCommand(earlier);
+      const body = { question, context, project_id, time_zone: localTimeZone() };
       const asked = accountService.ask("POST /v1/tesk/memory/recall", { body });
       await waitAtMost(
         PATIENCE_MS,

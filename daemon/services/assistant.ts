@@ -153,12 +153,13 @@ export function createAssistant(options: {
     const texts = [...known, ...messages.map(({ content }) => content), prompt];
     const [lasting, found, ...said] = hideTogether(texts, pseudonyms);
     // The day is added afterwards: strict redaction would hide it.
-    const system = [lasting, tellsDay && tellDay(Date.now())].filter(Boolean).join("\n\n");
+    const day = tellsDay && tellDay(Date.now());
+    const system = [lasting, day].filter(Boolean).join("\n\n");
     const earlierDays = tellsDay && tellEarlierDays(askedAt, Date.now());
     const material = [found, earlierDays].filter(Boolean).join("\n\n");
     const earlier = messages.map(({ role }, at) => ({ role, content: said[at] ?? "" }));
     const asked = said.at(-1) ?? "";
-    return { system, material, earlier, asked, reveal: pseudonyms.reveal };
+    return { system, material, day, earlier, asked, reveal: pseudonyms.reveal };
   }
 
   async function askAccount(question: Question): Promise<Answer | undefined> {
@@ -254,7 +255,7 @@ export function createAssistant(options: {
     if (purse && (!fitting || expected > leftUsd))
       throw refuseCommand("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
     const turn = await usage.startTurn(question);
-    const { system, material, earlier, asked, reveal } = hideQuestion(question);
+    const { system, material, day, earlier, asked, reveal } = hideQuestion(question);
     const { limits, release } = await usage.admit(expected, question.overLimitConfirmed === true, signal);
     const payable = { limitUsd: findStandInLimit(limits), expectedUsd: expected };
 
@@ -290,6 +291,7 @@ export function createAssistant(options: {
       onFailedCall: ({ code: _, ...call }) => call.inputTokens + call.outputTokens > 0 && book(call),
       // Once the window leaves out the oldest messages, each question begins with another one.
       ...{ system, material, keepsEarlier: messages.length < MOST_MESSAGES },
+      ...(day && { day }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
       ...(written && { onText: written.push }),

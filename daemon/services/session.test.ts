@@ -111,3 +111,21 @@ test("a keyring that is opened later gives the session back", async () => {
   isLocked = false;
   expect(await session.status()).toMatchObject({ authenticated: true, persistence: "secure-store" });
 });
+
+test("while the keyring asks for its password, nobody counts as signed out", async () => {
+  let unlock = (_: string | null) => {};
+  const kept = new Promise<string | null>((resolve) => {
+    unlock = resolve;
+  });
+  const session = createSession({
+    secrets: { ...createInMemoryKeystore(), getSecret: () => kept },
+    log: () => {},
+  });
+  expect(await session.status()).toMatchObject({ authenticated: false, isRestoring: true });
+  unlock(JSON.stringify({ origin: "https://a.example", accessToken: "ada" }));
+  expect(await session.status()).toEqual({
+    authenticated: true,
+    flowActive: false,
+    persistence: "secure-store",
+  });
+});

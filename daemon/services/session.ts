@@ -290,6 +290,8 @@ export function createSession(options: {
         authenticated: tokens !== undefined,
         flowActive: flow !== undefined,
         persistence,
+        // It may be asking for its password.
+        ...(!isRestored && !isLocked && { isRestoring: true }),
         ...(tokens?.user && { user: tokens.user }),
       };
     },

@@ -92,6 +92,8 @@ export interface QuestionOptions
   readonly system?: string;
   /** What only this question is told. */
   readonly material?: string;
+  /** As `system` tells it, for who is asked without that. */
+  readonly day?: string;
   /** Whoever can be asked, the preferred one first. At least one. */
   readonly candidates: readonly Candidate[];
   /** Nobody has picked the model, so the vendor's next one may answer where the key can't ask it without billing. */

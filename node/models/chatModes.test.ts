@@ -158,10 +158,13 @@ test.each(CHAT_MODES.filter((mode) => mode !== "auto"))(
 test("another model verifies the answer, and sees nothing of the conversation", async () => {
   vendors.answerNext("Because.", '{"verdict": "high", "score": 90}');
   const messages = [{ role: "user", content: "Earlier" }];
-  const turn = await run("single", { verifyLevel: "full", system: "Be brief.", messages });
+  const day = "Today is Monday, 4 January 2027.";
+  const turn = await run("single", { verifyLevel: "full", system: "Be brief.", messages, day });
   expect(turn).toMatchObject({ content: "Because.", modelId: "A", verification: { score: 90 } });
   expect(vendors.questions.at(-1)).toMatchObject({ model: "B", system: "" });
   expect(vendors.questions.at(-1)?.raw).not.toContain("Earlier");
+  // But it knows what "next Friday" means.
+  expect(lastQuestion()).toContain(day);
 });
 
 test("what a model on this computer has answered alone, also in another's place, is reviewed on this computer", async () => {

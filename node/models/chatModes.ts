@@ -249,7 +249,11 @@ export async function conductTurn(turn: TurnQuestion): Promise<TurnAnswer> {
     question: turn.prompt,
     answer: answer.text,
     given: `${turn.system ?? ""}\n${turn.material ?? ""}`,
-    review: async (text) => (await run.ask("Verify", reviewer, text, { last: true, alone: true })).text,
+    async review(text) {
+      // Whoever knows no date takes the one that follows from "next week" for an error.
+      const told = [turn.day, text].filter(Boolean).join("\n\n");
+      return (await run.ask("Verify", reviewer, told, { last: true, alone: true })).text;
+    },
   });
   return {
     content: answer.text,

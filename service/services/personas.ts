@@ -97,13 +97,18 @@ export function createPersonas({ use }: ServiceContext) {
         withAvatar(accountId, persona),
       ),
 
-    /** The built-in one, when none was chosen or the chosen one is gone. */
+    /** The built-in one, when none was chosen, or the chosen one is gone or switched off. */
     getActive(accountId: string): Persona {
       const chosen = records.find<{ id: string }>(accountId, ACTIVE);
-      return (chosen && find(accountId, chosen.id)) ?? DEFAULT_PERSONA;
+      if (!chosen || artifacts.findOwn(accountId, chosen.id, KIND)?.enabled === false) return DEFAULT_PERSONA;
+      return find(accountId, chosen.id) ?? DEFAULT_PERSONA;
     },
-    activate: (accountId: string, { id }: Pick<Persona, "id">): void =>
-      records.put(accountId, ACTIVE, { id }),
+    /** Whoever chooses one that is switched off wants it on. */
+    activate(accountId: string, { id }: Pick<Persona, "id">): void {
+      const own = artifacts.findOwn(accountId, id, KIND);
+      if (own && !own.enabled) artifacts.setEnabled(own, true);
+      records.put(accountId, ACTIVE, { id });
+    },
     setAvatar: (accountId: string, { id }: Persona, ref: string): void =>
       records.put(accountId, AVATAR, { ref }, id),
 

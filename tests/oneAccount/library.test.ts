@@ -154,6 +154,21 @@ test("a persona that is edited in the window changes the web app's profile", asy
   expect((await browser.get("/v1/corvane/personas")).text).toMatch(/Captain.*Say ahoy/);
 });
 
+test("a persona that the window keeps as a draft answers no longer, until it is chosen again", async () => {
+  const { browser, library, listOwn, open, askOnWeb } = await openLibrary();
+  const pirate = { name: "Pirate", description: "Say arr." };
+  const { id } = (await browser.post("/v1/corvane/personas", pirate)).body;
+  const choose = () => browser.post(`/v1/corvane/personas/${id}/activate`);
+  await choose();
+  expect(await askOnWeb()).toMatch(/Say arr/);
+  const [persona = BRIEF] = await listOwn();
+  await (await open(persona))({ status: "draft" });
+  expect((await library.get(persona)).webUse).toBe("switched-off");
+  expect(await askOnWeb()).not.toMatch(/Say arr/);
+  await choose();
+  expect(await askOnWeb()).toMatch(/Say arr/);
+});
+
 test("this computer's artifacts stay beside the account's, whose copy answers offline and goes at sign-out", async () => {
   const { library, list, listOwn, listOnWeb, browser, daemon, line, signIn, signOut } = await openLibrary({
     signedIn: false,

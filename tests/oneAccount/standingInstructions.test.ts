@@ -121,3 +121,18 @@ test("each setting for every answer reaches the web app's models, the window's a
   await askProgram("/v1/chat/completions", { model: "mistral", messages: [{ role: "user", content: "Hi" }] });
   expect([vendors.questions.at(-1)?.turns.at(-1)?.content, lastSystem()]).toEqual(["Hi", ""]);
 });
+
+test("a playbook that works over several messages goes on in the window, too", async () => {
+  const { browser, daemon } = await startSignedIn();
+  await browser.post("/v1/templates/playbook-bug-hunt/install");
+  await daemon.connect();
+  const messages = [
+    { role: "user" as const, content: "/capability playbook-bug-hunt The lamp flickers" },
+    { role: "assistant" as const, content: "When does it flicker?" },
+  ];
+  await createChatRuntimeProvider(daemon.client).send({
+    ...{ sessionId: "s", prompt: "At night", messages, mode: "single", verifyLevel: "off" },
+    ...{ contextEnabled: true, saveHistory: true },
+  });
+  expect(daemon.questions.at(-1)?.system).toContain("List three possible causes");
+});

@@ -48,6 +48,8 @@ export const commands = {
         confirmed: boolean(),
         expectedRevision: optional(number()),
         idempotencyKey: optional(text(1, 90)),
+        /** The change was asked for in Private mode. */
+        isForPrivateMode: optional(boolean()),
       }),
       result: object({
         status: literal("completed", "conflict"),

@@ -17,6 +17,10 @@ test.each([
   ],
   [{ flowActive: true, user: { name: "Ada" } }, { state: "signing-in" }],
   [{}, { state: "signed-out" }],
+  [
+    { authenticated: false, isRestoring: true },
+    { state: "unavailable", persistence: "none" },
+  ],
   [new Error("gone"), { state: "unavailable", persistence: "none", message: "gone" }],
 ])("status %#", async (reply, expected) => {
   const { client } = createTestClient({ AUTH_STATUS: reply });

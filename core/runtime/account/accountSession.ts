@@ -13,6 +13,8 @@ const SIGN_OUT_TIMEOUT_MS = 20_000;
 const SERVICE_TIMEOUT_MS = 15_000;
 
 const KEPT_SIGN_IN = "You stay signed in on this computer.";
+const NOT_READ_YET =
+  "Your sign-in can't be read yet. If your system asks for its keyring's password, enter it.";
 const MESSAGES = {
   "signed-in": "Signed in until Corvane Desktop closes.",
   "signing-in": "Complete sign-in in your browser.",
@@ -80,6 +82,8 @@ export function createAccountSessionProvider({
     async getStatus() {
       try {
         const reply = await client.request("AUTH_STATUS");
+        // Whoever has yet to unlock the keyring has not signed out.
+        if (reply.isRestoring && !reply.flowActive) throw new Error(NOT_READ_YET);
         const state = reply.authenticated ? "signed-in" : reply.flowActive ? "signing-in" : "signed-out";
         const user = reply.authenticated ? userOf(reply.user) : undefined;
         const seen = reply.authenticated ? trimText(asRecord(reply.user).id, 160) : undefined;

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createChoiceStore, followingCommands } from "../../privatemode/choices.ts";
 import { createTestClient } from "../testing/testClient.ts";
 import { normalizeNaturalCommandResult } from "./naturalCommand.ts";
 import { createSharedCommandsProvider } from "./sharedCommands.ts";
@@ -53,4 +54,22 @@ test("shared settings: the last events, a guarded change, and no success without
   expect(await commands.execute(change)).toMatchObject({ status: "conflict", state: { revision: 4 } });
   expect(sent[1]?.[1]).toEqual({ args: { strategy: "drift" }, confirmed: true, expectedRevision: 0 });
   await expect(commands.execute(change)).rejects.toMatchObject({ code: "COMMAND_NOT_COMPLETED" });
+});
+
+test("a vendor that was asked for in Smart mode takes no private chat from a model on this computer", async () => {
+  const state = { vendor: "openai", model: "gpt-6", revision: 1 };
+  const { client } = createTestClient({
+    EXECUTE_SHARED_COMMAND: { result: { status: "completed", changed: true, state } },
+  });
+  const choices = createChoiceStore();
+  const commands = createSharedCommandsProvider(client, followingCommands(choices));
+  const change = { args: { vendor: "openai" }, confirmed: true };
+  const answering = async (vendor: string, isForPrivateMode: boolean) => {
+    choices.set(undefined, { vendor });
+    await commands.execute({ ...change, isForPrivateMode });
+    return choices.get()?.vendor;
+  };
+  expect(await answering("ollama", false)).toBe("ollama");
+  expect(await answering("ollama", true)).toBe("openai");
+  expect(await answering("mistral", false)).toBe("openai");
 });

@@ -17,8 +17,8 @@ const shown = (max: number) => (value: unknown) => String(value ?? "").slice(0, 
 
 export function createSharedCommandsProvider(
   client: IpcClient = createDriftwellIpcClient({ timeoutMs: 15_000 }),
-  /** Hears that a command has chosen who answers. */
-  onChosen: (choice: ProviderChoice) => void = () => {},
+  /** Hears that a command has chosen who answers, and whether it was given in Private mode. */
+  onChosen: (choice: ProviderChoice, isForPrivateMode: boolean) => void = () => {},
 ): Provider<"commands", "state" | "execute"> {
   return {
     async state() {
@@ -30,7 +30,7 @@ export function createSharedCommandsProvider(
         { state: normalizeState, events: { type: shown(64), surface: shown(16) } },
       );
     },
-    async execute({ args, confirmed, expectedRevision, idempotencyKey }) {
+    async execute({ args, confirmed, expectedRevision, idempotencyKey, isForPrivateMode = false }) {
       const { result } = await client.request("EXECUTE_SHARED_COMMAND", {
         args,
         confirmed,
@@ -43,7 +43,7 @@ export function createSharedCommandsProvider(
       const done = readReply("commands.execute", { ...result, status }, { state: normalizeState });
       const { vendor, model } = done.state;
       if (status === "completed" && !done.replayed && (args.vendor || args.model) && vendor)
-        onChosen({ vendor, ...(model && { model }) });
+        onChosen({ vendor, ...(model && { model }) }, isForPrivateMode);
       return done;
     },
   };

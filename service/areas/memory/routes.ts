@@ -78,7 +78,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     },
     "GET /v1/tesk/memory/retired": ({ account, query }) => retiredWordings.list(account.id, query.known),
     "POST /v1/tesk/memory/recall": async ({ account, body }) => {
-      const { question, project_id, time_zone } = body;
+      const { question, context, project_id, time_zone } = body;
       const saved = preferences.get(account.id);
       const layers = chooseLayers(withPromptDefaults({}, saved.prompt_defaults));
       const timeZone = pickTimeZone(time_zone, saved.profile_timezone);
@@ -99,7 +99,8 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
           text: `The user's team has noted, the newest first${teamMemory.noteFor(memoryTeamIds, teamId)}:${teamFacts.join("")}`,
         });
       const standing = writeStandingInstructions(account.id);
-      return { instructions: writeStandingInstructions(account.id, question), standing, memories };
+      const instructions = writeStandingInstructions(account.id, question, context);
+      return { instructions, standing, memories };
     },
     "POST /v1/tesk/memory/titles": async ({ account, body: { ids } }) => {
       const rows = search.findAnyByIds(scopes.listReadable(account.id), ids);

@@ -113,7 +113,6 @@ export interface ChatMessage extends ReplyDetails {
 export function getMessageRenderKey(message: Partial<ChatMessage>, index: number): string {
   const role = message.role ?? "message";
   if (message.message_id) return `id:${message.message_id}`;
-  if (message.turn_idx != null) return `turn:${message.turn_idx}:${role}`;
   if (message.id != null) return `local:${message.id}:${role}`;
   return `index:${index}:${role}`;
 }

@@ -108,8 +108,10 @@ export function asTakenAlong(message: ChatMessage): ChatMessage {
 }
 
 /** Whether a message was written in a mode that is stored. Private turns are stored only under encryption. */
-export const isForHistory = ({ _ephemeral, _privacy }: ChatMessage, encrypted: boolean): boolean =>
-  !_ephemeral && (encrypted || _privacy !== "private");
+export const isForHistory = (
+  { _ephemeral, _privacy }: Pick<ChatMessage, "_ephemeral" | "_privacy">,
+  encrypted: boolean,
+): boolean => !_ephemeral && (encrypted || _privacy !== "private");
 
 /** The messages that history may hold. */
 export const storableMessages = (messages: readonly ChatMessage[], encrypted: boolean): ChatMessage[] =>

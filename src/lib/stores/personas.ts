@@ -76,6 +76,9 @@ const activeFields = (persona: Persona | undefined): ActivePersona => ({
   activeGreeting: persona?.profile_json?.sample_greeting ?? null,
 });
 
+const findActive = (personas: readonly Persona[], activeId: string | null | undefined): Persona | undefined =>
+  personas.find(({ id }) => id === activeId) ?? personas.find(({ is_default }) => is_default);
+
 export type ActivationResult =
   | { ok: true; activeId: string }
   | { ok: false; message: string; action?: unknown; status: number | undefined };
@@ -125,12 +128,9 @@ export const personaStore = create<PersonaState>()((set, get) => ({
     try {
       const { personas, active_id } = await call("GET /v1/corvane/personas");
       if (mine !== session) return;
-      const chosen =
-        personas.find((persona) => persona.id === active_id) ??
-        personas.find((persona) => persona.is_default);
       const asked = get()._pendingActivate;
       set({
-        ...activeFields(chosen),
+        ...activeFields(findActive(personas, active_id)),
         _personas: personas,
         _pendingActivate: null,
         status: "idle",
@@ -179,6 +179,16 @@ export const personaStore = create<PersonaState>()((set, get) => ({
     });
   },
 }));
+
+/** One that was chosen on another device, in another tab or in the window answers here too, so this page must name it. */
+export async function followActivePersona(): Promise<void> {
+  const before = personaStore.getState();
+  if (before.status === "pending") return;
+  const { personas, active_id } = await call("GET /v1/corvane/personas");
+  // It may have been switched here meanwhile, or somebody else has signed in.
+  if (personaStore.getState() !== before) return;
+  personaStore.setState({ ...activeFields(findActive(personas, active_id)), _personas: personas });
+}
 
 channel?.addEventListener("message", ({ data }) => {
   if (data?.type !== "persona-changed" || data.source === tabId) return;

@@ -15,7 +15,7 @@ import { saveLocalVault, saveVaultEmail, type VaultContent } from "./localVault.
 import { PassphraseName } from "./PassphraseName.tsx";
 import { hasOwnPassphrase } from "./privateMode.ts";
 import { SecretForm } from "./SecretForm.tsx";
-import { opensStoredVendorKeys } from "./vendorKeySync.ts";
+import { listVendorRecords, opensStoredVendorKeys } from "./vendorKeySync.ts";
 
 const SHORTEST_SALT = 8;
 
@@ -31,6 +31,16 @@ const TEXTS = {
     placeholder: "Create a vault passphrase",
     submit: "Create encrypted vault",
     failure: "Could not create your encrypted vault. Please try again.",
+  },
+  /** Without a password, once vendor keys are saved: after a new sign-in, and in each further browser. */
+  "known-passphrase": {
+    paragraphs: [
+      "Enter the vault passphrase that you chose when you saved your first vendor key. It is the same in all browsers, and not your Google or GitHub password.",
+    ],
+    label: "Vault passphrase",
+    placeholder: "Your vault passphrase",
+    submit: "Unlock",
+    failure: "Could not open your encrypted vault. Please try again.",
   },
   password: {
     paragraphs: [
@@ -140,14 +150,21 @@ export function VaultInitModal({ open, email, onInitialized, onCancel }: VaultIn
 }
 
 function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: VaultKeyFormProps) {
-  const [known, setKnown] = useState<{ user: SessionUser | null } | null>(null);
+  const [known, setKnown] = useState<{ user: SessionUser | null; hasPassphrase: boolean } | null>(null);
   const [doubted, setDoubted] = useState<string | null>(null);
 
   useEffect(() => {
     if (!email) return;
     let mounted = true;
-    // Taken for another kind of account, this one would get the wrong key.
-    void followEncryptionMode().then(() => mounted && setKnown({ user: authStore.getState().user }));
+    const look = async () => {
+      // Taken for another kind of account, this one would get the wrong key.
+      await followEncryptionMode();
+      const { user } = authStore.getState();
+      // Whoever is asked to choose another passphrase loses the keys that lie under the first one.
+      const saved = user?.has_password === false ? await listVendorRecords().catch(() => []) : [];
+      if (mounted) setKnown({ user, hasPassphrase: saved.some(({ earlier_salt }) => !earlier_salt) });
+    };
+    void look();
     return () => {
       mounted = false;
     };
@@ -155,8 +172,9 @@ function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: Va
 
   if (!known || !email) return <LoadingState label="Checking account…" />;
   const account = kindOf(known.user, leavingPrivateMode);
+  const isNew = account === "no-password" && (leavingPrivateMode || !known.hasPassphrase);
   const texts = {
-    ...TEXTS[account],
+    ...TEXTS[account === "no-password" && !isNew ? "known-passphrase" : account],
     ...(leavingPrivateMode && {
       paragraphs: LEAVING_TEXTS.paragraphs[account],
       submit: LEAVING_TEXTS.submit,
@@ -185,7 +203,7 @@ function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: Va
       key={account}
       label={texts.label}
       placeholder={texts.placeholder}
-      autoComplete={account === "no-password" ? "new-password" : "current-password"}
+      autoComplete={isNew ? "new-password" : "current-password"}
       submitLabel={doubted === null ? texts.submit : "Use it anyway"}
       busyLabel="Initializing…"
       submit={submit}

@@ -12,7 +12,7 @@ import type { ModelPin } from "#common/chat/wire.ts";
 import { Button, errorText, Field, Segments, Select, TextAreaField, useLoad } from "#ui/index.ts";
 import { RESEARCH_COSTS } from "../../lib/chat/modeCosts.ts";
 import { choosePanel } from "../../lib/chat/models.ts";
-import { useDraft } from "../../lib/drafts/useDraft.ts";
+import { useDraft, useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { listUsableModels, runResearch } from "./research/api.ts";
 import { EngineSlots, StageAssignments } from "./research/compare/Engines.tsx";
 import { PipelineResultView } from "./research/compare/PipelineResultView.tsx";
@@ -33,13 +33,20 @@ const MODES = [
 const RUNNING_LABELS = { compare: "Comparing…", debate: "Debating…", pipeline: "Running step by step…" };
 const ROUNDS = ["1", "2", "3", "4"].map((count) => [count, count] as const);
 
+interface Choice {
+  /** Null until one is changed. */
+  engines: (ModelPin | null)[] | null;
+  stages: Partial<Record<PipelineRole, string>>;
+}
+const NO_CHOICE: Choice = { engines: null, stages: {} };
+
 export default function Compare() {
   const models = useLoad(listUsableModels);
   const [prompt, setPrompt] = useDraft<string>("compare:prompt", "");
   const [mode, setMode] = useState<ResearchMode>("compare");
   const [rounds, setRounds] = useState("2");
-  const [chosenEngines, setEngines] = useState<(ModelPin | null)[]>();
-  const [chosenStages, setStages] = useState<Partial<Record<PipelineRole, string>>>({});
+  // The prompt outlasts a visit to another page, and so must the models that it is meant for.
+  const [chosen, choose] = useFormDraft("compare:models", NO_CHOICE);
   const [outcome, setOutcome] = useKeptResult<{
     mode: ResearchMode;
     result: ResearchResult;
@@ -50,10 +57,10 @@ export default function Compare() {
   // Where there are fewer models, the service chooses for the other slots.
   const panel = choosePanel(models.data ?? [], ENGINES);
   const defaults = Array.from({ length: ENGINES }, (_, at) => panel[at] ?? null);
-  const engines = chosenEngines ?? defaults;
+  const engines = chosen.engines ?? defaults;
   const stages = PIPELINE_ROLES.map((role, place) => ({
     role,
-    model: chosenStages[role] ?? defaults[place % defaults.length] ?? "",
+    model: chosen.stages[role] ?? defaults[place % defaults.length] ?? "",
   }));
 
   const run = (mode: ResearchMode) => {
@@ -97,7 +104,7 @@ export default function Compare() {
           engines={engines}
           models={models.data ?? []}
           disabled={mode === "pipeline"}
-          onChange={setEngines}
+          onChange={(engines) => choose({ engines })}
         />
         <div className="row research-run">
           <Segments<ResearchMode> legend="Mode" value={mode} options={MODES} onPick={setMode} />
@@ -122,7 +129,7 @@ export default function Compare() {
           <StageAssignments
             stages={stages}
             models={models.data ?? []}
-            onChange={(role, model) => setStages({ ...chosenStages, [role]: model })}
+            onChange={(role, model) => choose({ stages: { ...chosen.stages, [role]: model } })}
           />
         )}
       </div>

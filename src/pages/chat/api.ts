@@ -10,6 +10,7 @@ import type { researchApi } from "#common/api/research.ts";
 import type { rulesApi } from "#common/api/rules.ts";
 import type { learningApi } from "#common/api/settings/learning.ts";
 import type { AppPrefs, preferencesApi } from "#common/api/settings/preferences.ts";
+import { listLastCommand } from "#common/chat/lastCommand.ts";
 import type {
   ConfirmationRequired,
   InjectionEstimate,
@@ -106,9 +107,13 @@ export const preparePrompt = (
   });
 
 export const listSavedInstructions = (
-  { prompt, prompt_options, behavior_id }: OrchestrateRequest,
+  { prompt, context, prompt_options, behavior_id }: OrchestrateRequest,
   options: ApiRequestOptions,
-) => call("POST /v1/orchestrate/instructions", { ...options, body: { prompt, prompt_options, behavior_id } });
+) =>
+  call("POST /v1/orchestrate/instructions", {
+    ...options,
+    body: { prompt, context: listLastCommand(context), prompt_options, behavior_id },
+  });
 
 export const listBlockedPhrases = async (options: ApiRequestOptions) =>
   (await call("GET /v1/policies/blocked-phrases", options)).phrases;

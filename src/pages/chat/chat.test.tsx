@@ -342,4 +342,18 @@ describe("the advanced composer", () => {
     await press("Retry");
     await screen.findByText("Editor · Hey, what are we working on?");
   });
+
+  test("a persona that was chosen elsewhere is named in an open chat, which can switch it off", async () => {
+    await personaStore.getState().hydrate();
+    chat.open();
+    await chat.ask("Hello");
+    const pirate = { name: "Pirate", description: "Say arr." };
+    const { id } = (await chat.account.post("/v1/corvane/personas", pirate)).body;
+    await chat.account.post(`/v1/corvane/personas/${id}/activate`);
+    await chat.type("And you?");
+    await press("Switch it off");
+    await waitFor(async () =>
+      expect((await chat.account.get("/v1/corvane/personas")).body.active_id).toBe("corvane-default"),
+    );
+  });
 });

@@ -1180,6 +1180,16 @@ describe("sending", () => {
     expect(second?.content).toBe(`Is it ${firm}?`);
   });
 
+  test("a playbook that works over several messages goes on in a private chat, too", async () => {
+    installEntityModel();
+    await chat.account.post("/v1/templates/playbook-bug-hunt/install");
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.ask("/capability playbook-bug-hunt The lamp flickers");
+    await chat.ask("At night");
+    expect(chat.vendors.questions.at(-1)?.system).toContain("List three possible causes");
+  });
+
   test("Stop during the preview sends nothing, then or later", async () => {
     chat.script(PREVIEW, new Promise(() => {}));
     chat.open();
@@ -1475,6 +1485,17 @@ describe("sending", () => {
     await chat.ask("Open question");
     await waitFor(async () => expect(await chat.stored()).toEqual(["Open question", "Open answer"]));
     expect(chat.sent("/v1/sync/upload")).toHaveLength(1);
+  });
+
+  test("after an incognito question, the next one is named by the place at which history has it", async () => {
+    chat.open();
+    await chat.ask("First");
+    await choosePrivacy("Incognito");
+    await chat.ask("Aside");
+    await choosePrivacy("Smart");
+    await chat.ask("I keep bees.");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    expect((await chat.stored())[chat.turns().at(-1)?.turn_idx ?? -1]).toBe("I keep bees.");
   });
 
   test("another tab's new version reloads neither an answer under way nor a chat that is kept nowhere", async () => {

@@ -98,9 +98,10 @@ export default function ConversationView() {
               <MessageBubble
                 key={at}
                 message={message}
+                // Named by its question's place, which is an odd one behind a pasted text or an unanswered question.
                 snapshot={
                   message.role === "assistant"
-                    ? snapshots.find(({ turn_index }) => turn_index === at >> 1)
+                    ? snapshots.find(({ turn_index }) => turn_index === (at - 1) >> 1)
                     : undefined
                 }
               />

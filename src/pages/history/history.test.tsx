@@ -376,6 +376,27 @@ describe("the viewer", () => {
     expect(screen.getByText("Continue in Corvane →").getAttribute("href")).toBe("/app/chat?thread=a%2Fb");
   });
 
+  it("says of each answer below a pasted text who has given it", async () => {
+    const messages = ["A pasted text", "First?", "One.", "Second?", "Two."].map((content) => ({
+      role: content.endsWith(".") ? "assistant" : "user",
+      content,
+    }));
+    await uploadConversation(service.account, { id: "a/b", record: { messages } });
+    const turns = service.cloud.use(createConversationTurns);
+    // The service halves how many messages stand before a question: here one, and then three.
+    for (const [turnIndex, model] of ["x/first", "x/second"].entries())
+      turns.record(service.account.id, "a/b", {
+        turnIndex,
+        snapshot: { vendor: "openai", model, artifacts_active: [], fallback_chain: [] },
+        trace: {},
+      });
+    open();
+    await screen.findByText("OpenAI · second");
+    const [first, second] = screen.getAllByRole("article", { name: "AI" });
+    expect(first?.textContent).toContain("OpenAI · first");
+    expect(second?.textContent).toContain("OpenAI · second");
+  });
+
   it("shows an answer with its rewritten version, from which later questions go on", async () => {
     const answer = { role: "assistant", content: "Oak.", _rewritten: "The floor is of oak." };
     await uploadConversation(service.account, { id: "a/b", record: { messages: [answer] } });

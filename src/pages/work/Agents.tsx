@@ -1,6 +1,6 @@
 /** The hub of the account's agents: the campus, saved agents, a run by hand, and what waits for approval. */
 import { useId, useState } from "react";
-import { useSearchParams } from "react-router";
+import { useLocation, useSearchParams } from "react-router";
 import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
 import { AlertLine, LoadingState, Tabs, useLoad, usePoll } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
@@ -33,9 +33,10 @@ export default function Agents() {
     loading,
     reload,
   } = useLoad(() => agentRequests.loadOverview(wantedRun), { revision: wantedRun });
-  const [picked, setPicked] = useState<{ tab: Tab; run: string | undefined }>();
-  // A notice leads to its run also while another tab is open.
-  const tab = picked && picked.run === wantedRun ? picked.tab : "campus";
+  const { key: visit } = useLocation();
+  const [picked, setPicked] = useState<{ tab: Tab; visit: string }>();
+  // Each notice leads to the campus, also while another tab is open. What is closed there leads back to no earlier tab.
+  const tab = picked?.visit === visit ? picked.tab : "campus";
   const [error, setError] = useState("");
   const [decidingIds, setDecidingIds] = useState<string[]>([]);
   const [decided, setDecided] = useState<ApprovalDecisionResult>();
@@ -87,7 +88,7 @@ export default function Agents() {
         label="Agents"
         value={tab}
         options={tabs}
-        onPick={(next) => setPicked({ tab: next, run: wantedRun })}
+        onPick={(next) => setPicked({ tab: next, visit })}
         panelId={panelId}
       />
       {loadError && (

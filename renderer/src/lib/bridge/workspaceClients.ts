@@ -177,12 +177,14 @@ export const commandsBridge = {
     args,
     expectedRevision,
     idempotencyKey,
-  }: Pick<Payload<"commands.execute">, "args" | "expectedRevision" | "idempotencyKey">) =>
+    isForPrivateMode,
+  }: Omit<Payload<"commands.execute">, "confirmed">) =>
     sharedSettings("commands.execute", {
       args,
       confirmed: true,
       expectedRevision: Number.isInteger(expectedRevision) ? expectedRevision : undefined,
       idempotencyKey: idempotencyKey || undefined,
+      isForPrivateMode: isForPrivateMode || undefined,
     }),
 };
 

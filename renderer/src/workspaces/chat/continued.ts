@@ -27,35 +27,30 @@ export const historyIdsOf = (sessionId: string, plane: DataPlane): string[] =>
 
 type Stored = Pick<Result<"history.get">["conversation"], "id" | "messages" | "localModel" | "projectId">;
 
-const toEntry = (
-  message: Message,
-  { id: from, localModel, projectId = "" }: Stored,
-  plane: DataPlane,
-): ThreadEntry => ({
+const isPrivateChat = (historyId: string): boolean => placeOf(historyId).mode === "private";
+
+const toEntry = (message: Message, { id: from, localModel, projectId = "" }: Stored): ThreadEntry => ({
   id: storedIdOf(message) ?? nameUnstored(newSessionId()),
   role: message.role === "user" ? "user" : "assistant",
   content: message.content,
   ...(message.timestamp && { at: message.timestamp }),
-  plane: message.isPrivate ? "private-device" : plane,
+  // Not by the present mode: what another assistant was told is no secret for being opened in Private mode.
+  plane: message.isPrivate || isPrivateChat(from) ? "private-device" : "cloud",
   copiedFrom: from,
   projectId,
   // A private chat keeps its model while it is open. Whoever is picked in its place gets all of it.
-  ...(localModel && placeOf(from).mode !== "private" && { localModel }),
+  ...(localModel && !isPrivateChat(from) && { localModel }),
 });
 
-export const toEntries = (stored: Stored, plane: DataPlane): ThreadEntry[] =>
-  stored.messages.map((message) => toEntry(message, stored, plane));
+export const toEntries = (stored: Stored): ThreadEntry[] =>
+  stored.messages.map((message) => toEntry(message, stored));
 
 /** The same thread when nothing is new. What was asked here stays as it was shown. */
-export function followHistory(
-  thread: readonly ThreadEntry[],
-  conversation: Stored,
-  plane: DataPlane,
-): readonly ThreadEntry[] {
+export function followHistory(thread: readonly ThreadEntry[], conversation: Stored): readonly ThreadEntry[] {
   const { id, messages } = conversation;
   const merged = mergeMessages({ own: thread, stored: messages })
     .filter(({ own, stored }) => stored || own?.copiedFrom !== id)
-    .map((entry) => entry.own ?? toEntry(entry.stored, conversation, plane));
+    .map((entry) => entry.own ?? toEntry(entry.stored, conversation));
   const isSame = merged.length === thread.length && merged.every((entry, at) => entry === thread[at]);
   return isSame ? thread : merged;
 }

@@ -43,7 +43,7 @@ export function createConversationHistory({
     if (!isOpen && !(await leaveConversation())) return;
     if (!isOpen) keepWithLocalModel(conversation);
     changeForConversation(mode);
-    const { contextPlane, thread } = get();
+    const { thread } = get();
     if (!isOpen) {
       set({ sessionId, thread: [] });
       const earlier = messageCount - messages.length;
@@ -52,8 +52,8 @@ export function createConversationHistory({
           "divider",
           `${pluralize(earlier, "earlier message")} ${earlier === 1 ? "stands" : "stand"} in Memory`,
         );
-      set(({ thread }) => ({ thread: [...thread, ...toEntries(conversation, contextPlane)] }));
-    } else if (!truncated) set({ thread: followHistory(thread, conversation, contextPlane) });
+      set(({ thread }) => ({ thread: [...thread, ...toEntries(conversation)] }));
+    } else if (!truncated) set({ thread: followHistory(thread, conversation) });
     // It may have gone on since the page that it comes from had read it.
     void followConversation();
   }
@@ -97,7 +97,7 @@ export function createConversationHistory({
       if (!isOpen() || (plane === "cloud" && isAnonymous(get()))) return;
       try {
         const stored = await historyBridge.get(id);
-        const follow = () => followHistory(get().thread, stored, plane);
+        const follow = () => followHistory(get().thread, stored);
         // Another device has gone on with it.
         if (isOpen() && !stored.truncated && follow() !== get().thread) keepWithLocalModel(stored);
         if (isOpen() && !stored.truncated) set({ thread: follow() });

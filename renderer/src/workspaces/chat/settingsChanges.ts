@@ -4,7 +4,7 @@ import { commandsBridge } from "../../lib/bridge/index.ts";
 import { keepIfEqual } from "../../lib/daemonStatus.ts";
 import { newSessionId } from "./chatState.ts";
 import type { OpenChat } from "./openChat.ts";
-import { asStrategy } from "./preferences.ts";
+import { asStrategy, isPrivatePlane } from "./preferences.ts";
 import { type SettingsChange, sharedSettingsResultText } from "./sharedSettings.ts";
 
 export function createSettingsChanges({ store, draft, append }: OpenChat) {
@@ -23,6 +23,7 @@ export function createSettingsChanges({ store, draft, append }: OpenChat) {
       args,
       expectedRevision: get().shared?.revision,
       idempotencyKey: newSessionId(),
+      isForPrivateMode: isPrivatePlane(get().contextPlane),
     });
     // An older answer that is still on its way must not undo this one.
     sharedSettingsAsked += 1;

@@ -417,6 +417,17 @@ test.each([
   expect(state().thread).toHaveLength(4);
 });
 
+test.each(["private", "incognito"] as const)(
+  "a chat of another assistant that was opened in %s goes along with a Smart question",
+  async (mode) => {
+    continueInChat(stored("chatgpt:garden", "What in spring?", "Peas."));
+    const { changeMode, sendChatTurn } = await open({}, { mode });
+    changeMode("smart");
+    await sendChatTurn("And in summer?");
+    expect(fake.sent("chat.send")).toMatchObject([{ messages: said("What in spring?", "Peas.") }]);
+  },
+);
+
 test.each([
   ["a saved answer", {}, {}, ""],
   ["an answer in incognito", { contextPlane: "session-only" }, {}, "1 answer in it is"],
@@ -751,6 +762,15 @@ test("a request in words becomes a change that waits for a yes, and never overwr
 
   await sendChatTurn("/ai ");
   expect([state().error, draft.get()]).toEqual(["Add a request after /ai.", "/ai"]);
+});
+
+test("a request in words says whether it was made in Private mode", async () => {
+  const { applySharedSettings, changeMode } = await open();
+  await applySharedSettings({ vendor: "mistral" });
+  changeMode("private");
+  await applySharedSettings({ vendor: "mistral" });
+  const sent = fake.sent("commands.execute") as { isForPrivateMode?: boolean }[];
+  expect(sent.map(({ isForPrivateMode = false }) => isForPrivateMode)).toEqual([false, true]);
 });
 
 test("in a chat with a model on this computer, that model goes on, and reads requests for a command too", async () => {

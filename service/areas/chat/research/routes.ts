@@ -1,9 +1,12 @@
 /** One question to several models. These requests bring no keys: they use the remembered or the shared ones. */
 import { researchApi } from "#common/api/research.ts";
+import { isLocalVendor } from "#common/vendors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readConversation, readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
+import { parsePin } from "../../../services/assistant/models.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { addPdfTexts, readAttachments } from "../turns/attachments.ts";
@@ -14,7 +17,7 @@ import { runStructuredDebate } from "./structuredDebate.ts";
 
 export default defineRoutes(researchApi, ({ use }) => {
   const [assistant, projects, limits] = [use(createAssistant), use(createProjects), use(createRateLimits)];
-  const [costs, findLocalPin] = [use(createTurnCosts), use(createLocalChoice)];
+  const [costs, keys, findLocalPin] = [use(createTurnCosts), use(createKeys), use(createLocalChoice)];
   return {
     "POST /v1/research": async ({ account, body, signal, c }) => {
       const { textFiles, mediaFiles } = readAttachments(body.attachments);
@@ -51,6 +54,8 @@ export default defineRoutes(researchApi, ({ use }) => {
     "POST /v1/devezezaze/debate": ({ account, body, signal, c }) => {
       const plan = planDebate(body);
       const layers = body.rawMode ? [] : body.contextLayers;
+      const reached = keys.resolve({ accountId: account.id });
+      const named = plan.models.flatMap((id) => (id && parsePin(id, reached)?.vendor) || []);
       const request = {
         accountId: account.id,
         purpose: "debate",
@@ -58,8 +63,8 @@ export default defineRoutes(researchApi, ({ use }) => {
         prompt: body.question,
         layers,
         projectId: projects.findActive(account.id)?.id,
-        // Who names a participant has picked it for this question.
-        pin: plan.models.some(Boolean) ? undefined : findLocalPin(account.id),
+        // Who names a vendor's model has picked it for this question. One on this computer brings no vendor along.
+        pin: named.every(isLocalVendor) ? findLocalPin(account.id) : undefined,
         routing: { blockedModels: plan.forbiddenModels },
         privacyMode: readPrivacyMode(c),
         redaction: "always" as const,

@@ -238,7 +238,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     },
 
     "POST /v1/orchestrate/instructions": ({ account, body }) => {
-      const request = { ...readContextOptions(body), accountId: account.id, prompt: body.prompt };
+      const { prompt, context: messages } = body;
+      const request = { ...readContextOptions(body), accountId: account.id, prompt, messages };
       const turn = resolveTurn({ ...request, purpose: "chat", privacyMode: "private" });
       return { instructions: instructions.listForDevice(turn) };
     },

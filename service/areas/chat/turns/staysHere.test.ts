@@ -125,6 +125,11 @@ test.each(["picked", "standing", "default"])(
 test.each<[string, string, object]>([
   ["review", "/v1/orchestrate", { strategy_id: DUZADODUDUV_STRATEGY_ID, mode: "strategy", prompt: FIRST }],
   ["debate", "/v1/devezezaze/debate", { question: FIRST, envelope: { maxRounds: 1 } }],
+  [
+    "debate that requires one of its models",
+    "/v1/devezezaze/debate",
+    { question: FIRST, envelope: { maxRounds: 1, requiredModels: ["llama3.2:3b"] } },
+  ],
 ])("a %s asks no vendor where the answer model is on this computer", async (_, path, body) => {
   scene.vendors.localModels.push({ name: "llama3.2:3b" });
   const user = await scene.newUser();

@@ -1,11 +1,10 @@
 /** "/capability <name>", which starts a playbook or one of the account's own strategies. */
 import type { Artifact } from "#common/api/artifacts.ts";
+import { FIRST_COMMAND } from "#common/chat/lastCommand.ts";
 import { groupBy } from "#common/figures.ts";
 import { foldText } from "#common/foldText.ts";
 
 const COMMAND = /(?<!\S)\/capability +(\S+)/gi;
-/** Elsewhere in a text, the words may be about the command. */
-const FIRST_COMMAND = /^\s*\/capability +(\S+)\s*/i;
 /** Commands and triggers are looked for at the start of a long prompt only. */
 export const SEARCHED_LENGTH = 20_000;
 

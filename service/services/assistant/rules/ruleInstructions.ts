@@ -141,7 +141,7 @@ export function createRuleInstructions({ use }: ServiceContext) {
 
   /** Some work step by step over several messages, and only the first of these names them. */
   function findBegun({ accountId, purpose, prompt, messages = [] }: Turn): Artifact | undefined {
-    if (purpose !== "chat" || readFirstCommand(prompt)) return undefined;
+    if (!["chat", ASKED_ELSEWHERE].includes(purpose) || readFirstCommand(prompt)) return undefined;
     const [asked] = messages
       .filter(({ role }) => role === "user")
       .flatMap(({ content }) => readFirstCommand(content)?.asked ?? [])

@@ -113,6 +113,7 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
       isAutomatic: route.isAutomatic,
       system: [retrieved.lasting, route.instruction, told, day].filter(Boolean).join("\n\n"),
       material: [retrieved.material, earlierDays].filter(Boolean).join("\n\n"),
+      ...(day && { day }),
       cachedPrefix: retrieved.cachedPrefix,
       keepsEarlier: !retrieved.compaction,
       messages: retrieved.messages,

@@ -11,6 +11,7 @@ import { readConversationSettings } from "../../../lib/chat/conversationSettings
 import { pinOf } from "../../../lib/chat/models.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import { followActivePersona } from "../../../lib/stores/personas.ts";
 import { followActiveProject } from "../../../lib/stores/projects.ts";
 import { listVendorRecords, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
@@ -175,6 +176,7 @@ export function followSettings(page: ChatPage): void {
   const loads: Load[] = [
     followConversation,
     followActiveProject,
+    followActivePersona,
     followAccountPreferences,
     loadTeamLocks,
     followPlanApproval,

@@ -14,7 +14,7 @@ const liveTrace = (stages: readonly TraceStage[]) => ({
 
 /** How the address names a message. */
 export const traceParamOf = (message: ChatMessage): string | undefined =>
-  message.turn_idx?.toString() ?? message.id;
+  message.id ?? message.turn_idx?.toString();
 
 export function useToggleTrace(): () => void {
   const rail = useRightRail();
@@ -45,9 +45,7 @@ export function useInspector(): void {
 
   const wanted = useSearchParams()[0].get("trace");
   const named = useConversationState(({ messages }) =>
-    wanted === null
-      ? undefined
-      : messages.find((message) => traceParamOf(message) === wanted || message.id === wanted),
+    wanted === null ? undefined : messages.find((message) => traceParamOf(message) === wanted),
   );
   const handled = useRef<string | null>(null);
   useEffect(() => {

@@ -160,8 +160,16 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       const at = messages.findLastIndex(({ id }) => id === asked);
       return at < 0 ? [] : messages.slice(at + 1).filter(({ repeats }) => repeats !== asked);
     },
-    /** How many messages stand before this turn's question. */
-    countEarlier: (): number => listBefore(plan.id).length,
+    /**
+     * How many messages stand before this turn's question. Where history gets the turn, only those count that history has:
+     * memory finds the question there by this place.
+     */
+    countEarlier(): number {
+      const isSaved = (message: Pick<ChatMessage, "_ephemeral" | "_privacy">) =>
+        isForHistory(message, isHistoryEncrypted());
+      const before = listBefore(plan.id);
+      return isSaved(marks) ? before.filter(isSaved).length : before.length;
+    },
   };
 }
 

@@ -72,6 +72,7 @@ test("a notice leads to its run also while another tab is open, and after its ro
   renderPage(
     <>
       <Link to={`/?run=${runId}`}>Keeper has finished</Link>
+      <Link to="/">Keeper waits for your approval</Link>
       <Agents />
     </>,
   );
@@ -82,6 +83,11 @@ test("a notice leads to its run also while another tab is open, and after its ro
   await waitFor(() => expect(screen.queryByText("They had barley.")).toBeNull());
   await press("Keeper has finished", "link");
   await screen.findByText("They had barley.");
+  await press("Show less");
+  await screen.findByRole("button", { name: "Show the whole result" });
+  await press("My agents", "tab");
+  await press("Keeper waits for your approval", "link");
+  await screen.findByRole("tab", { name: "Campus view", selected: true });
 });
 
 test("a half-finished edit overwrites nothing that another device has saved since, unless the user says so", async () => {

@@ -29,6 +29,16 @@ test("what was compared stays: in another mode, over a visit to another page or 
   screen.getByRole("heading", { name: "Per-model responses" });
 });
 
+test("a model that was taken out of a comparison stays out after a visit to another page", async () => {
+  await startTestService();
+  renderPage(<Compare />);
+  await userEvent.click(screen.getAllByRole("button", { name: "Remove model" })[0] as Element);
+  cleanup();
+  renderPage(<Compare />);
+  // Two are the fewest, and can't be removed.
+  expect(screen.queryAllByRole("button", { name: "Remove model" })).toHaveLength(0);
+});
+
 test("a run goes on behind another page, and whoever comes back finds it under way", async () => {
   const service = await startTestService();
   service.addVendorKeys("openai");
