@@ -4,7 +4,7 @@ import "#ui/styles.css";
 import "#ui/styles/themes.css";
 import "./styles/web.css";
 import { createRoot } from "react-dom/client";
-import { keepFocusNear, speakNews, tellCutPastes } from "#ui/index.ts";
+import { keepFocusNear, speakNews } from "#ui/index.ts";
 import { AppRoutes } from "./app/AppRoutes.tsx";
 import { GuardedRouter } from "./app/GuardedRouter.tsx";
 import { RootErrorBoundary } from "./app/RootErrorBoundary.tsx";
@@ -18,7 +18,11 @@ import { ThemeProvider } from "./theme/ThemeProvider.tsx";
 
 keepFocusNear();
 speakNews();
-tellCutPastes();
+// Nobody pastes into the first moment.
+void import("#ui/helpers/tellCutPastes.ts").then(
+  ({ tellCutPastes }) => tellCutPastes(),
+  () => {},
+);
 
 // Pages hear of the key when it has arrived; the first one does not wait for it.
 void restoreEncryptionKey();

@@ -19,9 +19,8 @@ const askBeforeLeaving = (event: Event) => event.preventDefault();
 
 /** The page and its open tab, which is a form of its own. What else the address holds closes none. */
 function placeOf(to: To): string {
-  const { pathname = location.pathname, search } = typeof to === "string" ? parsePath(to) : to;
-  const query = new URLSearchParams(search);
-  return [pathname, query.get("section"), query.get("tab")].join(" ");
+  const { pathname = location.pathname, search = "" } = typeof to === "string" ? parsePath(to) : to;
+  return pathname + /\b(?:section|tab)=[^&]*/.exec(search);
 }
 
 /** Hands each step that would leave unsaved changes to `ask`, which may take it later. */

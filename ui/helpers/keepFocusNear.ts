@@ -141,12 +141,12 @@ export function keepFocusNear(): () => void {
   document.addEventListener(
     "keydown",
     (event) => {
-      const { key, target, repeat } = event;
+      const { key, target } = event;
+      const isInText = (target as Element).matches(TEXT_FIELD);
       // Enter that is held down has pressed its control. The one that has taken the focus since waits for a new press.
-      if (repeat && key === "Enter" && (target as Element).matches("button, a, summary"))
-        event.preventDefault();
+      if (event.repeat && key === "Enter" && !isInText) event.preventDefault();
       isTouched = false;
-      const isWriting = (target as Element).matches(TEXT_FIELD) || (wroteAt > 0 && target === document.body);
+      const isWriting = isInText || (wroteAt > 0 && target === document.body);
       wroteAt = isWriting && (key.length === 1 || key === "Backspace") ? Date.now() : 0;
     },
     options,

@@ -12,9 +12,9 @@ export function clearChatTraces(): void {
   for (const key of localStore.keys())
     if (key.startsWith(CONVERSATION_SETTINGS_PREFIX) || key.startsWith(UNSENT_BLOCKS_PREFIX))
       localStore.remove(key);
-  localStore.remove("dw_prompt_prefs");
   // The next account would pay for further calls, or have its files kept, without having chosen either.
-  for (const key of ["dw_chat_mode", "dw_verify_mode", "dw_keep_original_files"]) localStore.remove(key);
+  for (const key of ["dw_prompt_prefs", "dw_chat_mode", "dw_verify_mode", "dw_keep_original_files"])
+    localStore.remove(key);
   // Nor did it choose that a model rewords each question, unseen. "none" costs nobody anything, and stays.
   if (localStore.get("dw_rephrase_mode") === "full") localStore.remove("dw_rephrase_mode");
   // It would hold before the account's own choice, and the next account may have chosen more privacy.
