@@ -1157,6 +1157,23 @@ describe("sending", () => {
     await waitFor(async () => expect(await chat.stored()).toEqual(["What do I call?", kept]));
   });
 
+  test("nor does the service hear of it with the question after such an answer", async () => {
+    installEntityModel();
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.ask("I work at Acme, +44 7700 900456");
+    const sent = chat.vendors.questions.at(-1)?.turns[0]?.content ?? "";
+    const [phone = "none"] = /\[PHONE_\d+\]/.exec(sent) ?? [];
+    await choosePrivacy("Smart");
+    chat.vendors.answerNext(`Call ${phone}.`);
+    await chat.ask("What do I call?");
+    await screen.findByText("Call +44 7700 900456.");
+    await chat.ask("Shorter");
+    const asked = JSON.stringify(chat.turns().at(-1));
+    expect(asked).toContain(`Call ${phone}.`);
+    expect(asked).not.toContain("900456");
+  });
+
   test("outside private mode a place reaches the vendor as typed, and the entity model is never loaded", async () => {
     const hub = installEntityModel();
     chat.open();

@@ -16,7 +16,7 @@ export const patternOf = (words: readonly string[]) => {
 };
 
 /** As it came from the model: the page has put back what this device had hidden. */
-const ownWords = ({ role, content, _wireText, _streaming }: ChatMessage) =>
+export const ownWords = ({ role, content, _wireText, _streaming }: ChatMessage) =>
   role === "user" ? content : (_wireText ?? (_streaming ? "" : content));
 
 /** What this device has hidden and no message for history says by itself. */

@@ -11,6 +11,7 @@ import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { browserTimeZone } from "../../../lib/format.ts";
 import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import { ownWords } from "../state/forHistory.ts";
 import { listLaterFiles } from "./earlierFiles.ts";
 import type { OutboundTexts } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
@@ -98,7 +99,8 @@ function listStandIns({ conversation, plan, privacy }: Turn, { prompt, context }
   if (privacy !== "smart" || !plan.saveHistory || isHistoryEncrypted()) return undefined;
   const sent = [prompt, ...context.map(({ content }) => content)].join("\n").match(PLACEHOLDER);
   const open = conversation.getState().messages.filter(({ _privacy }) => _privacy !== "private");
-  const said = [plan.prompt, ...open.map(({ content }) => content)].join("\n");
+  // In a later answer, the page has put back what was hidden in private.
+  const said = [plan.prompt, ...open.map(ownWords)].join("\n");
   const found: [string, string][] = [];
   // A pasted list of customers has tens of thousands: those of the question come first, and the search ends with the last.
   for (const token of new Set(sent)) {
