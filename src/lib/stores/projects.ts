@@ -3,6 +3,7 @@ import { create } from "zustand";
 import type { projectsApi } from "#common/api/projects.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { trackProductEvent } from "../consent/productEvents.ts";
+import { isInDesktopWindow } from "../desktopWindow.ts";
 import { keepAnswer, loadOrRecall } from "../history/keptAnswers.ts";
 import { onSignOut } from "./auth.ts";
 
@@ -70,6 +71,9 @@ export async function listProjects(): Promise<Project[]> {
 
 async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeProject">> {
   const projects = await listProjects();
+  // The window around the work pages has chosen, perhaps none. A look at tasks must not take it into a project.
+  if (isInDesktopWindow())
+    return { projects, activeProject: projects.find(({ is_active }) => is_active) ?? null };
   if (projects.every((project) => !isOwn(project) && !project.is_active)) {
     const first = { ...(await createOnService(FIRST_PROJECT_TITLE)), is_active: 1 };
     await activateOnService(first.id);

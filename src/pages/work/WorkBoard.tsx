@@ -182,9 +182,12 @@ function Board({ projectId }: { projectId: string }) {
         <NewTaskForm
           projectId={projectId}
           onError={setError}
-          onAdded={(item) =>
-            items ? setItems((all) => [item, ...all.filter(({ id }) => id !== item.id)]) : retry()
-          }
+          onAdded={(item) => {
+            if (!items) return retry();
+            setItems((all) => [item, ...all.filter(({ id }) => id !== item.id)]);
+            const isHidden = filterAndSortItems([item], filter).length === 0;
+            setNotice(isHidden ? `Added "${item.title}". Your filters hide it.` : "");
+          }}
         />
       </WritersOnly>
       <WorkFilterBar projectId={projectId} filter={filter} onFilter={setFilter} onNotice={setNotice} />

@@ -85,6 +85,18 @@ test("each field of a task is wherever it was decided to be", async () => {
   }
 });
 
+test("a look at tasks in the desktop window leaves its user in the personal context", async () => {
+  const { account, openBoard } = await startWithTask();
+  markDesktopWindow();
+  onTestFinished(() => {
+    delete document.documentElement.dataset.framedBy;
+  });
+  openBoard();
+  await screen.findByText("Farm: work");
+  const { projects } = (await account.get("/v1/projects")).body;
+  expect(projects).toMatchObject([{ title: "Farm", is_active: false }]);
+});
+
 test("an agent on this computer is told what was said about its task, and where it gets a part alone", async () => {
   const { item, account, changeElsewhere, openTask } = await startWithTask();
   const comment = (body: string) => account.post(`${WORK}/items/${item.id}/comments`, { body });
@@ -126,6 +138,16 @@ test("an agent on this computer reads the day on which a comment was written her
   expect(writeTaskGoal({ item }, [{ ...comment, created_at: "2031-05-06T01:30:00.000Z" }])).toContain(
     "A comment, 2031-05-05: I count",
   );
+});
+
+test("whoever adds a task that their filters hide reads that it is there", async () => {
+  const { openBoard } = await startWithTask();
+  openBoard();
+  await screen.findByText("Count");
+  await userEvent.selectOptions(screen.getByLabelText("Status"), "Ready");
+  await userEvent.type(screen.getByLabelText("New task title"), "Shear");
+  await press("Add task");
+  await screen.findByText('Added "Shear". Your filters hide it.');
 });
 
 test("a request from outside commands no agent on this computer", async () => {
