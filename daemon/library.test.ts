@@ -40,7 +40,9 @@ test("the library keeps texts in versions, finds them, and never gives a revoked
     owned: true,
     status: "draft",
   });
-  await expect(library.create(prompt)).rejects.toThrow("geese@1.0.0 is already in the library.");
+  await expect(library.create(prompt)).rejects.toThrow(
+    "geese@1.0.0 is already in the library. This text was not added: give it another name, slug or version.",
+  );
   await library.update({ ...prompt, name: "Geese", status: "published" });
   await library.create({ ...prompt, version: "1.1.0" });
 

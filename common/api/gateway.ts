@@ -3,6 +3,8 @@ import { type Contract, rawReply } from "./contract.ts";
 
 /** The account's project in which the question is asked: whose keys answer it, and whose budget pays. */
 export const PROJECT_HEADER = "X-Corvane-Project";
+/** "yes" from the window: its user has agreed that the answer may go over the limit for one message. */
+export const COST_CONFIRMED_HEADER = "X-Corvane-Cost-Confirmed";
 /** Names the vendor and the model of an answer, as in "mistral:mistral-small-latest". */
 export const ANSWERING_MODEL_HEADER = "X-Corvane-Model";
 

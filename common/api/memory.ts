@@ -139,6 +139,8 @@ export const memoryApi = {
       question: z.string().max(100_000),
       /** Of what was said before, the command alone that has started a playbook. */
       context: earlierMessages,
+      /** The memories that the answer before this question was given. */
+      used_memory_ids: z.array(id).max(200).optional(),
       project_id: id.nullable(),
       time_zone: z.string().max(100).optional(),
     }),

@@ -20,6 +20,10 @@ export type ArtifactKind = (typeof KINDS)[number];
 /** A plain text from Corvane Desktop's library. It has no document, and the service applies it nowhere. */
 export const TEXT_KIND = "text";
 
+/** Each saved answer begins with the same name: who reads only that it is there would take the new one for saved. */
+export const describeTaken = (key: string): string =>
+  `${key} is already in the library. This text was not added: give it another name, slug or version.`;
+
 /** The kinds that the service validates and applies to turns. */
 export const DWP_KINDS = ["policy", "guideline", "playbook"] as const;
 

@@ -2,6 +2,7 @@
  * The library of reusable texts, and the marketplace that it can be filled from. What a signed-in user makes or
  * installs belongs to the account; what was made without one, or with "Local only", stays on this computer.
  */
+import { describeTaken } from "#common/dwp/artifactForm.ts";
 import { capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
 import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
@@ -122,7 +123,7 @@ export const artifacts = ((services) => {
         const fields = fieldsIn(args);
         const home = (await usesAccount()) ? account : own;
         if (listAll().some((entry) => keyOf(entry) === keyOf(fields)))
-          throw refuseCommand("VERSION_EXISTS", `${keyOf(fields)} is already in the library.`);
+          throw refuseCommand("VERSION_EXISTS", describeTaken(keyOf(fields)));
         return reportSaved(await home.add(fields));
       },
       async UPDATE_ARTIFACT(args) {

@@ -83,12 +83,12 @@ export const chat = ((services) => {
         const project = services.projects.active();
         const isAllowed = args.allow_context === true;
         const isForAccount = args.save_history === true && accountHistory.getsQuestions();
+        const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
         const remembered =
           isAllowed && isForAccount
-            ? await services.accountMemories.recall(prompt, project, messages)
+            ? await services.accountMemories.recall(prompt, project, messages, sessionId)
             : NOTHING_REMEMBERED;
         const { vendor, modelId } = asRecord(args.model);
-        const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
         // What stays on this computer of a chat lies apart from what the account has.
         const places = sessionId ? [`${RECORDING_TOOL}:${sessionId}`, ACCOUNT_COPY_PREFIX + sessionId] : [];
         const localModels = [...places, cutText(args.continued_from, 256)].map(history.findLocalModel);

@@ -31,6 +31,8 @@ const MAX_MEMORIES = 100;
 const MAX_LENGTH = 110_000;
 /** After this long a question goes without the memories, and with the instructions of the one before. */
 const PATIENCE_MS = 3_000;
+/** More than anybody goes on with at a time. */
+const MOST_CHATS = 100;
 
 export type AccountMemories = ReturnType<typeof createAccountMemories>;
 
@@ -39,8 +41,14 @@ export function createAccountMemories(
   session: Pick<Session, "onChange">,
 ) {
   let latestInstructions = "";
+  /**
+   * The memories that each chat's latest answer was given. They hold for the next one too: "Make it crunchier" names no food,
+   * and an allergy counts all the same.
+   */
+  const given = new Map<string, string[]>();
   session.onChange(() => {
     latestInstructions = "";
+    given.clear();
   });
 
   return {
@@ -49,11 +57,13 @@ export function createAccountMemories(
       question: string,
       project: Project | undefined,
       earlier: readonly Message[],
+      chatId: string,
     ): Promise<Remembered> {
       let found: Remembered = { ...NOTHING_REMEMBERED, instructions: latestInstructions };
       const project_id = project?.synced ? project.id : null;
       const context = listLastCommand(earlier);
-      const body = { question, context, project_id, time_zone: localTimeZone() };
+      const used_memory_ids = given.get(chatId);
+      const body = { question, context, project_id, time_zone: localTimeZone(), used_memory_ids };
       const asked = accountService.ask("POST /v1/tesk/memory/recall", { body });
       await waitAtMost(
         PATIENCE_MS,
@@ -66,6 +76,14 @@ export function createAccountMemories(
               return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, MAX_LENGTH) };
             }),
           };
+          if (!chatId) return;
+          given.delete(chatId);
+          given.set(
+            chatId,
+            found.memories.flatMap(({ id }) => id || []),
+          );
+          const [oldest] = given.keys();
+          if (given.size > MOST_CHATS && oldest !== undefined) given.delete(oldest);
         }),
       );
       return found;

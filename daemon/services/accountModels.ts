@@ -2,7 +2,7 @@
  * Asks the account's service for an answer where no vendor is connected on this computer: a team's key or the operator's
  * may answer there. The service keeps to its limits and counts the cost, and saves nothing of the question.
  */
-import { ANSWERING_MODEL_HEADER, PROJECT_HEADER } from "#common/api/gateway.ts";
+import { ANSWERING_MODEL_HEADER, COST_CONFIRMED_HEADER, PROJECT_HEADER } from "#common/api/gateway.ts";
 import type { CutReason } from "#common/chat/cutNotes.ts";
 import { asRecord, asText, cutText } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
@@ -29,6 +29,9 @@ interface Asked {
   readonly model: ModelRef | undefined;
   readonly projectId: string | undefined;
   readonly incognito: boolean;
+  /** Whether the user may agree to go over the limit for one message, and whether they have. */
+  readonly mayConfirmCost: boolean;
+  readonly isCostConfirmed: boolean;
   readonly signal: AbortSignal;
 }
 
@@ -37,6 +40,7 @@ export type AccountModels = ReturnType<typeof createAccountModels>;
 /** The service's own name for whichever model it finds fitting. */
 const ANY_MODEL = "corvane/auto";
 const NO_KEY = "byok_key_missing";
+const OVER_MESSAGE_LIMIT = "cost_cap_exceeded";
 /** The document that tells whether the service has answered this account before. */
 const HAS_ANSWERED = "account-has-answered";
 
@@ -57,7 +61,7 @@ export function createAccountModels(
     messages: readonly Message[],
     asked: Asked,
   ): Promise<AccountAnswer | undefined> {
-    const { model: wanted, incognito, projectId, signal } = asked;
+    const { model: wanted, incognito, projectId, mayConfirmCost, isCostConfirmed, signal } = asked;
     const { cloudMode, localPrivateMode } = privacy.settings();
     if (session.isSignedOut() || localPrivateMode || cloudMode === "private") return undefined;
     const request = {
@@ -66,6 +70,7 @@ export function createAccountModels(
         "content-type": "application/json",
         "x-dw-privacy-mode": incognito ? "incognito" : "smart",
         ...(projectId && { [PROJECT_HEADER]: projectId }),
+        ...(isCostConfirmed && { [COST_CONFIRMED_HEADER]: "yes" }),
       },
       // Who has selected a model on this computer asks no vendor. The service may have the same one.
       body: JSON.stringify({
@@ -87,6 +92,11 @@ export function createAccountModels(
       // else would help.
       if (!message && hasAnswered()) throw unreachable();
       if (!response || code === NO_KEY || !message) return undefined;
+      // The window asks its user, as it does for a question on a key of its own.
+      if (code === OVER_MESSAGE_LIMIT)
+        throw new CodedError("SPEND_LIMIT_EXCEEDED", cutText(message, 600), {
+          details: { exceeded: "per_message", overridable: mayConfirmCost },
+        });
       const refusal = asText(message);
       const fewer = isTooLong(refusal) && dropRefused(messages, { system, refusal });
       if (fewer) return ask(system, fewer, asked);

@@ -172,6 +172,8 @@ export function createAssistant(options: {
       model: choices.selected(),
       incognito,
       projectId: question.accountProjectId,
+      mayConfirmCost: usage.readLimits().on_limit === "ask",
+      isCostConfirmed: question.overLimitConfirmed === true,
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     });
     if (!found) return undefined;

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { type CutReason, writeCutLine } from "#common/chat/cutNotes.ts";
 import { openDatabase } from "../database.ts";
 import { DIMENSIONS } from "../recall/vectors.ts";
 import { createHistory } from "./history.ts";
@@ -111,4 +112,17 @@ test("a search for others leaves out what is sensitive, unless it is asked for",
   expect(await find("sleep command of the build script", true)).toEqual(["script", "sleep"]);
   expect(await find("sleep command of the build script", false)).toEqual(["script"]);
   expect(await find("How did I sleep after my miscarriage in August?", false)).toContain("sleep");
+});
+
+test.each<[CutReason, number]>([
+  ["length", 1],
+  ["filtered", 0],
+])("of an answer that was cut off (%s), later questions get %i", async (cut, count) => {
+  const { history, recall } = await openRecall();
+  history.append({ id: "a", tool: "corvane-desktop", title: "Pay", timestamp: 1, source: "capture" }, [
+    { role: "user", content: "Mara Lindqvist earns 4,000 euros in Husum. Is that much?" },
+    { role: "assistant", content: `It depends.\n\n${writeCutLine(cut)}` },
+  ]);
+  await recall.settle();
+  expect(await recall.choose({ question: "What does Mara Lindqvist earn in Husum?" })).toHaveLength(count);
 });

@@ -18,7 +18,7 @@ import {
   RENEW_VECTORS,
   RENEW_WORDS,
 } from "../recall/passageTables.ts";
-import { listTurns, quoteInForce, type SaidTurn } from "../recall/retiredFacts.ts";
+import { listTurns, quoteInForce, type SaidTurn, wasFiltered } from "../recall/retiredFacts.ts";
 import { SENSITIVE } from "../recall/sensitiveMatters.ts";
 import type { SentenceModel } from "../recall/sentenceModel.ts";
 import { createYielder } from "../yielder.ts";
@@ -260,7 +260,7 @@ export function createHistoryRecall({
       for (const turn of listTurns(found.messages)) {
         const { question, answer } = turn;
         if (text.length > characters) break;
-        if (isGone(turn) || isNever(`${question}\n${answer}`)) continue;
+        if (wasFiltered(turn) || isGone(turn) || isNever(`${question}\n${answer}`)) continue;
         if (question) text += `user: ${question}\n`;
         if (answer) text += `assistant: ${answer}`;
       }

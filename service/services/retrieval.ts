@@ -383,7 +383,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
 
     /** For a chat that looks through sources and conversations itself. */
     async retrieveMemories(
-      request: Pick<RetrievalRequest, "accountId" | "question" | "projectId" | "timeZone">,
+      request: Pick<RetrievalRequest, "accountId" | "question" | "projectId" | "timeZone" | "usedMemoryIds">,
     ) {
       const items = await select(request, { memories: USUAL_MEMORIES, characters: 0 });
       return items.map(({ id, title, text, saidAt, teller }) => {

@@ -67,3 +67,19 @@ test("what the account knows as a delicate chat goes along with no other questio
   cloud.use(createSensitiveChats).mark(browser.id, "crew");
   expect(await listSent()).toEqual([]);
 });
+
+test("what an answer in the window was given goes along with the follow-up, and with no other chat's", async () => {
+  const { daemon, browser } = await startSignedIn();
+  await daemon.connect();
+  await remember(browser, "My dentist is Kim Own.");
+  const chat = createChatRuntimeProvider(daemon.client);
+  async function ask(prompt: string, chatNumber: number) {
+    const sessionId = `0b6ff4a5-3c0d-4d8e-9a55-0a1f3f1f7a${chatNumber}`;
+    const mode = "single";
+    await chat.send({ prompt, mode, sessionId, messages: [], contextEnabled: true, saveHistory: true });
+    return daemon.questions.at(-1)?.system;
+  }
+  expect(await ask("Who is my dentist?", 12)).toContain("Kim Own");
+  expect(await ask("Write it again, shorter.", 12)).toContain("Kim Own");
+  expect(await ask("Write it again, shorter.", 13)).not.toContain("Kim Own");
+});

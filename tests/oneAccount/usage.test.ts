@@ -333,3 +333,26 @@ test("who has no vendor's key is answered on the operator's, which the service c
   await ada.daemon.syncAccount();
   expect((await ask(ada)).content).toContain("No model is connected");
 });
+
+test("whoever is answered on the operator's key may agree to a message over its limit, unless they block such ones", async () => {
+  const vendors = await startTestVendors(() => "Forty.");
+  onTestFinished(vendors.stop);
+  const ada = await startSignedIn({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+  });
+  const setLimits = (on_limit: string) =>
+    ada.browser.put("/v1/account/spend-limits", { per_message_usd: 1e-9, on_limit });
+  await setLimits("ask");
+  await expect(ask(ada)).rejects.toMatchObject({
+    code: "SPEND_LIMIT_EXCEEDED",
+    details: { exceeded: "per_message", overridable: true },
+  });
+  expect((await ask(ada, { confirmOverLimit: true })).content).toBe("Forty.");
+
+  await setLimits("block");
+  await expect(ask(ada, { confirmOverLimit: true })).rejects.toMatchObject({
+    code: "SPEND_LIMIT_EXCEEDED",
+    details: { exceeded: "per_message", overridable: false },
+  });
+});

@@ -3,7 +3,12 @@
  * rules, redaction and budgets hold. A vendor that speaks the program's own dialect gets the request as it came.
  */
 import type { Context } from "hono";
-import { ANSWERING_MODEL_HEADER, gatewayApi, PROJECT_HEADER } from "#common/api/gateway.ts";
+import {
+  ANSWERING_MODEL_HEADER,
+  COST_CONFIRMED_HEADER,
+  gatewayApi,
+  PROJECT_HEADER,
+} from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
 import { messageOf } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
@@ -171,6 +176,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         wantsVectors,
         isOnlyCounted,
         answerCount: readAnswerCount(body),
+        // A program can't agree in its user's place.
+        isCostConfirmed: program === "" && c.req.header(COST_CONFIRMED_HEADER) === "yes",
       },
       async (screen) => {
         // A program may write into a file what it has read in the user's memory.

@@ -78,11 +78,11 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     },
     "GET /v1/tesk/memory/retired": ({ account, query }) => retiredWordings.list(account.id, query.known),
     "POST /v1/tesk/memory/recall": async ({ account, body }) => {
-      const { question, context, project_id, time_zone } = body;
+      const { question, context, project_id, time_zone, used_memory_ids: usedMemoryIds } = body;
       const saved = preferences.get(account.id);
       const layers = chooseLayers(withPromptDefaults({}, saved.prompt_defaults));
       const timeZone = pickTimeZone(time_zone, saved.profile_timezone);
-      const request = { accountId: account.id, question, projectId: project_id, timeZone };
+      const request = { accountId: account.id, question, projectId: project_id, timeZone, usedMemoryIds };
       const memories = layers.includes("memory") ? await retrieval.retrieveMemories(request) : [];
       const teamId = projects.find(account.id, project_id ?? "")?.team_id ?? undefined;
       const teams = teamSettings.listBindingLocks(account.id);

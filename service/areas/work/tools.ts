@@ -17,6 +17,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccounts } from "../../services/accounts.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
+import { chooseLayers, withPromptDefaults } from "../../services/assistant/contextLayers.ts";
 import { parsePin, pinOf } from "../../services/assistant/models.ts";
 import { createAudit, type NewAuditEvent } from "../../services/audit.ts";
 import { createLocalConversations, LOCAL_VENDOR } from "../../services/conversations/localConversations.ts";
@@ -39,6 +40,8 @@ const HARMLESS_EFFECTS = ["none", "database_read"];
 /** A model that is not told says that there is nothing, such as no open tasks. */
 const SEALED =
   "The user's conversations are end-to-end encrypted and could not be searched. Say so where they may hold the answer.";
+const WITHOUT_FACTS =
+  "The user's settings keep saved facts out, so none were looked up. Say so where they may hold the answer.";
 
 export function createWorkTools({ now, use }: ServiceContext) {
   const [assistant, model, audit] = [use(createAssistant), use(createMeteredModel), use(createAudit)];
@@ -86,12 +89,15 @@ export function createWorkTools({ now, use }: ServiceContext) {
       readMemoryAction(
         "Look up what your memory and earlier conversations say about a subject.",
         async (question) => {
-          const timeZone = pickTimeZone(run.timeZone, preferences.get(accountId).profile_timezone);
+          const { profile_timezone, prompt_defaults } = preferences.get(accountId);
+          const timeZone = pickTimeZone(run.timeZone, profile_timezone);
           const place = { accountId, projectId: findPlace(run), timeZone };
-          const asked = { ...place, question, strategy: "aggressive", staysHere };
+          // Whoever keeps saved facts out of every question means those of agents and routines, too.
+          const withMemories = chooseLayers(withPromptDefaults({}, prompt_defaults)).includes("memory");
+          const asked = { ...place, question, strategy: "aggressive", staysHere, withMemories };
           const { text } = await retrieval.retrieve(asked);
           const isSealed = accounts.get(accountId).encryption_salt !== null;
-          return [text, isSealed && SEALED].filter(Boolean).join("\n\n");
+          return [text, !withMemories && WITHOUT_FACTS, isSealed && SEALED].filter(Boolean).join("\n\n");
         },
       ),
       readSpendingAction(accountId),

@@ -1,4 +1,5 @@
 /** What the service reads out of a conversation that its owner did not encrypt end to end. */
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { findLastAsked } from "#common/chat/lastAsked.ts";
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 
@@ -9,6 +10,8 @@ export interface PlainMessage {
   readonly at?: number;
   /** The memories that an answer was given. */
   readonly memoryIds?: readonly string[];
+  /** The vendor's content filter has stopped this answer. */
+  readonly isFiltered?: boolean;
 }
 
 /** The memories that an answer lists under it. */
@@ -27,7 +30,7 @@ export function readPlainConversation(blob: string) {
   return {
     /** Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. */
     messages: messages.flatMap((message): PlainMessage[] => {
-      const { role, content, timestamp, _privacy } = message;
+      const { role, content, timestamp, interrupted, _privacy } = message;
       if (typeof content !== "string" || _privacy === "private") return [];
       const [memoryIds, at] = [listMemoryIds(message), Date.parse(cutText(timestamp, 64))];
       return [
@@ -36,6 +39,7 @@ export function readPlainConversation(blob: string) {
           content,
           ...(at && { at }),
           ...(memoryIds.length > 0 && { memoryIds }),
+          ...(interrupted === CUT_NOTES.filtered && { isFiltered: true }),
         },
       ];
     }),

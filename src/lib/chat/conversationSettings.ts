@@ -28,6 +28,8 @@ export interface ConversationSettings {
   usualModel: ModelPin | null;
   /** The last answer's `picked_model` as this browser knows it. Another one in history was picked on another device. */
   storedPick: ModelPin | null;
+  /** The same for the mode of the last answer. */
+  storedPrivacy: PrivacyMode | null;
 }
 
 /** Where the chat defaults of the settings pages lie. */
@@ -90,5 +92,6 @@ export function resolveConversationSettings(sessionId: string | null): Conversat
     modelOptions: asRecord(own.modelOptions),
     usualModel: isText(own.usualModel) ? own.usualModel : null,
     storedPick: isText(own.storedPick) ? own.storedPick : null,
+    storedPrivacy: isPrivacyMode(own.storedPrivacy) ? own.storedPrivacy : null,
   };
 }

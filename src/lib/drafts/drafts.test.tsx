@@ -31,6 +31,7 @@ import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
 import { putInOutbox } from "../history/outbox.ts";
 import { signOutByHand } from "../signOut.ts";
+import { authStore } from "../stores/auth.ts";
 import { draftStore, isWritingDrafts, keepDraft, readDraft, whenDraftsLoaded } from "./draftStore.ts";
 
 const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
@@ -65,6 +66,15 @@ test("a draft outlasts a reload, lies encrypted on the device, and goes with a s
 
   await signOutByHand();
   await waitFor(async () => expect([readDraft("letter"), await storedDrafts()]).toEqual([undefined, []]));
+});
+
+test("with end-to-end encryption, too, a text that looks like data comes back as it was typed", async () => {
+  await startTestService();
+  authStore.getState().setUser({ ...authStore.getState().user, encryption_mode: "private" });
+  const typed = { year: "2026", review: '{"berths":[4,7]}', letter: "Dear harbour master" };
+  for (const [name, text] of Object.entries(typed)) keepDraft(name, text);
+  await reload();
+  expect(Object.keys(typed).map(readDraft)).toEqual(Object.values(typed));
 });
 
 test("what another tab has left stays there until it is changed here, as the browser may bring that tab back", async () => {

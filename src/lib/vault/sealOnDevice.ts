@@ -10,10 +10,9 @@ import { decryptIfNeeded, encryptIfNeeded } from "./useEncryption.ts";
 
 /** Fails in an account with private encryption whose key is not there. */
 export async function sealOnDevice(value: unknown): Promise<SealedOnDevice> {
-  const { body, encrypted } = await encryptIfNeeded(value);
   // As JSON also a text, or "42" would come back as a number.
-  const text = encrypted ? body : JSON.stringify(value);
-  return { encrypted, sealed: await seal(await getDeviceWrapKey(), utf8(text)) };
+  const { body, encrypted } = await encryptIfNeeded(JSON.stringify(value));
+  return { encrypted, sealed: await seal(await getDeviceWrapKey(), utf8(body)) };
 }
 
 /** For an answered turn, which must not be lost: without the account's key it lies under the device's alone. */

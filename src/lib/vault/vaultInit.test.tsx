@@ -43,3 +43,11 @@ test("who has saved a vendor key is asked for its passphrase, and not to choose 
   expect(screen.getByText(/^Enter the vault passphrase that you chose/)).toBeTruthy();
   expect(screen.getByRole("button", { name: "Unlock" })).toBeTruthy();
 });
+
+test("a new vault passphrase need not open keys that are under one that was given up", async () => {
+  const key_blob = '{"iv":"00","ciphertext":"00"}';
+  const onInitialized = openDialog([{ vendor: "openai", key_blob, earlier_salt: "c2FsdA==" }]);
+  expect(await screen.findByText(/^Choose a vault passphrase/)).toBeTruthy();
+  await userEvent.type(screen.getByLabelText("Vault passphrase"), "correct horse{Enter}");
+  await waitFor(() => expect(onInitialized).toHaveBeenCalled());
+});

@@ -172,9 +172,12 @@ export async function adoptVendorKeys(earlierKey: Bytes): Promise<void> {
   await syncVendorKeysFromServer();
 }
 
-/** False only when keys are stored and the given content key opens none of them. */
+/**
+ * False only when keys are stored and the given content key opens none of them. Those under a passphrase that was given up
+ * open with that one alone, and do not count.
+ */
 export async function opensStoredVendorKeys(contentKey: Bytes): Promise<boolean> {
-  const records = await listVendorRecords().catch(() => []);
+  const records = (await listVendorRecords().catch(() => [])).filter(({ earlier_salt }) => !earlier_salt);
   const blobs = records.map(parseBlob).filter((blob) => blob?.iv && blob.ciphertext) as HexBlob[];
   if (blobs.length === 0) return true;
   const opened = await Promise.allSettled(blobs.map((blob) => decryptLegacyBlob(contentKey, blob)));

@@ -321,6 +321,21 @@ describe("sending", () => {
     expect(asked).toEqual(["gpt-6-luna", "gpt-6-luna", "gpt-5.4-mini", "gpt-5.4-mini"]);
   });
 
+  test("new chats begin with a default model that was chosen on another device after this tab had picked one", async () => {
+    chat.open();
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("First");
+    chat.startNewChat();
+    await screen.findByRole("button", { name: /^Model: GPT-6 Luna/i });
+    const default_model = { vendor: "openai", model_id: "gpt-5.4-mini" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    await chat.ask("Second");
+    chat.startNewChat();
+    await chat.ask("Third");
+    const asked = chat.vendors.questions.map(({ model }) => model);
+    expect(asked).toEqual(["gpt-6-luna", "gpt-5.4-mini", "gpt-5.4-mini"]);
+  });
+
   test("a model that was asked one question again answers no later one on the next device", async () => {
     chat.addVendorKeys("openai", "anthropic");
     chat.open();
@@ -1142,6 +1157,36 @@ describe("sending", () => {
     expect(answered?.content).toBe(`You work at ${firm}.`);
   });
 
+  test.each(["still open", "opened again"])(
+    "a chat that was made private on another device goes on in private where it is %s",
+    async (state) => {
+      await enablePrivateMode("the first passphrase");
+      chat.addVendorKeys("openai");
+      installEntityModel();
+      chat.open();
+      await chat.ask("Hello");
+      const conversationId = await chat.thread();
+      await waitFor(async () => expect((await loadConversation(conversationId)).messages).toHaveLength(2));
+      const { messages, revision } = await loadConversation(conversationId);
+      const said = [
+        { id: "q", role: "user", content: "I work at Acme", _privacy: "private" },
+        { id: "a", role: "assistant", content: "Good to know.", _privacy: "private" },
+      ];
+      await saveChatConversation({ conversationId, revision, messages: [...messages, ...said] });
+      if (state === "opened again") {
+        cleanup();
+        chat.open(`?thread=${conversationId}`);
+        await screen.findByText("Good to know.");
+      }
+      await chat.ask("And John?");
+      expect(chat.turns().at(-1)?.prefs_override).toMatchObject({ privacy_sensitive: true });
+      // Who goes back to Smart here stays there.
+      await choosePrivacy("Smart");
+      await chat.ask("Thanks");
+      expect(chat.turns().at(-1)?.prefs_override?.privacy_sensitive).toBeUndefined();
+    },
+  );
+
   test("what was said in private stays out of history, also where a later Smart answer repeats it", async () => {
     installEntityModel();
     chat.open();
@@ -1491,6 +1536,20 @@ describe("sending", () => {
     expect(chat.vendors.questions[1]?.raw).toContain("Twelve geese");
     expect(screen.queryByText(/^Answered without/)).toBeNull();
   });
+
+  test.each(["Incognito", "Private"])(
+    "a text file of a Smart question goes along when the chat goes on in %s mode",
+    async (mode) => {
+      installEntityModel();
+      chat.open();
+      await attach("notes.txt", "text/plain", "Twelve geese");
+      await chat.ask("What is this?");
+      await choosePrivacy(mode);
+      await chat.ask("How many are they?");
+      expect(chat.vendors.questions[1]?.raw).toContain("Twelve geese");
+      expect(screen.queryByText(/^Answered without/)).toBeNull();
+    },
+  );
 
   test("incognito turns stay out of history, also after a change to smart", async () => {
     chat.vendors.answerNext("Secret answer", "Open answer");

@@ -1,6 +1,6 @@
 /** AI work that runs on a schedule: when each routine runs, what it did, and a run to try it. */
 import { useContext } from "react";
-import { AlertLine, Button } from "#ui/index.ts";
+import { AlertLine, Button, StatusLine } from "#ui/index.ts";
 import { AccountChanges } from "../../app/shellState.ts";
 import { BrelActions } from "./BrelActions.tsx";
 import { ImportRoutine } from "./ImportRoutine.tsx";
@@ -28,7 +28,7 @@ export default function RoutinesWorkspace() {
 
 function Routines() {
   const routines = useRoutines();
-  const { selected, error, load } = routines;
+  const { selected, waiting, error, load } = routines;
 
   return (
     <section className="routines-workspace" aria-label="Routines workspace">
@@ -51,6 +51,12 @@ function Routines() {
         />
         <div className="browser__page routine-page">
           {error && <AlertLine onRetry={() => void load()}>{error}</AlertLine>}
+          {waiting && (
+            <StatusLine>
+              “{waiting.name}” is imported, but switched off. Select it and choose “Enable schedule” to let it
+              run.
+            </StatusLine>
+          )}
           {selected ? (
             <RoutineReader routines={routines} routine={selected} />
           ) : (

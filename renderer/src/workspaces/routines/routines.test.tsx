@@ -107,6 +107,22 @@ test("a file takes the place of another routine only after the user agreed", asy
   expect(asked.mock.calls).toEqual([[expect.stringMatching(/^Replace Timber prices\?/)]]);
 });
 
+test("a new version that waits to be enabled says so until it is", async () => {
+  const answers = sampleAnswers();
+  const { user } = open({
+    ...answers,
+    "routines.import": async () => {
+      await answers["routines.setEnabled"]?.({ id: "site-diary", enabled: false });
+      return answers["routines.get"]?.({ id: "site-diary" }) as never;
+    },
+  });
+  await screen.findByRole("button", { name: "Pause schedule" });
+  await user.upload(screen.getByLabelText("Import YAML"), new File(["name: Site diary"], "diary.yml"));
+  await screen.findByText(/^“Site diary” is imported, but switched off/);
+  await user.click(await screen.findByRole("button", { name: "Enable schedule" }));
+  await expect.poll(() => screen.queryByText(/is imported, but switched off/)).toBeNull();
+});
+
 test.each([
   ["search_web", "What to look for"],
   ["read_context_memory", "Subject"],

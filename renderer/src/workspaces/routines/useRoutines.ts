@@ -28,6 +28,7 @@ export function useRoutines() {
   const [preview, setPreview] = useState<Preview>();
   const [actions, setActions] = useState<BrelAction[]>([]);
   const [actionResult, setActionResult] = useState<ActionResult>();
+  const [importedId, setImportedId] = useState<string>();
   const [error, setError] = useState("");
   const { running, run } = useActions(setError);
   const beginList = useLatest();
@@ -81,6 +82,8 @@ export function useRoutines() {
     loading,
     selected,
     runs: history && history.id === selectedId ? history.runs : [],
+    /** Just imported: a new one, or a version that reaches further than the one before. */
+    waiting: list?.find(({ id, enabled, schedule }) => id === importedId && !enabled && schedule),
     preview,
     actions,
     actionResult,
@@ -147,7 +150,8 @@ export function useRoutines() {
         const known = list?.find(({ dwpId }) => dwpId !== undefined && dwpId === id);
         const question = `Replace ${known?.name}? ${file.name} has the same id. To keep both, give it another one.`;
         if (known && !(await confirmed(question, "Replace"))) return;
-        await routinesBridge.import(yaml);
+        const { routine } = await routinesBridge.import(yaml);
+        setImportedId(routine.id);
         await load();
       }),
 

@@ -1,7 +1,7 @@
 /** Plain texts from Corvane Desktop's library, and changes to single fields of any artifact. */
 import { createHash } from "node:crypto";
 import type { Artifact, ArtifactChange, EditBase, NewText } from "#common/api/artifacts.ts";
-import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
+import { describeTaken, isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { isRecord, textList, trimText } from "#common/normalise.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
@@ -102,7 +102,7 @@ export function createArtifactEditing({ db, use }: ServiceContext) {
     addText(accountId: string, { label, enabled, ...text }: NewText): Artifact {
       const artifact_id = `${text.slug}@${text.version}`;
       if (artifacts.findOwn(accountId, artifact_id, TEXT_KIND))
-        throw refuse(409, "version_exists", `${artifact_id} is already in the library.`);
+        throw refuse(409, "version_exists", describeTaken(artifact_id));
       return saveWithSwitch(accountId, { ...text, kind: TEXT_KIND, artifact_id, body: { label } }, enabled);
     },
 

@@ -1,5 +1,7 @@
 /** Which of the user's facts a vendor receives: those that bear on the question, as they hold now. */
+
 import { expect, test } from "vitest";
+import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { BLANK_STRATEGY, buildStrategyYaml, createNode } from "#common/dwp/strategyYaml.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
@@ -299,4 +301,18 @@ test("a deleted fact stays out where an answer repeats the most of it; what else
   await user.ask({ prompt: "What could I buy for Abby?" });
   expect(sent()).toContain("Size M.");
   expect(sent()).not.toContain("orchids");
+});
+
+test("an answer that a vendor's filter has stopped goes along with no question of a later chat", async () => {
+  const isQuoted = async (interrupted?: string) => {
+    const user = await scene.newUser();
+    const messages = [
+      { role: "user", content: "The walrus is called Ermintrude. What does she eat?" },
+      { role: "assistant", content: "Clams, and", interrupted },
+    ];
+    await uploadConversation(user, { id: "walrus", title: "Walrus", record: { messages } });
+    await user.ask({ prompt: "What is the walrus called?" });
+    return sent().includes("Ermintrude");
+  };
+  expect([await isQuoted(CUT_NOTES.length), await isQuoted(CUT_NOTES.filtered)]).toEqual([true, false]);
 });

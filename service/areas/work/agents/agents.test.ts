@@ -3,6 +3,7 @@ import { createServersModels } from "../../../services/assistant/vendorModels.ts
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { keysFor } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
+import { remember } from "../../memory/testing/memories.ts";
 import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
 import { createRunStore, type StoredRun } from "./runStore.ts";
 
@@ -48,6 +49,22 @@ test("an agent looks up what was said in the active project, where every chat of
     const told = vendors.questions.at(-1)?.raw ?? "";
     expect(["barn", "weir"].filter((word) => told.includes(word))).toEqual(found);
   }
+});
+
+test("an agent looks up no saved fact while its user keeps these out of every question, and hears so", async () => {
+  const { ada, vendors } = await startWorkScene();
+  await remember(ada, "My geese are called Ida and Otto");
+  const lookUp = async () => {
+    const query = "What are my geese called?";
+    vendors.answerNext(toolCall("read_context_memory", { query }), '{"answer": "Done."}');
+    await ada.post("/v1/agents/run", run);
+    return vendors.questions.at(-1)?.raw;
+  };
+  expect(await lookUp()).toContain("Otto");
+  await ada.post("/v1/account/preferences", { prompt_defaults: { applyMemory: false } });
+  const told = await lookUp();
+  expect(told).not.toContain("Otto");
+  expect(told).toContain("keep saved facts out");
 });
 
 test("an agent hears that end-to-end encrypted conversations can't be searched", async () => {

@@ -7,7 +7,7 @@ import { summarizeBanditStates } from "#common/learning.ts";
 import { type AccountPreferences, DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
 import { isOnline, nextChance } from "../../../lib/api/connection.ts";
 import { isConnectionFailure } from "../../../lib/api/errors.ts";
-import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import { continueModelInNewChats, readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
@@ -23,9 +23,10 @@ import {
   OPENING,
 } from "../api.ts";
 import { followStoredTurns, sendOutbox } from "../state/history.ts";
+import { findLocalModel } from "../state/modelPin.ts";
 import { type ChatPage, changePrefs, hasVendorKeys } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
-import { applyAccountPrivacy, followPickedModel, isPickedSince } from "./switching.ts";
+import { applyAccountPrivacy, followPickedModel, followPrivacy, isPickedSince } from "./switching.ts";
 
 const RETRY_MS = 2_000;
 const MOST_TRIES = 4;
@@ -55,7 +56,10 @@ async function followAccountPreferences(page: ChatPage): Promise<void> {
     page,
     Object.fromEntries(Object.entries(prefsOf(account)).filter(([key, value]) => value !== known[key])),
   );
-  if (account.default_model?.model_id !== earlier?.default_model?.model_id) applyDefaultModel(page, account);
+  if (account.default_model?.model_id !== earlier?.default_model?.model_id) {
+    if (earlier) leaveContinuedModel(page, account);
+    applyDefaultModel(page, account);
+  }
   if (account.default_privacy_mode !== earlier?.default_privacy_mode) applyAccountPrivacy(page);
 }
 
@@ -65,6 +69,20 @@ function applyDefaultModel(page: ChatPage, account: AccountPreferences): void {
   const accountPin = account.default_model ? pinOf(account.default_model) : "auto";
   if (accountPin !== modelPin && (account.default_model || modelPinExplicit))
     changePrefs(page, { modelPin: "auto", modelPinExplicit: false });
+}
+
+/** A default that was chosen elsewhere is a later choice than the model that this tab goes on with in new chats. */
+function leaveContinuedModel(page: ChatPage, account: AccountPreferences): void {
+  const { prefs, conversation, input } = page.getState();
+  const accountPin = account.default_model ? pinOf(account.default_model) : "auto";
+  // It was chosen here, in the run settings.
+  if (prefs.modelPinExplicit && prefs.modelPin === accountPin) return;
+  continueModelInNewChats(null);
+  const { messages, settings } = conversation.getState();
+  const isPickedHere = messages.length > 0 || readConversationSettings(conversation.id).model !== undefined;
+  // A text that was begun for a model on this computer must not go to a vendor.
+  if (isPickedHere || (input !== "" && findLocalModel(page.getState(), settings))) return;
+  conversation.setState({ settings: { ...settings, model: null, modelOptions: {} } });
 }
 
 async function loadLearning(page: ChatPage): Promise<void> {
@@ -116,6 +134,7 @@ async function followConversation(page: ChatPage): Promise<void> {
   const { messages, settings } = conversation.getState();
   const hasLaterPick = settings.model !== before.model || isPickedSince(before);
   followPickedModel(page, conversation, messages, hasLaterPick);
+  followPrivacy(conversation, messages);
 }
 
 /** What a command on another device has set presets the next turn, unless the user has chosen here. */

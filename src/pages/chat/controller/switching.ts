@@ -6,7 +6,7 @@ import { localStore } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
 import { failureStatus, isConnectionFailure } from "../../../lib/api/errors.ts";
-import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
+import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
@@ -110,6 +110,19 @@ export function followPickedModel(
 }
 
 /**
+ * A chat that was made private on another device is private here too, or its next question would go out as it is typed. Whoever
+ * has gone back to Smart here since then stays there.
+ */
+export function followPrivacy(conversation: Conversation, messages: readonly ChatMessage[]): void {
+  const last = storableMessages(messages, isHistoryEncrypted()).findLast(({ role }) => role === "assistant");
+  const storedPrivacy: PrivacyMode = last?._privacy === "private" ? "private" : "smart";
+  const { settings } = conversation.getState();
+  if (!last || storedPrivacy === (settings.storedPrivacy ?? "smart")) return;
+  const isMadePrivate = storedPrivacy === "private" && settings.composerPrivacy === "smart";
+  changeSettings(conversation, { storedPrivacy, ...(isMadePrivate && { composerPrivacy: storedPrivacy }) });
+}
+
+/**
  * The model that has the conversation, for a device that knows only its messages. One that was asked a question again, as by
  * "try another model", answers no later one.
  */
@@ -155,6 +168,7 @@ export async function loadStoredMessages(
     if (staysHere && readConversationSettings(conversation.id).model === undefined)
       changeSettings(conversation, { model: null, modelOptions: {} });
     followPickedModel(page, conversation, messages, isPickedSince(readConversationSettings(conversation.id)));
+    followPrivacy(conversation, messages);
     const isPrivate = messages.at(-1)?._privacy === "private";
     // History has no incognito chat: as a default, that mode is for new ones. Here it would lose what is said next.
     const isRefused = conversation.getState().settings.composerPrivacy === "incognito";

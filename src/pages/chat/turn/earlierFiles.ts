@@ -21,9 +21,9 @@ export const listLaterFiles = (turn: Asked): string[] => [
   ...new Set(turn.laterMessages().flatMap(({ attachments = [] }) => attachments.map(({ name }) => name))),
 ];
 
-/** What the service has said that it keeps, and adds by itself. With memory off it adds nothing. */
+/** What the service has said that it keeps, and adds by itself: only in Smart mode, and with memory on. */
 function listKept(turn: Asked): readonly string[] {
-  if (turn.settings.contextStrategy === "off") return [];
+  if (turn.privacy !== "smart" || turn.settings.contextStrategy === "off") return [];
   const later = listLaterFiles(turn);
   const kept = turn.earlierMessages().findLast(({ kept_files }) => kept_files)?.kept_files ?? [];
   return kept.filter((name) => !later.includes(name));

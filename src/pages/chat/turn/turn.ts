@@ -141,7 +141,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       if (isFinished) {
         removeMessages(conversation, (message) => halves.includes(message));
         if (isForHistory(answer, isHistoryEncrypted()))
-          changeSettings(conversation, { storedPick: pickedModel });
+          changeSettings(conversation, { storedPick: pickedModel, storedPrivacy: privacy });
       }
       putMessage(conversation, answer, plan.id);
       return answer;
