@@ -588,6 +588,26 @@ describe("sending", () => {
     expect(chat.vendors.questions[0]?.protocol).toBe("ollama");
   });
 
+  test("what was written for the default model on this computer goes to no vendor that became the default elsewhere", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.cloud.use(createServersModels).forget();
+    const choose = (vendor: string, model_id: string) =>
+      chat.account.patch("/v1/account/choices", { default_model: { vendor, model_id } });
+    await choose("ollama", "qwen3:8b");
+    chat.open();
+    await screen.findByRole("button", { name: "Model: qwen3:8b (default)" });
+    await chat.type("A secret");
+    await choose("openai", "gpt-5.4-mini");
+    await waitFor(() => {
+      // One that comes while the page still follows the last change is not heard.
+      window.dispatchEvent(new Event("focus"));
+      screen.getByRole("button", { name: "Model: qwen3:8b" });
+    });
+    await chat.user.type(chat.box(), "{Enter}");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(1));
+    expect(chat.vendors.questions[0]?.protocol).toBe("ollama");
+  });
+
   test.each([
     ["runs", ["openai", "ollama"]],
     ["is away", ["openai"]],

@@ -22,6 +22,7 @@ import {
   getModelCatalog,
   OPENING,
 } from "../api.ts";
+import { changeSettings } from "../state/conversation.ts";
 import { followStoredTurns, sendOutbox } from "../state/history.ts";
 import { findLocalModel } from "../state/modelPin.ts";
 import { type ChatPage, changePrefs, hasVendorKeys } from "../state/page.ts";
@@ -48,8 +49,10 @@ async function loadAccountPreferences(page: ChatPage): Promise<void> {
 /** What was chosen on this page since it opened stays, unless another device has changed the same. */
 async function followAccountPreferences(page: ChatPage): Promise<void> {
   const account = await getAccountPreferences();
-  const { account: earlier } = page.getState();
+  const { account: earlier, conversation, input, attachments } = page.getState();
   if (!page.host) return;
+  const findLocal = () => findLocalModel(page.getState(), conversation.getState().settings);
+  const begunFor = input !== "" || attachments.length > 0 ? findLocal() : undefined;
   page.setState({ account });
   const known = prefsOf(earlier);
   changePrefs(
@@ -59,6 +62,8 @@ async function followAccountPreferences(page: ChatPage): Promise<void> {
   if (account.default_model?.model_id !== earlier?.default_model?.model_id) {
     if (earlier) leaveContinuedModel(page, account);
     applyDefaultModel(page, account);
+    // What was begun for a default model on this computer must not go to the vendor that has taken its place.
+    if (begunFor && !findLocal()) changeSettings(conversation, { model: begunFor, modelOptions: {} });
   }
   if (account.default_privacy_mode !== earlier?.default_privacy_mode) applyAccountPrivacy(page);
 }
