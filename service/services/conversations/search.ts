@@ -43,6 +43,10 @@ function parseCursor(cursor: string | undefined) {
   return { cursorTime: Number(time), cursorKey: Number(key) };
 }
 
+/** The conditions of a filter's given values. */
+const listConditions = (values: Record<string, unknown>): string[] =>
+  Object.entries(CONDITIONS).flatMap(([name, sql]) => (values[name] === undefined ? [] : sql));
+
 export function createConversationSearch({ db, use }: ServiceContext) {
   use(createConversations);
 
@@ -75,14 +79,14 @@ export function createConversationSearch({ db, use }: ServiceContext) {
       const typed = readSearch(q).words.slice(0, MOST_WORDS);
       const words = typed.length > 0 ? JSON.stringify(typed) : undefined;
       const values: Record<string, unknown> = { ...filter, words, ...parseCursor(cursor) };
-      const conditions = Object.entries(CONDITIONS).filter(([name]) => values[name] !== undefined);
+      const conditions = listConditions(values);
       const keys = findFewMatches(typed);
       const source = keys
         ? "(SELECT value AS key FROM json_each($keys)) CROSS JOIN conversations USING (key)"
         : "conversations";
       const rows = db
         .prepare<[object], ConversationRow>(
-          `SELECT * FROM ${source} WHERE account_id = $accountId ${conditions.map(([, sql]) => `AND ${sql}`).join(" ")}
+          `SELECT * FROM ${source} WHERE account_id = $accountId ${conditions.map((sql) => `AND ${sql}`).join(" ")}
            ORDER BY updated_at DESC, key DESC LIMIT $limit + 1`,
         )
         .all({ ...values, accountId, limit, keys: JSON.stringify(keys ?? []) });
@@ -93,9 +97,9 @@ export function createConversationSearch({ db, use }: ServiceContext) {
     /** The ids of all conversations that a filter leaves out. */
     listLeftOut(accountId: string, filter: Omit<ConversationFilter, "q" | "cursor" | "limit">): string[] {
       const values: Record<string, unknown> = { ...filter, accountId };
-      const conditions = Object.entries(CONDITIONS).filter(([name]) => values[name] !== undefined);
+      const conditions = listConditions(values);
       if (conditions.length === 0) return [];
-      const isListed = conditions.map(([, sql]) => sql).join(" AND ");
+      const isListed = conditions.join(" AND ");
       return db
         .prepare<[object], string>(
           `SELECT id FROM conversations WHERE account_id = $accountId AND (${isListed}) IS NOT TRUE`,

@@ -119,11 +119,13 @@ export function createSave({ use }: ServiceContext) {
       if (isDeleted(turn)) return { trace: { status: "skipped", detail: "deleted meanwhile" } };
       if (conversationId && turn.purpose === "chat" && reply.vendor) {
         const answer = { vendor: reply.vendor, pin: reply.model ?? reply.vendor };
-        const stored = conversations.find(accountId, conversationId);
         if (privacyMode === "incognito")
           localConversations.noteUnsavedAnswer(accountId, conversationId, answer);
         // A vendor may have been asked aside. The page's upload tells, and may be lost with the connection.
-        else if (answer.vendor === LOCAL_VENDOR || stored?.vendor !== LOCAL_VENDOR)
+        else if (
+          answer.vendor === LOCAL_VENDOR ||
+          conversations.find(accountId, conversationId)?.vendor !== LOCAL_VENDOR
+        )
           localConversations.noteAnswer(accountId, conversationId, answer);
       }
       if (privacyMode === "incognito") return { trace: { status: "skipped", detail: "incognito" } };
