@@ -101,12 +101,7 @@ function PaletteSearch({
       if (pathname === "/app/chat") tellChat(`dw:set-${what}`, { [what]: value });
       else void navigate(`/app/chat?${new URLSearchParams({ [what]: value })}`);
     },
-    async activatePersona(id) {
-      const { _personas, hydrate, activate } = personaStore.getState();
-      // The palette's list is the newer one, and the store ignores a profile that it doesn't know.
-      if (!_personas.some((persona) => persona.id === id)) await hydrate();
-      await activate(id);
-    },
+    activatePersona: (id) => void personaStore.getState().activate(id),
   });
   const wanted = query.trim();
   const items = entries

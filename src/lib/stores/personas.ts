@@ -124,10 +124,13 @@ export const personaStore = create<PersonaState>()((set, get) => ({
   async hydrate() {
     if (get().status === "pending") return;
     const mine = session;
+    const before = get().activeId;
     set({ status: "pending", lastError: null });
     try {
       const { personas, active_id } = await call("GET /v1/corvane/personas");
       if (mine !== session) return;
+      // The one that was chosen while the list was on its way is newer than the answer.
+      if (get().activeId !== before) return set({ _personas: personas });
       const asked = get()._pendingActivate;
       set({
         ...activeFields(findActive(personas, active_id)),
@@ -153,9 +156,16 @@ export const personaStore = create<PersonaState>()((set, get) => ({
       await get().hydrate();
       return;
     }
-    const persona = before._personas.find((candidate) => candidate.id === id);
-    if (!persona) return;
     const mine = session;
+    const findAsked = () => get()._personas.find((candidate) => candidate.id === id);
+    if (!findAsked()) {
+      // It was made elsewhere since the list was read, and would be chosen without any effect.
+      const newer = await call("GET /v1/corvane/personas").catch(() => null);
+      if (mine !== session) return;
+      if (newer) set({ _personas: newer.personas });
+    }
+    const persona = findAsked();
+    if (!persona) return;
     set({ ...activeFields(persona), status: "pending", lastError: null });
     const result = await activatePersona(id);
     if (mine !== session) return;

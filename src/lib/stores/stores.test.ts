@@ -93,6 +93,30 @@ it("who stays signed in is remembered for longer with each use, and others until
 });
 
 describe("personas", () => {
+  it("one that was made elsewhere is switched to, also while the first list is still on its way", async () => {
+    const made = { id: "c", name: "Cleo" };
+    const lists = [two, { ...two, personas: [...two.personas, made] }];
+    fakeService({
+      "GET /v1/corvane/personas": () => lists.shift(),
+      "POST /v1/corvane/personas/c/activate": { active_id: "c" },
+    });
+    const firstLoad = personaStore.getState().hydrate();
+    await personaStore.getState().activate("c");
+    await firstLoad;
+    expect(personaStore.getState()).toMatchObject({ activeName: "Cleo", status: "confirmed" });
+  });
+
+  it("a list that was asked for before a switch doesn't take it back", async () => {
+    fakeService({
+      "GET /v1/corvane/personas": two,
+      "POST /v1/corvane/personas/b/activate": { active_id: "b" },
+    });
+    await personaStore.getState().hydrate();
+    const reload = personaStore.getState().hydrate();
+    await Promise.all([personaStore.getState().activate("b"), reload]);
+    expect(personaStore.getState()).toMatchObject({ activeName: "Bo", status: "confirmed" });
+  });
+
   it("switch at once and roll back when the service refuses", async () => {
     fakeService({ "GET /v1/corvane/personas": two, "POST /v1/corvane/personas/b/activate": 500 });
     await personaStore.getState().hydrate();
