@@ -12,3 +12,10 @@ test.each([
 ])("the service's amounts in the form of the reader's language: %s", (language, written) => {
   expect(rewriteAmounts(text, language)).toBe(written);
 });
+
+test.each(["$95.000", "$1.234,56", "$1.500.000", "R$50"])(
+  "an amount that a model has written in another form stays: %s",
+  (amount) => {
+    expect(rewriteAmounts(`Kurs: ${amount}.`, "de")).toBe(`Kurs: ${amount}.`);
+  },
+);

@@ -43,10 +43,17 @@ export const formatFixedEuros = (amount: number): string => formatMoney("EUR", a
 export const formatPlainUsd = (amount: number): string =>
   formatFixedUsd(amount, Number.isInteger(amount) ? 0 : 2);
 
+/**
+ * As the service writes them. Notices also quote models, to whom "$95.000" can be ninety-five thousand, and "R$50" are no
+ * dollars.
+ */
+const OWN_AMOUNT =
+  /(?<![A-Za-z])\$(?![1-9]\d{0,2}\.\d{3}(?!\d))(\d{1,3}(?:,\d{3})+|\d+)(?:\.(\d{1,4}))?(?![\d,]*\d)/g;
+
 /** "$1,250.50 of 2,000,000 tokens", as the service writes it into a sentence, in the form of the reader's language. */
 export const rewriteAmounts = (text: string, language?: string): string =>
   text
-    .replace(/\$(\d{1,3}(?:,\d{3})+|\d+)(?:\.(\d{1,4}))?(?![\d,]*\d)/g, (_, whole: string, cents = "") =>
+    .replace(OWN_AMOUNT, (_, whole: string, cents = "") =>
       formatFixedUsd(Number(`${whole.replaceAll(",", "")}.${cents || 0}`), cents.length, language),
     )
     .replace(/(?<![\d.,])\d{1,3}(?:,\d{3})+(?= tokens)/g, (count) =>

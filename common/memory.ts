@@ -190,6 +190,9 @@ export interface VendorMemoryStatus {
   vendors: Record<string, { count: number; last_sync: string | null }>;
 }
 
+/** Names all that a team has noted among the memories that the window gets. It is no saved memory. */
+export const TEAM_MEMORY_ID = "team-memory";
+
 /** For a model, which else answers "Forget that" with "I have forgotten it". */
 export const HOW_TO_FORGET =
   "You can't change what is saved: whoever wants something forgotten or corrected does it in the settings, under “What Corvane remembers”.";

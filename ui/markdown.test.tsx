@@ -21,6 +21,11 @@ test.each([
     '<ol start="1984" style="padding-inline-start: 4ch;"><li>A cold day</li><li>A mild one</li></ol>',
   ],
   [
+    "12. Januar: Zahnarzt\n19. Januar: TÜV\n20. Januar: frei\n2. Februar: Schule",
+    '<ol start="12"><li>Januar: Zahnarzt</li><li value="19">Januar: TÜV</li><li>Januar: frei</li><li value="2">Februar: Schule</li></ol>',
+  ],
+  ["1. a\n1. b", "<ol><li>a</li><li>b</li></ol>"],
+  [
     "|a|\n|-|\n|oats<br>**tea<br/>milk** <b>|",
     '<div class="prose__table" tabindex="0"><table><thead><tr><th scope="col">a</th></tr></thead><tbody><tr><td>oats<br><strong>tea<br>milk</strong> &lt;b&gt;</td></tr></tbody></table></div>',
   ],

@@ -141,6 +141,8 @@ export const memoryApi = {
       context: earlierMessages,
       /** The memories that the answer before this question was given. */
       used_memory_ids: z.array(id).max(200).optional(),
+      /** The chat that goes on: its stored answers tell what they were given, whichever device has asked. */
+      conversation_id: id.optional(),
       project_id: id.nullable(),
       time_zone: z.string().max(100).optional(),
     }),

@@ -21,9 +21,10 @@ import {
   leaveOutKnown,
   pickPassages,
   splitPassages,
+  takeLatest,
   withTitle,
 } from "#node/recall/passages.ts";
-import { DELETE_BY_ROW, passageTables, RENEW_WORDS } from "#node/recall/passageTables.ts";
+import { DELETE_BY_ROW, passageTables, RENEW_LONGEST, RENEW_WORDS } from "#node/recall/passageTables.ts";
 import { createFactFinder, listTurns, quoteInForce } from "#node/recall/retiredFacts.ts";
 import type { SentenceModel } from "#node/recall/sentenceModel.ts";
 import { createNeverTest } from "#node/recall/topics.ts";
@@ -63,9 +64,12 @@ type Turns = readonly TeskConversation[];
 
 const textOf = (content: unknown): string =>
   (typeof content === "string" ? content : JSON.stringify(content)).toWellFormed();
+/** Those that the index has. */
 const readMessages = (turns: Turns) =>
-  turns.flatMap(({ messages }) =>
-    messages.map(({ role, content }) => ({ role: `${role}`, content: textOf(content) })),
+  takeLatest(
+    turns.flatMap(({ messages }) =>
+      messages.map(({ role, content }) => ({ role: `${role}`, content: textOf(content) })),
+    ),
   );
 const timeOf = (turn: TeskConversation | undefined) => Date.parse(turn?.created_at ?? "") || 0;
 
@@ -145,6 +149,7 @@ export function createConversationRecall({
       RENEW_WORDS,
       DELETE_BY_ROW,
       RENEW_WORDS,
+      RENEW_LONGEST,
     ]);
     const seed = fromHex(secret);
     const [key, hidden] = [1, 2].map((id) => deriveKey(seed, id, CONVERSATION_RECALL_CONTEXT)) as [

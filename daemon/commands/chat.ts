@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { answerIdOf, timeAfter } from "#common/chat/mergeMessages.ts";
 import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
+import { TEAM_MEMORY_ID } from "#common/memory.ts";
 import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
@@ -151,6 +152,10 @@ export const chat = ((services) => {
             latency_ms: answer.latencyMs,
           },
         };
+        // By their ids, as the web app keeps them: the next question gets them again, on whichever device it is asked.
+        const given = remembered.memories.flatMap(({ id }) =>
+          id && id !== TEAM_MEMORY_ID ? { source: "canonical-memory", canonical_memory_id: id } : [],
+        );
         // The account gets the two messages, and nothing of the files and conversations that went along.
         const isFromModel = answer.content !== "" && answer.vendor !== RESPONDER.vendor;
         const keep = () =>
@@ -162,7 +167,10 @@ export const chat = ((services) => {
                 // is not for the vendor.
                 ...(!answeredHere && { repeats: questionId }),
               },
-              { id: answerIdOf(questionId), role: "assistant", ...said, timestamp: isoDate(now()) },
+              {
+                ...{ id: answerIdOf(questionId), role: "assistant", ...said, timestamp: isoDate(now()) },
+                ...(given.length > 0 && { context_meta: { chunk_count: given.length, sources: given } }),
+              },
             ],
             project?.id,
           );

@@ -63,7 +63,9 @@ export function createAccountMemories(
       const project_id = project?.synced ? project.id : null;
       const context = listLastCommand(earlier);
       const used_memory_ids = given.get(chatId);
-      const body = { question, context, project_id, time_zone: localTimeZone(), used_memory_ids };
+      const time_zone = localTimeZone();
+      const conversation_id = chatId || undefined;
+      const body = { question, context, project_id, time_zone, used_memory_ids, conversation_id };
       const asked = accountService.ask("POST /v1/tesk/memory/recall", { body });
       await waitAtMost(
         PATIENCE_MS,

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { type CutReason, writeCutLine } from "#common/chat/cutNotes.ts";
 import { openDatabase } from "../database.ts";
+import { MOST_PASSAGES } from "../recall/passages.ts";
 import { DIMENSIONS } from "../recall/vectors.ts";
 import { createHistory } from "./history.ts";
 import { createHistoryRecall } from "./historyRecall.ts";
@@ -125,4 +126,20 @@ test.each<[CutReason, number]>([
   ]);
   await recall.settle();
   expect(await recall.choose({ question: "What does Mara Lindqvist earn in Husum?" })).toHaveLength(count);
+});
+
+test("of a chat that has gone on for months, what was said last is found", async () => {
+  const { history, recall } = await openRecall();
+  const head = { id: "a", tool: "corvane-desktop", title: "Diary", timestamp: 1, source: "capture" } as const;
+  const said = [
+    ...Array<string>(MOST_PASSAGES).fill("Good night."),
+    "Our lighthouse is called Morning Star.",
+  ];
+  history.append(
+    head,
+    said.map((content) => ({ role: "user", content })),
+  );
+  await recall.settle();
+  const [found] = await recall.search("What is our lighthouse called?", 1);
+  expect(found?.passage).toContain("Morning Star");
 });

@@ -10,11 +10,12 @@ import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
 import type { Passage } from "../recall/choosePassages.ts";
 import { renewWordsByNewRules } from "../recall/entryRules.ts";
 import { createPassageIndex } from "../recall/passageIndex.ts";
-import { joinPassages, leaveOutKnown, splitPassages, withTitle } from "../recall/passages.ts";
+import { joinPassages, leaveOutKnown, splitPassages, takeLatest, withTitle } from "../recall/passages.ts";
 import {
   DELETE_BY_ROW,
   EMPTY_PASSAGES,
   passageTables,
+  RENEW_LONGEST,
   RENEW_VECTORS,
   RENEW_WORDS,
 } from "../recall/passageTables.ts";
@@ -110,6 +111,7 @@ export function createHistoryRecall({
     RENEW_WORDS,
     DELETE_BY_ROW,
     RENEW_WORDS,
+    RENEW_LONGEST,
   ]);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;
@@ -122,7 +124,7 @@ export function createHistoryRecall({
       const found = history.getRecallable(id);
       if (!found) return undefined;
       const { messages, summary } = found;
-      const passages = splitPassages(messages.map(({ content }) => content));
+      const passages = splitPassages(takeLatest(messages).map(({ content }) => content));
       return { time: summary.timestamp, passages: withTitle(summary.title, passages) };
     },
     async onDropped() {
@@ -178,7 +180,7 @@ export function createHistoryRecall({
     const read = (id: string) => {
       const found = history.getRecallable(id);
       if (found) summaries.set(id, { ...found.summary, begunAt: originOf(found).begunAt ?? undefined });
-      const inForce = quoteInForce(listTurns(found?.messages ?? []), createRetiredTest(found));
+      const inForce = quoteInForce(listTurns(takeLatest(found?.messages ?? [])), createRetiredTest(found));
       return leaveOutKnown(inForce, known);
     };
     return joinPassages(passages, read, characters).flatMap(({ id, text }) => {

@@ -47,6 +47,9 @@ export const RENEW_VECTORS = "UPDATE passage_texts SET waits_for = 'vectors' WHE
 export const RENEW_WORDS = `UPDATE passage_texts SET waits_for = CASE WHEN coalesce(waits_for, 'newer words') = 'newer words'
   THEN 'newer words' ELSE 'words' END`;
 
+/** Of a conversation that is longer than the index has room for, the beginning was entered, and not the end. */
+export const RENEW_LONGEST = `UPDATE passage_texts SET waits_for = 'words' WHERE count = ${MOST_PASSAGES}`;
+
 /** What stands on the disk for a word. */
 export const hashTerm = (secret: string, group: string, term: string): string =>
   hash("sha256", `${secret}${group} ${term}`).slice(0, 12);

@@ -7,7 +7,7 @@ import { keysFor } from "#service/areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
 import { createSensitiveChats } from "#service/services/recall/sensitiveChats.ts";
-import { startSignedIn } from "./testing/computers.ts";
+import { startComputer, startSignedIn } from "./testing/computers.ts";
 
 test("each project gets its own memories and those of its team, whichever client asks", async () => {
   const vendors = await startTestVendors();
@@ -82,4 +82,23 @@ test("what an answer in the window was given goes along with the follow-up, and 
   expect(await ask("Who is my dentist?", 12)).toContain("Kim Own");
   expect(await ask("Write it again, shorter.", 12)).toContain("Kim Own");
   expect(await ask("Write it again, shorter.", 13)).not.toContain("Kim Own");
+});
+
+test("a chat that goes on at another computer keeps the memories that its answers were given", async () => {
+  const { cloud, daemon, browser } = await startSignedIn();
+  await remember(browser, "My dentist is Kim Own.");
+  const laptop = await startComputer(cloud, browser);
+  await laptop.signIn();
+  async function ask(computer: typeof daemon, prompt: string) {
+    await computer.syncAccount();
+    await computer.connect();
+    const chat = createChatRuntimeProvider(computer.client);
+    const [sessionId, mode] = ["0b6ff4a5-3c0d-4d8e-9a55-0a1f3f1f7a14", "single"] as const;
+    await chat.send({ prompt, mode, sessionId, messages: [], contextEnabled: true, saveHistory: true });
+    const system = computer.questions.at(-1)?.system;
+    await computer.syncAccount();
+    return system;
+  }
+  expect(await ask(daemon, "Who is my dentist?")).toContain("Kim Own");
+  expect(await ask(laptop.daemon, "Write it again, shorter.")).toContain("Kim Own");
 });

@@ -132,8 +132,19 @@ function indentFor({ ordered, start, items }: Tokens.List): CSSProperties | unde
   return ordered && digits > 2 ? { paddingInlineStart: `${digits}ch` } : undefined;
 }
 
+/**
+ * By its place, the number of each item that does not go on from the one before: in "12. Januar" and "19. Januar", they are
+ * days. Whoever writes "1." before every item leaves the counting to the page.
+ */
+function listJumps({ ordered, items }: Tokens.List): (number | undefined)[] {
+  const written = ordered ? items.map(({ raw }) => Number.parseInt(raw, 10)) : [];
+  if (written.every((own) => own === 1)) return [];
+  return written.map((own, at) => (own === (written[at - 1] ?? own - 1) + 1 ? undefined : own));
+}
+
 function renderList(list: Tokens.List, render: Render): ReactNode {
   const { ordered, start, items } = list;
+  const jumps = listJumps(list);
   return createElement(
     ordered ? "ol" : "ul",
     {
@@ -142,7 +153,7 @@ function renderList(list: Tokens.List, render: Render): ReactNode {
       style: indentFor(list),
     },
     items.map(({ text, tokens }, key) =>
-      createElement("li", { key, dir: firstLetterDirection(text) }, render(tokens)),
+      createElement("li", { key, value: jumps[key], dir: firstLetterDirection(text) }, render(tokens)),
     ),
   );
 }

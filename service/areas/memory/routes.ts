@@ -1,7 +1,7 @@
 /** The memory centre: records and their revisions, new memories, reviews, profiles and topic policies. */
 import { hash } from "node:crypto";
 import { memoryApi } from "#common/api/memory.ts";
-import { type MemoryProfile, TOPIC } from "#common/memory.ts";
+import { type MemoryProfile, TEAM_MEMORY_ID, TOPIC } from "#common/memory.ts";
 import { DAY_MS, startOfMonth } from "#common/periods.ts";
 import { pickTimeZone } from "#common/preferences.ts";
 import { badRequest } from "../../errors.ts";
@@ -78,7 +78,9 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     },
     "GET /v1/tesk/memory/retired": ({ account, query }) => retiredWordings.list(account.id, query.known),
     "POST /v1/tesk/memory/recall": async ({ account, body }) => {
-      const { question, context, project_id, time_zone, used_memory_ids: usedMemoryIds } = body;
+      const { question, context, project_id, time_zone, used_memory_ids = [], conversation_id = "" } = body;
+      const given = await recall.listGiven(account.id, conversation_id);
+      const usedMemoryIds = [...new Set([...used_memory_ids, ...given])];
       const saved = preferences.get(account.id);
       const layers = chooseLayers(withPromptDefaults({}, saved.prompt_defaults));
       const timeZone = pickTimeZone(time_zone, saved.profile_timezone);
@@ -94,7 +96,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         .map(({ content }) => `\n  - ${content}`);
       if (teamFacts.length > 0)
         memories.push({
-          id: "team-memory",
+          id: TEAM_MEMORY_ID,
           title: "Team memory",
           text: `The user's team has noted, the newest first${teamMemory.noteFor(memoryTeamIds, teamId)}:${teamFacts.join("")}`,
         });

@@ -3,7 +3,7 @@ import { conversationMessageText, createTextMatcher, type TextMatch } from "#com
 import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { compact } from "#node/people/sharedDocument.ts";
-import { splitPassages } from "#node/recall/passages.ts";
+import { splitPassages, takeLatest } from "#node/recall/passages.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
@@ -128,7 +128,7 @@ export const heavyTasks = {
   /** The passages of an encrypted conversation. */
   openPassages: (sealed: ArrayBuffer, key: Uint8Array): string[] =>
     splitPassages(
-      readPlainConversation(decrypt(key, new Uint8Array(sealed)).toString()).messages.map(
+      takeLatest(readPlainConversation(decrypt(key, new Uint8Array(sealed)).toString()).messages).map(
         ({ content }) => content,
       ),
     ),

@@ -1,5 +1,6 @@
 /** What is quoted of a stored conversation: the turns around the chosen passages. A long one is read in a thread. */
 import { recutTitle } from "#common/redaction/cutBeforeSecret.ts";
+import { takeLatest } from "#node/recall/passages.ts";
 import { listTurns, type QuotedTurn } from "#node/recall/retiredFacts.ts";
 import { createComparison } from "#node/recall/words.ts";
 import { readPlainConversation } from "../conversations/readable.ts";
@@ -38,7 +39,9 @@ export function choosePlaces(passages: readonly string[], question: string): num
 
 export function readTurns(blob: string, { wanted, messages, title }: WantedTurns): QuotedTurns {
   const { messages: all, isNamedInPrivate } = readPlainConversation(blob);
-  const turns = listTurns(all.slice(0, messages));
+  // The index numbers the passages of the latest alone.
+  const first = typeof wanted === "string" ? 0 : all.length - takeLatest(all).length;
+  const turns = listTurns(all.slice(first, messages));
   const places =
     typeof wanted === "string"
       ? choosePlaces(

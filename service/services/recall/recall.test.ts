@@ -113,6 +113,21 @@ test("a long chat is quoted as a short one is, and opened in a thread", async ()
   opened.mockRestore();
 });
 
+test("of a chat that has gone on for months, what was said last is found", async () => {
+  const joy = await register(cloud, "joy@example.org");
+  const messages = Array.from({ length: 2_100 }, (_, at) => [
+    { role: "user", content: at === 2_099 ? "Our lighthouse is called Morning Star." : "Good night." },
+    { role: "assistant", content: "Sleep well." },
+  ]).flat();
+  const chat = { id: "diary", tool: "claude", title: "Diary", encrypted: false };
+  cloud.use(createConversations).save(joy.id, { ...chat, blob: JSON.stringify({ messages }) });
+  const recall = cloud.use(createRecall);
+  await recall.settle();
+  const query = "What is our lighthouse called?";
+  const [found] = await recall.search({ accountId: joy.id, query, kinds: ["conversation"] });
+  expect(found?.text).toContain("Morning Star");
+});
+
 test.each([
   ["car", "I drive a Skoda Octavia."],
   ["kids", "My sons are called Jonas and Emil."],

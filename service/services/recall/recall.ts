@@ -488,6 +488,13 @@ export function createRecall({ db, now, use }: ServiceContext) {
       };
     },
 
+    /** The memories that the answers of a stored conversation were given, the latest first. */
+    async listGiven(accountId: string, id: string): Promise<string[]> {
+      const quoted = await openTurns(accountId, id, { wanted: [] });
+      const given = quoted?.turns.flatMap(({ memoryIds }) => memoryIds) ?? [];
+      return [...new Set(given.toReversed())];
+    },
+
     /** How many conversations the search by meaning does not know yet, and whether it knows any. */
     progress: (accountId: string) => ({
       waiting: index.countWaiting(groupOf("conversation", accountId)),

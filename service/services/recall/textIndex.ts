@@ -7,11 +7,12 @@ import { createBackgroundIndexing, type ReadText } from "#node/recall/background
 import type { TextName } from "#node/recall/choosePassages.ts";
 import { renewWordsByNewRules } from "#node/recall/entryRules.ts";
 import { createPassageIndex } from "#node/recall/passageIndex.ts";
-import { splitPassages, withTitle } from "#node/recall/passages.ts";
+import { splitPassages, takeLatest, withTitle } from "#node/recall/passages.ts";
 import {
   DELETE_BY_ROW,
   EMPTY_PASSAGES,
   passageTables,
+  RENEW_LONGEST,
   RENEW_VECTORS,
   RENEW_WORDS,
 } from "#node/recall/passageTables.ts";
@@ -84,6 +85,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     RENEW_WORDS,
     DELETE_BY_ROW,
     RENEW_WORDS,
+    RENEW_LONGEST,
   ]);
 
   const index = createPassageIndex({
@@ -104,7 +106,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     const row = conversations.find(accountId, id);
     if (!row || row.encrypted) return undefined;
     const { messages } = readPlainConversation(conversations.blobOf(accountId, row));
-    return addTitle(row, splitPassages(messages.map(({ content }) => content)));
+    return addTitle(row, splitPassages(takeLatest(messages).map(({ content }) => content)));
   }
 
   function readSource(accountId: string, id: string): ReadText | undefined {

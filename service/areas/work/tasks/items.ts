@@ -133,9 +133,13 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     `project_id = ? ORDER BY (${STAGE}) DESC, changed_at DESC, key DESC LIMIT ?`,
     `${COLUMNS.names}, changed_at`,
   );
+  /** In the order in which they were made. Of too many, those that the board shows. */
   const selectIds = db
     .prepare<[string, number], string>(
-      "SELECT id FROM work_items WHERE NOT is_archived AND project_id = ? ORDER BY key LIMIT ?",
+      `SELECT id FROM (
+         SELECT id, key FROM work_items WHERE NOT is_archived AND project_id = ?
+         ORDER BY (${STAGE}) DESC, changed_at DESC, key DESC LIMIT ?
+       ) ORDER BY key`,
     )
     .pluck();
   const selectOutline = select<[string]>("id = ?", OUTLINE);

@@ -138,9 +138,8 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
   async function readCounted(accountId: string, projectId: string) {
     const project = projects.admit(accountId, projectId, "read");
     const show = showTo(accountId, project);
-    const first = await items.readOutlines(project.id, MAX_PLANNED_ITEMS + 1);
-    const counted = first.slice(0, MAX_PLANNED_ITEMS).map(show);
-    return { counted, truncated: first.length > MAX_PLANNED_ITEMS };
+    const counted = await items.readOutlines(project.id, MAX_PLANNED_ITEMS);
+    return { counted: counted.map(show), truncated: items.count(project.id) > MAX_PLANNED_ITEMS };
   }
 
   return {

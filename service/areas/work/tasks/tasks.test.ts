@@ -91,6 +91,22 @@ test("hundreds of new tasks push none off the board that somebody works on", asy
   expect(await listTitles(MAX_PLANNED_ITEMS)).toHaveLength(601);
 });
 
+test("plan and report of a project of years have what is open, however many tasks are done", async () => {
+  const { ada, cloud, project, projectId } = await startWorkScene();
+  const tasks = cloud.use(createWorkItems);
+  cloud.db.transaction(() => {
+    for (let count = 1; count <= MAX_PLANNED_ITEMS; count++)
+      tasks.update(tasks.add(projectId, { title: `Done ${count}` }), { business_status: "done" });
+  })();
+  tasks.update(tasks.add(projectId, { title: "Feed the geese" }), { business_status: "review" });
+  expect((await ada.get(`${project}/plan`)).body).toMatchObject({
+    truncated: true,
+    summary: { open: 1 },
+    timeline: [{ title: "Feed the geese" }],
+  });
+  expect((await ada.get(`${project}/report`)).body).toMatchObject({ truncated: true, awaiting_review: 1 });
+});
+
 test("of tasks with very long texts the board lists fewer, plan and export have all, and no comment is missing", async () => {
   const { ada, addTask, project, item } = await startWithTask();
   const texts = { description: "Ä".repeat(50_000), acceptance_criteria: "o".repeat(50_000) };
