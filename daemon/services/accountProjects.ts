@@ -73,6 +73,18 @@ export function createAccountProjects(options: {
     await refresh();
     return reply;
   }
+
+  /**
+   * Questions go by the copy, and over a slow line no new list may come: what the account has taken holds here at once. A list
+   * that was asked for before would bring back what stood there.
+   */
+  function changeCopy(change: (project: Project) => Partial<Project>): void {
+    answers.dropEarlier();
+    const { projects, ...copy } = documents.get(COPY, NONE);
+    const changed = projects.map((project) => ({ ...project, ...change(project) }));
+    documents.set(COPY, { ...copy, projects: changed });
+  }
+  const activateHere = (id?: string): void => changeCopy((project) => ({ active: project.id === id }));
   const { ask, askToAdd } = accountService;
 
   return {
@@ -95,18 +107,16 @@ export function createAccountProjects(options: {
       const body = { ...bodyOf(changes), ...(known && { base: bodyOf(known) }) };
       try {
         await ask("PATCH /v1/projects/:id", { params: { id }, body });
+        changeCopy((project) => (project.id === id ? changes : {}));
       } finally {
         await refresh();
       }
     },
-    activate: (id: string) => thenRefresh(ask("POST /v1/projects/:id/activate", { params: { id } })),
-    deactivate: () => thenRefresh(ask("POST /v1/projects/deactivate")),
+    activate: (id: string) =>
+      thenRefresh(ask("POST /v1/projects/:id/activate", { params: { id } }).then(() => activateHere(id))),
+    deactivate: () => thenRefresh(ask("POST /v1/projects/deactivate").then(() => activateHere())),
     /** Chooses a project, or none, on this computer alone. The next answer of the account puts its own choice in place. */
-    activateHere(id?: string): void {
-      const { projects, ...copy } = documents.get(COPY, NONE);
-      const chosen = projects.map((project) => ({ ...project, active: project.id === id }));
-      documents.set(COPY, { ...copy, projects: chosen });
-    },
+    activateHere,
     remove: (id: string) => thenRefresh(ask("DELETE /v1/projects/:id", { params: { id } })),
   };
 }

@@ -85,7 +85,7 @@ export function createHistory(db: Database) {
     db.prepare(
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
        VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp),
-         project_id = iif(excluded.timestamp < timestamp, project_id, coalesce(excluded.project_id, project_id))`,
+         project_id = iif(excluded.timestamp < timestamp, project_id, excluded.project_id)`,
     ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
     if (head.source !== "cloud") owners.claim(head.id);
     imports.listAgain(head.id);

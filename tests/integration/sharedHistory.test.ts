@@ -208,18 +208,19 @@ test("a private chat from before the account stays its owner's when somebody els
   await expectSeen({ rui: [], ines: ["My will"] });
 });
 
-test("a chat belongs on each device to the project in which it went on last, also one in private", async () => {
+test("a chat belongs on each device to the project in which it went on last, or to none, also one in private", async () => {
   const { desk, laptop, meet } = await startPair();
   const projectsOn = async ({ titles, history }: Computer) => {
     await titles();
     const ids = ["corvane-desktop:s1", "private:s2"];
     return Promise.all(ids.map(async (id) => (await history.get({ id })).conversation.projectId));
   };
-  for (const project of ["barn", "pond"]) {
-    await desk.say("s1", `Geese in the ${project}`, project);
+  for (const project of ["barn", "pond", ""]) {
+    await desk.say("s1", `Geese in the ${project || "yard"}`, project);
     await desk.shared.keep({ ...secret("s2", "My debts"), projectId: project }, "private");
     await meet();
-    for (const device of [desk, laptop]) expect(await projectsOn(device)).toEqual([project, project]);
+    const home = project || undefined;
+    for (const device of [desk, laptop]) expect(await projectsOn(device)).toEqual([home, home]);
   }
 });
 

@@ -1,7 +1,7 @@
 /** The account's projects, changed in the desktop window and in the web app at once. */
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { createServer, request } from "node:http";
+import { createServer, type IncomingMessage, request } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import type { Payload } from "#core/bridge/contract.ts";
@@ -50,29 +50,62 @@ test("each field that the window sets of a project is kept by the account, when 
   expect(await read(id)).toMatchObject({ ...FIELDS, synced: true });
 });
 
-test("a project whose first answer was lost on the way is there once when its user tries again", async () => {
-  const { daemon, browser, line } = await startComputer(startService());
-  let isLost = true;
+/** Another way to the service, on which some requests arrive and get no answer. Answers its address. */
+async function startLossyWay(origin: string, isLost: (asked: IncomingMessage) => boolean): Promise<string> {
   const way = createServer((asked, reply) => {
     const { method, headers } = asked;
-    const passedOn = request(line.origin + asked.url, { method, headers }, (answer) => {
-      if (isLost && method === "POST" && asked.url?.endsWith("/v1/projects")) {
-        isLost = false;
-        reply.destroy();
-      } else answer.pipe(reply.writeHead(answer.statusCode ?? 0, answer.headers));
+    const passedOn = request(origin + asked.url, { method, headers }, (answer) => {
+      if (isLost(asked)) reply.destroy();
+      else answer.pipe(reply.writeHead(answer.statusCode ?? 0, answer.headers));
     });
     asked.pipe(passedOn);
   });
   await once(way.listen(0, "127.0.0.1"), "listening");
   onTestFinished(() => void way.close().closeAllConnections());
   const { port } = way.address() as AddressInfo;
-  await daemon.signIn(`http://127.0.0.1:${port}`, await desktopTokens(browser));
+  return `http://127.0.0.1:${port}`;
+}
+
+const isForList = ({ url }: IncomingMessage): boolean => url?.endsWith("/v1/projects") === true;
+
+test("a project whose first answer was lost on the way is there once when its user tries again", async () => {
+  const { daemon, browser, line } = await startComputer(startService());
+  let isLost = true;
+  const origin = await startLossyWay(line.origin, (asked) => {
+    const isFirst = isLost && asked.method === "POST" && isForList(asked);
+    isLost &&= !isFirst;
+    return isFirst;
+  });
+  await daemon.signIn(origin, await desktopTokens(browser));
 
   const window = createProjectWorkspaceProvider(daemon.client);
   const geese = { title: "Geese", systemPrompt: "", memoryScopeIds: [], preferredVendors: [] };
   await expect(window.create(geese)).rejects.toThrow("can't be reached");
   const { id } = await window.create(geese);
   expect((await browser.get("/v1/projects")).body.projects).toMatchObject([{ id }]);
+});
+
+test("a project that is chosen, changed or left is so at once, also where the list that follows does not arrive", async () => {
+  const { daemon, browser, line } = await startComputer(startService());
+  let areListsLost = false;
+  const origin = await startLossyWay(
+    line.origin,
+    (asked) => areListsLost && asked.method === "GET" && isForList(asked),
+  );
+  await daemon.signIn(origin, await desktopTokens(browser));
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const readActive = async () => (await window.list()).projects.find(({ active }) => active);
+  const [geese, taxes] = [await window.create({ title: "Geese" }), await window.create({ title: "Taxes" })];
+  await window.activate({ id: geese.id });
+
+  areListsLost = true;
+  await window.activate({ id: taxes.id });
+  expect(await readActive()).toMatchObject({ title: "Taxes" });
+  for (const systemPrompt of ["Round up.", "Round down."])
+    await window.update({ id: taxes.id, systemPrompt });
+  expect(await readActive()).toMatchObject({ systemPrompt: "Round down." });
+  await window.deactivate({ id: taxes.id });
+  expect(await readActive()).toBeUndefined();
 });
 
 test("a turn stays in the project in which it was asked when another one is chosen before the answer is there", async () => {

@@ -12,8 +12,8 @@ const question = {
   /** The model on this computer that answers in place of the chosen one. */
   localModel: optional(text(1, 128)),
   shareId: optional(text()),
-  /** The project whose brief and pinned memories go along. */
-  projectId: optional(text(1, 64)),
+  /** The project whose brief and pinned memories go along. Empty for none; left out where nobody knows. */
+  projectId: optional(text(0, 64)),
   /** With false, nothing goes along. */
   contextEnabled: optional(boolean()),
   /** What was said in the conversation before, which goes along without secrets and is not recalled as well. */

@@ -35,11 +35,13 @@ export const lastModelOf = (turns: readonly TeskConversation[]): { id?: unknown;
     .findLast(({ provider }) => Boolean(provider)) ?? {};
 
 export const PROJECT = "example.corvane.project";
-/** The project that was active. Empty for none, and for what was said before projects were noted. */
+/** The project that was active. Empty for none, and where nobody knew it. */
 export const projectOf = ({ metadata }: TeskConversation): string => String(metadata?.[PROJECT] ?? "");
-/** To which these turns of one conversation belong, in their order. */
-export const lastProjectOf = (turns: readonly TeskConversation[]): string | undefined =>
-  turns.map(projectOf).findLast(Boolean);
+/** To which these turns of one conversation belong, in their order. Who goes on in none has left the earlier one. */
+export function lastProjectOf(turns: readonly TeskConversation[]): string | undefined {
+  const last = turns.findLast(({ metadata }) => metadata?.[PROJECT] !== undefined);
+  return last && (projectOf(last) || undefined);
+}
 
 /** Each turn is a bundle of its own; `idOf` names the conversation that it belongs to. */
 export function conversationsOf(

@@ -130,7 +130,7 @@ function toBundle(
     ],
     metadata: {
       [SESSION]: sessionId,
-      ...(projectId && { [PROJECT]: projectId }),
+      ...(projectId !== undefined && { [PROJECT]: projectId }),
       ...(owner && { [OWNER]: owner, ...(address && { [OWNER_ADDRESS]: address }) }),
     },
   };

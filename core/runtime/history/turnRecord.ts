@@ -15,7 +15,7 @@ export interface AnsweredTurn {
   readonly model: string;
   /** When the history or another device has recorded it. Without this, it is new. */
   readonly recordedAt?: string | undefined;
-  /** The project in which it was asked. */
+  /** The project in which it was asked. Empty for none; left out where nobody knows. */
   readonly projectId?: string | undefined;
   /** Whose account was signed in on the other device that has recorded it. Here the daemon knows. */
   readonly owner?: string | undefined;
@@ -55,7 +55,7 @@ export const createTurnRecord =
         owner: turn.owner,
       });
     const { captured, captured_at, project_id } = await capture("prompt", prompt, turnId);
-    const projectId = cutText(project_id, 64) || undefined;
+    const projectId = cutText(project_id, 64);
     // With private memory the daemon takes nothing, and the encrypted vault alone keeps the turn.
     if (captured === false) return sharedHistory?.keep({ ...turn, projectId }, "private");
     await capture("response", content, turnId && answerIdOf(turnId));

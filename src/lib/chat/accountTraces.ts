@@ -7,6 +7,8 @@ export const CONVERSATION_SETTINGS_PREFIX = "dw_cs_";
 export const UNSENT_BLOCKS_PREFIX = "dw_unsent_blocks_";
 /** The model that a new chat goes on with. */
 export const CONTINUE_MODEL_KEY = "dw_continue_model";
+/** The default model to which that one was preferred. */
+export const PICKED_DESPITE_KEY = "dw_continue_despite";
 
 export function clearChatTraces(): void {
   for (const key of localStore.keys())
@@ -24,5 +26,6 @@ export function clearChatTraces(): void {
 
 /** Other tabs have their own. */
 export function clearTabTraces(): void {
-  for (const key of [CONTINUE_MODEL_KEY, ACTIVE_PRIVACY_KEY, "dw_auth_next"]) sessionStore.remove(key);
+  for (const key of [CONTINUE_MODEL_KEY, PICKED_DESPITE_KEY, ACTIVE_PRIVACY_KEY, "dw_auth_next"])
+    sessionStore.remove(key);
 }

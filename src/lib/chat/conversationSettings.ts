@@ -3,7 +3,7 @@ import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { asRecord } from "#common/normalise.ts";
 import { localStore, readStoredObject, sessionStore } from "#ui/helpers/storage.ts";
 import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../api/privacyMode.ts";
-import { CONTINUE_MODEL_KEY, CONVERSATION_SETTINGS_PREFIX } from "./accountTraces.ts";
+import { CONTINUE_MODEL_KEY, CONVERSATION_SETTINGS_PREFIX, PICKED_DESPITE_KEY } from "./accountTraces.ts";
 import { isPrivacyMode, readLength } from "./composerOptions.ts";
 import { type ContextPins, normalizeContextPins } from "./contextPins.ts";
 import type { ModelOptionValues } from "./messages.ts";
@@ -59,9 +59,18 @@ const isRephraseMode = (value: unknown): value is RephraseMode =>
   value === "none" || value === "light" || value === "full";
 const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 
-/** A new conversation goes on with the model that this tab picked last. */
-export const continueModelInNewChats = (pin: ModelPin | null): void =>
-  pin ? sessionStore.set(CONTINUE_MODEL_KEY, pin) : sessionStore.remove(CONTINUE_MODEL_KEY);
+const keepInTab = (key: string, pin: ModelPin | null): void =>
+  pin ? sessionStore.set(key, pin) : sessionStore.remove(key);
+
+/** A new conversation goes on with the model that this tab picked last. `despite` is the default of that moment, if known. */
+export function continueModelInNewChats(pin: ModelPin | null, despite: ModelPin | null = null): void {
+  keepInTab(CONTINUE_MODEL_KEY, pin);
+  keepInTab(PICKED_DESPITE_KEY, pin && despite);
+}
+
+/** Whether another default has been chosen since that pick. */
+export const isPickOutdated = (defaultPin: ModelPin): boolean =>
+  (sessionStore.get(PICKED_DESPITE_KEY) ?? defaultPin) !== defaultPin;
 
 export const settingsOfNewChat = (id: string): ConversationSettings => ({
   ...resolveConversationSettings(id),

@@ -1,6 +1,7 @@
 /** How a choice of model is written, and the order of the vendors in the pickers. */
 
 import type { Attribution, ModelPin } from "#common/chat/wire.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
 import { isVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
 
 /** The service's shared free router. */
@@ -39,6 +40,10 @@ export const vendorRank = (id: string): number =>
 
 export const pinOf = (model: { vendor: string; model_id: string }): ModelPin =>
   `${model.vendor}:${model.model_id}`;
+
+/** The account's default model; "auto" where it has none. */
+export const pinOfDefault = ({ default_model }: Partial<AccountPreferences>): ModelPin =>
+  default_model ? pinOf(default_model) : "auto";
 
 export function vendorOfPin(pin: ModelPin | null | undefined): string | null {
   const colon = pin?.indexOf(":") ?? -1;

@@ -336,6 +336,34 @@ describe("sending", () => {
     expect(asked).toEqual(["gpt-6-luna", "gpt-5.4-mini", "gpt-5.4-mini"]);
   });
 
+  test("so do they where the chat was left or loaded again before that default was chosen", async () => {
+    chat.open();
+    await chat.ask("First");
+    await pick(/^GPT-6 Luna/i);
+    await chat.ask("Second");
+    cleanup();
+    const default_model = { vendor: "openai", model_id: "gpt-5.4-mini" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    chat.open();
+    await chat.ask("Third");
+    const asked = chat.vendors.questions.map(({ model }) => model);
+    expect(asked.slice(1)).toEqual(["gpt-6-luna", "gpt-5.4-mini"]);
+  });
+
+  test("new chats stay with a picked model on this computer, whichever vendor's became the default elsewhere", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.open();
+    await pick(/^qwen3:8b/);
+    await chat.ask("First");
+    const default_model = { vendor: "openai", model_id: "gpt-5.4-mini" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    await chat.ask("Second");
+    chat.startNewChat();
+    await chat.ask("A secret");
+    const asked = chat.vendors.questions.map(({ protocol }) => protocol);
+    expect(asked).toEqual(["ollama", "ollama", "ollama"]);
+  });
+
   test("a model that was asked one question again answers no later one on the next device", async () => {
     chat.addVendorKeys("openai", "anthropic");
     chat.open();

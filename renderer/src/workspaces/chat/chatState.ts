@@ -125,11 +125,11 @@ export const strategyInForce = ({ contextPlane, strategy }: ChatState): ChatStra
 export const privateContext = (
   { contextEnabled }: ChatState,
   { keptModel }: Typed,
-  project: Project | undefined,
+  project: Project | null | undefined,
 ) => ({
   contextEnabled,
   ...(keptModel && { localModel: keptModel }),
-  ...(project && { projectId: project.id }),
+  ...(project !== undefined && { projectId: project?.id ?? "" }),
 });
 
 /** Before the first answer of the account, nobody is known. */

@@ -28,7 +28,7 @@ const ArtifactDialog = lazyScreen<ArtifactDialogInput>(() => import("../library/
 
 /** What the chat has on the screen, or had there last. */
 let screen: Pick<ChatWorkbenchInput, "onTrace"> & {
-  project: Project | undefined;
+  project: Project | null | undefined;
   composer: RefObject<HTMLTextAreaElement | null>;
 };
 
@@ -53,7 +53,8 @@ function openWorkbench(): Workbench {
 export default function ChatWorkbench({ projectState, onProjectsChanged, onTrace }: ChatWorkbenchInput) {
   const project = projectState.projects.find(({ active }) => active);
   const composer = useRef<HTMLTextAreaElement>(null);
-  screen = { project, onTrace, composer };
+  const isKnown = !projectState.loading && !projectState.error;
+  screen = { project: project ?? (isKnown ? null : undefined), onTrace, composer };
   const workbench = openWorkbench();
   // Ahead of the control strip, whose control gets the focus where the palette has named one.
   useLayoutEffect(() => workbench.enter(), [workbench]);

@@ -5,7 +5,7 @@ import { earlierMessages, privateContext } from "./chatState.ts";
 import type { OpenChat } from "./openChat.ts";
 
 interface PreviewOptions extends Pick<OpenChat, "store" | "draft"> {
-  activeProject(): Project | undefined;
+  activeProject(): Project | null | undefined;
 }
 
 export function createOutgoingPreview({ store, draft, activeProject }: PreviewOptions) {

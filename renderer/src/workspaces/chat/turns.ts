@@ -28,7 +28,7 @@ import { decideSendGate, gateFromSendError, type SpendGate } from "./spending/li
 
 interface TurnOptions extends OpenChat {
   onTrace(trace: AnswerTrace): void;
-  activeProject(): Project | undefined;
+  activeProject(): Project | null | undefined;
   /** `hasWaited` for an answer, whose user may write elsewhere by now. */
   focusComposer(hasWaited?: boolean): void;
 }

@@ -22,7 +22,8 @@ import { createSendRoad } from "./turns.ts";
 
 interface WorkbenchOptions {
   onTrace(trace: AnswerTrace | null): void;
-  activeProject(): Project | undefined;
+  /** Null for none, and undefined while the projects are not known. */
+  activeProject(): Project | null | undefined;
   focusComposer(hasWaited?: boolean): void;
   draft?: Draft;
   spending?: SpendingApi;

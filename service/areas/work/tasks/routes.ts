@@ -183,6 +183,8 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     "DELETE /v1/work-management/items/:itemId": async ({ account, params }) => {
       const item = items.admit(account.id, params.itemId, "write");
       attempts.requireIdle(item);
+      // With the task goes the page that could stop it, while each of its steps costs.
+      computerRuns.stop(account.id, item);
       if (projects.find(account.id, item.project_id)?.team_id) removed.keep(item);
       else await items.remove(item);
       return {};

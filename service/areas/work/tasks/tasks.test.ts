@@ -6,7 +6,7 @@ import { createNotificationRules } from "../../../services/notifications/notific
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
-import { register } from "../../../testing/testCloud.ts";
+import { register, WEB } from "../../../testing/testCloud.ts";
 import { noteCall, startWorkScene, toolCall, WORK } from "../testing/workScene.ts";
 import { createWorkItems, type Item } from "./items.ts";
 
@@ -544,6 +544,18 @@ test("whoever is away from their computer is told that its agent waits", async (
   expect((await ada.get("/v1/notifications")).body.notifications).toMatchObject([
     { kind: "agent_approval", body: expect.stringContaining("“Count the geese”") },
   ]);
+});
+
+test("an agent that does a task on its user's computer is stopped when the task is deleted", async () => {
+  const { ada, cloud, path } = await startWithTask();
+  const headers = { cookie: ada.cookieHeader(), "content-type": "application/json" };
+  const line = await cloud.request(`${WEB}${path}/on-computer`, { method: "POST", headers, body: "{}" });
+  const reader = (line.body as ReadableStream<Uint8Array>).getReader();
+  // The first piece makes the headers leave.
+  await reader.read();
+  expect((await ada.delete(path)).status).toBe(200);
+  const { value } = await reader.read();
+  expect(JSON.parse(Buffer.from(value ?? []).toString())).toEqual({ stop: true });
 });
 
 test("a deleted account's address and handle stand on no task, and its open ones are nobody's", async () => {

@@ -7,8 +7,13 @@ import { summarizeBanditStates } from "#common/learning.ts";
 import { type AccountPreferences, DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
 import { isOnline, nextChance } from "../../../lib/api/connection.ts";
 import { isConnectionFailure } from "../../../lib/api/errors.ts";
-import { continueModelInNewChats, readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
-import { pinOf } from "../../../lib/chat/models.ts";
+import {
+  continueModelInNewChats,
+  isPickOutdated,
+  readConversationSettings,
+  settingsOfNewChat,
+} from "../../../lib/chat/conversationSettings.ts";
+import { pinOfDefault, vendorOfPin } from "../../../lib/chat/models.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { followActivePersona } from "../../../lib/stores/personas.ts";
@@ -42,6 +47,8 @@ async function loadAccountPreferences(page: ChatPage): Promise<void> {
   if (!page.host) return;
   page.setState({ account });
   changePrefs(page, prefsOf(account));
+  // It may have been chosen while this tab showed another page, or before it was loaded again.
+  if (isPickOutdated(pinOfDefault(account))) leaveContinuedModel(page, account);
   applyDefaultModel(page, account);
   applyAccountPrivacy(page);
 }
@@ -71,7 +78,7 @@ async function followAccountPreferences(page: ChatPage): Promise<void> {
 function applyDefaultModel(page: ChatPage, account: AccountPreferences): void {
   // This browser's pin was saved as the account's default too, so another default, or none, is the later choice.
   const { modelPin, modelPinExplicit } = page.getState().prefs;
-  const accountPin = account.default_model ? pinOf(account.default_model) : "auto";
+  const accountPin = pinOfDefault(account);
   if (accountPin !== modelPin && (account.default_model || modelPinExplicit))
     changePrefs(page, { modelPin: "auto", modelPinExplicit: false });
 }
@@ -79,9 +86,12 @@ function applyDefaultModel(page: ChatPage, account: AccountPreferences): void {
 /** A default that was chosen elsewhere is a later choice than the model that this tab goes on with in new chats. */
 function leaveContinuedModel(page: ChatPage, account: AccountPreferences): void {
   const { prefs, conversation, input } = page.getState();
-  const accountPin = account.default_model ? pinOf(account.default_model) : "auto";
+  const accountPin = pinOfDefault(account);
   // It was chosen here, in the run settings.
   if (prefs.modelPinExplicit && prefs.modelPin === accountPin) return;
+  // Whoever has picked a model on this computer wants no vendor in its place before they pick one here.
+  const isPickedLocal = vendorOfPin(settingsOfNewChat(conversation.id).model) === "ollama";
+  if (isPickedLocal && vendorOfPin(accountPin) !== "ollama") return;
   continueModelInNewChats(null);
   const { messages, settings } = conversation.getState();
   const isPickedHere = messages.length > 0 || readConversationSettings(conversation.id).model !== undefined;

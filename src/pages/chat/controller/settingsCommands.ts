@@ -2,7 +2,7 @@
 import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { apiClient } from "../../../lib/api/client.ts";
 import { continueModelInNewChats } from "../../../lib/chat/conversationSettings.ts";
-import { firstPinOf } from "../../../lib/chat/models.ts";
+import { firstPinOf, pinOfDefault } from "../../../lib/chat/models.ts";
 import { isChatMode } from "../../../lib/chat/modes.ts";
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
@@ -25,12 +25,12 @@ export const pinOfVendor = (page: ChatPage, vendor: string | undefined): ModelPi
 
 /** For this conversation and the next new one. The options of one model don't fit the next. */
 export function chooseModel(page: ChatPage, model: ModelPin | null): void {
-  const { conversation } = page.getState();
+  const { conversation, account } = page.getState();
   const { chatMode } = conversation.getState().settings;
   // Who picks a model wants its answer, and not those of several.
   const leavesMode = model !== null && chatMode !== "single";
   changeSettings(conversation, { model, modelOptions: {}, ...(leavesMode && { chatMode: "auto" }) });
-  continueModelInNewChats(model);
+  continueModelInNewChats(model, account && pinOfDefault(account));
 }
 
 /** Of several answers side by side, the chat goes on with this model's alone. */
