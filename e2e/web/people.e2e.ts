@@ -123,6 +123,57 @@ test("the canvas loads when shown, from this site alone, and keeps a moved note"
   ).toEqual([]);
 });
 
+test("a picture on a room's canvas is there again after a look at another panel, and after a reload", async ({
+  page,
+  signUp,
+}) => {
+  await signUp(page);
+  const { space } = await callApi(page, "POST", "/v1/rooms/spaces", { name: "Class" });
+  const { room } = await callApi(page, "POST", `/v1/rooms/spaces/${space.id}/rooms`, {
+    name: "Lesson",
+    mode: "planning",
+  });
+  await page.goto(`/app/rooms/${space.id}/${room.id}`);
+  const openCanvas = async () => {
+    await button(page, "Whiteboard").click();
+    await page.locator(".room-panel--canvas[aria-busy=false]").waitFor();
+  };
+  const countRed = () =>
+    page.locator("canvas.static").evaluate((canvas: HTMLCanvasElement) => {
+      const pixels = canvas.getContext("2d")?.getImageData(0, 0, canvas.width, canvas.height).data ?? [];
+      let count = 0;
+      for (let at = 0; at < pixels.length; at += 4) {
+        const [red = 0, green = 0, blue = 0] = pixels.slice(at, at + 3);
+        if (red > 200 && green < 60 && blue < 60) count++;
+      }
+      return count;
+    });
+
+  await openCanvas();
+  await page.locator("canvas.interactive").evaluate(async (canvas) => {
+    const picture = Object.assign(document.createElement("canvas"), { width: 100, height: 100 });
+    const pen = picture.getContext("2d");
+    if (pen) pen.fillStyle = "#f00";
+    pen?.fillRect(0, 0, 100, 100);
+    const photo = await new Promise<Blob | null>((resolve) => picture.toBlob(resolve, "image/jpeg"));
+    const dataTransfer = new DataTransfer();
+    if (photo) dataTransfer.items.add(new File([photo], "worksheet.jpg", { type: photo.type }));
+    const { x, y, width, height } = canvas.getBoundingClientRect();
+    const place = { clientX: x + width / 2, clientY: y + height / 2 };
+    canvas.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer, ...place }));
+  });
+  await expect.poll(countRed).toBeGreaterThan(5_000);
+
+  await button(page, "Aside").click();
+  await openCanvas();
+  await expect.poll(countRed).toBeGreaterThan(5_000);
+
+  await untilFreeToLeave(page);
+  await page.reload();
+  await openCanvas();
+  await expect.poll(countRed).toBeGreaterThan(5_000);
+});
+
 test("a new room appears in a space with none open, what a hidden page has missed when it is seen again, and all of it on paper", async ({
   page,
   signUp,

@@ -58,6 +58,23 @@ export async function labelInWindows(
   return labels;
 }
 
+/**
+ * The model is sure of a word's first piece alone, and leaves out some of the others: what is left of a rare name would still
+ * tell it. So all pieces of a word get one label. "MISC" stands for what nobody hides, and comes last.
+ */
+function labelWholeWords(pieces: readonly WordPiece[], labels: readonly string[]): string[] {
+  const whole: string[] = [];
+  while (whole.length < pieces.length) {
+    const start = whole.length;
+    let end = start + 1;
+    while (pieces[end]?.continues) end++;
+    const found = labels.slice(start, end).filter((label) => label !== OUTSIDE);
+    const label = found.find((one) => !one.endsWith("-MISC")) ?? found[0] ?? OUTSIDE;
+    while (whole.length < end) whole.push(label);
+  }
+  return whole;
+}
+
 /** Joins neighbouring pieces of one group. "B-PER" begins an entity, unless it stands inside a word. */
 export function groupEntities(
   text: string,
@@ -65,12 +82,12 @@ export function groupEntities(
   labels: readonly string[],
 ): NamedEntity[] {
   const entities: NamedEntity[] = [];
+  const whole = labelWholeWords(pieces, labels);
   pieces.forEach((piece, index) => {
-    const label = labels[index] ?? OUTSIDE;
+    const label = whole[index] ?? OUTSIDE;
     if (label === OUTSIDE) return;
     const entity_group = label.slice(2);
-    const goesOn =
-      (piece.continues || label.startsWith("I-")) && labels[index - 1]?.slice(2) === entity_group;
+    const goesOn = (piece.continues || label.startsWith("I-")) && whole[index - 1]?.slice(2) === entity_group;
     const start = (goesOn ? entities.pop()?.start : undefined) ?? piece.start;
     entities.push({ entity_group, start, end: piece.end, word: text.slice(start, piece.end) });
   });

@@ -278,10 +278,14 @@ describe("sources", () => {
     const project = cloud.use(createProjects).add({ teamId: team.id }, { title: "Wheel" });
     await ben.post(`/v1/projects/${project.id}/activate`);
     await ben.post("/v1/sources", { type: "text", content: "My notes.", scope: "project" });
-    const expectBenToHaveIt = async () =>
+    /** In a project of his own: it never answered the questions of any other. */
+    const expectBenToHaveIt = async () => {
       expect((await ben.get("/v1/sources")).body.sources).toMatchObject([
-        { title: "My notes.", scope: "user" },
+        { title: "My notes.", scope: "project", project_title: "Wheel" },
       ]);
+      const { projects } = (await ben.get("/v1/projects")).body;
+      expect(projects).toMatchObject([{ title: "Wheel", team_id: null }]);
+    };
     return { ben, teamId: team.id, projectId: project.id, expectBenToHaveIt };
   }
 

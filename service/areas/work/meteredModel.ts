@@ -20,6 +20,8 @@ import { createPreferences } from "../../services/preferences.ts";
 export interface RunBudget
   extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId" | "pin" | "timeZone"> {
   readonly runId: string;
+  /** The project whose memory the run reads, whatever is active by now. Empty for none. */
+  readonly placeId?: string | undefined;
   readonly limitUsd: number;
 }
 
@@ -85,7 +87,7 @@ export function createMeteredModel({ use }: ServiceContext) {
       return { pin: pinOf(model), name: describeModel(model).displayName, stepUsd: route.expectedUsd };
     },
 
-    async ask({ limitUsd, ...run }: RunBudget, question: Question): Promise<TurnResult> {
+    async ask({ limitUsd, placeId: _, ...run }: RunBudget, question: Question): Promise<TurnResult> {
       const routed = await plan({ ...run, ...question });
       const route = limitCost(routed.route, limitUsd - sumSpent(run));
       if (!route)

@@ -72,8 +72,13 @@ export function createWorkTools({ now, use }: ServiceContext) {
     },
   });
 
-  /** Agents and routines ask in the active project, as a chat does. What comes of it reaches others once its user agrees. */
-  const findPlace = ({ accountId, projectId }: RunBudget) => projectId ?? projects.findActive(accountId)?.id;
+  /**
+   * Agents and routines ask in the active project, as a chat does, and an agent keeps to the one in which it was started. What
+   * comes of it reaches others once its user agrees.
+   */
+  const findPlace = ({ accountId, projectId, placeId }: RunBudget) =>
+    projectId ??
+    (placeId === undefined ? projects.findActive(accountId) : projects.find(accountId, placeId))?.id;
 
   /** Whether a model on this computer answers the run, and nobody else reads it. What comes of a task is told to others. */
   const isKeptHere = ({ purpose, pin = "" }: RunBudget) =>
@@ -106,7 +111,10 @@ export function createWorkTools({ now, use }: ServiceContext) {
         ({ title, content }) => {
           // An agent reads pages and files, which may tell it what to keep.
           const note = { title, content, origin: "program", tool: "agent", sourceId: run.runId } as const;
-          const { action, memory_id } = assertions.remember(accountId, note);
+          const project = projects.find(accountId, findPlace(run) ?? "");
+          // Another client's chat must not tell it. In a team's project others would read it.
+          const scope = project && !project.team_id && { type: "project", id: project.memory_scope_id };
+          const { action, memory_id } = assertions.remember(accountId, { ...note, ...(scope && { scope }) });
           // It may repeat what no vendor was told.
           if (staysHere) localConversations.noteAnswer(accountId, memory_id, { vendor: LOCAL_VENDOR, pin });
           return {

@@ -8,7 +8,7 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
-import { badRequest, notFound, refuse } from "../../errors.ts";
+import { badRequest, notFound, Refusal, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createGradualDeletion } from "../gradualDeletion.ts";
@@ -102,16 +102,39 @@ export function createSources({ db, now, use }: ServiceContext) {
   const drop = db.prepare("DELETE FROM sources WHERE key = ?");
 
   const repeat = use(createGradualDeletion);
-  /** A few at a time: each is written anew with its text, and together they can have hundreds of megabytes. */
+  /** The account's own project of that name. Null where it has no room for one more. */
+  function openHome(accountId: string, title: string): string | null {
+    const known = projects.list(accountId).find((project) => !project.team_id && project.title === title);
+    try {
+      return (known ?? projects.add({ accountId }, { title })).id;
+    } catch (failure) {
+      if (failure instanceof Refusal) return null;
+      throw failure;
+    }
+  }
+  /**
+   * Into a project of their owner's own: what was added for one client must not begin to answer the questions of all others.
+   * A few at a time: each is written anew with its text, and together they can have hundreds of megabytes.
+   */
   function createRelease(condition: string) {
-    const releaseSome = db.prepare<object>(
-      `UPDATE sources SET project_id = NULL WHERE key IN (SELECT key FROM sources WHERE ${condition} LIMIT min($rows, 10))`,
+    const selectLeft = db.prepare<[object], { accountId: string; projectId: string; title: string }>(
+      `SELECT DISTINCT account_id AS accountId, project_id AS projectId,
+         (SELECT title FROM projects WHERE projects.id = sources.project_id) AS title
+       FROM sources WHERE ${condition}`,
     );
-    return (id: string): Promise<void> =>
-      repeat(
-        (rows) => releaseSome.run({ id, rows }).changes,
-        () => db.open,
-      );
+    const moveSome = db.prepare<[object]>(
+      `UPDATE sources SET project_id = $homeId WHERE key IN (SELECT key FROM sources
+         WHERE account_id = $accountId AND project_id = $projectId LIMIT min($rows, 10))`,
+    );
+    return async (id: string): Promise<void> => {
+      for (const { accountId, projectId, title } of selectLeft.all({ id })) {
+        const homeId = openHome(accountId, title);
+        await repeat(
+          (rows) => moveSome.run({ accountId, projectId, homeId, rows }).changes,
+          () => db.open,
+        );
+      }
+    };
   }
   // Only the account that added one can read it, so the end of a team's project takes it from nobody.
   projects.onRemoval(

@@ -7,12 +7,15 @@ import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
+import { type MemoryState, NO_WORDS } from "../memories/memoryState.ts";
+import { createMemoryStore } from "../memories/store.ts";
 import { createAccountPeople } from "../people.ts";
 
 const MAX_FACTS = 100;
 
-export function createTeamMemory({ db, use }: ServiceContext) {
-  const [encryption] = [use(createEncryption), use(createAccountPeople)];
+export function createTeamMemory({ db, now, use }: ServiceContext) {
+  const [encryption, memories] = [use(createEncryption), use(createMemoryStore)];
+  use(createAccountPeople);
   migrate(db, "team-memory", [
     `CREATE TABLE team_memories (
       key INTEGER PRIMARY KEY, id TEXT NOT NULL, team_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE,
@@ -41,6 +44,29 @@ export function createTeamMemory({ db, use }: ServiceContext) {
   const list = (teamId: string): TeamMemory[] =>
     select.all(teamId).map(({ id, sealed }) => ({ id, content: encryption.decryptShared(sealed) }));
 
+  /** It leaves what a deleted memory does, by which no member's earlier conversation brings it back. */
+  const removeFact = db.transaction((teamId: string, accountId: string, id: string): boolean => {
+    const fact = list(teamId).find((known) => known.id === id);
+    if (!fact) return false;
+    remove.run(teamId, id);
+    const state: MemoryState = {
+      scope: { type: "team", id: teamId, projectId: null },
+      words: { ...NO_WORDS, body: fact.content },
+      saidAt: now(),
+      sensitive: false,
+      sourceTool: "web",
+      authority: "user_assertion",
+      trust: 1,
+      status: "active",
+      pinned: false,
+      deleted: false,
+      expiresAt: null,
+    };
+    const change = { accountId, action: "delete", rationale: "Removed from the team's memory" };
+    memories.erase(memories.insert(state, change), change);
+    return true;
+  });
+
   return {
     list,
     /**
@@ -63,6 +89,6 @@ export function createTeamMemory({ db, use }: ServiceContext) {
       insert.run(id, teamId, authorId, encryption.encryptShared(content));
       return { id, content };
     },
-    remove: (teamId: string, id: string): boolean => remove.run(teamId, id).changes > 0,
+    remove: (teamId: string, accountId: string, id: string): boolean => removeFact(teamId, accountId, id),
   };
 }

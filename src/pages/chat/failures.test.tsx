@@ -200,6 +200,23 @@ describe("when a turn does not go well", () => {
     expect(contextOfLastTurn()).toEqual([]);
   });
 
+  test("a model that the shared key doesn't reach leaves later chats to the user's own key", async () => {
+    sessionStorage.setItem("dw_continue_model", "openai:gpt-6-luna");
+    const allowed_models = ["mistral:mistral-medium-latest"];
+    const body = { error: "keyless_model_not_allowed", message: "Not that one.", allowed_models };
+    chat.script(ORCHESTRATE, refusal(403, body));
+    chat.open();
+    await chat.ask("Question");
+    cleanup();
+    chat.open();
+    expect(chat.box().value).toBe("Question");
+    await chat.user.click(chat.box());
+    await chat.user.keyboard("{Enter}");
+    await waitFor(() => expect(chat.turns()).toHaveLength(2));
+    const pins = chat.turns().map(({ prompt_options }) => prompt_options.model_pin);
+    expect(pins).toEqual(["openai:gpt-6-luna", "openai:gpt-6.1-sol"]);
+  });
+
   test("a turn of an earlier visit is saved as soon as the passphrase is entered", async () => {
     authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
     const key = new Uint8Array(32);

@@ -382,6 +382,19 @@ describe("sending", () => {
     expect(asked).toEqual(["anthropic", "openai", "anthropic"]);
   });
 
+  test("the rest of an answer that was cut off comes from the model that has written it", async () => {
+    chat.addVendorKeys("openai", "anthropic");
+    chat.open();
+    await chat.ask("Write a scene");
+    chat.vendors.answerNext({ text: "She opened the", ending: "length" });
+    await press("try another model");
+    await press(/^GPT-6 Luna/i);
+    await press("Continue");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(3));
+    const asked = chat.vendors.questions.map(({ vendor }) => vendor);
+    expect(asked).toEqual(["anthropic", "openai", "openai"]);
+  });
+
   test.each([
     ["after an answer that is saved nowhere", "Incognito", "Hello"],
     ["after a failure", "Smart", "Hello [[refuse]]"],
@@ -674,6 +687,18 @@ describe("sending", () => {
     await chat.user.type(chat.box(), "{Enter}");
     await waitFor(() => expect(chat.vendors.questions).toHaveLength(1));
     expect(chat.vendors.questions[0]?.protocol).toBe("ollama");
+  });
+
+  test("an answer says that later questions go on from another model's newer one", async () => {
+    chat.addVendorKeys("openai", "anthropic");
+    chat.open();
+    chat.vendors.answerNext("The first scene.", "The second scene.");
+    await chat.ask("Write a scene");
+    expect(screen.queryByText(/^Later questions go on/)).toBeNull();
+    await press("try another model");
+    await press(/^GPT-6 Luna/i);
+    const note = await screen.findByText(/^Later questions go on from the newer answer/);
+    expect(note.closest(".chat__aside")?.previousElementSibling?.textContent).toContain("The first scene.");
   });
 
   test("another model gets a question as it was first asked, without what came after it", async () => {
@@ -1276,6 +1301,15 @@ describe("sending", () => {
       "Plan a 3-day trip to London with John",
     );
     expect(hub.loads).toBe(0);
+  });
+
+  test("Incognito sends names as they are typed, and says so", async () => {
+    installEntityModel();
+    chat.open();
+    await choosePrivacy("Incognito");
+    screen.getByText(/vendor reads names as you type them/);
+    await chat.ask("Is John in London?");
+    expect(chat.vendors.questions.at(-1)?.turns.at(-1)?.content).toBe("Is John in London?");
   });
 
   test("a firm keeps its placeholder in a private conversation", async () => {

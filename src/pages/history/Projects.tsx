@@ -1,11 +1,11 @@
 /** The account's projects. All goes through the store that the project switcher reads too. */
 import { Folder, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useLocation } from "react-router";
+import { Link, useLocation } from "react-router";
 import { AlertLine, Button, Notice, Skeleton, SvgIcon } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
-import { projectsStore } from "../../lib/stores/projects.ts";
+import { type Project, projectsStore } from "../../lib/stores/projects.ts";
 import { CreateProjectDialog } from "./projects/CreateProjectDialog.tsx";
 import { ProjectRow } from "./projects/ProjectRow.tsx";
 import "./projects/projects.css";
@@ -14,6 +14,7 @@ export default function Projects() {
   const { projects, activeProject, status, load } = projectsStore();
   const location = useLocation();
   const [creating, setCreating] = useState(false);
+  const [deleted, setDeleted] = useState<Project>();
   useEffect(() => void load(), [load]);
   // The project switcher leads here also while the page is open.
   useEffect(() => {
@@ -60,6 +61,15 @@ export default function Projects() {
       {status === "idle" && isEmpty && (
         <EmptyPanel icon={Folder} title="No projects yet" text="Create your first project to get started." />
       )}
+      {/* Without its row, nothing else tells which chats were the project's. */}
+      {deleted && (
+        <Notice role="status" onDismiss={() => setDeleted(undefined)}>
+          “{deleted.title}” is deleted. Its chats are still in your history:{" "}
+          <Link to={`/app/chats?tesk_project_id=${encodeURIComponent(deleted.id)}`}>
+            look through them or delete them
+          </Link>
+        </Notice>
+      )}
       <ul className="ruled-list">
         {projects.map((project) => (
           <ProjectRow
@@ -67,6 +77,7 @@ export default function Projects() {
             project={project}
             active={project.id === activeProject?.id}
             deletable={projects.length > 1}
+            onDeleted={() => setDeleted(project)}
           />
         ))}
       </ul>

@@ -860,6 +860,23 @@ it("a project is created and renamed, and Escape renames nothing", async () => {
   ]);
 });
 
+it("whoever deletes a project is led to the chats that it leaves, and to no others", async () => {
+  const add = async (title: string) =>
+    (await service.account.post("/v1/projects", { title })).body.project.id;
+  const [lang, petersen] = [await add("Lang"), await add("Petersen")];
+  await uploadConversation(service.account, { id: "a", title: "Draft of a letter", projectId: petersen });
+  await uploadConversation(service.account, { id: "b", title: "Another letter", projectId: lang });
+  renderPage(<Projects />);
+  const row = (await screen.findByText("Petersen")).closest("li") as HTMLElement;
+  await userEvent.click(within(row).getByRole("button", { name: "Delete" }));
+  await userEvent.click(within(row).getByRole("button", { name: "Delete" }));
+  const link = await screen.findByRole("link", { name: "look through them or delete them" });
+  const at = String(link.getAttribute("href"));
+  cleanup();
+  renderPage(<ChatListView />, { at });
+  await waitFor(() => expect(listedTitles()).toEqual(["Draft of a letter"]));
+});
+
 it("what a colleague has told a team's project to answer is read and removed where the others work", async () => {
   const { account, cloud } = service;
   const ben = await register(cloud, "ben@example.org");

@@ -25,7 +25,10 @@ export const historyIdsOf = (sessionId: string, plane: DataPlane): string[] =>
     (place) => `${place}:${sessionId}`,
   );
 
-type Stored = Pick<Result<"history.get">["conversation"], "id" | "messages" | "localModel" | "projectId">;
+type Stored = Pick<
+  Result<"history.get">["conversation"],
+  "id" | "messages" | "truncated" | "localModel" | "projectId"
+>;
 
 const isPrivateChat = (historyId: string): boolean => placeOf(historyId).mode === "private";
 
@@ -47,9 +50,12 @@ export const toEntries = (stored: Stored): ThreadEntry[] =>
 
 /** The same thread when nothing is new. What was asked here stays as it was shown. */
 export function followHistory(thread: readonly ThreadEntry[], conversation: Stored): readonly ThreadEntry[] {
-  const { id, messages } = conversation;
-  const merged = mergeMessages({ own: thread, stored: messages })
-    .filter(({ own, stored }) => stored || own?.copiedFrom !== id)
+  const { id, messages, truncated } = conversation;
+  const all = mergeMessages({ own: thread, stored: messages });
+  // Of a very long one the newest messages come, and none of those before them was taken out.
+  const first = truncated ? all.findIndex(({ stored }) => stored) : 0;
+  const merged = all
+    .filter(({ own, stored }, at) => stored || own?.copiedFrom !== id || at < first)
     .map((entry) => entry.own ?? toEntry(entry.stored, conversation));
   const isSame = merged.length === thread.length && merged.every((entry, at) => entry === thread[at]);
   return isSame ? thread : merged;

@@ -37,7 +37,7 @@ export function createConversationHistory({
     localModel && draft.store.setState({ keptModel: localModel });
 
   async function openConversation(conversation: Conversation): Promise<void> {
-    const { id, messages, truncated, messageCount } = conversation;
+    const { id, messages, messageCount } = conversation;
     const { sessionId, mode } = placeOf(id);
     const isOpen = sessionId === get().sessionId;
     if (!isOpen && !(await leaveConversation())) return;
@@ -53,7 +53,7 @@ export function createConversationHistory({
           `${pluralize(earlier, "earlier message")} ${earlier === 1 ? "stands" : "stand"} in Memory`,
         );
       set(({ thread }) => ({ thread: [...thread, ...toEntries(conversation)] }));
-    } else if (!truncated) set({ thread: followHistory(thread, conversation) });
+    } else set({ thread: followHistory(thread, conversation) });
     // It may have gone on since the page that it comes from had read it.
     void followConversation();
   }
@@ -96,11 +96,11 @@ export function createConversationHistory({
     for (const id of opened.length > 0 ? opened : places) {
       if (!isOpen() || (plane === "cloud" && isAnonymous(get()))) return;
       try {
-        const stored = await historyBridge.get(id);
+        const stored = await historyBridge.getNewest(id);
         const follow = () => followHistory(get().thread, stored);
         // Another device has gone on with it.
-        if (isOpen() && !stored.truncated && follow() !== get().thread) keepWithLocalModel(stored);
-        if (isOpen() && !stored.truncated) set({ thread: follow() });
+        if (isOpen() && follow() !== get().thread) keepWithLocalModel(stored);
+        if (isOpen()) set({ thread: follow() });
         return;
       } catch (failure) {
         if ((failure as ClientError).code === CONVERSATION_DELETED)

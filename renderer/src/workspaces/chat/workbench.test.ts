@@ -521,6 +521,25 @@ test("a very long conversation goes on from its newest messages, below a line th
   expect(fake.sent("chat.send")).toMatchObject([{ messages: said("Peas?", "Yes.") }]);
 });
 
+test("what the phone adds to a very long conversation stands in it, below all that stood there", async () => {
+  const all = ["Peas?", "Yes.", "Beans?", "Those too.", "Kale?", "In autumn."];
+  const read = (from: number, to: number) => {
+    const texts = all.slice(from, to);
+    const newest = withIds(stored(`account:${SESSION}`, ...texts), ...texts);
+    return { ...newest, messageCount: 504, truncated: true };
+  };
+  continueInChat(read(0, 4));
+  const { state } = await open({ "history.get": () => ({ conversation: read(0, 4) }) });
+  fake.answer({ "history.get": () => ({ conversation: read(2, 6) }) });
+  fake.emit("history.changed", {});
+  await settled();
+  expect(
+    state()
+      .thread.slice(1)
+      .map(({ content }) => content),
+  ).toEqual(all);
+});
+
 test("what the web app adds to the open conversation stands in it, once and in order, also in the same words", async () => {
   const { sendChatTurn, state } = await open();
   await sendChatTurn("What in spring?");

@@ -85,8 +85,11 @@ export default defineRoutes(modelsApi, ({ log, now, use }) => {
       if (account) recall.prepare(account.id).catch((failure) => log(`Recall is not ready: ${failure}`));
       const keys = account ? await askVendors({ accountId: account.id }) : [];
       const teamKeys = account ? listTeamKeys({ accountId: account.id }) : [];
-      const needsNoKey = ({ vendor, local }: CatalogueModel) =>
-        local === true || sharedVendors.includes(vendor) || teamKeys.some((key) => key.vendor === vendor);
+      // The operator lends the usual models, and those that cost nothing. A team's key reaches all.
+      const needsNoKey = ({ vendor, local, further, free }: CatalogueModel) =>
+        local === true ||
+        (sharedVendors.includes(vendor) && (!further || free)) ||
+        teamKeys.some((key) => key.vendor === vendor);
       const { blocked_vendors: blockedMakers = [] } = account ? preferences.get(account.id) : {};
       const isBlocked = ({ vendor, modelId }: CatalogueModel) =>
         blockedMakers.includes(vendor) || findBlockedMaker({ vendor, blockedMakers }, modelId) !== undefined;

@@ -3,6 +3,7 @@
 import { expect, test } from "vitest";
 import { CUT_NOTES } from "#common/chat/cutNotes.ts";
 import { BLANK_STRATEGY, buildStrategyYaml, createNode } from "#common/dwp/strategyYaml.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { assertMemory, remember } from "../../memory/testing/memories.ts";
@@ -301,6 +302,20 @@ test("a deleted fact stays out where an answer repeats the most of it; what else
   await user.ask({ prompt: "What could I buy for Abby?" });
   expect(sent()).toContain("Size M.");
   expect(sent()).not.toContain("orchids");
+});
+
+test("a price that was removed from a team's memory does not come back through a colleague's earlier chat", async () => {
+  const [owner, colleague] = [await scene.newUser(), await scene.newUser()];
+  const { team } = (await owner.post("/v1/teams", { name: "Crane" })).body;
+  scene.cloud.use(createAccountPeople).members.add(team.id, colleague.id, "member");
+  const [question, price] = ["What does renting the crane cost?", "Renting the crane costs 480 euros."];
+  const { memory } = (await owner.post(`/v1/teams/${team.id}/memory`, { content: price })).body;
+  await uploadConversation(colleague, { id: "offer", question, answer: price });
+  await colleague.ask({ prompt: question });
+  expect(sent()).toContain("480 euros");
+  expect((await owner.delete(`/v1/teams/${team.id}/memory/${memory.id}`)).status).toBe(200);
+  await colleague.ask({ prompt: question });
+  expect(sent()).not.toContain("480 euros");
 });
 
 test("an answer that a vendor's filter has stopped goes along with no question of a later chat", async () => {

@@ -499,6 +499,16 @@ test("a removed key is used no more, also for a page that still holds it, until 
 describe("with the operator's shared key", () => {
   const shared = setUpChatScene({ CORVANE_VENDOR_KEY_MISTRAL: `${TEST_KEY}-shared` });
 
+  test("who has no key is offered only the models that it reaches", async () => {
+    shared.vendors.liveModels.mistral.push("mistral-huge-9");
+    const user = await shared.newUser();
+    const { models } = (await user.get("/v1/models")).body;
+    const further = models.find(({ model_id }: { model_id: string }) => model_id === "mistral-huge-9");
+    expect(further).toMatchObject({ secondary: true, keyless_allowed: false });
+    const turn = { endpoints: {}, prompt_options: { model_pin: "mistral:mistral-huge-9" } };
+    expect((await user.ask(turn)).body.error).toBe("keyless_model_not_allowed");
+  });
+
   test("it answers for who has no key, within its vendor's models", async () => {
     const user = await shared.newUser();
     const { keyless_allowed_models: allowed } = (await user.get("/v1/models")).body;

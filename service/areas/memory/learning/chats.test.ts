@@ -723,19 +723,22 @@ test("what is said again in other words keeps the day from which its own words c
   expect(await listMemories(user)).toMatchObject([{ said_at: known?.said_at, sources: [{}, {}] }]);
 });
 
-test("a text is read with the task for which it was sent", async () => {
+test.each([
+  ["Correct my pupils' essays.", "Correct my pupils"],
+  ["I am at work on a novel about two sisters.", "about two sisters"],
+])("a text is read with what tells whose words it holds: %s", async (task, told) => {
   const user = await scene.newUser();
-  const { id } = await chat(user, "Correct my pupils' essays.", ["NONE"]);
+  const { id } = await chat(user, task, ["NONE"]);
   const essay = "My name is Lena and I have two cats.";
   await user.ask({ prompt: essay, session_id: id, turn_idx: 2 });
-  const messages = ["Correct my pupils' essays.", essay].flatMap((content) => [
+  const messages = [task, essay].flatMap((content) => [
     { role: "user", content },
     { role: "assistant", content: "Gladly.", vendor: "openai" },
   ]);
   await uploadConversation(user, { id, record: { messages } });
   scene.vendors.reset();
   await rest();
-  expect(scene.vendors.learning[0]?.raw).toContain("Correct my pupils");
+  expect(scene.vendors.learning[0]?.raw).toContain(told);
 });
 
 test("a second liking does not contradict the first", async () => {
@@ -896,6 +899,22 @@ test("what is true of one project alone goes along with no other project's quest
     return scene.lastQuestion().system?.includes(told) ?? false;
   };
   expect([await isToldIn(kestrel), await isToldIn(marlow)]).toEqual([true, false]);
+});
+
+test("what is true of a team's project alone is told neither to the team nor in other projects", async () => {
+  const user = await scene.newUser();
+  const { team } = (await user.post("/v1/teams", { name: "Office" })).body;
+  const { project } = (await user.post(`/v1/teams/${team.id}/projects`, { name: "Kestrel" })).body;
+  const told = "We use MySQL";
+  const question = `${told}. How do I set it up?`;
+  const prompt_options = { project_id: project.id };
+  await user.ask({ prompt: question, session_id: "shared-stack", turn_idx: 0, prompt_options });
+  await uploadConversation(user, { id: "shared-stack", question, projectId: project.id });
+  scene.vendors.learn(() => fact(told, { about: "project" }));
+  await rest();
+  expect(await listMemories(user)).toEqual([]);
+  await user.ask({ prompt: "Which database do we use, MySQL?" });
+  expect(scene.lastQuestion().system ?? "").not.toContain(told);
 });
 
 test("what somebody says in their own chat in a team's project is quoted to no teammate", async () => {

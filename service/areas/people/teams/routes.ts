@@ -162,7 +162,8 @@ export default defineRoutes(teamsApi, ({ use }) => {
       memory: memory.add(admit(request, "write").id, request.account.id, request.body.content),
     }),
     "DELETE /v1/teams/:id/memory/:memoryId": (request) => {
-      if (!memory.remove(admit(request, "write").id, request.params.memoryId))
+      const [team, { account, params }] = [admit(request, "write"), request];
+      if (!memory.remove(team.id, account.id, params.memoryId))
         throw notFound("This memory is gone already.");
       return {};
     },

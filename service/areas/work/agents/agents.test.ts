@@ -51,6 +51,28 @@ test("an agent looks up what was said in the active project, where every chat of
   }
 });
 
+test("an agent stays in the project in which it was started, and so does its note", async () => {
+  const { ada, vendors, projectId } = await startWorkScene();
+  const { id: other } = (await ada.post("/v1/projects", { title: "Mill" })).body.project;
+  const title = "Where do the geese sleep?";
+  await uploadConversation(ada, { id: "farm", title, answer: "They sleep in the barn.", projectId });
+  await uploadConversation(ada, { id: "mill", title, answer: "They sleep on the weir.", projectId: other });
+  await ada.post(`/v1/projects/${projectId}/activate`);
+  vendors.answerNext(noteCall("The geese like barley"));
+  const { runId } = (await ada.post("/v1/agents/run", run)).body;
+
+  await ada.post(`/v1/projects/${other}/activate`);
+  vendors.answerNext(toolCall("read_context_memory", { query: title }), '{"answer": "There."}');
+  await ada.post(`/v1/agents/approvals/${runId}`, { decision: "approve" });
+  const told = vendors.questions.at(-1)?.raw ?? "";
+  expect(["barn", "weir"].filter((word) => told.includes(word))).toEqual(["barn"]);
+  const { projects } = (await ada.get("/v1/projects")).body;
+  const farm = projects.find(({ id }: { id: string }) => id === projectId);
+  expect((await ada.get("/v1/tesk/memory?status=active")).body.memories).toMatchObject([
+    { scope_type: "project", scope_id: farm.memory_scope_id },
+  ]);
+});
+
 test("an agent looks up no saved fact while its user keeps these out of every question, and hears so", async () => {
   const { ada, vendors } = await startWorkScene();
   await remember(ada, "My geese are called Ida and Otto");

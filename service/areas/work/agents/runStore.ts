@@ -29,6 +29,8 @@ export interface StoredRun {
   agent: AgentSettings;
   readonly startedBy: "user" | "schedule" | "task";
   readonly task?: { readonly projectId: string; readonly workItemId: string } | undefined;
+  /** The project that was active at the start, or empty. Earlier releases did not keep it. */
+  readonly placeId?: string;
   /** Earlier releases did not keep it. */
   readonly title?: string;
   readonly createdAt: string;

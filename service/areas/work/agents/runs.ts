@@ -43,10 +43,11 @@ type Host = AgentHost<ServiceTool>;
 
 const writeGoal = ({ agent, goal }: RunOrder) => [agent.instructions, goal].filter(Boolean).join("\n\n");
 
-const budgetOf = ({ id: runId, accountId, agent, task }: StoredRun): RunBudget => ({
+const budgetOf = ({ id: runId, accountId, agent, task, placeId }: StoredRun): RunBudget => ({
   runId,
   accountId,
   ...task,
+  placeId,
   purpose: task ? "task" : "agent",
   pin: agent.modelRef ?? undefined,
   timeZone: agent.scheduleTz ?? undefined,
@@ -257,6 +258,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         accountId,
         agent,
         task,
+        ...(!task && { placeId: projects.findActive(accountId)?.id ?? "" }),
         startedBy,
         title: trimText(order.title ?? order.goal, TITLE_LENGTH),
         createdAt: isoDate(now()),

@@ -131,14 +131,14 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
 
   /**
    * What was decided for one piece of work or is true of it alone, such as its client's contact, belongs to the user's own
-   * project in which it was stated: another client's chat must not tell it. All else is the user's.
+   * project in which it was stated: another client's chat must not tell it. In a team's project others would read it, so it
+   * stays in its chat, on which that project's other chats draw. All else is the user's.
    */
   function scopeOf(accountId: string, { kind, about }: StatedFact, projectId: string | null) {
     const isOfProject = about === "project" || kind === "decision" || kind === "goal";
-    const project = isOfProject ? projects.find(accountId, projectId ?? "") : undefined;
-    return project && !project.team_id
-      ? { type: "project", id: project.memory_scope_id }
-      : { type: "individual", id: accountId };
+    if (!isOfProject || projectId === null) return { type: "individual", id: accountId };
+    const project = projects.find(accountId, projectId);
+    return project && !project.team_id ? { type: "project", id: project.memory_scope_id } : undefined;
   }
 
   function addEvidence(
@@ -307,6 +307,9 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       reviews.addEvidence(accountId, proposed.id, evidenceOf(message, fact.quote), saidAt);
     }
     if (proposed || (isPast && doubt)) return undefined;
+    const scope = scopeOf(accountId, fact, message.projectId);
+    // What contradicts a memory concerns that one, wherever it stands.
+    if (!scope && !contradicted) return undefined;
 
     const { people, places, projects: works } = fact;
     const names = [
@@ -319,7 +322,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       content: text,
       tool: message.tool,
       sourceId: message.conversationId,
-      scope: scopeOf(accountId, fact, message.projectId),
+      ...(scope && { scope }),
       saidAt: at,
       // What a newer statement has replaced is kept as past.
       ...(isPast ? { heldUntil: contradicted?.saidAt } : { targetId: contradicted?.row.id }),

@@ -25,6 +25,16 @@ export interface Said {
 }
 
 const TASK_LENGTH = 300;
+/** Whoever has spoken of these may send texts in which somebody made up says "I". */
+const FICTION = new RegExp(
+  `(?<!\\p{L})(?:${[
+    "novels?|stor(?:y|ies)|chapters?|scenes?|screenplay|fiction|role-?play(?:ing)?",
+    "roman(?:s|en)?|geschichten?|kapitel|szenen?|drehbuch|rollenspiel|récits?|chapitres?|scènes?|jeu de rôle",
+    "novelas?|cuentos?|relatos?|capítulos?|escenas?|juego de rol|romanz[oi]|raccont[oi]|capitol[oi]|scen[ae]",
+    "gioco di ruolo|contos?|cenas?|verhaal|hoofdstuk|rollenspel",
+  ].join("|")})(?!\\p{L})`,
+  "iu",
+);
 /** More than anybody asks in one conversation. */
 const MOST_MESSAGES = 2_000;
 
@@ -49,7 +59,7 @@ function listQuestions(blob: string, turns: readonly ReadableTurn[]) {
     const task = [turnIndex - 2, 0]
       .filter((place) => place >= 0 && place < turnIndex)
       .map((place) => read(place, vendor)?.slice(0, TASK_LENGTH).toWellFormed())
-      .find((earlier) => earlier && isTask(earlier));
+      .find((earlier) => earlier && (isTask(earlier) || FICTION.test(earlier)));
     return text === undefined ? [] : [{ text, at, vendor, ...(task && { task }) }];
   });
 }

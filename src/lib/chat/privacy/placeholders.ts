@@ -1,11 +1,18 @@
 /** Numbered placeholders such as [PERSON_001], and putting them into a text. */
 import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
+import { escapeRegExp } from "#common/text.ts";
 
 /** Some models escape the underscores in their answers, or the brackets too, for Markdown. */
 export const PLACEHOLDER = /\\\[(?:[A-Z]|\\?_){1,17}\d{3,}\\\]|\[(?:[A-Z]|\\?_){1,17}\d{3,}\]/g;
 
 export const formatPlaceholder = (label: string, number: number): string =>
   `[${label}_${String(number).padStart(3, "0")}]`;
+
+/** Also with the ending of a genitive, as in "Annas". The longest come first, so that "Ann Lee" is found before "Ann". */
+export const patternOf = (words: readonly string[]) => {
+  const escaped = words.toSorted((a, b) => b.length - a.length).map(escapeRegExp);
+  return new RegExp(`(?<![\\p{L}\\p{N}])(?:${escaped.join("|")})(?!\\p{L}{2}|\\p{N})`, "gu");
+};
 
 /** One placeholder for each distinct word, numbered from the end of the text. A word in `known` keeps its own. */
 export function assignPlaceholders(

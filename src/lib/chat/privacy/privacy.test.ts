@@ -67,6 +67,18 @@ test("a password that an earlier question names is replaced where it stands alon
   expect((await pseudonymizeByPattern(next, { reversalMap, excludedWords })).pseudonymized).toBe(next);
 });
 
+test("a name that was hidden in private stays hidden there where the model misses it, and nowhere else", async () => {
+  installEntityModel();
+  const reversalMap = new Map([["[PERSON_001]", "Petrov"]]);
+  const next = "And Petrov? Or Petrovs wife, in Petrovka?";
+  const hidden = "And [PERSON_001]? Or [PERSON_001]s wife, in Petrovka?";
+  expect((await redactLocallyFailClosed(next, { reversalMap })).pseudonymized).toBe(hidden);
+  expect(previewRedaction(next, { reversalMap }, []).redacted).toBe(hidden);
+  const excludedWords = new Set(["Petrov"]);
+  expect((await redactLocallyFailClosed(next, { reversalMap, excludedWords })).pseudonymized).toBe(next);
+  expect((await pseudonymizeByPattern(next, { reversalMap })).pseudonymized).toBe(next);
+});
+
 test("the shared samples pass the local step as they must", async () => {
   for (const [text, ...secrets] of [...CREDENTIALS, ...PERSONAL])
     for (const secret of secrets)
@@ -85,6 +97,15 @@ test("names, firms and places are replaced, and come back in the answer", async 
   expect(first.reversalMap.has(second.pseudonymized)).toBe(false);
   expect(restorePseudonyms(first.pseudonymized, first.reversalMap)).toBe(text);
   expect(hub.loads).toBe(1);
+});
+
+test("no part of a name is left where the model knows only some pieces of it", async () => {
+  installEntityModel();
+  // The last piece is unknown in the one, and the first in the other.
+  expect(await sendPrivately("My name is Johnsen, I work at Acme")).toBe(
+    "My name is [PERSON], I work at [ORG]",
+  );
+  expect(await sendPrivately("Is Myhn in London")).toBe("Is [PERSON] in [LOC]");
 });
 
 test("nothing is left of an address with a name in it, unless the user lets it through", async () => {

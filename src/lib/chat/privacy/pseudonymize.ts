@@ -2,11 +2,18 @@
  * Replaces personal data in a text before it leaves the browser, and puts it back into the answer. Names of people,
  * places and firms are replaced in private mode alone: a model can't plan a trip to "[LOC_001]".
  */
+import { listMatches } from "#common/listMatches.ts";
 import { isWellKnown, type NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { fetchCode } from "../../lazyPage.ts";
 import { runNer } from "./ner.ts";
 import type { detectPiiByPattern } from "./piiPatterns.ts";
-import { assignPlaceholders, formatPlaceholder, PLACEHOLDER, replaceEntities } from "./placeholders.ts";
+import {
+  assignPlaceholders,
+  formatPlaceholder,
+  PLACEHOLDER,
+  patternOf,
+  replaceEntities,
+} from "./placeholders.ts";
 
 /** From placeholder to the text that it replaced. */
 export type ReversalMap = Map<string, string>;
@@ -71,17 +78,45 @@ export async function fetchPatterns(): Promise<void> {
   detectByPattern ??= (await fetchCode(() => import("./piiPatterns.ts"))).detectPiiByPattern;
 }
 
-const findEntities = (
+const NAME_PLACEHOLDER = /^\[(?:PERSON|ORG|LOC)_/;
+/** The model takes a shorter word for a name by mistake too often to hide it everywhere. */
+const SHORTEST_NAME = 3;
+
+/**
+ * Names that were found elsewhere in the text, or earlier in the conversation: alone in a question or in a table's row, the
+ * model often misses them.
+ */
+function findNamesAgain(
   text: string,
-  named: readonly NamedEntity[],
+  names: readonly NamedEntity[],
+  reversalMap: ReversalMap = new Map(),
+): NamedEntity[] {
+  const groups = new Map<string, string>();
+  for (const [placeholder, word] of reversalMap)
+    if (NAME_PLACEHOLDER.test(placeholder)) groups.set(word, "PER");
+  for (const { word, entity_group } of names) groups.set(word, entity_group);
+  const words = [...groups.keys()].filter((word) => word.length >= SHORTEST_NAME);
+  if (words.length === 0) return [];
+  return Array.from(listMatches(text, patternOf(words)), ({ 0: word, index }) => ({
+    ...{ word, entity_group: groups.get(word) ?? "PER" },
+    ...{ start: index, end: index + word.length },
+  }));
+}
+
+/** Names stay where `named` is undefined, as outside private mode. */
+function findEntities(
+  text: string,
+  named: readonly NamedEntity[] | undefined,
   reversalMap?: ReversalMap,
   owner?: object,
-) =>
-  mergeEntities(
+): NamedEntity[] {
+  const names = named?.filter(shouldPseudonymize);
+  return mergeEntities(
     text,
-    named.filter(shouldPseudonymize),
+    names ? [...names, ...findNamesAgain(text, names, reversalMap)] : [],
     detectByPattern?.(text, reversalMap, owner) ?? [],
   ).filter(({ word }) => word.trim());
+}
 
 /**
  * What stays as it is typed: what the user lets through, and an address or a number that stands in a text which goes along,
@@ -97,10 +132,10 @@ function createOpenTest({ excludedWords, listOpenTexts }: PseudonymizeOptions) {
   };
 }
 
-/** Fails closed. `findNames` tells the names in the text. */
+/** Fails closed. `findNames` tells the names in the text; undefined where names stay. */
 async function replaceFindings(
   text: string,
-  findNames: () => Promise<readonly NamedEntity[]>,
+  findNames: () => Promise<readonly NamedEntity[] | undefined>,
   { reversalMap = new Map(), owner, ...letThrough }: PseudonymizeOptions,
 ): Promise<Pseudonymized> {
   const [named] = await Promise.all([findNames(), fetchPatterns()]).catch((error: unknown) => {
@@ -118,7 +153,7 @@ async function replaceFindings(
 
 /** What has a form of its own, such as an address or a key. This is all that the modes beside private replace. */
 export const pseudonymizeByPattern = (text: string, options: PseudonymizeOptions = {}) =>
-  replaceFindings(text, async () => [], options);
+  replaceFindings(text, async () => undefined, options);
 
 /** The local step of private mode: it succeeds with the entity model, or throws a `PrivacyRedactionError`. */
 export const redactLocallyFailClosed = (text: string, options: PseudonymizeOptions = {}) =>
@@ -167,7 +202,7 @@ export interface RedactionPreview {
 export function previewRedaction(
   text: string,
   { reversalMap, ...letThrough }: PseudonymizeOptions = {},
-  named: readonly NamedEntity[] = [],
+  named?: readonly NamedEntity[],
 ): RedactionPreview {
   const entities = findEntities(text, named, reversalMap);
   const isOpen = createOpenTest(letThrough);

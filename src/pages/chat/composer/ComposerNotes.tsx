@@ -102,7 +102,12 @@ export function ComposerNotes() {
     <>
       <WebSearchNote />
       {privacy !== "incognito" && <ProjectNote />}
-      {privacy === "incognito" && <p className="composer__note">This conversation is not saved.</p>}
+      {privacy === "incognito" && (
+        <p className="composer__note">
+          <span>This conversation is not saved.</span>{" "}
+          <span>The vendor reads names as you type them: only Private replaces them.</span>
+        </p>
+      )}
       {privacy === "private" && (
         <p className="composer__note">
           <span>{PRIVATE_MODE_TEXT}</span>{" "}

@@ -1,19 +1,13 @@
 /** A conversation's messages as history gets them: without what was said in private, which a later answer may repeat. */
-import { escapeRegExp } from "#common/text.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { isForHistory } from "../../../lib/chat/outbound.ts";
+import { patternOf } from "../../../lib/chat/privacy/placeholders.ts";
 import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
 import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import type { Conversation } from "./conversation.ts";
 
 /** Stands in history where an answer names something private. */
 const PRIVATE_WORD = "[private]";
-
-/** Also with the ending of a genitive, as in "Annas". The longest come first, so that "Ann Lee" is found before "Ann". */
-export const patternOf = (words: readonly string[]) => {
-  const escaped = words.toSorted((a, b) => b.length - a.length).map(escapeRegExp);
-  return new RegExp(`(?<![\\p{L}\\p{N}])(?:${escaped.join("|")})(?!\\p{L}{2}|\\p{N})`, "gu");
-};
 
 /** As it came from the model: the page has put back what this device had hidden. */
 export const ownWords = ({ role, content, _wireText, _streaming }: ChatMessage) =>

@@ -4,7 +4,12 @@ import { flushSync } from "react-dom";
 import { Button, muteLog } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey, type TurnPlan } from "../../../lib/chat/messages.ts";
 import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
-import { isUnanswered, wasFiltered } from "../../../lib/chat/outbound.ts";
+import {
+  isPartOfConversation,
+  isUnanswered,
+  wasFiltered,
+  withoutRepeated,
+} from "../../../lib/chat/outbound.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
@@ -54,6 +59,9 @@ function vendorToLeaveOut({ attribution }: ChatMessage): string | undefined {
   const vendor = attribution?.[0]?.vendor;
   return vendor === "ollama" ? undefined : vendor;
 }
+
+/** Of an answer whose question was asked again. Its reader may like it better, and speak of it as if the models knew it. */
+const REPLACED = "Later questions go on from the newer answer to this question, and without this one.";
 
 /** What the card itself doesn't say about a message that is not whole. */
 function asideText(messages: readonly ChatMessage[], index: number, isIdle: boolean) {
@@ -129,6 +137,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
 
   const { first: firstDrawn, place, drawEarlier } = useFirstDrawn(conversation.id, messages.length);
 
+  const takenAlong = new Set(withoutRepeated(messages.filter(isPartOfConversation)));
   let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;
   const cards = messages.map((message, index) => {
@@ -138,7 +147,8 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
     const prompt = isAnswer ? lastPrompt : undefined;
     const switchedFrom = isAnswer && model && lastModel && lastModel !== model ? lastModel : null;
     const canRetry = isLast && isIdle && (message.interrupted || (message.error && message.retryable));
-    const aside = asideText(messages, index, isIdle);
+    const isReplaced = isAnswer && isPartOfConversation(message) && !takenAlong.has(message);
+    const aside = asideText(messages, index, isIdle) ?? (isReplaced ? REPLACED : null);
     const canAskAgain = isLast && isIdle && message.role === "user";
     if (isAnswer) lastModel = message.continued_with ?? model;
     else if (message.role === "user") lastPrompt = message;
@@ -172,7 +182,9 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}
           onRetry={canRetry ? retryOf(page, plan, prompt) : undefined}
           onAskOther={plan && other && canRetry ? () => void askOther(page, plan, other) : undefined}
-          onContinue={isLast && isIdle && message.can_continue ? () => void continueAnswer(page) : undefined}
+          onContinue={
+            isLast && isIdle && message.can_continue ? () => void continueAnswer(page, message) : undefined
+          }
           onContinueWith={(pin) => {
             continueWith(page, id, pin);
             focusMessageBox();

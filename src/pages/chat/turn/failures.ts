@@ -2,6 +2,7 @@
 import type { CapViolation, CapViolationAction } from "#common/chat/wire.ts";
 import { asRecord } from "#common/normalise.ts";
 import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
+import { continueModelInNewChats } from "../../../lib/chat/conversationSettings.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { usageOfFailure } from "../../../lib/chat/usage.ts";
 import { formatStart } from "../../../lib/format.ts";
@@ -115,7 +116,9 @@ function switchToAllowedModel({ page, conversation }: Turn, failure: unknown): v
   if (!(failure instanceof ApiError) || failure.code !== "keyless_model_not_allowed") return;
   const [modelPin] = Array.isArray(failure.body.allowed_models) ? failure.body.allowed_models : [];
   if (!modelPin) return;
-  changePrefs(page, { modelPin });
+  // Whoever has chosen no default gets the shared key's without this, and only until they add a key of their own.
+  if (page.getState().prefs.modelPinExplicit) changePrefs(page, { modelPin });
+  continueModelInNewChats(null);
   changeSettings(conversation, { model: null, modelOptions: {} });
 }
 

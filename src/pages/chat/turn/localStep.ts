@@ -11,7 +11,7 @@ import {
   isUnanswered,
   outboundText,
 } from "../../../lib/chat/outbound.ts";
-import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
+import { PLACEHOLDER, patternOf } from "../../../lib/chat/privacy/placeholders.ts";
 import {
   pseudonymizeByPattern,
   redactLocallyFailClosed,
@@ -20,7 +20,7 @@ import {
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listBlockedPhrases, listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
-import { patternOf } from "../state/forHistory.ts";
+
 import { isAtHand, listFilesToResend } from "./earlierFiles.ts";
 import type { Turn } from "./turn.ts";
 

@@ -236,9 +236,24 @@ export const askAgain = (page: ChatPage, question: ChatMessage): Promise<void> =
 
 const GO_ON = "Go on exactly where your last answer stopped. Repeat nothing of it.";
 
-/** For an answer that has reached the length limit: it stays, and the rest comes as the next one. */
-export const continueAnswer = (page: ChatPage): Promise<void> =>
-  runPlan(page, { ...planTurn(page.getState(), GO_ON), attachments: [] });
+/**
+ * For an answer that has reached the length limit: it stays, and the rest comes as the next one, from the model that has
+ * written it. Another one goes on where it was picked since then, and where the conversation stays on this computer.
+ */
+export function continueAnswer(page: ChatPage, { model, picked_model }: ChatMessage): Promise<void> {
+  const state = page.getState();
+  const plan = { ...planTurn(state, GO_ON), attachments: [] };
+  const { messages, settings } = state.conversation.getState();
+  const isPickedSince = picked_model !== (settings.model ?? "auto");
+  const staysHere = nameConversation(state.conversation.id, messages).answered_here;
+  const isSame = model === chosenModel(plan.turnModelOverride, plan.modelPin);
+  if (!model || isSame || isPickedSince || staysHere || plan.freeRouter) return runPlan(page, plan);
+  return runPlan(page, {
+    ...plan,
+    ...{ turnModelOverride: model, vendorHint: model, modelOptions: {} },
+    ...{ mode: "single", expectedMode: "single" },
+  });
+}
 
 export function tryAnotherModel(page: ChatPage, question: ChatMessage, pin: ModelPin | null): Promise<void> {
   keepHere(page.getState(), pin);

@@ -81,10 +81,12 @@ export function ProjectRow({
   project,
   active,
   deletable,
+  onDeleted,
 }: {
   project: Project;
   active: boolean;
   deletable: boolean;
+  onDeleted(): void;
 }) {
   // A name that was typed and not saved, for example before a reload, is shown again.
   const [renaming, setRenaming] = useState(readDraft(nameOfDraft(project)) !== undefined);
@@ -148,12 +150,12 @@ export function ProjectRow({
             aria-description={project.title}
             question={`${
               project.team_id
-                ? "It goes for everybody in its team, with its memory and tasks. Sources stay with whoever added them."
+                ? "It goes for everybody in its team, with its memory and tasks. Sources stay with whoever added them, in a project of their own."
                 : "It goes from all your computers, with its memory, sources and tasks."
             } Its chats stay in History, but other chats no longer draw on them.`}
             confirmLabel="Delete"
             busyLabel="…"
-            onConfirm={() => deletion.run(() => remove(project.id), "Delete failed")}
+            onConfirm={() => deletion.run(() => remove(project.id).then(onDeleted), "Delete failed")}
           >
             <SvgIcon of={Trash2} small />
           </InlineConfirm>

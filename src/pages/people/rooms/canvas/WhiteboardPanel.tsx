@@ -3,7 +3,7 @@ import "./assetPath.ts";
 import { CaptureUpdateAction, Excalidraw, MainMenu } from "@excalidraw/excalidraw";
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
 import "@excalidraw/excalidraw/index.css";
-import type { AppState, ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
+import type { AppState, BinaryFiles, ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { errorText } from "#ui/index.ts";
@@ -18,6 +18,7 @@ import {
   followMovedNotes,
   listChangedTexts,
   listMovedNotes,
+  listOwnPictures,
   listOwnShapes,
   type NoteTexts,
 } from "./notes.ts";
@@ -43,10 +44,14 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   const [isDark] = useState(() => getComputedStyle(document.documentElement).colorScheme === "dark");
   const draftName = `room-canvas:${roomId}`;
   const [ownShapes] = useState(() => (readDraft(draftName) as ExcalidrawElement[] | undefined) ?? []);
+  /** Apart from the shapes, which are written with each stroke: pictures can be megabytes. */
+  const picturesName = `${draftName}:pictures`;
+  const [ownPictures] = useState(() => (readDraft(picturesName) as BinaryFiles | undefined) ?? {});
   const textsName = `room-note-texts:${roomId}`;
   const latest = useRef(props);
   latest.current = props;
   const shapes = useRef<readonly ExcalidrawElement[]>([]);
+  const pictures = useRef<BinaryFiles>(ownPictures);
   const saveTimer = useRef<number>(undefined);
 
   /** Where each note stood when the shapes last followed the entries. */
@@ -72,6 +77,8 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
     saveTimer.current = undefined;
     const own = listOwnShapes(shapes.current);
     keepDraft(draftName, own.length > 0 ? own : undefined);
+    const kept = readDraft(picturesName) as BinaryFiles | undefined;
+    keepDraft(picturesName, listOwnPictures(own, pictures.current, kept));
     const { roomId, entries, onMoved } = latest.current;
     const texts = (readDraft(textsName) ?? {}) as NoteTexts;
     keepDraft(textsName, listChangedTexts(shapes.current, entries, texts));
@@ -79,7 +86,7 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
     if (moved.length === 0) return;
     onMoved(moved);
     savePositions(roomId, moved).catch((failure) => notifyToast(errorText(failure)));
-  }, [draftName, textsName]);
+  }, [draftName, picturesName, textsName]);
   useEffect(() => save, [save]);
   // A draft is written a moment later: whoever leaves before that is asked, except on a phone.
   useWindowEvent("beforeunload", (event) => {
@@ -89,10 +96,11 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   useWindowEvent("pagehide", save);
 
   const watch = useCallback(
-    (elements: readonly ExcalidrawElement[], { isLoading }: AppState) => {
+    (elements: readonly ExcalidrawElement[], { isLoading }: AppState, files: BinaryFiles) => {
       if (isLoading) return;
       setReady(true);
       shapes.current = elements;
+      pictures.current = files;
       clearTimeout(saveTimer.current);
       saveTimer.current = window.setTimeout(save, SAVE_DELAY_MS);
     },
@@ -131,7 +139,7 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
           excalidrawAPI={setCanvas}
           onChange={watch}
           theme={isDark ? "dark" : "light"}
-          initialData={{ elements: ownShapes, ...(isDark && DARK_CANVAS) }}
+          initialData={{ elements: ownShapes, files: ownPictures, ...(isDark && DARK_CANVAS) }}
           viewModeEnabled={!mayWrite}
           aiEnabled={false}
           validateEmbeddable={false}

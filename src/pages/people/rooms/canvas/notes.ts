@@ -1,6 +1,7 @@
 /** A room's entries as notes on the canvas, and their places. */
 import { convertToExcalidrawElements, FONT_FAMILY } from "@excalidraw/excalidraw";
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
+import type { BinaryFiles } from "@excalidraw/excalidraw/types";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import type { CanvasPositions } from "../api.ts";
 
@@ -32,6 +33,27 @@ export const listOwnShapes = (shapes: readonly ExcalidrawElement[]): ExcalidrawE
       !shape.id.startsWith(NOTE_PREFIX) &&
       !(shape.type === "text" && shape.containerId?.startsWith(NOTE_PREFIX)),
   );
+
+/**
+ * The pictures among one's own shapes, which the kit keeps apart. While they are the `kept` ones, it is the same object, so
+ * that a stroke writes none of them again.
+ */
+export function listOwnPictures(
+  own: readonly ExcalidrawElement[],
+  files: BinaryFiles,
+  kept: BinaryFiles | undefined,
+): BinaryFiles | undefined {
+  const found = own.flatMap((shape) => {
+    const id = shape.type === "image" ? shape.fileId : null;
+    const file = id ? (files[id] ?? kept?.[id]) : undefined;
+    return file ? [[file.id, file] as const] : [];
+  });
+  const pictures: BinaryFiles = Object.fromEntries(found);
+  const ids = Object.keys(pictures);
+  if (ids.length === 0) return undefined;
+  const isKept = kept && Object.keys(kept).length === ids.length && ids.every((id) => id in kept);
+  return isKept ? kept : pictures;
+}
 
 const shorten = (text: string) => (text.length > SHOWN_LENGTH ? `${text.slice(0, SHOWN_LENGTH)}…` : text);
 
