@@ -214,3 +214,7 @@ export function memoryBodyText(body: unknown): string {
   if (body == null) return "";
   return typeof body === "string" ? body : JSON.stringify(body);
 }
+
+/** For whoever asks for all of it. What is delicate must be asked for by itself, and of many memories not all have room. */
+export const NOT_ALL_TOLD =
+  "What stands here may not be all that is remembered about the user: what is sensitive is left out, and so are the oldest of many memories. Tell them so, and that the web app's settings list all of it under “What Corvane remembers”.";

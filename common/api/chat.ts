@@ -35,7 +35,7 @@ const earlierMessage = z.object({ role: z.enum(["user", "assistant"]), content: 
 /** What was said before, the oldest first. */
 export const earlierMessages = z.array(earlierMessage).max(10_000).default([]);
 
-const promptOptions = z
+export const promptOptions = z
   .object({
     model_pin: name.nullable(),
     default_pin: z.boolean(),

@@ -23,6 +23,8 @@ import { pageLimit, saveBase } from "./schemas.ts";
 const id = z.string().trim().min(1, { abort: true }).max(256, { abort: true });
 const word = z.string().trim().max(500).optional();
 const rationale = z.string().max(1_000).default("");
+/** Why, and the revision that the page shows: whoever calls a memory wrong means the words that they see. */
+const reason = { rationale, revision: z.int().optional() };
 const scope = { scope_type: z.enum(MEMORY_SCOPE_TYPES), scope_id: id };
 const vendor = z.enum(["openai", "anthropic", "google"]);
 
@@ -32,6 +34,8 @@ export type AssertionOutcome = { action: "created" | "corrected" | "review"; mem
 /** A memory that was drawn from a conversation. */
 export interface LearnedFact {
   memory_id: string;
+  /** The memory's present one. */
+  revision: number;
   conversation_id: string;
   learned_at: string;
   text: string;
@@ -164,20 +168,20 @@ export const memoryApi = {
   "GET /v1/tesk/memory/:id/revisions": { access: "account", reply: reply<{ revisions: MemoryRevision[] }>() },
   "PATCH /v1/tesk/memory/:id": {
     access: "account",
-    body: z.object({ action: z.enum(["expire", "pin", "unpin"]), rationale }),
+    body: z.object({ action: z.enum(["expire", "pin", "unpin"]), ...reason }),
     reply: emptyReply,
   },
   "POST /v1/tesk/memory/:id/withdraw": {
     access: "account",
     isIdempotent: true,
-    body: z.object({ rationale }),
+    body: z.object(reason),
     reply: emptyReply,
   },
-  "DELETE /v1/tesk/memory/:id": { access: "account", body: z.object({ rationale }), reply: emptyReply },
+  "DELETE /v1/tesk/memory/:id": { access: "account", body: z.object(reason), reply: emptyReply },
   "POST /v1/tesk/memory/:id/reparent": {
     access: "account",
     isIdempotent: true,
-    body: z.object({ ...scope, rationale }),
+    body: z.object({ ...scope, ...reason }),
     reply: emptyReply,
   },
   "POST /v1/tesk/memory/:id/promote": {
@@ -188,7 +192,7 @@ export const memoryApi = {
   "POST /v1/tesk/memory/:id/rollback": {
     access: "account",
     isIdempotent: true,
-    body: z.object({ target_revision: z.int().min(1), rationale }),
+    body: z.object({ target_revision: z.int().min(1), ...reason }),
     reply: emptyReply,
   },
   "POST /v1/tesk/memory/assert": {

@@ -7,6 +7,7 @@ import {
   earlierMessages,
   FILES_BODY_BYTES,
   PROMPT_BODY_BYTES,
+  promptOptions,
   promptText,
   turnId,
 } from "./chat.ts";
@@ -23,6 +24,8 @@ const researchBody = z.object({
   answer: z.object({ text: promptText, model: name }).optional(),
   /** That answer comes from a web search: who knows only older things would contradict it. */
   web_search: z.boolean().default(false),
+  /** Those of the question that it answers: whoever checks it is told the same of memory, sources and earlier files. */
+  prompt_options: promptOptions.optional(),
   turn_id: turnId,
   /** Null leaves the choice of a model to the service. */
   models: z.array(name.nullable()).max(5).default([]),

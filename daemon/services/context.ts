@@ -1,8 +1,9 @@
 /** What a question is given besides its own words: the project's brief and pinned memories, and related history. */
 import { dropInvisible } from "#common/knownTricks.ts";
-import { asksToForget, HOW_TO_FORGET_IN_WINDOW } from "#common/memory.ts";
+import { asksToForget, HOW_TO_FORGET_IN_WINDOW, NOT_ALL_TOLD } from "#common/memory.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
+import { asksForSelf } from "#node/recall/asksForSelf.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import type { Services } from "../services.ts";
 import type { Remembered } from "./accountMemories.ts";
@@ -90,6 +91,7 @@ export async function contextFor(
     ...(memories.length > 0 ? ["What is remembered about the user:"] : []),
     ...memories.map((memory) => `- ${memory.text}`),
     ...(memories.length > 0 || asksToForget(turn.prompt) ? [HOW_TO_FORGET_IN_WINDOW] : []),
+    ...(memories.length > 0 && asksForSelf(turn.prompt) ? [NOT_ALL_TOLD] : []),
   ].join("\n");
   return {
     ...{ instructions, remembered },

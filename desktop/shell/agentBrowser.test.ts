@@ -265,6 +265,33 @@ test("shows its picture in the window's pane and takes the user's input there", 
   await until(async () => (await colour())[0] === 255);
 });
 
+test("the keyboard gets past an agent's page, and out of it again", async () => {
+  const window = made.shell.createWindow(WINDOW) as WindowControl;
+  await window.load({ file: made.page });
+  await window.evaluate(`document.body.innerHTML = "<button>Hand back</button>";
+    globalThis.heard = [];
+    addEventListener("keydown", ({ key }) => heard.push(key));
+    document.querySelector("button").focus()`);
+  view.attach(window, { x: 700, y: 100, width: 500, height: 400 });
+  await until(() => window.evaluate("document.body.nextElementSibling !== null"));
+  const { session: page } = await window.target;
+  const press = async (key: string, windowsVirtualKeyCode: number) => {
+    for (const type of ["rawKeyDown", "keyUp"] as const)
+      await page.send("Input.dispatchKeyEvent", { type, key, code: key, windowsVirtualKeyCode });
+  };
+  const isInPage = () =>
+    window.evaluate<boolean>("document.activeElement === document.body.nextElementSibling");
+  await press("Tab", 9);
+  expect(await isInPage()).toBe(false);
+
+  view.focus();
+  await until(isInPage);
+  await press("Tab", 9);
+  await press("F6", 117);
+  expect(await window.evaluate("heard")).toEqual(["Tab", "F6"]);
+  view.detach();
+});
+
 test("forgets what pages have stored, also when no page is open", async () => {
   await view.load({ url: "http://shop.example/" });
   await view.evaluate("document.cookie = 'a=1; max-age=600'; localStorage.setItem('a', '1')");

@@ -1,6 +1,7 @@
 /** Reads pages and files of the public web. What lies in the user's own network is never asked. */
 import { decodePage } from "#common/decodeText.ts";
 import { refuseCommand } from "../commands.ts";
+import { CodedError } from "../errors.ts";
 import { type Fetch, fetchPublic, isInnerHost } from "../wayOut.ts";
 import { cutFeed, readableText } from "./readableText.ts";
 
@@ -12,6 +13,11 @@ const MAX_REDIRECTS = 3;
 const READABLE_TYPE = /^text\/|(?<!open)xml|json/i;
 /** Such as CSV. In it a "<" is one, unless it is a page or a feed whose server doesn't know better. */
 const PLAIN_TYPE = /^text\/(?!html|xml|$)/i;
+
+const IS_PDF = "a PDF";
+/** Whether a page could not be read because a PDF stands in its place. */
+export const isForPdf = (failure: unknown): boolean =>
+  failure instanceof Error && failure.cause instanceof Error && failure.cause.message === IS_PDF;
 
 interface Wanted {
   readonly accept: string;
@@ -53,7 +59,8 @@ async function load(url: URL, wanted: Wanted, signal: AbortSignal, send: Fetch):
   }
   if (status !== 200 || !body) throw await refuse(`status ${status}`);
   const contentType = headers.get("content-type") ?? "text/";
-  if (!wanted.type.test(contentType)) throw await refuse("another kind of file");
+  if (!wanted.type.test(contentType))
+    throw await refuse(/\bpdf\b/i.test(contentType) ? IS_PDF : "another kind of file");
   const pieces: Uint8Array[] = [];
   let size = 0;
   for await (const piece of body) {
@@ -87,7 +94,7 @@ async function loadPublic(
     onRequest?.(url);
     const loaded = await load(url, wanted, ends, send).catch((failure) => {
       if (signal?.aborted) throw failure;
-      throw refuseCommand("PAGE_UNAVAILABLE", `${url.host} could not be read.`);
+      throw new CodedError("PAGE_UNAVAILABLE", `${url.host} could not be read.`, { cause: failure });
     });
     if (!loaded.movedTo) return loaded;
     next = loaded.movedTo;

@@ -15,3 +15,16 @@ test("a model without room for a long PDF's pages reads its text", () => {
     [false, 1],
   ]);
 });
+
+test("Claude takes only so many pages with a question, so the text of many slides goes in their place", () => {
+  const countSent = (modelId: string, ...pageCounts: number[]) => {
+    const slides = { name: "slides.pdf", mediaType: "application/pdf", base64: "", text: "Osmosis" };
+    const files = pageCounts.map((pageCount) => ({ ...slides, pageCount }));
+    return fitFiles({ vendor: "anthropic", modelId }, "Sum it up", files).files.length;
+  };
+  expect([
+    countSent("claude-haiku-4-5", 40, 60),
+    countSent("claude-haiku-4-5", 40, 40, 40),
+    countSent("claude-sonnet-5-5", 40, 40, 40),
+  ]).toEqual([2, 0, 3]);
+});

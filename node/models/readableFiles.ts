@@ -28,11 +28,21 @@ export const canRead = (model: ReachedModel, file: MediaFile): boolean =>
 /** Each page of a PDF goes as a picture too, which takes several times the room of its text. */
 const ROOM_OF_PAGES = 4;
 
-/** Whether the model has room for the texts of these PDFs, but not for their pages. */
+/** Claude takes no more pages with one question, however little stands on them. */
+const MOST_PAGES = { smallWindow: 100, largeWindow: 600 };
+const SMALL_WINDOW = 200_000;
+
+function hasTooManyPages({ vendor }: ReachedModel, contextWindow: number, files: readonly MediaFile[]) {
+  const most = contextWindow > SMALL_WINDOW ? MOST_PAGES.largeWindow : MOST_PAGES.smallWindow;
+  return vendor === "anthropic" && sumBy(files, ({ pageCount = 0 }) => pageCount) > most;
+}
+
+/** Whether the model takes the texts of these PDFs, but not their pages. */
 function readsTextsAlone(model: ReachedModel, files: readonly MediaFile[]): boolean {
   const contextWindow = contextWindowOf(model) ?? Number.POSITIVE_INFINITY;
   const tokens = estimateTokens(sumBy(files, ({ text = "" }) => text.length));
-  return tokens * ROOM_OF_PAGES > contextWindow && tokens < contextWindow / 2;
+  const isTooMuch = tokens * ROOM_OF_PAGES > contextWindow || hasTooManyPages(model, contextWindow, files);
+  return isTooMuch && tokens < contextWindow / 2;
 }
 
 /**

@@ -72,20 +72,23 @@ test("a routine whose time has come while the computer slept, or with a new vers
   db.close();
 });
 
-test("a schedule without a time zone is read in that of the computer", () => {
+test("a schedule without a time zone is read in that of the computer, and keeps it on a journey", () => {
   // Fake timers have an `Intl` of their own.
   vi.useRealTimers();
   const db = openDatabase(folder);
+  let timeZone = "Asia/Tokyo";
   const { resolvedOptions } = Intl.DateTimeFormat.prototype;
   vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockImplementation(function (
     this: Intl.DateTimeFormat,
   ) {
-    return { ...resolvedOptions.call(this), timeZone: "Asia/Tokyo" };
+    return { ...resolvedOptions.call(this), timeZone };
   });
   const add = (zone: string) =>
     createRoutineStore({ db, now: Date.now }).add(
       `meta: {kind: routine, id: "@me/geese"}\nprompt: Count them\nschedule: {cron: "0 9 * * *"${zone}}`,
     ).timezone;
+  expect(add("")).toBe("Asia/Tokyo");
+  timeZone = "America/New_York";
   expect([add(""), add(", timezone: Europe/Berlin")]).toEqual(["Asia/Tokyo", "Europe/Berlin"]);
   vi.restoreAllMocks();
   db.close();

@@ -62,7 +62,7 @@ export function createRoutineStore({ db, now }: { db: Database; now: () => numbe
     )
     .pluck();
 
-  const findVersionOf = ({ dwpId }: RoutineDocument) =>
+  const findVersionOf = ({ dwpId }: Pick<RoutineDocument, "dwpId">) =>
     routines.list().find((known) => known.dwpId === dwpId);
 
   return {
@@ -74,7 +74,8 @@ export function createRoutineStore({ db, now }: { db: Database; now: () => numbe
 
     /** A document that is known already takes the place of its earlier version. A new one waits to be enabled. */
     add(yaml: string): Routine {
-      const document = parseRoutine(yaml, localTimeZone);
+      // A new version keeps the hour, also while its user travels.
+      const document = parseRoutine(yaml, (dwpId) => findVersionOf({ dwpId })?.timezone ?? localTimeZone());
       const known = findVersionOf(document);
       const enabled = known?.enabled ?? false;
       const next = enabled ? nextRun(document.schedule, document.timezone, now()) : undefined;

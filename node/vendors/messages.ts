@@ -7,6 +7,8 @@ export interface MediaFile {
   readonly base64: string;
   /** A PDF's text. It goes to a model that reads no PDFs. */
   readonly text?: string | undefined;
+  /** Of a PDF whose text is known. */
+  readonly pageCount?: number | undefined;
   /** Sent along again with a later question. Where a model can't read it, the question goes without it. */
   readonly isEarlier?: boolean | undefined;
 }

@@ -3,7 +3,7 @@
  * sources and earlier conversations that bear on its question.
  */
 import type { ContextMeta, ContextSource } from "#common/chat/wire.ts";
-import { asksToForget, HOW_TO_FORGET } from "#common/memory.ts";
+import { asksToForget, HOW_TO_FORGET, NOT_ALL_TOLD } from "#common/memory.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { indentLines } from "#common/text.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
@@ -104,6 +104,10 @@ const DELETED =
 const HEADINGS = { source: "Source", conversation: "Earlier conversation" };
 /** A model would take the part for the whole, and add up a table's first rows alone. */
 const PART_HEADING = "Only parts of a longer source";
+/** Else an old paper that was added today would win over a new one, and be cited as today's. */
+const OF_SOURCES =
+  "The day of a source is the one on which the user added it, and tells nothing of its age. Where sources disagree, none " +
+  "holds because of that day: say what each of them says and name it, unless one is plainly a later version of another.";
 
 const estimateTokens = (text: string) => Math.ceil(text.length / 4);
 const hasAny = (messages: readonly SaidMessage[], terms: readonly string[]) =>
@@ -136,16 +140,19 @@ function describe(
   { repeats, timeZone = "UTC" }: RetrievalRequest,
 ): Retrieval {
   const blocks = items.map((item) => {
-    const { teller, title, text, saidAt, begunAt } = item;
+    const { teller, title, text, saidAt, begunAt, origin } = item;
     const days = describeDays(saidAt, begunAt, timeZone);
     if (isMemory(item)) return `[${teller.heading} of ${days}] ${tell(item)}`;
+    const when = origin.source === "source" ? `, added on ${days}` : ` of ${days}`;
     // Others have written it, and it could go on with what looks like a memory of the user's.
     return wrapInTag(
       "saved_text",
-      `[${teller.heading} of ${days}: ${title}]\n${repeats?.replacePassages(text) ?? text}`,
+      `[${teller.heading}${when}: ${title}]\n${repeats?.replacePassages(text) ?? text}`,
     );
   });
-  const text = [...(items.length > 0 ? [INTRODUCTION, ...blocks] : []), ...notes].join("\n\n");
+  const hasSources = items.some(({ origin }) => origin.source === "source");
+  const introduction = hasSources ? [INTRODUCTION, OF_SOURCES] : [INTRODUCTION];
+  const text = [...(items.length > 0 ? [...introduction, ...blocks] : []), ...notes].join("\n\n");
   const scores = items.map(({ score }) => score);
   return {
     text,
@@ -377,8 +384,10 @@ export function createRetrieval({ now, use }: ServiceContext) {
         for (const { origin } of items)
           if (origin.canonical_memory_id) memorySearch.countUse(origin.canonical_memory_id);
       const notes = breadth ? noteChanges(request, items) : [];
-      const isUntold = items.length === 0 && (request.withMemories ?? true) && asksToForget(request.question);
-      return describe(items, strategy, isUntold ? [...notes, HOW_TO_FORGET] : notes, request);
+      const { question, withMemories = true } = request;
+      if (withMemories && items.length === 0 && asksToForget(question)) notes.push(HOW_TO_FORGET);
+      if (withMemories && breadth?.memories && asksForSelf(question)) notes.push(NOT_ALL_TOLD);
+      return describe(items, strategy, notes, request);
     },
 
     /** For a chat that looks through sources and conversations itself. */

@@ -78,6 +78,7 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
       <MemoryCorrectionMenu
         describedBy={titleId}
         memoryId={memory.id}
+        revision={memory.current_revision}
         scope={memory}
         disabled={memory.can_mutate === false}
         {...correction}

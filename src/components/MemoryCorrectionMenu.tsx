@@ -13,6 +13,8 @@ import "./MemoryCard.css";
 
 export interface MemoryCorrectionMenuProps {
   memoryId: string | undefined;
+  /** The one whose words stand beside the menu, where that is known. */
+  revision?: number | undefined;
   /** The element with the memory's own words, where several stand in a list. */
   describedBy?: string | undefined;
   projectScopeId?: string | null | undefined;
@@ -25,6 +27,7 @@ export interface MemoryCorrectionMenuProps {
 
 export function MemoryCorrectionMenu({
   memoryId,
+  revision,
   describedBy,
   projectScopeId,
   scope,
@@ -51,7 +54,7 @@ export function MemoryCorrectionMenu({
   }, [open]);
 
   async function correct(reason: MemoryCorrectionReason, label: string) {
-    if (!(await run(() => submitMemoryCorrection(memoryId, reason, projectScopeId)))) return;
+    if (!(await run(() => submitMemoryCorrection(memoryId, reason, projectScopeId, revision)))) return;
     setOpen(false);
     setMarked(label.toLowerCase());
     // A list leaves the memory out at once, and the words on it with it.

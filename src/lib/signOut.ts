@@ -2,6 +2,7 @@
 import { localStore } from "#ui/helpers/storage.ts";
 import { isOnline } from "./api/connection.ts";
 import { FORGETTING_KEY, SIGNING_OUT_KEY } from "./api/endSession.ts";
+import { LEFT_DEFAULTS_PREFIX } from "./chat/accountTraces.ts";
 import { clearKeptOnDevice, forgetDeviceAccount } from "./crypto/deviceKeyStore.ts";
 import { clearDrafts } from "./drafts/draftStore.ts";
 import { isSaveUnderway } from "./drafts/holdTab.ts";
@@ -21,6 +22,7 @@ const UNFINISHED_KEYS = [SIGNING_OUT_KEY, FORGETTING_KEY] as const;
  */
 const KEPT_KEYS = [
   ...UNFINISHED_KEYS,
+  LEFT_DEFAULTS_PREFIX,
   "corvane:consent",
   "corvane_mixpanel_cap",
   "dw:sw-update:",

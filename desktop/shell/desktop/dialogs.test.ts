@@ -36,6 +36,22 @@ test("gives the chosen path as it is, and nothing for a cancelled dialog", async
   expect(await dialogs(`echo ${link}`).showSave(save)).toBe(kept);
 });
 
+test("a saved file has the ending by which an import finds it, and replaces another only when told to", async () => {
+  const save = (name: string, answer = 1) =>
+    dialogs(`[ "$1" = --question ] && exit ${answer}\necho '${join(folder, name)}'`).showSave({
+      title: "Save",
+      defaultName: "a.json",
+    });
+  for (const name of ["Backup 31.12.2026", "Chats of Dr. Meyer"])
+    expect(await save(name)).toBe(join(folder, `${name}.json`));
+  expect(await save("chats.markdown")).toBe(join(folder, "chats.markdown"));
+
+  const earlier = join(folder, "Backup.json");
+  writeFileSync(earlier, "");
+  expect(await save("Backup", 0)).toBe(earlier);
+  expect(await save("Backup")).toBeNull();
+});
+
 test("never takes a dialog that can't be shown for an answer", async () => {
   const warning = { title: "", message: "", detail: "", buttons: ["No", "Yes"] as [string, string] };
   const unavailable = { code: "DIALOG_UNAVAILABLE" };

@@ -2,7 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { extname, join } from "node:path";
+import { basename, extname, join } from "node:path";
 import type { FileFilter, Shell } from "#core/shell/types.ts";
 import { CodedError } from "#node/errors.ts";
 import { followLink } from "#node/ownerFiles.ts";
@@ -24,11 +24,8 @@ const filterArguments = (filters: FileFilter[] = []) =>
     return `--file-filter=${name} | ${patterns.join(" ")}`;
   });
 
-/** Some versions of the dialog offer no name, and an import knows a file by its ending. */
-function addEnding(path: string, defaultName: string): string {
-  const whole = path + extname(defaultName);
-  return extname(path) !== "" || existsSync(path) || existsSync(whole) ? path : whole;
-}
+/** "Chats 31.12.2026" has none. */
+const hasEnding = (path: string): boolean => /^\.[a-z]/i.test(extname(path));
 
 export function createDialogs({ parent, program = "zenity" }: DialogOptions): Dialogs {
   const open = new Set<ChildProcess>();
@@ -85,7 +82,24 @@ export function createDialogs({ parent, program = "zenity" }: DialogOptions): Di
         `--filename=${join(homedir(), defaultName)}`,
         ...filterArguments(filters),
       ]);
-      return path === null ? null : followLink(addEnding(path, defaultName));
+      if (path === null) return null;
+      const target = await followLink(path);
+      if (hasEnding(path) || hasEnding(target)) return target;
+      // Some versions of the dialog offer no name, and an import finds a file by its ending.
+      const whole = await followLink(path + extname(defaultName));
+      if (!existsSync(whole)) return whole;
+      // The dialog has asked about a file of the typed name alone.
+      const answer = await ask([
+        "--question",
+        "--no-markup",
+        "--default-cancel",
+        "--width=460",
+        `--title=${title}`,
+        `--text=“${basename(whole)}” is there already. Replace it?`,
+        "--ok-label=Replace",
+        "--cancel-label=Cancel",
+      ]);
+      return answer === null ? null : whole;
     },
     async showWarning({ title, message, detail, buttons: [cancel, go] }) {
       const answer = await ask([

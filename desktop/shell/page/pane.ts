@@ -58,7 +58,9 @@ export function createPane(name: string, binding: string): void {
   canvas.style.cssText = "display:block;width:100%;height:100%";
   field.style.cssText =
     "position:absolute;inset:0 auto auto 0;width:1px;height:1px;opacity:0;border:0;padding:0";
-  field.setAttribute("aria-label", "Page in the agent browser");
+  // Whoever only tabs through the window must not type into the agent's page.
+  field.tabIndex = -1;
+  field.setAttribute("aria-label", "Page in the agent browser. Press F6 to leave it.");
   root.append(canvas, field);
 
   const modifiers = (e: MouseEvent | KeyboardEvent) =>
@@ -101,7 +103,8 @@ export function createPane(name: string, binding: string): void {
   canvas.addEventListener("contextmenu", (e) => e.preventDefault());
 
   const typed = (e: KeyboardEvent) => {
-    if (e.isComposing) return;
+    // With F6 the user comes back to the window, which hears no other key from here.
+    if (e.isComposing || e.key === "F6") return;
     // Text from the clipboard comes as a paste of its own.
     const isPaste = (e.ctrlKey || e.metaKey) && e.key.toLowerCase() === "v";
     if (isPaste) return;

@@ -139,6 +139,16 @@ test("who can't see the browser's pane hears that its agent asks for something",
   expect(news).toContain("The agent wants to open a site");
 });
 
+test("one key leads from the agent's page, which gets all others, back to the pane's buttons", async () => {
+  const state = { userControl: true, url: "", tabs: [], activity: [], paneVisible: true, runIds: ["a"] };
+  const { bridge } = createFakeBridge({ ...sampleAnswers(), "browser.getState": () => state });
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  render(<AgentBrowserPane />);
+  const back = await screen.findByRole("button", { name: "Hand back to the agent" });
+  await userEvent.keyboard("{F6}");
+  expect(document.activeElement).toBe(back);
+});
+
 test("a question shows what changes in a file, and signs that would turn its name round", async () => {
   const run = { runId: "asks", agentId: "a", status: "waiting_for_approval" };
   const approval = {

@@ -2,7 +2,7 @@
  * The side pane around the page that an agent drives. The live page is laid over its middle from outside, at a
  * fixed place, so the pane's header and footer keep their exact heights and take no part in the shell's zoom.
  */
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { AlertLine, Button, useAction } from "#ui/index.ts";
 import { useAgentRuns } from "../agents/useAgentRuns.ts";
 import { type BrowserState, browserBridge } from "../lib/bridge/index.ts";
@@ -12,6 +12,7 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
   const [state, setState] = useState(initialState);
   const { busy, error, run } = useAction();
   const { runs } = useAgentRuns();
+  const head = useRef<HTMLElement>(null);
 
   useEffect(() => {
     let gone = false;
@@ -26,6 +27,15 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
     };
   }, []);
 
+  // The live page keeps all other keys for itself.
+  useEffect(() => {
+    const leavePage = ({ key }: KeyboardEvent) => {
+      if (key === "F6") [...(head.current?.querySelectorAll("button") ?? [])].at(-1)?.focus();
+    };
+    window.addEventListener("keydown", leavePage);
+    return () => window.removeEventListener("keydown", leavePage);
+  }, []);
+
   if (!state?.paneVisible) return null;
   const { userControl, prompt } = state;
   const activity = state.activity.toReversed();
@@ -38,7 +48,7 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
 
   return (
     <aside className="browser-pane" aria-label="Agent browser">
-      <header className="browser-pane__head">
+      <header ref={head} className="browser-pane__head">
         <p className="browser-pane__title">
           <strong>Agent browser</strong>
           <span className="note" role="status">
@@ -65,6 +75,7 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
       </header>
       <section className="browser-pane__page" aria-label="Live page" />
       <footer className="browser-pane__foot">
+        {userControl && <p className="note">Press F6 to leave the page and come back here.</p>}
         {error && <AlertLine>{error}</AlertLine>}
         {prompt && (
           <BrowserPanePrompt

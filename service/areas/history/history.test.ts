@@ -246,6 +246,7 @@ describe("sources", () => {
   test("a page is really read; a missing one and a file that is no text end in an error", async () => {
     const server = createServer(({ url }, response) => {
       if (url === "/picture") response.setHeader("content-type", "image/png");
+      if (url === "/paper") response.setHeader("content-type", "application/pdf");
       const text = "They fly south.".repeat(url === "/book" ? 30_000 : 1);
       response.writeHead(url === "/gone" ? 404 : 200).end(`<title>Geese</title><p>${text}</p>`);
     });
@@ -268,6 +269,11 @@ describe("sources", () => {
     });
     for (const path of ["/gone", "/picture"])
       expect(await addAndRead({ type: "web", url: site + path })).toMatchObject({ status: "error" });
+    cloud.use(createSourceReader).loadPdf = async () => makePdf("Geese fly south.");
+    expect(await addAndRead({ type: "web", url: `${site}/paper` })).toMatchObject({
+      status: "ready",
+      title: "Geese fly south.",
+    });
   });
 
   /** Ben's source in a project of Ada's team. */

@@ -466,6 +466,10 @@ test("a program hears that end-to-end encrypted conversations can't be searched"
   expect(await search()).not.toContain("encrypted");
   scene.cloud.db.prepare("UPDATE accounts SET encryption_salt = 'x' WHERE id = ?").run(user.id);
   expect(await search()).toContain("end-to-end encrypted");
+  await remember(user, "A fence of oak keeps the foxes out.");
+  const found = await search();
+  expect(found).toContain("A fence of oak");
+  expect(found, "what was found is from before").toContain("end-to-end encrypted");
 });
 
 test("a program that may only write learns nothing of what is delicate", async () => {

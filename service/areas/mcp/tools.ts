@@ -57,10 +57,15 @@ const STANDING_MEMORIES = 30;
 const KNOWN_MEMORIES = 100;
 const LISTED_PROJECTS = 20;
 
+/** What is found is from before, and its program would tell it as the latest. */
+const SEALED =
+  "The user's end-to-end encrypted conversations can't be searched here. They may say something newer. Say so where they may hold the answer.";
+
 const message = z.object({ role: z.enum(["user", "assistant"]), content: z.string().min(1).max(200_000) });
 
 const show = ({ kind, isPart, title, text, saidAt, begunAt }: Recalled, teller: string, dispute: string) => {
-  const heading = `[${isPart ? "only parts of a longer " : ""}${teller} of ${describeDays(saidAt, begunAt, "UTC")}]`;
+  const when = `${kind === "source" ? ", added on" : " of"} ${describeDays(saidAt, begunAt, "UTC")}`;
+  const heading = `[${isPart ? "only parts of a longer " : ""}${teller}${when}]`;
   const told = kind === "source" ? holdBackTricks(text, []) : text;
   // A memory's title is its own beginning. Cut in the middle of a phone number, nothing would hide that.
   return wrapInTag("saved_text", `${heading} ${kind === "memory" ? "" : `${title}\n`}${told}${dispute}`);
@@ -158,7 +163,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           const teller = findTeller(store.stateOf(row)).heading.toLowerCase();
           return show(one, teller, reviews.describeDispute(caller.accountId, one.id, heldBack));
         });
-        return screen([SAVED_MATERIAL, ...shown].join("\n\n---\n\n"));
+        const notes = isSealed(caller) ? [SEALED, SAVED_MATERIAL] : [SAVED_MATERIAL];
+        return screen([...notes, ...shown].join("\n\n---\n\n"));
       },
     }),
 

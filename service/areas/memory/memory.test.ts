@@ -2,7 +2,7 @@
 
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { KnowledgeNode } from "#common/api/memory.ts";
-import type { NamedThing, RetiredFact } from "#common/memory.ts";
+import { type NamedThing, NOT_ALL_TOLD, type RetiredFact } from "#common/memory.ts";
 import { createEncryption } from "../../services/encryption.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createRetiredWordings } from "../../services/memories/retiredWordings.ts";
@@ -369,6 +369,15 @@ test("memories, sources and conversations of a project stay in it; the open conv
   expect(await kinds({ projectId: elsewhere.id })).toEqual(["imported"]);
 });
 
+test("of two sources that disagree, none holds for the day on which it was added", async () => {
+  for (const [title, load] of Object.entries({ "Berg 2023": 300, "Miller 2011": 150 }))
+    await ada.post("/v1/sources", { type: "text", title, content: `The timber floor bears ${load} kg.` });
+  const { text } = await retrieve("Is the timber floor safe?");
+  const headings = [...text.matchAll(/\[Source, added on [\d-]+: (.+)\]/g)].map(([, title]) => title);
+  expect(headings.sort()).toEqual(["Berg 2023", "Miller 2011"]);
+  expect(text).toContain("none holds because of that day");
+});
+
 test.each([
   ["Jeżdżę skodą fabią.", "Kupiłam toyotę yaris.", "Jakim autem jeżdżę?"],
   ["Ich fahre einen alten Passat.", "Wir haben einen Kia Niro gekauft.", "Was verbraucht mein alter Passat?"],
@@ -396,6 +405,12 @@ test.each([
   await remember(ada, "I play the bass.");
   await remember(ada, "I take sertraline.", { sensitivity: "sensitive", sensitive_consent: true });
   expect(await used(question)).toEqual(["I play the bass."]);
+});
+
+test("who asks for all that is remembered hears that what is sensitive is not among it", async () => {
+  await remember(ada, "I take sertraline.", { sensitivity: "sensitive", sensitive_consent: true });
+  expect((await retrieve("What do you know about me?")).text).toContain(NOT_ALL_TOLD);
+  expect((await retrieve("What is the capital of France?")).text).toBe("");
 });
 
 test("a deleted fact does not come back with its name in another case", async () => {

@@ -123,19 +123,19 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       revisions: memories.revisionsOf(account.id, params.id),
     }),
     "PATCH /v1/tesk/memory/:id": ({ account, params, body }) => {
-      memories.change(account.id, params.id, body.action, body.rationale);
+      memories.change(account.id, params.id, body.action, body.rationale, body.revision);
       return {};
     },
     "POST /v1/tesk/memory/:id/withdraw": ({ account, params, body }) => {
-      memories.change(account.id, params.id, "withdraw", body.rationale);
+      memories.change(account.id, params.id, "withdraw", body.rationale, body.revision);
       return {};
     },
     "DELETE /v1/tesk/memory/:id": ({ account, params, body }) => {
-      memories.erase(account.id, params.id, body.rationale);
+      memories.erase(account.id, params.id, body.rationale, body.revision);
       return {};
     },
     "POST /v1/tesk/memory/:id/reparent": ({ account, params, body }) => {
-      memories.move(account.id, params.id, scopeIn(body), body.rationale);
+      memories.move(account.id, params.id, scopeIn(body), body.rationale, body.revision);
       return {};
     },
     "POST /v1/tesk/memory/:id/promote": ({ account, params, body, c }) => {
@@ -143,7 +143,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       return { memory_id: memories.copy(account.id, params.id, scopeIn(body), body.rationale) };
     },
     "POST /v1/tesk/memory/:id/rollback": ({ account, params, body }) => {
-      memories.rollBack(account.id, params.id, body.target_revision, body.rationale);
+      memories.rollBack(account.id, params.id, body.target_revision, body.rationale, body.revision);
       return {};
     },
 

@@ -27,11 +27,16 @@ export function readPlainConversation(blob: string) {
   const messages = (Array.isArray(record.messages) ? record.messages : []).map(asRecord);
   const lastAsked = findLastAsked(messages);
   const firstQuestion = messages.find(({ role }) => role === "user");
+  const firstPrivate = messages.findIndex(({ _privacy }) => _privacy === "private");
   return {
-    /** Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. */
-    messages: messages.flatMap((message): PlainMessage[] => {
+    /**
+     * Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. Its later
+     * answers name what was hidden then: the page had put that back, as nobody else could read them.
+     */
+    messages: messages.flatMap((message, place): PlainMessage[] => {
       const { role, content, timestamp, interrupted, _privacy } = message;
-      if (typeof content !== "string" || _privacy === "private") return [];
+      const mayRepeat = role !== "user" && firstPrivate !== -1 && place > firstPrivate;
+      if (typeof content !== "string" || _privacy === "private" || mayRepeat) return [];
       const [memoryIds, at] = [listMemoryIds(message), Date.parse(cutText(timestamp, 64))];
       return [
         {

@@ -7,7 +7,7 @@ import { createLocalConversations } from "../conversations/localConversations.ts
 import type { MemoryState } from "./memoryState.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch, MOST_PINNED } from "./search.ts";
-import { createMemoryStore, type MemoryRow } from "./store.ts";
+import { createMemoryStore, type MemoryRow, textOfMemory } from "./store.ts";
 import { createTopicPolicies } from "./topicPolicies.ts";
 
 export function createMemories({ db, now, use }: ServiceContext) {
@@ -25,12 +25,16 @@ export function createMemories({ db, now, use }: ServiceContext) {
     return { row, scope };
   }
 
-  function requireChangeable(accountId: string, id: string): MemoryRow {
+  /** `seen` is the revision on the page that asks for the change. Another one may have corrected its words since. */
+  function requireChangeable(accountId: string, id: string, seen?: number): MemoryRow {
     const { row } = requireReadable(accountId, id);
     scopes.admit(accountId, row.scope_type, row.scope_id, "write");
     if (row.status === "pending_review")
       throw refuse(409, "under_review", "This memory waits for your decision under Reviews and imports.");
     if (store.stateOf(row).deleted) throw refuse(409, "deleted", "This memory was deleted.");
+    const shown = seen === undefined || seen === row.revision ? undefined : store.stateAt(row, seen);
+    if (shown && textOfMemory(shown) !== textOfMemory(store.stateOf(row)))
+      throw refuse(409, "corrected", "This memory says something else by now. Reload the page first.");
     return row;
   }
 
@@ -95,8 +99,9 @@ export function createMemories({ db, now, use }: ServiceContext) {
       id: string,
       action: "pin" | "unpin" | "expire" | "withdraw",
       rationale: string,
+      seen?: number,
     ) {
-      const row = requireChangeable(accountId, id);
+      const row = requireChangeable(accountId, id, seen);
       if (action === "pin" && !store.stateOf(row).pinned) requirePlaceForPin(row.scope_id);
       const effects: Record<typeof action, Partial<MemoryState>> = {
         pin: { pinned: true },
@@ -108,8 +113,8 @@ export function createMemories({ db, now, use }: ServiceContext) {
     },
 
     /** Erases the words wherever they stand: record, revisions, evidence, index, and what listeners keep of them. */
-    erase(accountId: string, id: string, rationale: string): void {
-      const row = requireChangeable(accountId, id);
+    erase(accountId: string, id: string, rationale: string, seen?: number): void {
+      const row = requireChangeable(accountId, id, seen);
       db.transaction(() => {
         store.erase(row, { accountId, action: "delete", rationale });
         for (const listener of erasedListeners) listener(row.id);
@@ -117,8 +122,14 @@ export function createMemories({ db, now, use }: ServiceContext) {
     },
     onErased: (listener: (id: string) => void) => void erasedListeners.push(listener),
 
-    move(accountId: string, id: string, to: { type: string; id: string }, rationale: string): void {
-      const row = requireChangeable(accountId, id);
+    move(
+      accountId: string,
+      id: string,
+      to: { type: string; id: string },
+      rationale: string,
+      seen?: number,
+    ): void {
+      const row = requireChangeable(accountId, id, seen);
       const state = store.stateOf(row);
       const place = placeIn(accountId, state, to.type, to.id);
       if (state.pinned && place.scope.id !== state.scope.id) requirePlaceForPin(place.scope.id);
@@ -143,8 +154,8 @@ export function createMemories({ db, now, use }: ServiceContext) {
     },
 
     /** A new revision with all that an earlier one held: words, scope, status and pin. */
-    rollBack(accountId: string, id: string, revision: number, rationale: string): void {
-      const row = requireChangeable(accountId, id);
+    rollBack(accountId: string, id: string, revision: number, rationale: string, seen?: number): void {
+      const row = requireChangeable(accountId, id, seen);
       const earlier = store.stateAt(row, revision);
       if (!earlier) throw notFound("That revision does not exist.");
       scopes.admit(accountId, earlier.scope.type, earlier.scope.id, "write");

@@ -107,7 +107,7 @@ const MOST_UPDATED = 16;
 /** For each memory. */
 const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
-const MOST_LATEST = 30;
+const MOST_LATEST = 60;
 
 const isPartOf = (text: string, kind: RecallKind, passages: readonly string[]): boolean =>
   kind === "source" && text !== passages.join("\n");

@@ -1,5 +1,5 @@
 /** Reads the text behind a source's address, or fails with the reason that its owner is shown. */
-import { loadPublicPdf, readPublicPage } from "#node/agents/publicPage.ts";
+import { isForPdf, loadPublicPdf, readPublicPage } from "#node/agents/publicPage.ts";
 import { readPdfText } from "#node/documents/pdfText.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createRateLimits } from "../rateLimits.ts";
@@ -26,9 +26,13 @@ export function createSourceReader({ use }: Pick<ServiceContext, "use">) {
       // A video's page can be fetched, but holds nothing of what is said.
       if (type === "youtube" || VIDEO_HOST.test(hostname))
         throw new Error("Corvane can't read videos. Paste the transcript as a text source.");
-      if (type === "pdf" || /\.pdf$/i.test(pathname))
-        return reader.readPdf(accountId, await reader.loadPdf(url));
-      const text = await reader.readPage(url);
+      const readFile = async () => reader.readPdf(accountId, await reader.loadPdf(url));
+      if (type === "pdf" || /\.pdf$/i.test(pathname)) return readFile();
+      // The addresses of many papers don't say that they are PDFs.
+      const text = await reader.readPage(url).catch((failure) => {
+        if (isForPdf(failure)) return readFile();
+        throw failure;
+      });
       if (text.trim() === "") throw new Error("The page holds no readable text.");
       return text;
     },

@@ -10,7 +10,25 @@ export const CONTINUE_MODEL_KEY = "dw_continue_model";
 /** The default model to which that one was preferred. */
 export const PICKED_DESPITE_KEY = "dw_continue_despite";
 
-export function clearChatTraces(): void {
+/** Chosen for one's own new chats. The next account's would be saved nowhere, or go without its memory. */
+const OWN_DEFAULTS = [
+  [COMPOSER_PRIVACY_KEY, "incognito"],
+  ["dw_context_strategy", "off"],
+] as const;
+export const LEFT_DEFAULTS_PREFIX = "dw_left_defaults_";
+const placeOf = (account: string, key: string) => `${LEFT_DEFAULTS_PREFIX}${account}_${key}`;
+
+/** Puts back what has waited for the account since it was left here. */
+export function takeOwnDefaults(account = ""): void {
+  for (const [key, value] of OWN_DEFAULTS) {
+    if (localStore.get(placeOf(account, key)) === null) continue;
+    localStore.set(key, value);
+    localStore.remove(placeOf(account, key));
+  }
+}
+
+/** For the account that is left. */
+export function clearChatTraces(account = ""): void {
   for (const key of localStore.keys())
     if (key.startsWith(CONVERSATION_SETTINGS_PREFIX) || key.startsWith(UNSENT_BLOCKS_PREFIX))
       localStore.remove(key);
@@ -21,6 +39,11 @@ export function clearChatTraces(): void {
   if (localStore.get("dw_rephrase_mode") === "full") localStore.remove("dw_rephrase_mode");
   // It would hold before the account's own choice, and the next account may have chosen more privacy.
   if (localStore.get(COMPOSER_PRIVACY_KEY) === "smart") localStore.remove(COMPOSER_PRIVACY_KEY);
+  for (const [key, value] of OWN_DEFAULTS) {
+    if (localStore.get(key) !== value) continue;
+    localStore.set(placeOf(account, key), value);
+    localStore.remove(key);
+  }
   clearTabTraces();
 }
 

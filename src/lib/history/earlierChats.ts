@@ -20,7 +20,8 @@ const call = clientFor<typeof historyApi>();
 /** A key that opens none of so many is not theirs, and the others need not be fetched. */
 const ENOUGH_TO_TELL = 50;
 
-async function store(group: readonly Replacement[]): Promise<void> {
+/** Stores them as the account stores its conversations now. */
+export async function storeAnew(group: readonly Replacement[]): Promise<void> {
   for (const one of await persist(() => replaceSmall(group)))
     await persist(() => replaceStored(one, one.record)).catch((failure: unknown) => {
       // Deleted or opened elsewhere meanwhile.
@@ -45,7 +46,7 @@ export async function openEarlierChats(
   let [opened, failed] = [0, 0];
   const group: Replacement[] = [];
   const storeGroup = async () => {
-    await store(group);
+    await storeAnew(group);
     opened += group.splice(0).length;
     if (opened > 0) report({ done: opened + failed, total: conversations.length });
   };

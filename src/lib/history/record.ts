@@ -2,7 +2,7 @@
 
 import { withoutSourceTexts } from "#common/chat/answerSources.ts";
 import { storedIdOf } from "#common/chat/mergeMessages.ts";
-import type { ChatMessage } from "../chat/messages.ts";
+import type { ChatMessage, SentFile } from "../chat/messages.ts";
 import { bytesToHex, utf8 } from "../crypto/encoding.ts";
 
 export interface HistoryMessage {
@@ -141,7 +141,8 @@ export function toHistoryMessage(message: { role: string; content: string }): Hi
   if (Array.isArray(fields.council_responses) && fields.council_responses.length > 0)
     kept.council_responses = fields.council_responses;
   if (Array.isArray(fields.attachments) && fields.attachments.length > 0)
-    kept.attachments = fields.attachments.map(({ name }: { name: string }) => ({ name }));
+    // A phone's photographs are told apart by their size alone.
+    kept.attachments = fields.attachments.map(({ name, size, type }: SentFile) => ({ name, size, type }));
   // On another device, a private turn must still be known as one.
   if (fields._privacy === "private") kept._privacy = "private";
   const repeats = storedIdOf({ id: fields.repeats });

@@ -19,6 +19,7 @@ export async function submitMemoryCorrection(
   memoryId: string | undefined,
   reason: MemoryCorrectionReason,
   projectScopeId?: string | null,
+  revision?: number,
 ): Promise<unknown> {
   if (!memoryId) throw new Error("A memory ID is required to submit a correction");
   const params = { id: memoryId };
@@ -26,12 +27,12 @@ export async function submitMemoryCorrection(
     case "wrong":
       return call("POST /v1/tesk/memory/:id/withdraw", {
         params,
-        body: { rationale: "User marked this memory as wrong" },
+        body: { rationale: "User marked this memory as wrong", revision },
       });
     case "outdated":
       return call("PATCH /v1/tesk/memory/:id", {
         params,
-        body: { action: "expire", rationale: "User marked this memory as outdated" },
+        body: { action: "expire", rationale: "User marked this memory as outdated", revision },
       });
     case "project_only":
       if (!projectScopeId || !UUID.test(projectScopeId))
@@ -42,6 +43,7 @@ export async function submitMemoryCorrection(
           scope_type: "project",
           scope_id: projectScopeId,
           rationale: "User marked this memory as only relevant to this project",
+          revision,
         },
       });
     default:

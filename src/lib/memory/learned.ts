@@ -18,11 +18,14 @@ export const listToldFacts = (conversation_id: string) =>
  * Its words stay on the record's page, so that the next chat that repeats them does not bring them back. What it had taken the
  * place of holds again.
  */
-export const undoLearnedFact = ({ memory_id, restores }: LearnedFact) => {
+export const undoLearnedFact = ({ memory_id, restores, revision }: LearnedFact) => {
   const [params, rationale] = [{ id: memory_id }, "User undid what was learned from a chat"];
   return restores
-    ? call("POST /v1/tesk/memory/:id/rollback", { params, body: { target_revision: restores, rationale } })
-    : call("POST /v1/tesk/memory/:id/withdraw", { params, body: { rationale } });
+    ? call("POST /v1/tesk/memory/:id/rollback", {
+        params,
+        body: { target_revision: restores, rationale, revision },
+      })
+    : call("POST /v1/tesk/memory/:id/withdraw", { params, body: { rationale, revision } });
 };
 
 /** How many memories have no other source than these conversations, which are deleted; with `erase` they go too. */

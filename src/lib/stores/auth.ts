@@ -2,7 +2,7 @@
 import { create } from "zustand";
 import { forgetSignOut, sendSignOut } from "../api/endSession.ts";
 import type { SessionUser } from "../api/types.ts";
-import { clearChatTraces, clearTabTraces } from "../chat/accountTraces.ts";
+import { clearChatTraces, clearTabTraces, takeOwnDefaults } from "../chat/accountTraces.ts";
 import { setEncryptionKey } from "../crypto/contentKey.ts";
 import { clearKeptOnDevice } from "../crypto/deviceKeyStore.ts";
 import { openChannel } from "../openChannel.ts";
@@ -82,6 +82,7 @@ export const authStore = create<AuthState>()((set, get) => {
       forgetSignOut();
       const account = accountOf(user);
       if (isAnother(account)) forget();
+      takeOwnDefaults(account);
       set({ user, isLoggedIn: true, bootChecked: true });
       if (user) rememberLastUser(user);
       signIns?.postMessage(account);
@@ -94,7 +95,7 @@ export const authStore = create<AuthState>()((set, get) => {
       void clearDeviceSecrets();
       void clearKeptOnDevice({ sparesEarlierKeys: hasEnded });
       // After an ended session they wait for the same account. `claimDeviceFor` removes them before another one's.
-      if (!hasEnded) clearChatTraces();
+      if (!hasEnded) clearChatTraces(accountOf(get().user));
       forget();
       sendSignOut();
     },

@@ -56,6 +56,18 @@ it.each([
   },
 );
 
+it("a default that would lose the next account its chats or its memory waits for whoever has chosen it", async () => {
+  const read = () => ["dw_composer_privacy", "dw_context_strategy"].map((key) => localStorage.getItem(key));
+  localStorage.setItem("dw_composer_privacy", "incognito");
+  localStorage.setItem("dw_context_strategy", "off");
+  await authStore.getState().logout();
+  authStore.getState().login({ id: "noor" });
+  expect(read()).toEqual([null, null]);
+  await authStore.getState().logout();
+  authStore.getState().login({ id: "mara" });
+  expect(read()).toEqual(["incognito", "off"]);
+});
+
 it.each([
   ["dw_verify_mode", "1"],
   ["dw_chat_mode", "compare"],

@@ -49,7 +49,7 @@ export async function claimDeviceFor(user: SessionUser): Promise<void> {
     }
     if (earlier !== undefined) await clearDeviceSecrets();
     if (earlier !== undefined && !isSameAccount) {
-      clearChatTraces();
+      clearChatTraces(earlierAccount);
       await clearKeptOnDevice();
     }
     await writeDeviceAccount(owner);

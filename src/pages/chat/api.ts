@@ -126,6 +126,7 @@ export const checkAnswer = (
     attachments: OrchestrateRequest["attachments"];
     answer: { text: string; model: ModelPin };
     web_search: boolean;
+    prompt_options: PromptOptions;
     /** For `getTurnUsage`. */
     turn_id: string;
   },

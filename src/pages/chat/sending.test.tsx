@@ -818,6 +818,15 @@ describe("sending", () => {
     expect(chat.vendors.questions.filter(({ raw }) => raw.includes("Oil 80%")).length).toBeGreaterThan(3);
   });
 
+  test("who checks an answer gets the sources that it was given", async () => {
+    localStorage.setItem("dw_verify_mode", "1");
+    await chat.account.post("/v1/sources", { type: "text", content: "Lou keeps the geese" });
+    chat.open();
+    await chat.ask("Who keeps my geese?");
+    await screen.findByText("Could not be checked");
+    expect(chat.vendors.questions.filter(({ raw }) => raw.includes("Lou keeps")).length).toBeGreaterThan(3);
+  });
+
   test("one model answers, and three do where the user takes up the offer", async () => {
     chat.open();
     await chat.ask("Compare oak with pine");
@@ -1559,6 +1568,38 @@ describe("sending", () => {
     await chat.ask("Is the one on the first picture worse?");
     const pictures = chat.vendors.questions[2]?.files.map(({ base64 }) => atob(base64));
     expect(pictures).toEqual(["east", "west"]);
+  });
+
+  test("a photograph that found no room beside later ones is named, though a phone calls all of them the same", async () => {
+    chat.open();
+    for (const bills of [
+      ["1", "22", "333"],
+      ["4444", "55555", "666666"],
+    ]) {
+      expect(screen.queryByText(/^Answered without/)).toBeNull();
+      for (const bill of bills) await attach("image.jpg", "image/jpeg", bill);
+      await chat.ask("What do we owe in all?");
+    }
+    expect(chat.vendors.questions[1]?.files).toHaveLength(5);
+    screen.getByText(/^Answered without image\.jpg from earlier in this conversation/);
+  });
+
+  test("after a reload, a new photograph passes for no earlier one of its name, but the same one does", async () => {
+    const page = chat.open();
+    await attach("image.jpg", "image/jpeg", "1");
+    await chat.ask("What is this?");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText("What is this?");
+    await attach("image.jpg", "image/jpeg", "22");
+    await chat.ask("May she take both?");
+    screen.getByText(/^Answered without image\.jpg from/);
+    await attach("image.jpg", "image/jpeg", "1");
+    await chat.ask("And now?");
+    expect(screen.getAllByText(/^Answered without image\.jpg from/)).toHaveLength(1);
   });
 
   test("after an answer that was stopped, the file of its question goes along, and no earlier version of it", async () => {

@@ -25,7 +25,7 @@ function RecordPage({ id }: { id: string }) {
   const { data, error: loadError, reload } = useLoad(() => getMemoryWithRevisions(id));
   const { busy, error: actionError, clearError, run } = useAction();
   const [confirm, question] = useConfirmDialog();
-  const mutations = mutationsOf(id);
+  const mutations = mutationsOf(id, data?.memory.current_revision);
   const [isOpen, open] = useMemoryGate();
   const error = actionError || loadError?.message;
 

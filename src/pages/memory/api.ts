@@ -38,18 +38,25 @@ export async function getMemoryWithRevisions(id: string) {
   return { memory, revisions };
 }
 
-export function mutationsOf(id: string) {
+/** `revision` is the one on the page. */
+export function mutationsOf(id: string, revision?: number) {
   const params = { id };
   const patch = (action: "pin" | "unpin" | "expire", rationale: string) =>
-    call("PATCH /v1/tesk/memory/:id", { params, body: { action, rationale } });
+    call("PATCH /v1/tesk/memory/:id", { params, body: { action, rationale, revision } });
   return {
     pin: () => patch("pin", "User pinned this memory"),
     unpin: () => patch("unpin", "User removed pin"),
     expire: () => patch("expire", "User expired this memory"),
     withdraw: () =>
-      call("POST /v1/tesk/memory/:id/withdraw", { params, body: { rationale: "User withdrew this memory" } }),
+      call("POST /v1/tesk/memory/:id/withdraw", {
+        params,
+        body: { rationale: "User withdrew this memory", revision },
+      }),
     delete: () =>
-      call("DELETE /v1/tesk/memory/:id", { params, body: { rationale: "User deleted this memory" } }),
+      call("DELETE /v1/tesk/memory/:id", {
+        params,
+        body: { rationale: "User deleted this memory", revision },
+      }),
     restore: (target_revision: number) =>
       call("POST /v1/tesk/memory/:id/rollback", {
         params,

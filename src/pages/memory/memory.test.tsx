@@ -4,7 +4,7 @@ import userEvent from "@testing-library/user-event";
 import { Route, Routes, useNavigate } from "react-router";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
-import { remember } from "#service/areas/memory/testing/memories.ts";
+import { assertMemory, remember } from "#service/areas/memory/testing/memories.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createRecords } from "#service/services/records.ts";
 import { press } from "#tests/press.ts";
@@ -262,6 +262,16 @@ it("a note of another assistant moves into memory with one click, and no later i
   expect((await read("/v1/vendor-memory")).entries).toEqual([]);
 });
 
+it("no later import brings back a note of another assistant that was removed", async () => {
+  const importNote = () =>
+    service.account.post("/v1/vendor-memory/notes", { vendor: "openai", notes: ["Has debts"] });
+  await importNote();
+  const [{ id }] = (await read("/v1/vendor-memory")).entries;
+  await service.account.delete(`/v1/vendor-memory/${id}`);
+  expect((await importNote()).body).toEqual({ added: 0 });
+  expect((await read("/v1/vendor-memory")).entries).toEqual([]);
+});
+
 function Told() {
   const { data } = useLoad(() => listToldFacts("chat-1"));
   return data ? <ToldFacts heading={String} title="Remembered" {...data} /> : null;
@@ -448,6 +458,36 @@ it("whoever undoes a change that they approved has again what was remembered bef
   await press("Undo: I can't eat shrimps");
   await screen.findByText(/holds again/);
   expect(await stored()).toMatchObject([{ body: "I can't eat nuts", status: "active" }]);
+});
+
+it("a former fact that is undone after the newer one was remembered takes nothing of that away", async () => {
+  const { account, cloud } = service;
+  const assertions = cloud.use(createAssertions);
+  const said = { origin: "conversation", sourceId: "chat-1" } as const;
+  const finding = { quote: "", confidence: 1, kind: "fact", names: [], topics: [] } as const;
+  const former = assertions.remember(account.id, { ...said, content: "I live in Bergen", finding });
+  assertions.remember(account.id, {
+    ...{ ...said, content: "I live in Oslo", targetId: former.memory_id },
+    finding: { ...finding, doubt: "contradicts_a_memory" },
+  });
+  renderPage(<Told />);
+  await press("Remember: I live in Oslo");
+  await screen.findByText("Remembered", { selector: "[role=status]" });
+  await press("Undo: I live in Bergen");
+  await screen.findByText(/says something else by now/);
+  expect(await stored()).toMatchObject([{ body: "I live in Oslo", status: "active" }]);
+});
+
+it("a card that shows a former wording takes away no correction of another device", async () => {
+  const { account } = service;
+  const id = await remember(account, "I live in Bergen");
+  renderPage(<MemoryLibrary />);
+  await screen.findByText("I live in Bergen");
+  await assertMemory(account, "I live in Oslo", { intent: "correction", target_memory_id: id });
+  await press("Correct this memory");
+  await userEvent.click(screen.getByRole("menuitem", { name: "Outdated" }));
+  await screen.findByText(/says something else by now/);
+  expect(await stored()).toMatchObject([{ body: "I live in Oslo", status: "active" }]);
 });
 
 it("what was learned from chats is listed with the user's words, and goes with one click", async () => {

@@ -38,8 +38,11 @@ export const routineRequests = {
     listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
   findRun: (runId: string) => call("GET /v1/routines/runs/:runId", { params: { runId } }),
   sendRun: (runId: string) => call("POST /v1/routines/runs/:runId/send", { params: { runId } }),
+  /** A new version keeps the hour, also while its user travels. */
   importYaml: (yaml: string, replaces: boolean) =>
-    call("POST /v1/routines/import", { body: { yaml, timezone: browserTimeZone(), replaces } }),
+    call("POST /v1/routines/import", {
+      body: { yaml, replaces, ...(!replaces && { timezone: browserTimeZone() }) },
+    }),
   readYaml,
   /** Imports the stored text again, this time without a computer that runs it. */
   async moveToService(id: string) {

@@ -542,7 +542,7 @@ test("an import takes the place of another routine only after a question", async
   const { account } = await startTestService();
   const read = async () => (await account.get("/v1/routines")).body.routines;
   const yamlOf = (name: string) => `meta: {kind: routine, id: "@me/brief", name: ${name}}\nprompt: Brief me`;
-  await account.post("/v1/routines/import", { yaml: yamlOf("Brief") });
+  await account.post("/v1/routines/import", { yaml: yamlOf("Brief"), timezone: "Asia/Tokyo" });
   renderPage(<Routines />);
   await press("+ Import YAML");
   fireEvent.change(screen.getByLabelText("Routine YAML"), { target: { value: yamlOf("News") } });
@@ -555,6 +555,7 @@ test("an import takes the place of another routine only after a question", async
     await userEvent.click(question.getByRole("button", { name: answer }));
     await expect.poll(read).toMatchObject([{ name: stored }]);
   }
+  expect(await read(), "its user may be travelling").toMatchObject([{ timezone: "Asia/Tokyo" }]);
 });
 
 test("a task that a person has done is checked and accepted without a word of a run", async () => {

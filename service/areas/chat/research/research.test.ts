@@ -83,6 +83,18 @@ test("who checks an answer knows the day, and searches the web as its author did
   }
 });
 
+test("who checks an answer is told of sources what its question was, and nothing where that had memory off", async () => {
+  await user.post("/v1/sources", { type: "text", content: "Lou keeps the geese" });
+  const answer = { text: "Lou does.", model: `google:${GEMINI}` };
+  const countTold = async (prompt_options: object) => {
+    scene.vendors.questions.length = 0;
+    await research({ prompt: "Who keeps my geese?", models: [], answer, prompt_options });
+    return scene.vendors.questions.filter(({ raw }) => raw.includes("Lou keeps")).length;
+  };
+  expect(await countTold({})).toBeGreaterThanOrEqual(3);
+  expect(await countTold({ inject_context: false })).toBe(0);
+});
+
 test("others have their turns while claims are looked up in long answers", async () => {
   const claims = Array(12).fill({ text: "Geese migrate south.", asserted_by: [1] });
   const questions = {

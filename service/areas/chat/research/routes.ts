@@ -7,10 +7,12 @@ import { readConversation, readPrivacyMode } from "../../../services/assistant/c
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { parsePin } from "../../../services/assistant/models.ts";
+import { MEMORY_LAYERS } from "../../../services/assistant/types.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { addPdfTexts, readAttachments } from "../turns/attachments.ts";
 import { createTurnCosts } from "../turns/turnCosts.ts";
+import { readContextOptions } from "../turns/turnRequest.ts";
 import { DEBATE_ROLES, planDebate } from "./debatePlan.ts";
 import { planSeats, RESEARCH_MODES } from "./research.ts";
 import { runStructuredDebate } from "./structuredDebate.ts";
@@ -22,8 +24,14 @@ export default defineRoutes(researchApi, ({ use }) => {
     "POST /v1/research": async ({ account, body, signal, c }) => {
       const { textFiles, mediaFiles } = readAttachments(body.attachments);
       const isFromChat = body.answer !== undefined || body.attachments.length > 0;
+      const options = body.answer && body.prompt_options;
+      const told = options && readContextOptions({ ...body, prompt_options: options, quick_toggles: {} });
       const request = {
         ...readConversation(body),
+        ...(told && {
+          layers: told.layers.filter((layer) => MEMORY_LAYERS.includes(layer)),
+          retrieval: told.retrieval,
+        }),
         accountId: account.id,
         purpose: body.answer ? "verification" : "research",
         prompt: body.prompt,

@@ -61,8 +61,9 @@ const PDF_BOUNDS = { maxBytes: MAX_MEDIA_BYTES, maxMs: 15_000 };
 async function withText(file: MediaFile, reader: PdfReader): Promise<MediaFile> {
   if (!isPdf(file)) return file;
   try {
-    const { text } = await readPdfText(bufferOf(Buffer.from(file.base64, "base64")), PDF_BOUNDS, reader);
-    return { ...file, text };
+    const bytes = bufferOf(Buffer.from(file.base64, "base64"));
+    const { text, pageCount } = await readPdfText(bytes, PDF_BOUNDS, reader);
+    return { ...file, text, pageCount };
   } catch (failure) {
     // The account's time for such work is used up.
     if (failure instanceof Refusal) return file;

@@ -58,6 +58,20 @@ test("what was said in private, or is encrypted end to end, goes along with no l
   expect(sent()).not.toContain("Ermintrude");
 });
 
+test("nor does a later answer that names it, once its conversation is no longer encrypted", async () => {
+  const user = await scene.newUser();
+  const messages = [
+    { role: "user", content: "My walrus is called Ermintrude.", _privacy: "private" },
+    { role: "assistant", content: "Good to know.", _privacy: "private" },
+    { role: "user", content: "Walrus food?" },
+    { role: "assistant", content: "Your walrus Ermintrude eats clams." },
+  ];
+  await uploadConversation(user, { id: "decrypted", title: "Walrus", record: { messages } });
+  await user.ask({ prompt: "What is the walrus called?" });
+  expect(sent()).toContain("Walrus food?");
+  expect(sent()).not.toContain("Ermintrude");
+});
+
 const ADDRESS = "For the geese, write to mara@example.org.";
 test.each<[string, (user: ChatUser) => Promise<object | undefined>]>([
   [

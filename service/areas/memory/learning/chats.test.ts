@@ -748,6 +748,17 @@ test("a second liking does not contradict the first", async () => {
   expect(await listTexts(user)).toEqual(["I like bread", "I like cheese"]);
 });
 
+test.each([false, true])(
+  "what adds to a known statement is no repetition of it (sensitive: %s)",
+  async (sensitive) => {
+    const user = await scene.newUser();
+    const said = ["My sister Kim lives in Porto", "My sister Kim lives in Porto with her husband"];
+    for (const text of said) await chat(user, text, [fact(text, { sensitive })]);
+    const waiting = (await listReviews(user)).map(({ candidate }: MemoryReview) => candidate?.content);
+    expect(sensitive ? waiting : await listTexts(user)).toEqual(said.toReversed());
+  },
+);
+
 test("a contradiction waits and names the memory; merging and choosing the existing one both act", async () => {
   const user = await scene.newUser();
   const id = await remember(user, "My dog is called Rex");

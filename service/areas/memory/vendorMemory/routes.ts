@@ -6,7 +6,6 @@ import { vendorLabel } from "#common/vendors.ts";
 import { isoDate } from "#node/commands.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { mapYielding } from "#node/yielder.ts";
-import { notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createRecords } from "../../../services/records.ts";
@@ -15,6 +14,7 @@ const KIND = "vendor-memory";
 
 export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
   const records = use(createRecords);
+  /** Without those of which the id alone is left, for later imports: they went into memory, or were deleted. */
   const entriesOf = (accountId: string) =>
     records
       .list<VendorMemoryEntry & { project_id?: string; remembered?: true }>(accountId, KIND)
@@ -36,7 +36,8 @@ export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
       return entry;
     },
     "DELETE /v1/vendor-memory/:id": ({ account, params }) => {
-      if (!records.remove(account.id, KIND, params.id)) throw notFound();
+      const { id, vendor_name } = records.get<VendorMemoryEntry>(account.id, KIND, params.id);
+      records.put(account.id, KIND, { id, vendor_name, content: "", remembered: true }, params.id);
       return {};
     },
     "GET /v1/vendor-memory/status": ({ account }) => {

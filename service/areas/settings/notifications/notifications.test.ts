@@ -98,6 +98,22 @@ test("quiet hours that are turned off let go at once what they hold", async () =
   expect(delivered()).toEqual(["in_app", "email"]);
 });
 
+test("quiet hours by the clock of the profile move with it, and others stay", async () => {
+  const moveTo = (profile_timezone: string) => account.post("/v1/account/preferences", { profile_timezone });
+  const readZone = async () => (await account.get("/v1/account/notification-prefs")).body.quiet_hours.tz;
+  await save(quiet("22:00", "07:00"));
+  await moveTo("America/New_York");
+  await moveTo("Asia/Bangkok");
+  expect(await readZone()).toBe("Europe/Berlin");
+
+  await moveTo("Europe/Berlin");
+  await moveTo("Asia/Bangkok");
+  // Eight in the morning there, and two at night at home.
+  cloud.clock.now = Date.parse("2027-01-16T01:00Z");
+  notify("activity");
+  expect(delivered()).toEqual(["in_app"]);
+});
+
 test("with mails alone chosen, a notice for an unconfirmed address appears in the app", async () => {
   vi.spyOn(cloud.use(createMailbox), "mayWriteTo").mockReturnValue(false);
   await save({ tiers: { direct: { channels: ["email"] } } });

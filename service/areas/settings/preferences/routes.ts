@@ -7,6 +7,7 @@ import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.t
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
+import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createRecords } from "../../../services/records.ts";
 
@@ -19,14 +20,23 @@ export default defineRoutes(preferencesApi, ({ use }) => {
     use(createRecords),
   ];
   const [artifactTexts, keys] = [use(createArtifactTexts), use(createKeys)];
+  const notificationRules = use(createNotificationRules);
   const findSyncSettings = (accountId: string): SyncSettings => ({
     ...DEFAULT_SYNC_SETTINGS,
     ...records.find(accountId, "sync-settings"),
   });
+  /** Those that keep to the clock of the profile move with it: else a traveller hears of the morning at noon. */
+  function moveQuietHours(accountId: string, from = "", to = ""): void {
+    const { quiet_hours } = notificationRules.get(accountId);
+    if (to !== from && quiet_hours.tz === from)
+      notificationRules.change(accountId, { quiet_hours: { ...quiet_hours, tz: to } });
+  }
   return {
     "GET /v1/account/preferences": ({ account }) => preferences.get(account.id),
     "POST /v1/account/preferences": ({ account, body }) => {
-      preferences.change(account.id, mergeSaved(preferences.get(account.id), body));
+      const before = preferences.get(account.id);
+      preferences.change(account.id, mergeSaved(before, body));
+      moveQuietHours(account.id, before.profile_timezone, preferences.get(account.id).profile_timezone);
       return {};
     },
     "GET /v1/models/favorites/validate": async ({ account }) => {

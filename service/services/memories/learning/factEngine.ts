@@ -28,7 +28,7 @@ import { FACT_INSTRUCTIONS, FACT_QUESTION, parseFacts, type StatedFact, toMateri
 import { createFactRounds } from "./factRounds.ts";
 import { createKnownMemories, type KnownMemory } from "./knownMemories.ts";
 import { type Certainty, type OwnWords, saysNoMore, standsIn } from "./ownWords.ts";
-import { compareStatements, replacesWord } from "./statements.ts";
+import { addsWord, compareStatements, replacesWord } from "./statements.ts";
 
 export interface SaidMessage {
   readonly conversationId: string;
@@ -176,6 +176,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
         const content = String(candidate?.content);
         return (
           compareStatements(content, text, state === "rejected") === "same" &&
+          !(state === "pending" && addsWord(text, content)) &&
           !(at > Date.parse(updatedAt) && replacesWord(content, text))
         );
       });

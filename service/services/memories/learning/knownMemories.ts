@@ -8,7 +8,7 @@ import { createMemoryScopes, type Scope } from "../scopes.ts";
 import { createMemorySearch } from "../search.ts";
 import { createMemoryStore, type MemoryRow, prefixTerm, textOfMemory } from "../store.ts";
 import { saysNoMore } from "./ownWords.ts";
-import { compareStatements, mayBeSame, replacesWord, subjectOf } from "./statements.ts";
+import { addsWord, compareStatements, mayBeSame, replacesWord, subjectOf } from "./statements.ts";
 
 export interface KnownMemory {
   readonly row: MemoryRow;
@@ -94,7 +94,10 @@ export function createKnownMemories({ use }: ServiceContext) {
         .flatMap((memory) => {
           const { status, updated_at } = memory.row;
           const relation = compareStatements(text, memory.text, status !== "active");
-          const isAnother = relation === "same" && at > updated_at && replacesWord(text, memory.text);
+          const isAnother =
+            relation === "same" &&
+            ((status === "active" && addsWord(text, memory.text)) ||
+              (at > updated_at && replacesWord(text, memory.text)));
           return relation && !isAnother ? [{ memory, relation }] : [];
         });
       const inForce = compared.filter(({ memory }) => memory.row.status === "active");
@@ -118,7 +121,10 @@ export function createKnownMemories({ use }: ServiceContext) {
     findWaiting: (within: readonly Scope[], text: string): string[] =>
       findByWords(within, text)
         .filter(({ status }) => status === "pending_review")
-        .filter((row) => compareStatements(text, describe(row).text) === "same")
+        .filter((row) => {
+          const waiting = describe(row).text;
+          return compareStatements(text, waiting) === "same" && !addsWord(text, waiting);
+        })
         .map(({ id }) => id),
   };
 }

@@ -198,6 +198,7 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
           return {
             ...{
               memory_id,
+              revision: row.revision,
               conversation_id,
               learned_at: isoDate(at),
               text: typeof body === "string" ? body : summary,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { compareStatements, mayReplace } from "./statements.ts";
+import { addsWord, compareStatements, mayReplace } from "./statements.ts";
 
 const DENTIST = "Our dentist is Dr Osei in the practice beside the old station";
 test.each([
@@ -36,4 +36,13 @@ test.each([
   ["Tim is a teacher now", "Tim moved out", false],
 ])("%s may replace %s: %s", (text, other, expected) => {
   expect(mayReplace(text, other, "We live in Gohlis with Tim")).toBe(expected);
+});
+
+test.each([
+  ["I am allergic to peanuts and fish", "I am allergic to peanuts", true],
+  ["Kim lives in Porto with her husband", "Kim lives in Porto", true],
+  ["Kim lives in Porto", "Kim lives in Porto with her husband", false],
+  ["We live in Porto now", "We live in Porto", false],
+])("%s adds to %s: %s", (text, known, expected) => {
+  expect(addsWord(text, known)).toBe(expected);
 });

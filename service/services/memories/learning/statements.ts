@@ -29,15 +29,15 @@ const WRITTEN_LIKE_NAMES =
 const namesIn = (text: string): Set<string> =>
   new Set([...listMatches(text, WRITTEN_LIKE_NAMES)].flatMap(([, name = ""]) => splitWords(name)));
 
-/** The words of one that the other lacks and that make it another statement: a name, a number, a "not". */
-function listDecisive(text: string, other: string): string[] {
+/** The words of one that the other lacks and that make it another statement: a name, a number, a "not", or what tells enough. */
+function listDecisive(text: string, other: string, enough = NAME): string[] {
   const [others, names, telling] = [new Set(splitWords(other)), namesIn(text), tellingTermsOf(text)];
   const tells = (word: string) =>
     Math.max(0, ...[...tellingTermsOf(word).keys()].map((term) => telling.get(term) ?? 0));
   return splitWords(text).filter(
     (word) =>
       !others.has(word) &&
-      (/\p{N}/u.test(word) || names.has(word) || isNegation(word) || tells(word) >= NAME),
+      (/\p{N}/u.test(word) || names.has(word) || isNegation(word) || tells(word) >= enough),
   );
 }
 
@@ -79,6 +79,10 @@ export function replacesWord(first: string, second: string): boolean {
     [...terms].some(([term, telling]) => telling >= TELLING && !known.has(term));
   return tellsMore(one, other) && tellsMore(other, one);
 }
+
+/** Whether a statement tells what the other leaves out: "I can't eat nuts or fish" where that says "I can't eat nuts". */
+export const addsWord = (text: string, other: string): boolean =>
+  listDecisive(writeOut(text), writeOut(other), TELLING).length > 0;
 
 /** Whether two statements take up the same words of what they contradict: a deadline that has moved twice. */
 function takeUpSame(text: string, other: string, contradicted: string): boolean {

@@ -85,7 +85,13 @@ function MemoryItemRow({ item }: { item: ContextSource }) {
         <div className="details-line">
           <Link to={memoryLibraryLink(memoryId, item)}>Jump to memory</Link>
           {item.can_mutate && (
-            <MemoryCorrectionMenu memoryId={memoryId} scope={item} projectScopeId={projectScopeId} />
+            <MemoryCorrectionMenu
+              memoryId={memoryId}
+              // A saved answer has no words of its own, and lists what the memory says now.
+              revision={item.snippet ? item.canonical_revision : undefined}
+              scope={item}
+              projectScopeId={projectScopeId}
+            />
           )}
         </div>
       )}

@@ -71,6 +71,19 @@ export function listFilesToResend(turn: Asked, kept = listKept(turn)): Attachmen
   return chosen.sort((one, other) => sent.indexOf(one) - sent.indexOf(other));
 }
 
+/** As far as a page can tell that was loaded again, and no longer has their contents. */
+const isSameFile = (one: SentFile, other: SentFile): boolean =>
+  one.name === other.name && one.size === other.size;
+
+const isPicture = ({ type = "" }: SentFile): boolean => /^image\/(?!svg)/.test(type);
+
+/** The names of which more pictures came than went along again: phones call every photograph "image.jpg". */
+function listShortNames(pictures: readonly SentFile[], again: readonly string[]): string[] {
+  const came = pictures.map(({ name }) => name);
+  const countIn = (names: readonly string[], name: string) => names.filter((one) => one === name).length;
+  return came.filter((name) => countIn(came, name) > countIn(again, name));
+}
+
 /** The names of those that the model did not get, and that the user has not excluded. */
 export function listMissingFiles(
   turn: Turn,
@@ -83,8 +96,18 @@ export function listMissingFiles(
     ...(context_meta?.sources ?? []).flatMap(({ source, title }) => (source === "attachment" ? title : [])),
   ];
   const earlier = questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments);
-  const names = [...(turn.plan.lostFiles ?? []), ...earlier].map(({ name }) => name);
-  const missing = names.filter((name) => !sent.includes(name) && !excluded.includes(`file:${name}`));
+  const files = [...(turn.plan.lostFiles ?? []), ...earlier];
+  // One that was attached twice went along once.
+  const pictures = files.filter(
+    (file, at) =>
+      isPicture(file) &&
+      !turn.plan.attachments.some((own) => isSameFile(own, file)) &&
+      files.findIndex((one) => isSameFile(one, file)) === at,
+  );
+  const short = listShortNames(pictures, earlier_files);
+  const missing = files
+    .map(({ name }) => name)
+    .filter((name) => (!sent.includes(name) || short.includes(name)) && !excluded.includes(`file:${name}`));
   const all = new Set([...missing, ...unread_files]);
   return all.size > 0 ? [...all] : undefined;
 }

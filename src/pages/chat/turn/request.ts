@@ -50,7 +50,7 @@ function listUsedMemories(messages: readonly ChatMessage[]): string[] | undefine
   return ids.length > 0 ? [...new Set(ids.reverse())].slice(0, MOST_MEMORIES) : undefined;
 }
 
-function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
+export function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
   const { plan, settings } = turn;
   const { modelOptions } = plan;
   const { pinned, excluded } = settings.contextPins;

@@ -15,6 +15,7 @@ import type { ChatPage } from "../state/page.ts";
 import { listFilesToResend } from "./earlierFiles.ts";
 import { createRedactor, listContext, listFiles, openRedactor } from "./localStep.ts";
 import { findLostFigures } from "./lostFigures.ts";
+import { promptOptions } from "./request.ts";
 import type { Turn } from "./turn.ts";
 
 /** Puts the originals back into every text of a reply. */
@@ -56,13 +57,14 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
         turn_id: checkId,
         prompt: question._wireText as string,
         context: await listContext(turn),
-        // The service adds what it has kept to questions alone.
+        // Of what the service has kept, it adds the texts alone.
         attachments: await listFiles(turn, listFilesToResend(turn, [])),
         answer: {
           text: await openRedactor(turn).messageText(answer, privacy),
           model: answer.model as string,
         },
         web_search: plan.webSearch,
+        prompt_options: promptOptions(turn, ""),
       },
       { privacyMode: privacy },
     );

@@ -46,9 +46,7 @@ export function FinishedScreen({
           {pluralize(deleted.records.length, "was", "were")} left out, as you have deleted{" "}
           {deleted.records.length === 1 ? "it" : "them"} here.{" "}
           <LinkButton
-            onClick={() =>
-              void runImport(deleted.records, { label: deleted.label, notes: [], bringsBack: true })
-            }
+            onClick={() => void runImport(deleted.records, { ...deleted, notes: [], bringsBack: true })}
           >
             Bring back
           </LinkButton>

@@ -9,7 +9,7 @@ import { startTestService } from "#tests/testService.tsx";
 import { deriveConversationId } from "../../../lib/history/record.ts";
 import { uploadConversation as upload } from "../../../lib/history/upload.ts";
 import { listMemories } from "./exportedMemories.ts";
-import { bringProjects } from "./exportedProjects.ts";
+import { bringProjects, listProjects } from "./exportedProjects.ts";
 import { importStore, runImport } from "./importRun.ts";
 import { toRecord } from "./records.ts";
 
@@ -54,6 +54,36 @@ it("leaves out what was deleted here, until its user wants it back", async () =>
   await runImport(deleted?.records ?? [], { label: "Copilot", notes: [], bringsBack: true });
   expect(importStore.getState().result?.deleted).toBeUndefined();
   expect(await listTitles()).toEqual(["Ducks", "Geese", "Tea"]);
+});
+
+it("leaves that out also where another account's next export has it, and brings it back into its project", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const { id: projectId } = (await account.post("/v1/projects", { title: "Home" })).body.project;
+  for (const id of ["Debt", "Shed"]) await uploadConversation(account, { id, projectId });
+  const ben = await register(cloud, "ben@example.org");
+  await signInAs(ben);
+  const bringIn = async () => {
+    const document = (await account.get("/v1/auth/export")).body;
+    const records = EXPORT_READERS.corvane(document).map(toRecord);
+    await runImport(records, { label: "Corvane", notes: [], projects: listProjects([document]) });
+    return importStore.getState().result;
+  };
+  const list = async (query = ""): Promise<{ id: string; title: string }[]> =>
+    (await ben.get(`/v1/sync/search${query}`)).body.hits;
+  const listTitles = async (query?: string) => (await list(query)).map(({ title }) => title).sort();
+
+  await bringIn();
+  const debt = (await list()).find(({ title }) => title === "Debt");
+  await ben.delete(`/v1/threads/${debt?.id}`);
+  await uploadConversation(account, { id: "Oil" });
+  const { deleted, ...result } = (await bringIn()) ?? {};
+  expect([result, await listTitles()]).toMatchObject([{ imported: 1, present: 1 }, ["Oil", "Shed"]]);
+
+  const { records = [], projects } = deleted ?? {};
+  await runImport(records, { label: "Corvane", notes: [], projects, bringsBack: true });
+  const own: { id: string; title: string }[] = (await ben.get("/v1/projects")).body.projects;
+  const home = own.find(({ title }) => title === "Home");
+  expect(await listTitles(`?tesk_project_id=${home?.id}`)).toEqual(["Debt", "Shed"]);
 });
 
 it("knows what a model on this computer has answered again: no vendor gets it with later questions", async () => {
@@ -208,4 +238,20 @@ it("gives a project of the same title the instructions that it lacks, and leaves
   await bringProjects(exported, (send) => send());
   const { projects } = (await account.get("/v1/projects")).body;
   expect(projects).toMatchObject([{ system_prompt: "Oak." }, { system_prompt: "Elm." }]);
+});
+
+it("keeps the chats of a project that does not come along apart: other chats draw on what is in none", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const { id: projectId } = (await account.post("/v1/projects", { title: "Divorce" })).body.project;
+  await uploadConversation(account, { id: "Offer", projectId });
+  await uploadConversation(account, { id: "Geese" });
+  await account.delete(`/v1/projects/${projectId}`);
+  const document = (await account.get("/v1/auth/export")).body;
+  const ben = await register(cloud, "ben@example.org");
+  await signInAs(ben);
+  const records = EXPORT_READERS.corvane(document).map(toRecord);
+  await runImport(records, { label: "Corvane", notes: [], projects: listProjects([document]) });
+  const { conversations } = (await ben.get("/v1/auth/export")).body;
+  const projects = conversations.map(({ title, project_id }: Record<string, unknown>) => [title, project_id]);
+  expect(Object.fromEntries(projects)).toEqual({ Offer: projectId, Geese: null });
 });

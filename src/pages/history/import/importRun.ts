@@ -29,7 +29,7 @@ export interface ImportResult {
   present?: number;
   failed: number;
   /** What its user had deleted here, and which stays away until they want it back. */
-  deleted?: { records: readonly ConversationRecord[]; label: string } | undefined;
+  deleted?: { records: readonly ConversationRecord[]; label: string; projects?: ExportedProjects };
   /** Notes of the other assistant's memory that came with the conversations. */
   notes?: number;
   /** Of the account whose export it was. */
@@ -130,9 +130,12 @@ export async function runImport(
     return found;
   };
   const deleted: ConversationRecord[] = [];
-  /** Each export of another assistant holds all that was ever said there. An account's own is imported to restore it. */
-  const staysDeleted = (record: ConversationRecord, names: readonly string[]) =>
-    !bringsBack && !record.exportedId && names.some((id) => removed.has(id));
+  /**
+   * Each export of another assistant, or another account, holds all that was ever said there. An account's own is imported to
+   * restore it: what it has deleted bore the exported id here.
+   */
+  const staysDeleted = ({ exportedId = "" }: ConversationRecord, names: readonly string[]) =>
+    !bringsBack && !removed.has(exportedId) && names.some((id) => removed.has(id));
   /** Answers which of these new ones are in the history now. The others go one by one, and tell what is wrong. */
   const uploadNew = async (arrivals: ReadonlyMap<string, Arrival>): Promise<Set<string>> => {
     const uploaded = new Set<string>();
@@ -149,8 +152,9 @@ export async function runImport(
   ): Promise<PromiseSettledResult<boolean>[]> => {
     const [present, projects] = [await own, await broughtProjects];
     const group = records.map((record): Arrival => {
-      const exported = exportedProjects?.ofConversation.get(record.exportedId ?? "") ?? "";
-      return { record, teskProjectId: projects.get(exported)?.id };
+      const exported = exportedProjects?.ofConversation.get(record.exportedId ?? "");
+      // Also one that was deleted, or is a team's: in none, all others would draw on the conversation.
+      return { record, teskProjectId: projects.get(exported ?? "")?.id ?? exported };
     });
     const names = await Promise.all(
       records.map((record) => {
@@ -163,7 +167,10 @@ export async function runImport(
         return sourceId && present?.has(sourceId) ? [sourceId] : deriveIds(record, userId);
       }),
     );
-    const stored = await read([...new Set(names.flat())]);
+    const absent = records.flatMap(({ exportedId }) =>
+      exportedId && !present?.has(exportedId) ? exportedId : [],
+    );
+    const stored = await read([...new Set([...names.flat(), ...absent])]);
     const ids = names.map((own, at) => {
       const known = own.find((id) => stored.has(id));
       const record = records[at] as ConversationRecord;
@@ -242,7 +249,7 @@ export async function runImport(
       imported,
       present,
       failed,
-      ...(deleted.length > 0 && { deleted: { records: deleted, label } }),
+      ...(deleted.length > 0 && { deleted: { records: deleted, label, projects: exportedProjects } }),
       notes: savedNotes,
       ...(broughtMemories && { memories: broughtMemories }),
     },

@@ -1,5 +1,5 @@
 /** Asks before Private mode is switched off, and shows how far the conversations are decrypted. */
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button, Dialog, LinkButton, Meter, useAction } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { LeavePrivateMode } from "../../../lib/vault/ForgottenPassphrase.tsx";
@@ -14,6 +14,10 @@ export function SwitchToSharedDialog({ onClose }: { onClose(): void }) {
   const [keyRequest, setKeyRequest] = useState<{ settle(key?: VaultKey): void }>();
   const [keepsEncrypted, setKeepsEncrypted] = useState(false);
   const { busy, error, run } = useAction();
+  const [isStopping, setStopping] = useState(false);
+  const underway = useRef<AbortController>(undefined);
+  // Whoever leaves the page could stop it no more.
+  useEffect(() => () => underway.current?.abort(), []);
 
   const askForSharedKey = () =>
     new Promise<VaultKey | undefined>((settle) => setKeyRequest({ settle })).finally(() =>
@@ -21,12 +25,21 @@ export function SwitchToSharedDialog({ onClose }: { onClose(): void }) {
     );
 
   const start = async () => {
+    setProgress(undefined);
     // What lies under the content key moves to the new one in the same step as the mode, so that key is asked for first.
     const hasSecrets = await hasStoredSecrets();
     const sharedKey = hasSecrets ? await askForSharedKey() : undefined;
     if (hasSecrets && !sharedKey) return;
-    await switchToShared(sharedKey, setProgress);
+    const stop = new AbortController();
+    underway.current = stop;
+    await switchToShared(sharedKey, setProgress, stop.signal).catch((failure: unknown) => {
+      if (!stop.signal.aborted) throw failure;
+    });
     onClose();
+  };
+  const cancel = () => {
+    setStopping(true);
+    underway.current?.abort();
   };
 
   if (keyRequest)
@@ -54,7 +67,11 @@ export function SwitchToSharedDialog({ onClose }: { onClose(): void }) {
       onOpenChange={onClose}
       foot={
         <>
-          <Button disabled={busy} onClick={onClose}>
+          <Button
+            busy={isStopping && "Encrypting again..."}
+            disabled={busy && !progress}
+            onClick={busy ? cancel : onClose}
+          >
             Cancel
           </Button>
           <Button

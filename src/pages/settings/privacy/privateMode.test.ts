@@ -103,6 +103,18 @@ test("the way back loses nothing that another tab saves meanwhile", async () => 
   expect(await readPrivateProfile()).toEqual({ interests: ["developer"] });
 });
 
+test("whoever changes their mind on the way back leaves nothing readable behind", async () => {
+  const { cloud } = await startPrivate();
+  for (let at = 0; at < 20; at++) await save(`c${at}`, `Old ${at}`);
+  const stop = new AbortController();
+  const report = ({ done }: { done: number }) => void (done === 10 && stop.abort());
+  await switchToShared(sharedKey, report, stop.signal).catch(() => {});
+
+  expect(authStore.getState().user?.encryption_mode).toBe("private");
+  expect(cloud.db.prepare("SELECT total(encrypted) FROM conversations").pluck().get()).toBe(20);
+  expect(await Promise.all(["c0", "c19"].map(read))).toEqual(["Old 0", "Old 19"]);
+});
+
 test("chats that another browser has left unreadable open again with the passphrase, also under a new one", async () => {
   const { account, cloud, readVendorKey } = await startPrivate();
   await save("a", "One");

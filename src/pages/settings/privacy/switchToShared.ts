@@ -1,9 +1,12 @@
 /** Takes the account out of Private mode. The key is forgotten only when nothing lies under it any more. */
+import { parseJson } from "#common/normalise.ts";
 import { failureCode } from "../../../lib/api/errors.ts";
 import { persist } from "../../../lib/api/persist.ts";
 import { forgetEarlierKey } from "../../../lib/crypto/deviceKeyStore.ts";
+import { holdTab } from "../../../lib/drafts/holdTab.ts";
+import { storeAnew } from "../../../lib/history/earlierChats.ts";
 import { readInGroups } from "../../../lib/history/stored.ts";
-import { SAVED_TOGETHER, SMALL_CONVERSATION } from "../../../lib/history/upload.ts";
+import { type Replacement, SAVED_TOGETHER, SMALL_CONVERSATION } from "../../../lib/history/upload.ts";
 import { currentEncryptionSalt, switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
 import { rewrapStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
@@ -46,7 +49,12 @@ async function storeSmall(group: readonly ConversationText[]): Promise<ReadonlyS
   );
 }
 
-async function decryptAll(report: (progress: Progress) => void): Promise<void> {
+/** `opened` gets the ids of those that the service can read from now on. */
+async function decryptAll(
+  report: (progress: Progress) => void,
+  opened: Set<string>,
+  signal: AbortSignal | undefined,
+): Promise<void> {
   const ids = await listEncryptedIds();
   const total = ids.length;
   report({ done: 0, total });
@@ -65,7 +73,9 @@ async function decryptAll(report: (progress: Progress) => void): Promise<void> {
   };
   const group: ConversationText[] = [];
   const decryptGroup = async () => {
+    signal?.throwIfAborted();
     const plain = await forEach(group.splice(0), decryptConversation);
+    for (const { id } of plain) opened.add(id);
     const stored = await storeSmall(plain);
     await forEach(plain, async (one) => {
       if (!stored.has(one)) await storeOne(one);
@@ -78,22 +88,50 @@ async function decryptAll(report: (progress: Progress) => void): Promise<void> {
   await decryptGroup();
 }
 
-/** `sharedKey` is the content key of Shared mode, for an account with vendor keys or another secret. */
-export async function switchToShared(sharedKey: VaultKey | undefined, report: (progress: Progress) => void) {
+/** For a switch that does not take place: its user goes on believing that nobody else can read them. */
+async function encryptAgain(ids: readonly string[]): Promise<void> {
+  const group: Replacement[] = [];
+  for await (const { id, revision, blob, encrypted } of readInGroups(ids, persist)) {
+    if (!encrypted) group.push({ id, revision, record: parseJson(blob) ?? blob });
+    if (group.length === SAVED_TOGETHER) await storeAnew(group.splice(0));
+  }
+  if (group.length > 0) await storeAnew(group);
+}
+
+/**
+ * `sharedKey` is the content key of Shared mode, for an account with vendor keys or another secret. The signal stops the
+ * switch until the mode has changed.
+ */
+export async function switchToShared(
+  sharedKey: VaultKey | undefined,
+  report: (progress: Progress) => void,
+  signal?: AbortSignal,
+) {
   const salt = currentEncryptionSalt();
-  for (let switched = false; !switched; ) {
-    await decryptAll(report);
-    const request = {
-      require_all_decrypted: true,
-      ...(sharedKey ? await rewrapStoredSecrets(sharedKey.encKey) : { vendor_keys: {} }),
-    };
-    try {
-      await switchEncryptionMode(null, sharedKey?.encKey ?? null, () => disableEncryption(request));
-      switched = true;
-    } catch (failure) {
-      // Another tab or device has saved meanwhile.
-      if (failureCode(failure) !== "encrypted_conversations_remain") throw failure;
+  const opened = new Set<string>();
+  const releaseTab = holdTab();
+  try {
+    for (let switched = false; !switched; ) {
+      await decryptAll(report, opened, signal);
+      const request = {
+        require_all_decrypted: true,
+        ...(sharedKey ? await rewrapStoredSecrets(sharedKey.encKey) : { vendor_keys: {} }),
+      };
+      signal?.throwIfAborted();
+      try {
+        await switchEncryptionMode(null, sharedKey?.encKey ?? null, () => disableEncryption(request));
+        switched = true;
+      } catch (failure) {
+        // Another tab or device has saved meanwhile.
+        if (failureCode(failure) !== "encrypted_conversations_remain") throw failure;
+      }
     }
+  } catch (failure) {
+    // What can't be stored now either stays readable.
+    await encryptAgain([...opened]).catch(() => {});
+    throw failure;
+  } finally {
+    releaseTab();
   }
   if (salt) await forgetEarlierKey(salt);
   if (!sharedKey?.secret) return;
