@@ -395,6 +395,24 @@ test("an agent whose last vendor is removed while it works has failed, and gives
   expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "failed", error: "NO_MODEL" }]);
 });
 
+test.each([
+  ["before it has read anything", 1],
+  ["after it has read something", 3],
+])("where its vendor is out of credit %s, an agent takes its work to no other one", async (_, failsAt) => {
+  await daemon.connect("openai");
+  await daemon.connect("mistral");
+  daemon.answerWith(({ vendor, turns }) => {
+    if (vendor === "openai" && turns.length === failsAt) return { status: 402 };
+    const look = { tool: "read_context_memory", input: { query: "geese" } };
+    return JSON.stringify(turns.length === 1 ? look : { answer: "Done." });
+  });
+  await start("Count the geese");
+  await finished();
+  const asked = daemon.questions.filter(({ raw }) => raw.includes("Count the geese"));
+  expect([...new Set(asked.map(({ vendor }) => vendor))]).toEqual(["openai"]);
+  expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "failed", error: "PROVIDER_QUOTA" }]);
+});
+
 test("what an agent has found in one project goes along with no question in another", async () => {
   await daemon.connect();
   const window = createProjectWorkspaceProvider(daemon.client);
@@ -407,6 +425,23 @@ test("what an agent has found in one project goes along with no question in anot
   expect(await recallChats(daemon.client, question)).toHaveLength(1);
   await window.activate(pond);
   expect(await recallChats(daemon.client, question)).toEqual([]);
+});
+
+test("an agent is given the instructions of the project that its task belongs to, or else of the active one", async () => {
+  await daemon.connect();
+  const window = createProjectWorkspaceProvider(daemon.client);
+  const barn = await window.create({ title: "Barn", systemPrompt: "Count geese in dozens." });
+  const pond = await window.create({ title: "Pond", systemPrompt: "Count ducks in pairs." });
+  await window.activate({ id: barn.id });
+  plan();
+  await start("How many geese are there?");
+  await finished();
+  expect(daemon.questions.at(-1)?.system).toContain("Count geese in dozens.");
+  events.length = 0;
+  await start("How many ducks are there?", { agentRef: `corvane://work/${pond.id}/t7` });
+  await finished();
+  expect(daemon.questions.at(-1)?.system).toContain("Count ducks in pairs.");
+  expect(daemon.questions.at(-1)?.system).not.toContain("dozens");
 });
 
 test("an agent that answers after many steps still has what it found in the first", async () => {

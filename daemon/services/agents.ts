@@ -2,6 +2,7 @@
 
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
+import { dropInvisible } from "#common/knownTricks.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { parseWorkDeepLink, type WorkRef } from "#common/workLinks.ts";
 import type { Author } from "#node/agents/actions.ts";
@@ -63,6 +64,8 @@ interface Work {
   readonly goal: string;
   /** In which it was started. */
   readonly projectId: string | undefined;
+  /** The instructions of that project, as they were then. */
+  readonly brief: string;
   /** Does all of it, where its user has named one. */
   readonly model: ModelRef | undefined;
   /** The model that was selected then. */
@@ -81,7 +84,7 @@ export function createAgents(options: {
   assistant: Assistant;
   choices: Pick<Choices, "goOnHere" | "picked" | "selected">;
   history: History;
-  projects: Pick<Projects, "active">;
+  projects: Pick<Projects, "active" | "find">;
   tools: AgentTools;
   /** Hands a result over to the task. */
   giveResult: (task: WorkRef, result: string, runId: string) => Promise<void>;
@@ -106,10 +109,17 @@ export function createAgents(options: {
 
   /**
    * What is selected during a run is meant for the chat that is open, and its vendor is not to read what the run has read.
+   * On "Automatic", the question before the start has named the first one: nobody stands in for it there, and whoever has
+   * answered goes on.
    */
-  function findNextModel({ model: wanted, author, selected }: Work): Pick<Question, "model" | "localOnly"> {
-    const kept = wanted ?? (isDeepStrictEqual(choices.selected(), selected) ? undefined : author);
-    if (!kept) return choices.goOnHere(author);
+  function findNextModel({
+    model: wanted,
+    author,
+    selected,
+  }: Work): Pick<Question, "model" | "localOnly" | "isForModelAlone"> {
+    const isSelected = selected !== undefined && isDeepStrictEqual(choices.selected(), selected);
+    const kept = wanted ?? (isSelected ? undefined : author);
+    if (!kept) return { ...choices.goOnHere(author), isForModelAlone: selected === undefined };
     const model = choices.picked(kept.vendor, kept.modelId);
     return { model, ...(model.vendor === "ollama" && { localOnly: true }) };
   }
@@ -158,7 +168,9 @@ export function createAgents(options: {
       async askModel(question) {
         const whom = findNextModel(work);
         const where = { mode: "single", tellsDay: true, localOnly: !mayLeave, ...whom, signal } as const;
-        const asked = { ...question, ...where };
+        // The project's come first: a model gives later ones more weight, and has to keep to the form of its steps.
+        const instructions = [work.brief, question.instructions].filter(Boolean).join("\n\n");
+        const asked = { ...question, instructions, ...where };
         const ask = (messages: typeof question.messages) =>
           askPatiently(() => assistant.askModel({ ...asked, messages }), signal);
         const answer = await ask(question.messages).catch((failure) => {
@@ -289,9 +301,12 @@ export function createAgents(options: {
 
       // Others write tasks, too.
       const seen = { web: workRef !== undefined, personal: false };
-      const projectId = workRef?.projectId ?? projects.active()?.id;
+      const project = workRef ? projects.find(workRef.projectId) : projects.active();
+      const projectId = workRef?.projectId ?? project?.id;
+      // They may be a colleague's, and what can't be seen nobody has read.
+      const brief = dropInvisible(project?.systemPrompt ?? "");
       const selected = choices.selected();
-      const work: Work = { run, goal, projectId, model, selected, tell, signal: stop.signal, seen };
+      const work: Work = { run, goal, projectId, brief, model, selected, tell, signal: stop.signal, seen };
       void carryOut(work)
         .then(async (answer) => {
           remember(work, answer);

@@ -30,8 +30,9 @@ export function createProjects(options: Options) {
     return [...there, ...here];
   }
 
+  const find = (id: string): Project | undefined => all().find((known) => known.id === id);
   function get(id: string): Project {
-    const project = all().find((known) => known.id === id);
+    const project = find(id);
     if (!project) throw refuseCommand("PROJECT_UNKNOWN", "That project no longer exists.");
     return project;
   }
@@ -47,6 +48,7 @@ export function createProjects(options: Options) {
   }
 
   return {
+    find,
     get,
     isOwn: (id: string): boolean => own.list().some((project) => project.id === id),
     freshness,

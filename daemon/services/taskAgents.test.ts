@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Listener } from "#node/commands.ts";
+import { CodedError } from "#node/errors.ts";
 import { unreachable } from "./accountService.ts";
 import type { RunEvent } from "./agents.ts";
 import type { Approval } from "./approvals.ts";
@@ -63,4 +64,19 @@ test("a line that was cut is opened again while the agent works, and none that t
   tell({ name: "run.started", run: runOf("b") });
   await pass();
   expect(follow).toHaveBeenCalledTimes(4);
+});
+
+test("an agent ends whose task was deleted while its computer slept, and none that the account refuses otherwise", async () => {
+  const { lines, follow, stop, runOf, tell } = startScene();
+  for (const [workItemId, status] of [
+    ["busy", 429],
+    ["deleted", 404],
+  ] as const) {
+    tell({ name: "run.started", run: runOf(workItemId) });
+    await vi.advanceTimersByTimeAsync(0);
+    follow.mockRejectedValueOnce(new CodedError("CLOUD_REFUSED", "No.", { details: { status } }));
+    lines.at(-1)?.end();
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  expect(stop.mock.calls).toEqual([["deleted"]]);
 });

@@ -6,7 +6,7 @@ import { pathSegment } from "#common/pathSegment.ts";
 import { MINUTE_MS } from "#common/periods.ts";
 import type { WorkRef } from "#common/workLinks.ts";
 import { isCodedError } from "#node/errors.ts";
-import type { AccountService } from "./accountService.ts";
+import { type AccountService, refusalStatus } from "./accountService.ts";
 import type { Agents } from "./agents.ts";
 
 const PATIENCE_MS = 5 * MINUTE_MS;
@@ -30,12 +30,20 @@ export function createTaskAgents(
       onClose: (close: () => void) => signal.addEventListener("abort", close, { once: true }),
       end: openLater,
     };
+    let hasStood = false;
     function open(): void {
       if (signal.aborted) return;
-      accountService.follow(path, {}, listener).catch((failure) => {
-        // Who is refused, as where the task was deleted, need not come again.
-        if (isCodedError(failure) && failure.code === "CLOUD_UNREACHABLE") openLater();
-      });
+      accountService.follow(path, { run_id: runId }, listener).then(
+        () => {
+          hasStood = true;
+        },
+        (failure) => {
+          // Who is refused need not come again.
+          if (isCodedError(failure) && failure.code === "CLOUD_UNREACHABLE") openLater();
+          // The task was deleted while this computer was asleep, or is no longer its user's.
+          else if (hasStood && refusalStatus(failure) === 404) agents.stop(runId);
+        },
+      );
     }
     open();
   }

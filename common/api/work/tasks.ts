@@ -286,7 +286,12 @@ export const tasksApi = {
   "POST /v1/work-management/items/:itemId/executions/:attemptId/stop": { access, reply: emptyReply },
 
   /** Open for as long as an agent does the task on the caller's computer. It reads `{stop: true}` where they stop it. */
-  "POST /v1/work-management/items/:itemId/on-computer": { access, reply: rawReply },
+  "POST /v1/work-management/items/:itemId/on-computer": {
+    access,
+    // Earlier versions of the window name no run.
+    body: z.object({ run_id: z.string().max(64).optional() }),
+    reply: rawReply,
+  },
   "POST /v1/work-management/items/:itemId/on-computer/stop": { access, reply: emptyReply },
   /** Such an agent has waited for their answer for a while. */
   "POST /v1/work-management/items/:itemId/waiting": { access, reply: emptyReply },

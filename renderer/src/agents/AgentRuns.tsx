@@ -3,6 +3,7 @@ import { type MouseEvent, useRef } from "react";
 import { showHiddenSigns } from "#common/visibleSigns.ts";
 import { AlertLine, Button, DescriptionList, Disclosure, type Pair, useAction, useLoad } from "#ui/index.ts";
 import { agentsBridge, historyBridge } from "../lib/bridge/index.ts";
+import { formatMoney } from "../lib/format.ts";
 import { type AgentRun, type Approval, noteRun, useAgentRuns, useNotedRuns } from "./useAgentRuns.ts";
 import "./agents.css";
 
@@ -136,7 +137,7 @@ export function AgentRuns() {
     <aside className="agent-runs" aria-label="Agents on this computer">
       {error && <AlertLine>{error}</AlertLine>}
       {shown.map((run) => {
-        const { runId, finishedAt } = run;
+        const { runId, finishedAt, totalCostUsd = 0 } = run;
         const asked = approvals.find((approval) => approval.runId === runId);
         const title = noted[runId]?.title ?? "Agent";
         // Who can't see beside which agent's question a button stands hears it.
@@ -146,6 +147,9 @@ export function AgentRuns() {
             <div className="agent-run__line">
               <p role="status">
                 <strong>{title}</strong> <span className="note">{statusText(run)}</span>
+                {finishedAt && totalCostUsd > 0 && (
+                  <span className="note"> Its steps have cost {formatMoney(totalCostUsd)}.</span>
+                )}
               </p>
               {finishedAt ? (
                 <Button

@@ -90,6 +90,19 @@ test("of many agents that have finished, the newest two show, and those with a r
   expect(screen.getAllByRole("button", { name: "Close" })).toHaveLength(2);
 });
 
+test("an agent that has ended says what its steps have cost, unless that is nothing", async () => {
+  const run = { agentId: "a", status: "completed", startedAt: "2999-01-01", finishedAt: "2999-01-02" };
+  const runs = [
+    { ...run, runId: "paid", totalCostUsd: 1.234 },
+    { ...run, runId: "free", totalCostUsd: 0 },
+  ];
+  const { bridge } = createFakeBridge({ ...sampleAnswers(), "agents.deviceRuns": () => ({ runs }) });
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  render(<AgentRuns />);
+  await screen.findByText("Its steps have cost $1.23.");
+  expect(screen.getAllByText(/have cost/)).toHaveLength(1);
+});
+
 test("the browser's pane tells of the agent that browses, and not of another one that works meanwhile", async () => {
   const runs = ["writes", "browsed"].map((runId) => ({ runId, agentId: "a", status: "running" }));
   const state = {

@@ -130,6 +130,18 @@ test("an agent on this computer is told what was said about its task, and where 
   expect(await runHere()).toMatch(/Only its beginning stands here: say so in your answer\.\]$/);
 });
 
+test("in the window, an estimate's limit is not taken for that of an agent on this computer", async () => {
+  const { openTask } = await startWithTask();
+  markDesktopWindow();
+  onTestFinished(() => {
+    delete document.documentElement.dataset.framedBy;
+  });
+  openTask();
+  await press("Estimate cost");
+  await screen.findByText(/^Spending limit that will be enforced/);
+  screen.getByText(/“Run on this computer” has no spending limit of its own/);
+});
+
 test("an agent on this computer reads the day on which a comment was written here", () => {
   vi.stubEnv("TZ", "America/New_York");
   onTestFinished(() => void vi.unstubAllEnvs());

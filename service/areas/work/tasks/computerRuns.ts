@@ -3,32 +3,44 @@ import type { ServiceContext } from "../../../context.ts";
 import { createEvents, type EventStream } from "../../../services/events.ts";
 import { createWorkItems, type Item } from "./items.ts";
 
+/** Of all accounts. More are not asleep at a time. */
+const MOST_STOPPED = 1_000;
+
 export function createComputerRuns({ use }: ServiceContext) {
   const [events, items] = [use(createEvents), use(createWorkItems)];
-  const lines = new Map<string, Set<EventStream>>();
+  /** Each line with the id of its run. */
+  const lines = new Map<string, Map<EventStream, string | undefined>>();
+  /** The runs that were told to end. A computer that was asleep has not heard it, and comes back with another line. */
+  const stopped = new Set<string>();
   /** Nobody else sees or stops what runs on somebody's computer. */
   const keyOf = (accountId: string, { id }: Item) => `${accountId} ${id}`;
 
   return {
-    open(accountId: string, item: Item, isAllowed: () => boolean): Response {
+    open(accountId: string, item: Item, runId: string | undefined, isAllowed: () => boolean): Response {
       const key = keyOf(accountId, item);
       return events.openStream(
         (line) => {
-          const all = lines.get(key) ?? new Set();
-          lines.set(key, all.add(line));
+          const all = lines.get(key) ?? new Map<EventStream, string | undefined>();
+          lines.set(key, all.set(line, runId));
           items.announce(item);
           line.onClose(() => {
             all.delete(line);
             if (all.size === 0) lines.delete(key);
             items.announce(item);
           });
+          if (stopped.has(`${key} ${runId}`)) line.send({ stop: true });
         },
         { format: "ndjson", isAllowed },
       );
     },
     isWorking: (accountId: string, item: Item): boolean => lines.has(keyOf(accountId, item)),
     stop(accountId: string, item: Item): void {
-      for (const line of lines.get(keyOf(accountId, item)) ?? []) line.send({ stop: true });
+      const key = keyOf(accountId, item);
+      for (const [line, runId] of lines.get(key) ?? []) {
+        if (runId) stopped.add(`${key} ${runId}`);
+        line.send({ stop: true });
+      }
+      for (const oldest of [...stopped].slice(0, -MOST_STOPPED)) stopped.delete(oldest);
     },
   };
 }

@@ -233,8 +233,8 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       return {};
     },
 
-    "POST /v1/work-management/items/:itemId/on-computer": ({ account, session, params }) =>
-      computerRuns.open(account.id, items.admit(account.id, params.itemId, "read"), () =>
+    "POST /v1/work-management/items/:itemId/on-computer": ({ account, session, params, body }) =>
+      computerRuns.open(account.id, items.admit(account.id, params.itemId, "read"), body.run_id, () =>
         sessions.isOpen(session.id),
       ),
     "POST /v1/work-management/items/:itemId/on-computer/stop": ({ account, params }) => {

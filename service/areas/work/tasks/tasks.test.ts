@@ -558,6 +558,29 @@ test("an agent that does a task on its user's computer is stopped when the task 
   expect(JSON.parse(Buffer.from(value ?? []).toString())).toEqual({ stop: true });
 });
 
+test("an agent that was stopped while its computer slept is told so when it comes back, and a later one is not", async () => {
+  const { ada, cloud, path } = await startWithTask();
+  const headers = { cookie: ada.cookieHeader(), "content-type": "application/json" };
+  async function listen(run_id: string) {
+    const sent = { method: "POST", headers, body: JSON.stringify({ run_id }) };
+    const reader = (
+      (await cloud.request(`${WEB}${path}/on-computer`, sent)).body as ReadableStream
+    ).getReader();
+    let heard = "";
+    const read = async () => {
+      for (let piece = await reader.read(); !piece.done; piece = await reader.read())
+        heard += Buffer.from(piece.value).toString().trim();
+    };
+    void read();
+    // What it is told comes at once.
+    for (let time = 0; time < 3; time++) await ada.get(path);
+    return heard;
+  }
+  expect(await listen("asleep")).toBe("");
+  expect((await ada.post(`${path}/on-computer/stop`)).status).toBe(200);
+  expect([await listen("asleep"), await listen("later")]).toEqual(['{"stop":true}', ""]);
+});
+
 test("a deleted account's address and handle stand on no task, and its open ones are nobody's", async () => {
   const { ada, cloud } = await startWorkScene();
   const ben = await register(cloud, "ben@example.org");

@@ -199,6 +199,12 @@ export function WorkRunPanel({
           )}
         </div>
         {quote && <WorkQuoteSummary quote={quote} />}
+        {quote && isInDesktopWindow() && (
+          <p className="note">
+            This holds for “Start”. “Run on this computer” has no spending limit of its own, and can take more
+            steps.
+          </p>
+        )}
         {details.is_team_task && (
           <p className="note">
             Your team reads the answer as a comment. If the run looks into your memory, you read it first.
