@@ -178,3 +178,17 @@ test("the operator lets a colleague in, who writes on her whiteboard, and anothe
   await cy.getByRole("button", { name: "Accept invite" }).click();
   await expect(cy.getByRole("link", { name: /Farm/ })).toBeVisible();
 });
+
+test("a long question passes nginx while the disk is full", async ({ browser }) => {
+  // Without its folder nginx can write no file of its own, as on a full disk.
+  rmSync(join(folder, "tmp"), { recursive: true });
+  const page = await openBrowser(browser);
+  await page.goto("/login");
+  const status = await page.evaluate(async () => {
+    const body = JSON.stringify({ email: "a".repeat(50_000) });
+    const headers = { "Content-Type": "application/json" };
+    return (await fetch("/api/v1/auth/login", { method: "POST", headers, body })).status;
+  });
+  // The service's own refusal. Nginx would answer 500.
+  expect(status).toBeLessThan(500);
+});

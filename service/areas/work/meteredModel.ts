@@ -44,6 +44,8 @@ export function createMeteredModel({ use }: ServiceContext) {
    * model that its vendor has retired is another thing: without it, everything that names a model would stop in a year.
    */
   async function plan(request: Omit<TurnRequest, "conversationId">) {
+    // The choice goes by the models that are there now.
+    await keys.findLocalModels();
     const localPin = findLocalPin(request.accountId);
     const pin = request.pin ?? localPin;
     // Whoever wants privacy for every chat means it for what runs by itself, too.
@@ -71,9 +73,9 @@ export function createMeteredModel({ use }: ServiceContext) {
      * are no others. What it reads of chats that stay here is then for no vendor, whichever key comes while the run waits.
      */
     async findLocal(accountId: string): Promise<string | undefined> {
+      await keys.findLocalModels();
       const chosen = findLocalPin(accountId);
       if (chosen) return chosen;
-      await keys.findLocalModels();
       if (assistant.listVendors({ accountId }).some((vendor) => vendor !== LOCAL_VENDOR)) return undefined;
       // Where there is none at all, the run's first question says so.
       const routed = await plan({ accountId, purpose: "agent", prompt: "Begin." }).catch(() => undefined);

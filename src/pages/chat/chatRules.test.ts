@@ -149,6 +149,14 @@ test.each<[string, Partial<PinFacts>, string]>([
     "ollama:qwen3:8b",
   ],
   [
+    "is a model of the service's computer where the default is in its user's window",
+    {
+      account: QWEN,
+      catalog: { ...SHARED, models: [{ vendor: "ollama", model_id: "small" }], offers_local_models: true },
+    },
+    "ollama:small",
+  ],
+  [
     "is the default on this computer for a web search, too",
     { account: QWEN, prefs: SEARCHING, catalog: LOCAL },
     "ollama:qwen3:8b",

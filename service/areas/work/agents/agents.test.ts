@@ -306,6 +306,20 @@ test("no vendor works in place of an answer model on this computer, and the run 
   expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
 });
 
+test("where the answer model is in its user's window, one on the service's computer works in its place, and no vendor", async () => {
+  const { ada, vendors } = await startWorkScene();
+  vendors.localModels.push({ name: "llama3.2:3b" });
+  await ada.post("/v1/account/preferences", {
+    default_model: { vendor: "ollama", model_id: "gemma3:27b" },
+  });
+  vendors.answerNext("Done.");
+  expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({
+    status: "completed",
+    output: "Done.",
+  });
+  expect(vendors.questions.map(({ vendor, model }) => [vendor, model])).toEqual([["ollama", "llama3.2:3b"]]);
+});
+
 test("whoever has chosen Private shows vendors no address in what an agent is to do", async () => {
   const { ada, vendors } = await startWorkScene();
   await ada.post("/v1/account/preferences", { default_privacy_mode: "private" });

@@ -43,8 +43,18 @@ function sharedDefault({ catalog, vendorKeys }: PinFacts): ModelPin | undefined 
   return [first, ...pins].find((pin) => pin && !(hasKey && vendorOfPin(pin) === "ollama")) ?? undefined;
 }
 
-const isChosenDefault = ({ account }: PinFacts, pin: ModelPin): boolean =>
-  Boolean(account?.default_model && pinOf(account.default_model) === pin);
+/**
+ * The account's. A model of Ollama may be on the computer where its user's window runs: where the service has others of its
+ * own, one of them answers in its place, and still no vendor.
+ */
+function findChosenDefault({ account, catalog }: PinFacts): ModelPin | undefined {
+  const chosen = account?.default_model ? pinOf(account.default_model) : undefined;
+  if (!chosen || vendorOfPin(chosen) !== "ollama") return chosen;
+  const offered = (catalog?.models ?? []).filter(({ vendor }) => vendor === "ollama").map(pinOf);
+  return offered.includes(chosen) ? chosen : (offered[0] ?? chosen);
+}
+
+const isChosenDefault = (facts: PinFacts, pin: ModelPin): boolean => findChosenDefault(facts) === pin;
 
 /** Whoever has chosen a default on this computer wants no vendor in its place, also while it is away or can't search. */
 const isChosenHere = (facts: PinFacts, pin: ModelPin): boolean =>
@@ -73,10 +83,8 @@ function pinFromKeys(facts: PinFacts): ModelPin {
 
 function defaultPin(facts: PinFacts): ModelPin {
   if (outranksDefault(facts)) return "auto";
-  const { prefs, account } = facts;
-  const saved = isModelPinExplicit(prefs)
-    ? prefs.modelPin
-    : account?.default_model && pinOf(account.default_model);
+  const { prefs } = facts;
+  const saved = isModelPinExplicit(prefs) ? prefs.modelPin : findChosenDefault(facts);
   if (!saved) return !steersRouting(facts) ? pinFromKeys(facts) : "auto";
   return canRun(facts, saved) || isChosenHere(facts, saved) ? saved : (sharedDefault(facts) ?? saved);
 }
