@@ -378,6 +378,14 @@ test("of two sources that disagree, none holds for the day on which it was added
   expect(text).toContain("none holds because of that day");
 });
 
+test("the rows of a price list go along with the names of its columns", async () => {
+  const screws = Array.from({ length: 150 }, (_, at) => `Screw ${at} | ${at}.10 | ${at}.90`);
+  const rows = ["Article | We pay | Customers pay", ...screws, "Kitchen", "Copper kettle | 31.10 | 58.90"];
+  await ada.post("/v1/sources", { type: "text", title: "Prices", content: rows.join("\n") });
+  const { text } = await retrieve("What does the copper kettle cost?");
+  expect(text).toMatch(/We pay \| Customers pay.*…\n.*Copper kettle \| 31\.10 \| 58\.90/s);
+});
+
 test.each([
   ["Jeżdżę skodą fabią.", "Kupiłam toyotę yaris.", "Jakim autem jeżdżę?"],
   ["Ich fahre einen alten Passat.", "Wir haben einen Kia Niro gekauft.", "Was verbraucht mein alter Passat?"],

@@ -30,6 +30,7 @@ import { createSources } from "../sources/sources.ts";
 import { createNamedElsewhere } from "./namedElsewhere.ts";
 import { choosePlaces, type QuotedTurns, readTurns, type WantedTurns } from "./quotedTurns.ts";
 import { createSensitiveChats } from "./sensitiveChats.ts";
+import { listTableHeads, withHeads } from "./tableHeads.ts";
 import { createTextIndex, groupOf, kindOf, type RecallKind } from "./textIndex.ts";
 
 export interface Recalled {
@@ -52,6 +53,8 @@ interface StoredText extends Pick<Recalled, "saidAt" | "begunAt"> {
   readonly title: string;
   readonly projectId: string | null;
   readonly passages: readonly string[];
+  /** Of a source: for each passage, those that begin its table. */
+  readonly heads?: readonly (readonly number[])[];
   readonly conversation?: QuotedConversation;
 }
 
@@ -182,8 +185,11 @@ export function createRecall({ db, now, use }: ServiceContext) {
     if (!row) return undefined;
     const { title, project_id: projectId } = row;
     const head = { title: title || UNTITLED, projectId };
-    if ("url" in row)
-      return { ...head, saidAt: row.ingested_at ?? 0, passages: splitPassages([sources.textOf(row) ?? ""]) };
+    if ("url" in row) {
+      const content = sources.textOf(row) ?? "";
+      const passages = splitPassages([content]);
+      return { ...head, saidAt: row.ingested_at ?? 0, passages, heads: listTableHeads(content, passages) };
+    }
     if (row.encrypted || !quoted) return undefined;
     const { turns } = quoted;
     head.title = quoted.title || UNTITLED;
@@ -256,7 +262,11 @@ export function createRecall({ db, now, use }: ServiceContext) {
           if (!known.has(id)) unread.push(id);
           return known.get(id)?.passages ?? [];
         };
-        const joined = joinPassages(found, readOnce, characters);
+        const joined = joinPassages(
+          withHeads(found, (id) => known.get(id)?.heads),
+          readOnce,
+          characters,
+        );
         const [next] = unread;
         if (next !== undefined) {
           known.set(next, await open(next));
@@ -476,7 +486,10 @@ export function createRecall({ db, now, use }: ServiceContext) {
         if (stored.conversation) retired ??= retiredWordings.open(accountId, readable);
         const { title, passages } = retired ? leaveOutRetired(retired, stored, new Set(places)) : stored;
         return joinPassages(
-          places.map((at) => ({ id, at })),
+          withHeads(
+            places.map((at) => ({ id, at })),
+            () => stored.heads,
+          ),
           () => passages,
           MEMORY_CHARACTERS,
         ).map(({ text }) => ({
