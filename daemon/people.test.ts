@@ -80,6 +80,7 @@ test("what a model makes of a room stands among its notes", async () => {
   await daemon.client.request("SET_PRIVACY_SETTINGS", { cloudMode: "private" });
   const extractAgain = () => window.synthesizeRoom({ roomId, operation: "decisions" });
   await expect(extractAgain()).rejects.toThrow("no new decision");
+  expect(daemon.questions.at(-1)?.raw).toContain("<found-4>");
   expect(daemon.questions.at(-1)?.raw).not.toContain(signature);
   daemon.answerWith(() => "I can't help with that.");
   await expect(extractAgain()).rejects.toThrow("could not be read");

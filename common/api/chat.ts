@@ -85,6 +85,9 @@ const contextFields = {
 /** By this, "GET /v1/orchestrate/turns/:id/usage" tells what the models have used, should the reply be lost. */
 export const turnId = z.uuid().optional();
 
+/** The contact details that the device has replaced in a Smart chat, by their placeholders. No model is told them. */
+export const standIns = z.record(name, z.string().max(1_000)).optional();
+
 /** The files of a question, and those of earlier ones that it needs. */
 export const attachments = z
   .array(
@@ -135,8 +138,7 @@ export const turnBody = z
     redacted_instructions: z.record(name, z.string().max(MAX_PROMPT_LENGTH)).optional(),
     /** Of the words that the device has replaced in the prompt, those that a blocking rule of the account names. */
     hidden_words: z.array(z.string().max(1_000)).max(100).optional(),
-    /** The contact details that the device has replaced in a Smart chat, by their placeholders. No model is told them. */
-    stand_ins: z.record(name, z.string().max(1_000)).optional(),
+    stand_ins: standIns,
     compact: z.boolean().optional(),
     attachment_memory: z.boolean().optional(),
     retain_attachments: z.boolean().optional(),

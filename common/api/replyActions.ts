@@ -46,7 +46,8 @@ export const replyActionsApi = {
   "POST /v1/chat/reformat": {
     access: "account",
     body: rewriteBody,
-    reply: reply<{ rewritten: string; usage?: Usage }>(),
+    /** The next rewrite goes on from this one if it names its `message_id`. */
+    reply: reply<{ rewritten: string; message_id?: string; usage?: Usage }>(),
   },
   "POST /v1/telemetry/feedback": {
     access: "account",

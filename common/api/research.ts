@@ -9,6 +9,7 @@ import {
   PROMPT_BODY_BYTES,
   promptOptions,
   promptText,
+  standIns,
   turnId,
 } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
@@ -26,6 +27,7 @@ const researchBody = z.object({
   web_search: z.boolean().default(false),
   /** Those of the question that it answers: whoever checks it is told the same of memory, sources and earlier files. */
   prompt_options: promptOptions.optional(),
+  stand_ins: standIns,
   turn_id: turnId,
   /** Null leaves the choice of a model to the service. */
   models: z.array(name.nullable()).max(5).default([]),

@@ -90,8 +90,13 @@ const OTHER_ID_WORDS = anyOf(
   String.raw`ταυτ[όο]τητ[άα]|t\.c\.|ת\. ?ז(?!\p{L})|(?:číslo op|αδτ)(?!\p{L})|${BEGINS}(?:tc(?=(?:['’]\p{L}{1,4})?(?: (?:no|num)\p{L}{0,6})?\.?:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|taj(?=[ -]?sz[aá]m|:? \d{3} ?\d{3} ?\d{3}(?!\d))|(?:nik|инн|іпн)(?!\p{L}))`,
 );
 
+/**
+ * "CPR on 12/03/2025", "National Insurance for 2025/26": a day, a month or a year is nobody's number. Those of Belgium begin
+ * with a day, and go on.
+ */
+const ONLY_DATE = String.raw`(?:${SOME_DATE}|\d\d?[./-]20\d\d|(?:19|20)\d\d[./-](?:19|20)?\d\d)(?![./-]?\d| \d{3}[ .]?\d)`;
 /** Digits with the usual signs between them, and at most a few letters at either end. */
-const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,3}[ -]?)?\d(?:[ ./-]?\d|[A-Z]){5,17}(?:[ -]?[A-Z])?)`;
+const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,3}[ -]?)?(?!${ONLY_DATE})\d(?:[ ./-]?\d|[A-Z]){5,17}(?:[ -]?[A-Z])?)`;
 
 /** Czech and Slovak: a date of birth, with 50 more in a woman's month, and as a whole a multiple of 11. */
 const BIRTH_NUMBER =

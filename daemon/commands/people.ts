@@ -33,7 +33,10 @@ export const people = ((services) => {
     if (operation === "decisions") {
       // In Private mode a vendor learns nobody's name from Corvane.
       const isPrivate = services.privacy.settings().cloudMode === "private";
-      const signed = notes.map((note) => signNote(isPrivate ? { ...note, authorName: "a member" } : note));
+      const signed = notes.map((note) => ({
+        kind: note.kind,
+        content: signNote(isPrivate ? { ...note, authorName: "a member" } : note),
+      }));
       const isKnown = (decision: string) =>
         notes.some(({ kind, content }) => kind === "decision" && content === decision);
       const contents = (await synthesis.decisions(signed, signal)).filter((decision) => !isKnown(decision));

@@ -78,13 +78,15 @@ export function createAccountProjects(options: {
    * Questions go by the copy, and over a slow line no new list may come: what the account has taken holds here at once. A list
    * that was asked for before would bring back what stood there.
    */
-  function changeCopy(change: (project: Project) => Partial<Project>): void {
+  function changeCopy(change: (projects: readonly Project[]) => readonly Project[]): void {
     answers.dropEarlier();
     const { projects, ...copy } = documents.get(COPY, NONE);
-    const changed = projects.map((project) => ({ ...project, ...change(project) }));
-    documents.set(COPY, { ...copy, projects: changed });
+    documents.set(COPY, { ...copy, projects: change(projects) });
   }
-  const activateHere = (id?: string): void => changeCopy((project) => ({ active: project.id === id }));
+  const activateHere = (id?: string): void =>
+    changeCopy((projects) => projects.map((project) => ({ ...project, active: project.id === id })));
+  const dropHere = (id: string): void =>
+    changeCopy((projects) => projects.filter((project) => project.id !== id));
   const { ask, askToAdd } = accountService;
 
   return {
@@ -92,22 +94,22 @@ export function createAccountProjects(options: {
     forget,
     /** A chat may ask before any list has shown that the session ended with the last daemon. */
     copy: (): Copy => (session.isSignedOut() ? NONE : documents.get(COPY, NONE)),
-    create: async (fields: ProjectFields) =>
-      cutText(
-        (
-          await thenRefresh(
-            askToAdd("POST /v1/projects", { body: { ...bodyOf(fields), title: fields.title } }),
-          )
-        ).project?.id,
-        64,
-      ),
+    async create(fields: ProjectFields): Promise<string> {
+      const body = { ...bodyOf(fields), title: fields.title };
+      const made = projectOf((await askToAdd("POST /v1/projects", { body })).project);
+      changeCopy((projects) => [made, ...projects.filter(({ id }) => id !== made.id)]);
+      await refresh();
+      return made.id;
+    },
     /** The copy goes along, so that what was changed elsewhere meanwhile stays. */
     async update(id: string, changes: Partial<ProjectFields>) {
       const known = documents.get(COPY, NONE).projects.find((project) => project.id === id);
       const body = { ...bodyOf(changes), ...(known && { base: bodyOf(known) }) };
       try {
         await ask("PATCH /v1/projects/:id", { params: { id }, body });
-        changeCopy((project) => (project.id === id ? changes : {}));
+        changeCopy((projects) =>
+          projects.map((project) => (project.id === id ? { ...project, ...changes } : project)),
+        );
       } finally {
         await refresh();
       }
@@ -117,6 +119,7 @@ export function createAccountProjects(options: {
     deactivate: () => thenRefresh(ask("POST /v1/projects/deactivate").then(() => activateHere())),
     /** Chooses a project, or none, on this computer alone. The next answer of the account puts its own choice in place. */
     activateHere,
-    remove: (id: string) => thenRefresh(ask("DELETE /v1/projects/:id", { params: { id } })),
+    remove: (id: string) =>
+      thenRefresh(ask("DELETE /v1/projects/:id", { params: { id } }).then(() => dropHere(id))),
   };
 }

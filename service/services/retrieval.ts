@@ -104,10 +104,14 @@ const DELETED =
 const HEADINGS = { source: "Source", conversation: "Earlier conversation" };
 /** A model would take the part for the whole, and add up a table's first rows alone. */
 const PART_HEADING = "Only parts of a longer source";
-/** Else an old paper that was added today would win over a new one, and be cited as today's. */
+/**
+ * Else an old paper that was added today would win over a new one, and be cited as today's. And last month's price would win
+ * over the list that was read anew, if the chat that tells it has gone on since.
+ */
 const OF_SOURCES =
   "The day of a source is the one on which the user added it, and tells nothing of its age. Where sources disagree, none " +
-  "holds because of that day: say what each of them says and name it, unless one is plainly a later version of another.";
+  "holds because of that day: say what each of them says and name it, unless one is plainly a later version of another. " +
+  "An earlier answer never holds over a source, whatever their days: it may come from an older version of it.";
 
 const estimateTokens = (text: string) => Math.ceil(text.length / 4);
 const hasAny = (messages: readonly SaidMessage[], terms: readonly string[]) =>

@@ -85,7 +85,7 @@ test("a project whose first answer was lost on the way is there once when its us
   expect((await browser.get("/v1/projects")).body.projects).toMatchObject([{ id }]);
 });
 
-test("a project that is chosen, changed or left is so at once, also where the list that follows does not arrive", async () => {
+test("a project that is made, chosen, changed, left or deleted is so at once, also where the list that follows does not arrive", async () => {
   const { daemon, browser, line } = await startComputer(startService());
   let areListsLost = false;
   const origin = await startLossyWay(
@@ -105,6 +105,12 @@ test("a project that is chosen, changed or left is so at once, also where the li
     await window.update({ id: taxes.id, systemPrompt });
   expect(await readActive()).toMatchObject({ systemPrompt: "Round down." });
   await window.deactivate({ id: taxes.id });
+  expect(await readActive()).toBeUndefined();
+
+  const kites = await window.create({ title: "Kites" });
+  await window.activate({ id: kites.id });
+  expect(await readActive()).toMatchObject({ title: "Kites" });
+  await window.remove({ id: kites.id });
   expect(await readActive()).toBeUndefined();
 });
 

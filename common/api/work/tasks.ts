@@ -59,6 +59,8 @@ export interface WorkItemDetails {
   readonly is_from_outside?: boolean;
   /** An agent on one of the reader's own computers does it now. */
   readonly is_on_computer?: boolean;
+  /** It is given to a person by a name that nobody has who sees it, so nobody is told. */
+  readonly is_person_unknown?: boolean;
 }
 
 export interface WorkQuote {
@@ -252,7 +254,11 @@ export const tasksApi = {
     reply: itemReply,
   },
   "GET /v1/work-management/items/:itemId": { access, reply: reply<WorkItemDetails>() },
-  "PATCH /v1/work-management/items/:itemId": { access, body: itemChange, reply: itemReply },
+  "PATCH /v1/work-management/items/:itemId": {
+    access,
+    body: itemChange,
+    reply: reply<Pick<WorkItemDetails, "item" | "is_person_unknown">>(),
+  },
   "DELETE /v1/work-management/items/:itemId": { access, reply: emptyReply },
   /** Those of the last seven days in a team's project. */
   "GET /v1/work-management/projects/:projectId/deleted-items": {

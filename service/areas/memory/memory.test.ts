@@ -376,6 +376,8 @@ test("of two sources that disagree, none holds for the day on which it was added
   const headings = [...text.matchAll(/\[Source, added on [\d-]+: (.+)\]/g)].map(([, title]) => title);
   expect(headings.sort()).toEqual(["Berg 2023", "Miller 2011"]);
   expect(text).toContain("none holds because of that day");
+  // It may come from an older version, and its chat has gone on since.
+  expect(text).toContain("An earlier answer never holds over a source");
 });
 
 test("the rows of a price list go along with the names of its columns", async () => {

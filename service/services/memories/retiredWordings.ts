@@ -16,6 +16,7 @@ import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createLocalConversations } from "../conversations/localConversations.ts";
 import { createSensitiveChats } from "../recall/sensitiveChats.ts";
+import { createTeamMemory, NOTED } from "../teams/teamMemory.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
 import {
@@ -75,7 +76,24 @@ function toTraces(fact: RetiredFact, key: string): RetiredFact {
 export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
   const [localConversations, sensitiveChats] = [use(createLocalConversations), use(createSensitiveChats)];
-  const topicPolicies = use(createTopicPolicies);
+  const [topicPolicies, teamMemory] = [use(createTopicPolicies), use(createTeamMemory)];
+
+  /**
+   * The words of what each team notes at present, hashed as traces are. A note is changed by removing it and adding it anew:
+   * what both say still holds, and keeps no chat out.
+   */
+  function createNotedWords() {
+    const known = new Map<string, ReadonlySet<string>>();
+    return ({ scope_type, scope_id }: MemoryRow): ReadonlySet<string> => {
+      const earlier = known.get(scope_id);
+      if (earlier) return earlier;
+      const notes = scope_type === "team" ? teamMemory.list(scope_id) : [];
+      const said = readTurn({ question: notes.map(({ content }) => content).join("\n"), answer: "" });
+      const noted = said.wordsUnder(store.traceKeyOf(scope_id)).question;
+      known.set(scope_id, noted);
+      return noted;
+    };
+  }
 
   /** When the wording no longer stood there, or its memory no longer held. */
   function endOf(wording: string, states: readonly DatedState[], texts: readonly string[]): number | null {
@@ -85,15 +103,25 @@ export function createRetiredWordings({ use }: ServiceContext) {
   }
 
   /** Without the wordings that a memory had where the account may not read. */
-  function listRetired(row: MemoryRow, isInForce: boolean, all: readonly Scope[]): RetiredFact[] {
+  function listRetired(
+    row: MemoryRow,
+    isInForce: boolean,
+    all: readonly Scope[],
+    notedWords: ReturnType<typeof createNotedWords>,
+  ): RetiredFact[] {
     const state = store.stateOf(row);
     if (state.remains) {
       const { traces, saidIn } = state.remains;
       const fact = { wording: "", present: "", said_in: [...saidIn], until: row.updated_at };
       const key = store.traceKeyOf(row.scope_id);
-      return traces.flatMap(({ scopeId = row.scope_id, figures: _, ...trace }) =>
-        all.some(({ id }) => id === scopeId) ? { ...fact, erased: { ...trace, key } } : [],
-      );
+      const noted = notedWords(row);
+      return traces.flatMap(({ scopeId = row.scope_id, ...trace }) => {
+        const names = trace.names.filter((name) => !noted.has(name));
+        const terms = names.length > 0 ? trace.terms : [];
+        // Colleagues' chats tell much else of the same client: only a turn with all words of a removed note states it.
+        const erased = { terms, names: state.authority === NOTED ? [] : names, key };
+        return all.some(({ id }) => id === scopeId) ? { ...fact, erased } : [];
+      });
     }
     const states = store.listStates(row);
     const present = isInForce ? textOfMemory(state) : "";
@@ -114,6 +142,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
   /** Makes each memory's tests once for a question, however many conversations are quoted. */
   function createTests(all: readonly Scope[], readable: readonly Scope[]): Retired["listTests"] {
     const known = new Map<string, readonly Test[]>();
+    const notedWords = createNotedWords();
     let room = MOST_COMPARED_BYTES;
     /** What is too long leaves the room to the others. */
     function takeRoom(bytes: number): boolean {
@@ -123,7 +152,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
     }
     function listOf(row: MemoryRow, isInForce: boolean): Test[] {
       if (row.status === "pending_review" || !takeRoom(store.sumHistory(row))) return [];
-      return listRetired(row, isInForce, all).flatMap((fact) =>
+      return listRetired(row, isInForce, all, notedWords).flatMap((fact) =>
         takeRoom(BYTES_FOR_CHARACTER * (fact.wording.length + fact.present.length))
           ? { id: row.id, isStatedIn: detectStatement(fact) }
           : [],
@@ -241,16 +270,20 @@ export function createRetiredWordings({ use }: ServiceContext) {
         .listRevised(all)
         .map((memory) => ({ ...memory, isHeldBack: heldBack.has(memory.id) }));
       const never = topicPolicies.listNever(accountId).map(({ topic }) => topic);
-      const revision = hash("sha256", JSON.stringify([revised, sensitiveChats.describe(accountId), never]));
+      const notes = all.flatMap(({ type, id }) => (type === "team" ? teamMemory.list(id) : []));
+      const noteIds = notes.map(({ id }) => id);
+      const present = [revised, sensitiveChats.describe(accountId), never, noteIds];
+      const revision = hash("sha256", JSON.stringify(present));
       if (revision === known) return { facts: [], sensitive_chats: [], revision };
       const facts: RetiredFact[] = never.map((topic) => ({
         ...{ wording: "", present: "", said_in: [], until: null },
         topic,
       }));
+      const notedWords = createNotedWords();
       const yieldIfDue = createYielder();
       for (const { id, isInForce, isHeldBack } of revised) {
         for (const row of search.findAnyByIds(all, [id]))
-          for (const fact of listRetired(row, isInForce === 1, all)) {
+          for (const fact of listRetired(row, isInForce === 1, all, notedWords)) {
             const told = row.scope_type === "project" ? toTraces(fact, key) : fact;
             facts.push({ ...told, ...(isHeldBack && { is_held_back: true }) });
           }

@@ -12,6 +12,8 @@ import { createMemoryStore } from "../memories/store.ts";
 import { createAccountPeople } from "../people.ts";
 
 const MAX_FACTS = 100;
+/** The authority of what is left of a removed note. */
+export const NOTED = "team_note";
 
 export function createTeamMemory({ db, now, use }: ServiceContext) {
   const [encryption, memories] = [use(createEncryption), use(createMemoryStore)];
@@ -55,7 +57,7 @@ export function createTeamMemory({ db, now, use }: ServiceContext) {
       saidAt: now(),
       sensitive: false,
       sourceTool: "web",
-      authority: "user_assertion",
+      authority: NOTED,
       trust: 1,
       status: "active",
       pinned: false,

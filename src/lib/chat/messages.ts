@@ -98,6 +98,8 @@ export interface ChatMessage extends ReplyDetails {
   _sentAt?: string;
   _receivedAt?: string;
   _rewritten?: string;
+  /** By which the service knows that version, for the next rewrite. */
+  rewritten_id?: string | undefined;
   /** The privacy mode that the message was sent or received in; history keeps only `private`. */
   _privacy?: PrivacyMode;
   /** The text that was really sent or received, with its placeholders. */

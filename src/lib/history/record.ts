@@ -94,6 +94,7 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "later" |
   canceled: "truthy",
 
   message_id: "page",
+  rewritten_id: "page",
   summary: "page",
   may_ask_several: "page",
   alternate_costs: "page",

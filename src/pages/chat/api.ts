@@ -127,6 +127,7 @@ export const checkAnswer = (
     answer: { text: string; model: ModelPin };
     web_search: boolean;
     prompt_options: PromptOptions;
+    stand_ins: OrchestrateRequest["stand_ins"];
     /** For `getTurnUsage`. */
     turn_id: string;
   },

@@ -205,6 +205,23 @@ describe("the advanced composer", () => {
     await screen.findByText("Brief.");
   });
 
+  test("a second rewrite goes on from the first one", async () => {
+    chat.open();
+    await chat.ask("Answer my customer. [[say: A long and chatty letter.]]");
+    for (const [wish, text] of [
+      ["Shorter", "A brief letter."],
+      ["More professional", "A brief and polite letter."],
+    ] as const) {
+      await press(/^Rewrite/);
+      await press(wish);
+      await screen.findByText(/out · est\./);
+      chat.vendors.answerNext(text);
+      await press("Rewrite");
+      await screen.findByText(text);
+    }
+    expect(chat.vendors.questions.at(-1)?.turns).toMatchObject([{ content: "A brief letter." }]);
+  });
+
   test("a chat stays in its project when the projects could not be loaded", async () => {
     const { body } = await chat.account.post("/v1/projects", { title: "Farm" });
     await projectsStore.getState().load();

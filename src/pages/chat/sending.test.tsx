@@ -1170,6 +1170,19 @@ describe("sending", () => {
     expect(chat.vendors.questions.at(-1)?.turns[1]?.content).toMatch(/^Call me: \[PHONE_\d+\]$/);
   });
 
+  test("who checks an answer knows a number in a memory by the name that it has in the answer", async () => {
+    localStorage.setItem("dw_verify_mode", "1");
+    await remember(chat.account, "My mobile number is +44 7700 900456");
+    chat.open();
+    chat.vendors.answerNext("Call me: [PHONE_NUMBER_1]");
+    await chat.ask("What is my mobile number?");
+    await screen.findByText("Could not be checked");
+    const checks = chat.vendors.questions.slice(1).map(({ raw }) => raw);
+    expect(checks.join()).not.toContain("900456");
+    const [, phone = "none"] = /mobile number is (\[PHONE_\d+\])/.exec(checks[0] ?? "") ?? [];
+    expect(checks.join()).toContain(`Call me: ${phone}`);
+  });
+
   test("an address that the shield has replaced stands in the answer while it is written", async () => {
     chat.open();
     await chat.ask("Write to mara@example.org");

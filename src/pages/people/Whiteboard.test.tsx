@@ -115,3 +115,11 @@ test("the owner looks at what others have deleted, and restores it", async () =>
   await expect.poll(async () => (await account.get(`/v1/whiteboards/${id}`)).body.blocks).toEqual([data]);
   await expect.poll(() => screen.queryByRole("dialog")).toBeNull();
 });
+
+test("whoever copies a whiteboard's link reads that it lets in nobody without an account", async () => {
+  const { account } = await startTestService();
+  const { id } = (await account.post("/v1/whiteboards", { title: "Tide" })).body;
+  renderPage(<Whiteboard />, { at: `/${id}`, path: ":id" });
+  await press("Invite");
+  await screen.findByText(/^It is for somebody who has an account here/);
+});

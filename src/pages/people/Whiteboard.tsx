@@ -143,6 +143,10 @@ function OpenWhiteboard({ id }: { id: string }) {
             }
           >
             Invite link (24h, single-use): <code className="people-text">{inviteLink}</code>
+            <p className="note">
+              It is for somebody who has an account here. Whoever has none needs an invitation by mail: choose
+              Invite beside this whiteboard in <Link to="/app/whiteboards">your list</Link>.
+            </p>
           </Notice>
         )}
       </div>

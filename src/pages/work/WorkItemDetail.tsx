@@ -26,7 +26,14 @@ import { WorkAttachmentsPanel } from "./tasks/item/WorkAttachmentsPanel.tsx";
 import { WorkRunPanel } from "./tasks/item/WorkRunPanel.tsx";
 import { LoadError } from "./tasks/LoadError.tsx";
 import { useProjectChanges } from "./tasks/useProjectChanges.ts";
-import { isRevisionConflict, labelOf, WORK_STATUSES, workErrorMessage, workPath } from "./tasks/workItems.ts";
+import {
+  isRevisionConflict,
+  labelOf,
+  personOf,
+  WORK_STATUSES,
+  workErrorMessage,
+  workPath,
+} from "./tasks/workItems.ts";
 import { useMayWrite } from "./WritersOnly.tsx";
 
 function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkItemDetails> }) {
@@ -63,7 +70,7 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
     changing.run(async () => {
       setNotice("");
       const changed = await send();
-      task.setData((current) => ({ ...current, item: changed.item }));
+      task.setData((current) => ({ ...current, ...changed }));
       setConflict(false);
       setNotice(done);
     });
@@ -130,6 +137,18 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
               <li key={id}>{title}</li>
             ))}
           </ul>
+        </Notice>
+      )}
+      {mayWrite && details.is_person_unknown && (
+        <Notice kind="warning" role="status">
+          {details.is_team_task ? (
+            `“${personOf(item)}” is nobody's address or @handle in your team, so nobody hears of this task.`
+          ) : (
+            <>
+              “{personOf(item)}” can't see this task: only you see this project. One for several people is
+              made on the <Link to="/app/team">Team page</Link>, under Projects.
+            </>
+          )}
         </Notice>
       )}
       {mayWrite ? (

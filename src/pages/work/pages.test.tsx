@@ -578,6 +578,19 @@ test("a task that a person has done is checked and accepted without a word of a 
   expect(screen.queryByText(/The run finished/)).toBeNull();
 });
 
+test("a task for somebody who can't see it says so once it is saved", async () => {
+  const { openTask } = await startWithTask();
+  openTask();
+  await userEvent.selectOptions(await screen.findByLabelText("Assigned to"), "A person");
+  await press("Save changes");
+  await screen.findByText("Saved.");
+  expect(screen.queryByText(/can't see this task/), "it is the user's own").toBeNull();
+  await userEvent.clear(screen.getByLabelText("Person"));
+  await userEvent.type(screen.getByLabelText("Person"), "ben@example.org");
+  await press("Save changes");
+  await screen.findByText(/ben@example\.org” can't see this task/);
+});
+
 test("a long column begins with twenty tasks", async () => {
   const { account, item, openBoard } = await startWithTask();
   for (let count = 0; count < 29; count++)

@@ -1,4 +1,5 @@
 /** What a user does with an answer: rewrites it, rates it, or follows a hint. */
+import { randomUUID } from "node:crypto";
 import { type RewriteBody, replyActionsApi } from "#common/api/replyActions.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
@@ -86,7 +87,15 @@ export default defineRoutes(replyActionsApi, ({ use }) => {
         throw badRequest("Say how to rewrite the answer.");
       const result = requireAnswer(await assistant.ask({ ...readRewrite(account.id, body), signal }));
       const { usage } = result.reply;
-      return { rewritten: withCutNote(result), ...(usage && { usage }) };
+      // Its chat may have been deleted meanwhile.
+      const original = recentAnswers.find(account.id, body.message_id);
+      const id = randomUUID();
+      if (original) recentAnswers.keep(id, { ...original, text: result.text });
+      return {
+        rewritten: withCutNote(result),
+        ...(original && { message_id: id }),
+        ...(usage && { usage }),
+      };
     },
 
     "POST /v1/telemetry/feedback": ({ account, body }) => {

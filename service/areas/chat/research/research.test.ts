@@ -3,6 +3,7 @@ import { DUZADODUDUV_STRATEGY_ID } from "#common/chat/research.ts";
 import type { Candidate, Questions } from "#node/models/askModels.ts";
 import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { type Answer, type ReceivedQuestion, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { remember } from "../../memory/testing/memories.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 import { holdDebate } from "./debate.ts";
 import { synthesise } from "./synthesis.ts";
@@ -276,4 +277,13 @@ test("three reviewers' findings come under their markers; a failed one does not 
     "### Reviewer 2\n<!-- dw-review:major -->\n- This reviewer gave no answer. Google cannot answer at the moment.",
     "### Reviewer 3\n<!-- dw-review:minor -->\n- Not graded by the reviewer: Looks fine.",
   ]);
+});
+
+test("an address in a memory is hidden from who checks an answer, as from who wrote it", async () => {
+  await remember(user, "For the geese, write to mara@example.org.");
+  const answer = { text: "Write to [EMAIL_001].", model: `google:${GEMINI}` };
+  await research({ prompt: "Whom do I write to for the geese?", models: [], answer, prompt_options: {} });
+  const sent = scene.vendors.questions.map(({ raw }) => raw).join();
+  expect(sent).toContain("write to [EMAIL_ADDRESS_1]");
+  expect(sent).not.toContain("mara@example.org");
 });

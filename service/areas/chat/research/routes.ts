@@ -31,6 +31,7 @@ export default defineRoutes(researchApi, ({ use }) => {
         ...(told && {
           layers: told.layers.filter((layer) => MEMORY_LAYERS.includes(layer)),
           retrieval: told.retrieval,
+          standIns: body.stand_ins,
         }),
         accountId: account.id,
         purpose: body.answer ? "verification" : "research",

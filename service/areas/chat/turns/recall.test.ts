@@ -332,6 +332,34 @@ test("a price that was removed from a team's memory does not come back through a
   expect(sent()).not.toContain("480 euros");
 });
 
+test("a team's note that is removed and worded anew keeps out no colleague's chats about the same people", async () => {
+  const [owner, colleague] = [await scene.newUser(), await scene.newUser()];
+  const { team } = (await owner.post("/v1/teams", { name: "Joinery" })).body;
+  scene.cloud.use(createAccountPeople).members.add(team.id, colleague.id, "member");
+  const notes = `/v1/teams/${team.id}/memory`;
+  const change = async (from: string, to: string) => {
+    const { memory } = (await owner.post(notes, { content: from })).body;
+    expect((await owner.delete(`${notes}/${memory.id}`)).status).toBe(200);
+    await owner.post(notes, { content: to });
+  };
+  const chat = (id: string, question: string, answer: string) =>
+    uploadConversation(colleague, { id, question, answer });
+  const order = "What has Oda Halvorsen, our contact at Lindqvist, ordered?";
+  const stack = "What starts our stack of TypeScript and PostgreSQL?";
+  await chat("order", order, "Oda Halvorsen has ordered 30 oak benches.");
+  await chat("call", "How do I reach Oda Halvorsen, our contact at Lindqvist?", "Dial extension 4417.");
+  await chat("stack", stack, "The heron script starts the stack.");
+  const contact = "Oda Halvorsen is our contact at Lindqvist, extension";
+  await change(`${contact} 4417`, `${contact} 4520`);
+  await change("Our stack is TypeScript and PostgreSQL", "Our stack is TypeScript, PostgreSQL and Redis");
+
+  await colleague.ask({ prompt: order });
+  expect(sent()).toContain("oak benches");
+  expect(sent()).not.toContain("extension 4417");
+  await colleague.ask({ prompt: stack });
+  expect(sent()).toContain("heron script");
+});
+
 test("an answer that a vendor's filter has stopped goes along with no question of a later chat", async () => {
   const isQuoted = async (interrupted?: string) => {
     const user = await scene.newUser();

@@ -741,6 +741,23 @@ test.each([
   expect(scene.vendors.learning[0]?.raw).toContain(told);
 });
 
+test("a customer's mail is read with the instructions of the project into which it was pasted", async () => {
+  const user = await scene.newUser();
+  const shop = { title: "Shop", system_prompt: "Answer the mails of my customers." };
+  const { project } = (await user.post("/v1/projects", shop)).body;
+  const mail = "Good morning, I live in Lyon and my son has two cats. Which basket fits?";
+  await user.ask({
+    prompt: mail,
+    session_id: "mail",
+    turn_idx: 0,
+    prompt_options: { project_id: project.id },
+  });
+  await uploadConversation(user, { id: "mail", question: mail, projectId: project.id });
+  scene.vendors.reset();
+  await rest();
+  expect(scene.vendors.learning[0]?.raw).toContain("mails of my customers");
+});
+
 test("a second liking does not contradict the first", async () => {
   const user = await scene.newUser();
   await remember(user, "I like cheese");

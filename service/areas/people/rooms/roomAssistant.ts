@@ -3,7 +3,7 @@
 import type { RoomMode } from "#common/api/people/rooms.ts";
 import { dropInvisible } from "#common/knownTricks.ts";
 import { pickTimeZone } from "#common/preferences.ts";
-import { createRoomSynthesis, isWrittenNote } from "#node/people/roomSynthesis.ts";
+import { createRoomSynthesis, IN_THEIR_LANGUAGE, isWrittenNote } from "#node/people/roomSynthesis.ts";
 import type { Entry, Note, RoomRow } from "#node/people/rooms.ts";
 import { signNote } from "#node/people/signNote.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -36,8 +36,7 @@ const MODE_INSTRUCTIONS = new Map(
     reflection: "The room is looking back: review and summarise.",
   } satisfies Record<Exclude<RoomMode, "chat">, string>),
 );
-const SUMMARISE =
-  "Summarise this room in a few sentences: what it is about, what is settled and what is open.";
+const SUMMARISE = `Summarise this room in a few sentences: what it is about, what is settled and what is open. ${IN_THEIR_LANGUAGE}`;
 
 const NOTES_ARE_SIGNED =
   'Each note begins with its author and its day. What it calls "today" or "tomorrow" counts from that day.';
@@ -156,10 +155,7 @@ export function createRoomAssistant({ use }: ServiceContext) {
       /** Decisions and actions that the room doesn't hold as such yet. */
       async extractOutcomes(): Promise<Note[]> {
         const { decisions, actions } = await readNewest(requireNotes().map(sign), (notes) =>
-          synthesis.outcomes(
-            notes.map(({ content }) => content),
-            asker.signal,
-          ),
+          synthesis.outcomes(notes, asker.signal),
         );
         const known = listRecent();
         return [

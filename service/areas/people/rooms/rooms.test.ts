@@ -63,6 +63,9 @@ test("a model answers, groups and extracts from the room's notes, and an aside l
       contextEntries,
     });
     expect(scene.lastQuestion().raw, action).toContain("Keep the oak floor");
+    // Whoever asks in their own words has chosen the language.
+    const isOwnQuestion = ["ask", "aside"].includes(action);
+    expect(scene.lastQuestion().raw.includes("the language of the notes"), action).toBe(!isOwnQuestion);
   }
   expect(await listTexts()).toEqual([
     "message: Keep the oak floor",
@@ -111,6 +114,20 @@ test("a model reads who wrote each note and when", async () => {
     for (const [author, content] of notes)
       expect(scene.lastQuestion().raw, action).toContain(`${author.email.split("@")[0]}, ${day}: ${content}`);
   }
+});
+
+test("a model that extracts decisions once more is told which ones the room has", async () => {
+  const { user, path } = await openRoom();
+  const extract = async (answer: string) => {
+    scene.vendors.answerNext(answer);
+    await user.post(`${path}/extract-decisions`, { endpoints });
+    return scene.lastQuestion().raw.match(/<(?:note|found)-\d+>/g);
+  };
+  await user.post(`${path}/entries`, { content: "We take oak" });
+  const found = '{"decisions": ["The floor will be oak."], "actions": ["Sand it."]}';
+  expect(await extract(found)).toEqual(["<note-1>"]);
+  await user.post(`${path}/entries`, { content: "Who has a brush?" });
+  expect(await extract('{"decisions": []}')).toEqual(["<note-1>", "<found-2>", "<found-3>", "<note-4>"]);
 });
 
 test("contact details and account numbers in a room reach no vendor, and stand in the answer", async () => {

@@ -41,7 +41,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
   ];
   const [computerRuns, preferences] = [use(createComputerRuns), use(createPreferences)];
   const [longWork, sharedTexts] = [use(createLongWork), use(createSharedTexts)];
-  const [notifications, tellAssignee] = [use(createNotifications), use(createAssignees)];
+  const [notifications, assignees] = [use(createNotifications), use(createAssignees)];
   const [views, groups] = [
     openList<WorkView>("views", 50),
     openList<SavedGroup>("milestones and cycles", 200),
@@ -122,9 +122,12 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       ...(fields.business_status === "ready" && { accepted_at: null }),
     });
     if (changed.assignment.ref !== item.assignment.ref)
-      tellAssignee(accountId, projects.admit(accountId, item.project_id, "read"), changed, "assigned");
+      assignees.tell(accountId, projects.admit(accountId, item.project_id, "read"), changed, "assigned");
     return changed;
   }
+
+  const isPersonUnknown = (accountId: string, item: Item): boolean =>
+    assignees.isUnknown(accountId, projects.admit(accountId, item.project_id, "read"), item);
 
   /** People take back what they have written, and what their own run has told the team. */
   function mayDelete(accountId: string, { project_id }: Item): MayDelete {
@@ -175,11 +178,13 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
         is_team_task: Boolean(projects.find(account.id, item.project_id)?.team_id),
         is_from_outside: items.isImported(item.id),
         is_on_computer: computerRuns.isWorking(account.id, item),
+        is_person_unknown: isPersonUnknown(account.id, item),
       };
     },
-    "PATCH /v1/work-management/items/:itemId": ({ account, params, body }) => ({
-      item: changeItem(account.id, items.admit(account.id, params.itemId, "write"), body),
-    }),
+    "PATCH /v1/work-management/items/:itemId": ({ account, params, body }) => {
+      const item = changeItem(account.id, items.admit(account.id, params.itemId, "write"), body);
+      return { item, is_person_unknown: isPersonUnknown(account.id, item) };
+    },
     "DELETE /v1/work-management/items/:itemId": async ({ account, params }) => {
       const item = items.admit(account.id, params.itemId, "write");
       attempts.requireIdle(item);
@@ -266,7 +271,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       const item = items.admit(account.id, params.itemId, "write");
       sharedTexts.take(account.id, body.body.length);
       notes.addComment(item, body.body, { authorId: account.id });
-      tellAssignee(account.id, projects.admit(account.id, item.project_id, "read"), item, "commented");
+      assignees.tell(account.id, projects.admit(account.id, item.project_id, "read"), item, "commented");
       return {};
     },
     "GET /v1/work-management/items/:itemId/attachments": ({ account, params }) => ({

@@ -514,6 +514,13 @@ test("whoever gets a task is told, also of comments on it, by whichever name the
     { body: "@kim has written about “Feed”.", path },
     { body: "@ada has given you “Feed”.", path },
   ]);
+  for (const [name, isUnknown] of [
+    ["@ben", false],
+    ["Somebody", true],
+  ] as const) {
+    await give(name);
+    expect((await ada.get(`${WORK}/items/${item.id}`)).body.is_person_unknown, name).toBe(isUnknown);
+  }
 });
 
 test("whoever was removed from the team in their quiet hours learns of no task afterwards", async () => {

@@ -102,6 +102,8 @@ const USUAL_SEARCH_MS = 20;
 
 /** What is asked on the chat's page, whose browser hides contact details and account numbers at every level. */
 const CHAT_PURPOSES = ["chat", "strategy"];
+/** Who checks an answer of the chat gets what its question was given. */
+const QUOTING_PURPOSES = [...CHAT_PURPOSES, "verification"];
 
 const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
 
@@ -251,7 +253,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       hide: async (text) => (await hideTexts([{ text, as: "further" }]))[0] ?? "",
       hideTogether: (texts) => hideTexts(texts.map((text) => ({ text, as: "further" }))),
       async hideQuoted(text, said) {
-        if (mode !== "credentials" || !isFromChat) return text;
+        if (mode !== "credentials" || !QUOTING_PURPOSES.includes(turn.purpose)) return text;
         const search = await heavyWork.searchDetails(accountId, "balanced", said);
         for (const one of said)
           for (const { rule, start, end } of search("balanced", one))

@@ -15,6 +15,7 @@ import { createScheduler, type Job } from "../../scheduler.ts";
 import { createFactEngine } from "./factEngine.ts";
 import { createSaidReader } from "./openSaid.ts";
 import { createReadingLog } from "./readingLog.ts";
+import { TASK_LENGTH } from "./said.ts";
 
 const KIND = "rested-chat";
 export const REST_MS = MINUTE_MS;
@@ -68,6 +69,9 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
     const questions = await openSaid(accountId, conversationId, turns);
     // Saved anew meanwhile: that upload calls again.
     if (!questions) return;
+    // Whoever has said once that all mails of a project are to be answered sends them without a word.
+    const home = row.project_id ? projects.find(accountId, row.project_id) : undefined;
+    const standingTask = home?.system_prompt.trim().slice(0, TASK_LENGTH).toWellFormed() || undefined;
     for (const vendor of new Set(questions.map((question) => question.vendor))) {
       if (!isVendorId(vendor)) continue;
       const messages = log.claim(
@@ -88,7 +92,8 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
       try {
         const paidBy = payer?.paidBy;
         const payment = { paidBy, teamId, projectId, pin };
-        await engine.learn({ accountId, vendor, messages, ...payment, signal: closing.signal });
+        const told = messages.map((message) => ({ ...message, task: message.task ?? standingTask }));
+        await engine.learn({ accountId, vendor, messages: told, ...payment, signal: closing.signal });
       } catch (failure) {
         // A vendor that has read them and declined to answer would do so after each later chat, and charge for it.
         if (isDeclinedAtCost(failure)) continue;

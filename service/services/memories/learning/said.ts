@@ -24,7 +24,7 @@ export interface Said {
   readonly task?: string | undefined;
 }
 
-const TASK_LENGTH = 300;
+export const TASK_LENGTH = 300;
 /** Whoever has spoken of these may send texts in which somebody made up says "I". */
 const FICTION = new RegExp(
   `(?<!\\p{L})(?:${[

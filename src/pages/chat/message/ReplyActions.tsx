@@ -29,7 +29,7 @@ export function ReplyActions(props: MessageItemProps) {
   /** Undefined until the panel is first opened; after that it keeps its choices while it is closed. */
   const [rewriting, setRewriting] = useState<boolean>();
   const rewriteButton = useRef<HTMLButtonElement>(null);
-  const rewritableId = props.privacyMode === "smart" ? msg.message_id : undefined;
+  const rewritableId = props.privacyMode === "smart" ? (msg.rewritten_id ?? msg.message_id) : undefined;
   return (
     <>
       <div className="reply__actions" aria-live="off">

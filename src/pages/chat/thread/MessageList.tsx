@@ -170,10 +170,11 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           isStreaming={Boolean(message._streaming)}
           excludeVendor={vendorToLeaveOut(message)}
           verifying={verifying.includes(id)}
-          onRewrite={({ rewritten, usage }) => {
+          onRewrite={({ rewritten, message_id, usage }) => {
             if (rewritten)
               patchMessage(conversation, id, {
                 _rewritten: restorePseudonyms(rewritten, conversation.reversalMap),
+                rewritten_id: message_id,
               });
             if (usage) addCost(conversation, id, usage);
             saveChange(conversation, id);

@@ -95,7 +95,10 @@ const MOST_STAND_INS = 500;
  * The contact details and numbers that this device has replaced in what leaves. They are for the service alone, and only
  * where it gets them with the chat that it saves: nothing that was said in private, and none where it can't read the chat.
  */
-function listStandIns({ conversation, plan, privacy }: Turn, { prompt, context }: OutboundTexts) {
+export function listStandIns(
+  { conversation, plan, privacy }: Turn,
+  { prompt, context }: Pick<OutboundTexts, "prompt" | "context">,
+) {
   if (privacy !== "smart" || !plan.saveHistory || isHistoryEncrypted()) return undefined;
   const sent = [prompt, ...context.map(({ content }) => content)].join("\n").match(PLACEHOLDER);
   const open = conversation.getState().messages.filter(({ _privacy }) => _privacy !== "private");

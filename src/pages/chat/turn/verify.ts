@@ -15,7 +15,7 @@ import type { ChatPage } from "../state/page.ts";
 import { listFilesToResend } from "./earlierFiles.ts";
 import { createRedactor, listContext, listFiles, openRedactor } from "./localStep.ts";
 import { findLostFigures } from "./lostFigures.ts";
-import { promptOptions } from "./request.ts";
+import { listStandIns, promptOptions } from "./request.ts";
 import type { Turn } from "./turn.ts";
 
 /** Puts the originals back into every text of a reply. */
@@ -50,24 +50,27 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
   // Other vendors get no more than the one that answered.
   if (!question?._wireText || !answer?._wireText || !answer.model) return false;
   const checkId = randomId();
-  const check = async (): Promise<VerifyResult> =>
-    checkAnswer(
+  const check = async (): Promise<VerifyResult> => {
+    const prompt = question._wireText as string;
+    const context = await listContext(turn);
+    const text = await openRedactor(turn).messageText(answer, privacy);
+    return checkAnswer(
       {
         ...turn.name(),
         turn_id: checkId,
-        prompt: question._wireText as string,
-        context: await listContext(turn),
+        prompt,
+        context,
         // Of what the service has kept, it adds the texts alone.
         attachments: await listFiles(turn, listFilesToResend(turn, [])),
-        answer: {
-          text: await openRedactor(turn).messageText(answer, privacy),
-          model: answer.model as string,
-        },
+        answer: { text, model: answer.model as string },
         web_search: plan.webSearch,
         prompt_options: promptOptions(turn, ""),
+        // What memory says is then named as it is in the answer.
+        stand_ins: listStandIns(turn, { prompt: `${prompt}\n${text}`, context }),
       },
       { privacyMode: privacy },
     );
+  };
   const result = await showVerifying(conversation, answerId, check).catch(
     (failure): VerifyResult => ({ usage: usageOfFailure(failure) }),
   );
