@@ -153,6 +153,7 @@ export function createServices(options: ServiceOptions): Services {
   });
   const retiredFacts = createRetiredFacts({
     documents,
+    session,
     accountService,
     accountSync,
     isFollowed: async () => !privacy.isLocalOnly() && (await session.status()).authenticated,

@@ -56,9 +56,9 @@ async function runAgent(steps: readonly object[], beforeApproval = async () => {
 }
 const readMemory = (query: string) => ({ tool: "read_context_memory", input: { query } });
 
-async function importRoutine(): Promise<string> {
+async function importRoutine(name = "farm"): Promise<string> {
   const { routine } = await daemon.client.request("IMPORT_ROUTINE", {
-    yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/farm", version: "0.1.0" }
+    yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/${name}", version: "0.1.0" }
 schedule: { cron: "0 9 * * *", timezone: UTC }
 inputs: [{ type: memory, query: "${SUBJECT}" }]
 prompt: What is new?`,
@@ -207,6 +207,34 @@ test("an agent keeps its model and its project while its user goes on with other
   await selectLocal();
   await ask({ prompt: `What of ${CANARY}?` });
   expect(daemon.questions.at(-1)?.raw).not.toContain(`${CANARY} again`);
+});
+
+test("a routine that waits for its model on this computer goes to no vendor that is selected meanwhile", async () => {
+  daemon.localModels.push({ name: LOCAL.modelId });
+  await daemon.connect("openai");
+  await models().list();
+  await selectLocal();
+  const ids = [await importRoutine("farm"), await importRoutine("mill")];
+  await daemon.signIn();
+  await ask({ prompt: SECRET, contextEnabled: false });
+  const before = daemon.questions.length;
+
+  let finish = () => {};
+  const holdUntil = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  daemon.answerNext({ text: "Nothing.", holdUntil });
+  const runs = ids.map((id) => daemon.client.request("RUN_ROUTINE_NOW", { id }));
+  // One of them has asked, and the other one waits for its turn.
+  await vi.waitFor(async () => {
+    for (const id of ids)
+      expect((await daemon.client.request("GET_ROUTINE", { id })).routine).toMatchObject({ running: true });
+    expect(daemon.questions).toHaveLength(before + 1);
+  });
+  await models().select({ vendor: "openai", modelId: GPT });
+  finish();
+  await Promise.all(runs);
+  expect(daemon.questions.slice(before).map(({ vendor }) => vendor)).toEqual(["ollama", "ollama"]);
 });
 
 test("an agent's vendor gets nothing that a stand-in on this computer has looked up", async () => {

@@ -10,6 +10,7 @@ import { sumBy } from "#common/figures.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { sharePending } from "#node/queue.ts";
+import { findSubjects } from "#node/recall/followUps.ts";
 import { type Found, joinPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
 import { splitWords } from "#node/recall/splitWords.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
@@ -53,9 +54,6 @@ interface KnownFile extends FileName {
 const CHARACTERS = 3_600;
 /** Of those that the question names, which is about all that they hold. */
 const NAMED_CHARACTERS = 24_000;
-/** A longer question says by itself what it is about. */
-const LONGEST_FOLLOW_UP = 60;
-const FOLLOWED_QUESTIONS = 3;
 /** Tells the model, which would take the part for the whole, and add up a table's first rows alone. */
 const CUT_MARK = "\n[The file is longer. These are parts of it.]";
 /**
@@ -141,16 +139,6 @@ async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
 interface Place {
   readonly above: string;
   readonly folder: string;
-}
-
-/**
- * "And in total?" has no word of the table that it asks about. What was asked right before it names that table, the latest
- * question first.
- */
-function findSubjects(question: string, earlier: readonly Message[]): string[] {
-  if (question.length > LONGEST_FOLLOW_UP) return [];
-  const asked = earlier.filter(({ role }) => role === "user").map(({ content }) => content);
-  return asked.slice(-FOLLOWED_QUESTIONS).reverse();
 }
 
 /** Nothing for files on two disks: they share the root at the most, and the way from there names the user. */

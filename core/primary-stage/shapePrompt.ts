@@ -9,6 +9,7 @@ import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/
 import type { RedactionMode } from "#common/vocabulary.ts";
 import { tellDay, tellEarlierDays } from "#node/models/tellDay.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
+import { isMealChat } from "#node/recall/factKinds.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { ConversationRecall } from "../retrieval/conversationRecall.ts";
@@ -173,6 +174,7 @@ export async function shapeQuestion(
           messages.map(({ content }) => content),
           projectId ?? null,
           staysHere,
+          isMealChat(messages),
         )) ?? []);
   };
   const matches = contextEnabled ? await ask() : [];

@@ -299,6 +299,7 @@ export function createConversationRecall({
     known: readonly string[],
     projectId: string | null | undefined,
     staysHere: boolean,
+    goesOnAboutFood: boolean,
   ): Promise<RetrievalMatch[]> {
     if (!opened) return [];
     const { index, indexing } = opened;
@@ -307,6 +308,7 @@ export function createConversationRecall({
       index.choose({
         groups: [GROUP],
         text: question.slice(-QUESTION_LENGTH),
+        goesOnAboutFood,
         now: Date.now(),
         listWrittenIn: ({ from, to }) => {
           const isOfDays = (turn: TeskConversation) => timeOf(turn) >= from && timeOf(turn) < to;
@@ -335,8 +337,9 @@ export function createConversationRecall({
       known: readonly string[] = [],
       projectId?: string | null,
       staysHere = false,
+      goesOnAboutFood = false,
     ): Promise<RetrievalMatch[]> =>
-      choose(question, known, projectId, staysHere).catch((failure) => {
+      choose(question, known, projectId, staysHere, goesOnAboutFood).catch((failure) => {
         log(`Earlier chats could not be searched: ${messageOf(failure)}`);
         return [];
       }),

@@ -37,7 +37,7 @@ const answeredHereIn = ({ answeredHere }: Args) =>
   isRecord(answeredHere) ? { model: cutText(answeredHere.model, 256) } : undefined;
 
 export const routines = ((services) => {
-  const { db, assistant, actions, history, outgoing, session, privacy, now, log } = services;
+  const { db, assistant, choices, actions, history, outgoing, session, privacy, now, log } = services;
   const createHost = (instructions = "", isOfAccount = false): RoutineHost<Answer> => ({
     async askModel({ answeredHere, ...question }) {
       // As at the service: whoever wants privacy for every chat means it for what runs by itself, too.
@@ -46,6 +46,10 @@ export const routines = ((services) => {
       const ask = () => assistant.askModel({ ...asked, tellsDay: true, mode: "single" });
       const staysHere = asked.localOnly || (await assistant.staysHere({ ...asked, mode: "single" }));
       return staysHere ? askInTurn(ask, asked.signal) : ask();
+    },
+    findLocal() {
+      const selected = choices.selected();
+      return selected?.vendor === "ollama" ? { model: selected.modelId } : undefined;
     },
     findAction: actions.find,
     admitPage: outgoing.admitPage,

@@ -4,6 +4,7 @@ import { asksToForget, HOW_TO_FORGET_IN_WINDOW, NOT_ALL_TOLD } from "#common/mem
 import { estimateTokens } from "#node/models/estimate.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
 import { asksForSelf } from "#node/recall/asksForSelf.ts";
+import { isMealChat } from "#node/recall/factKinds.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import type { Services } from "../services.ts";
 import type { Remembered } from "./accountMemories.ts";
@@ -62,6 +63,7 @@ export async function contextFor(
     question: turn.prompt,
     projectId: project?.id,
     known: turn.messages.map(({ content }) => content),
+    goesOnAboutFood: isMealChat(turn.messages),
     except: pinned.map(({ id }) => id),
     staysHere: turn.staysHere,
   });

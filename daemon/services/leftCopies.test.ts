@@ -27,7 +27,8 @@ test("a sign-out that a full disk has kept from deleting copies deletes them at 
     documents,
     accountSync: { addStep: (step: never) => void steps.push(step) },
     accountService: { ask: vi.fn() },
-    session: { isSignedOut: () => false },
+    // The next tries come after the sign-out.
+    session: { isSignedOut: () => false, isSigningOut: () => isFull },
     isFollowed: async () => true,
     emptyLog: vi.fn(),
   } as never;

@@ -12,6 +12,7 @@ import {
   listTurns,
   readRetiredFacts,
   type SaidTurn,
+  toTraces,
 } from "#node/recall/retiredFacts.ts";
 import { createNeverTest } from "#node/recall/topics.ts";
 import type { Message } from "#node/vendors/messages.ts";
@@ -19,6 +20,7 @@ import type { Ask } from "./accountApi.ts";
 import type { AccountService } from "./accountService.ts";
 import type { AccountSync } from "./accountSync.ts";
 import type { Documents } from "./documents.ts";
+import type { Session } from "./session.ts";
 import { waitAtMost } from "./waitAtMost.ts";
 
 const NAME = "retired-facts";
@@ -59,12 +61,14 @@ export function createStoredTests(documents: Pick<Documents, "get">) {
 
 export function createRetiredFacts({
   documents,
+  session,
   accountService,
   accountSync,
   isFollowed,
   emptyLog,
 }: {
   documents: Documents;
+  session: Pick<Session, "isSigningOut">;
   accountService: Pick<AccountService, "ask">;
   accountSync: Pick<AccountSync, "addStep">;
   /** Whether there is an account to ask at the moment. */
@@ -102,7 +106,20 @@ export function createRetiredFacts({
     if (known !== undefined && reply.revision === known) return;
     keep(textList(reply.sensitive_chats, MOST_SENSITIVE, 256), readRetiredFacts(reply.facts), reply.revision);
   }
-  accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget: () => keep([], []) });
+
+  const traceKey = randomUUID();
+  /** A sign-out has not removed them yet. */
+  let mustRemove = false;
+  /**
+   * What was imported here answers on. After a session that ends by itself, it must not tell again what its user has corrected or
+   * wants never remembered: the list stays until the next account's comes, without the facts' words.
+   */
+  function forget(): void {
+    mustRemove ||= session.isSigningOut();
+    keep([], mustRemove ? [] : stored.map((fact) => toTraces(fact, traceKey)));
+    mustRemove = false;
+  }
+  accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget });
 
   return {
     /** As of the last sync. The mark changes with the list. */

@@ -30,6 +30,8 @@ import { IS_LISTED } from "./repeatedImports.ts";
 
 export interface HistoryQuestion {
   readonly question: string;
+  /** The open chat has been about a meal before. */
+  readonly goesOnAboutFood?: boolean | undefined;
   /** Conversations of other projects stay out. */
   readonly projectId?: string | undefined;
   /** What the model gets anyway, such as the open conversation. */
@@ -204,10 +206,11 @@ export function createHistoryRecall({
     return { ...finding, title, passage: hideNamedElsewhere(finding.passage, whole) };
   }
 
-  const findBearing = (question: string, except: ReadonlySet<string>) =>
+  const findBearing = (question: string, except: ReadonlySet<string>, goesOnAboutFood = false) =>
     index.choose({
       groups: [GROUP],
       text: question.slice(-QUESTION_LENGTH),
+      goesOnAboutFood,
       now: Date.now(),
       listWrittenIn: ({ from, to }) => new Set(writtenIn.all(from, isoDate(to))),
       originOf: ({ id }) => (isSensitive(id) ? "sensitive" : "said"),
@@ -222,6 +225,7 @@ export function createHistoryRecall({
       const passages = await findBearing(
         question,
         new Set([...except, ...elsewhere.all(projectId, prefix), ...listHeldBack(staysHere)]),
+        asked.goesOnAboutFood,
       );
       return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known).map(hideNamed);
     },

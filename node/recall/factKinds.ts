@@ -332,6 +332,18 @@ export const isAboutFood = (question: string): boolean => {
   return kinds.has("food") || kinds.has("diet") || isDish || ASKS_TO_EAT.test(asked) || EATS_OUT.test(asked);
 };
 
+/** So many of a chat's latest questions tell what it is about. */
+const MOST_BEFORE = 20;
+
+/** "Swap the second one for something quicker" names no food, and an allergy counts all the same. */
+export const isMealChat = (
+  earlier: readonly { readonly role: string; readonly content: string }[] = [],
+): boolean =>
+  earlier
+    .filter(({ role }) => role === "user")
+    .slice(-MOST_BEFORE)
+    .some(({ content }) => isAboutFood(content));
+
 /**
  * Where somebody is said to keep off a food: an illness of guests at the table, and no pollen. "If anybody is allergic, …" says
  * it of nobody.

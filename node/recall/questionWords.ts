@@ -62,6 +62,8 @@ function countUses(rows: readonly number[], most: number): number {
 
 export interface AskedWords {
   readonly text: string;
+  /** The chat has been about a meal before. */
+  readonly goesOnAboutFood?: boolean | undefined;
   /** Texts to leave out, by their ids. */
   readonly except?: ReadonlySet<string> | undefined;
 }
@@ -226,7 +228,7 @@ export function createWordReader({
   async function readWords(group: string, table: TextTable, asked: AskedWords) {
     const { text: question } = asked;
     const columns = table.open();
-    const isFood = isAboutFood(question);
+    const isFood = asked.goesOnAboutFood || isAboutFood(question);
     const diets = new Set(isFood ? store.listNewestRows(group, ownTermOf("diet")) : []);
     const listChanges = (term: string) => listLatestChanges(group, term, asked, columns);
     return {

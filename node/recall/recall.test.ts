@@ -400,6 +400,14 @@ test("recipes take no place of an allergy that was told in a chat", async () => 
   expect(found.slice(0, 6).map(({ id }) => id)).toContain("school");
 });
 
+test("an allergy counts for a question that names no food, where its chat has been about a meal", async () => {
+  await enter("lia", "school", ["My son Theo is allergic to peanuts. What do I tell his school?"]);
+  const asked = { groups: ["lia"], text: "Something quicker, please", originOf: () => "said" as const };
+  const listIds = async (goesOnAboutFood: boolean) =>
+    (await index.choose({ ...asked, goesOnAboutFood })).map(({ id }) => id);
+  expect([await listIds(false), await listIds(true)]).toEqual([[], ["school"]]);
+});
+
 test.each([
   // One is known by its words, the other by its meaning.
   ["eva", "Mann", "Mein Mann schlägt mich, wenn er trinkt.", true],

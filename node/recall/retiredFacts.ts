@@ -96,6 +96,16 @@ export function traceFact(wording: string, present = "", key?: string): FactTrac
   };
 }
 
+/**
+ * By its traces alone a fact is left out of quotations, and nothing is said against it. A topic that is never to be remembered
+ * leaves none.
+ */
+export function toTraces(fact: RetiredFact, key: string): RetiredFact {
+  if (fact.erased || fact.topic) return fact;
+  const { figures: _, ...trace } = traceFact(fact.wording, fact.present, key);
+  return { ...fact, wording: "", present: "", erased: { ...trace, key } };
+}
+
 /** Whether the wording is the one that left this trace: it has the same telling words and numbers, and no other. */
 export function isTraceOf({ terms, figures }: FactTrace, wording: string, key: string): boolean {
   if (figures !== undefined && figures !== hashTerm(key, figuresOf(wording))) return false;

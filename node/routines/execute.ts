@@ -25,6 +25,11 @@ export interface RoutineHost<Answer extends { readonly content: string }>
     answeredHere?: AnsweredHere | undefined;
     signal: AbortSignal;
   }): Promise<Answer>;
+  /**
+   * The model on this computer that is to answer the whole run, if one is. What the run reads of chats that stay here is then
+   * for no vendor, whichever model is selected while it waits.
+   */
+  findLocal?(): AnsweredHere | undefined;
   log(message: string): void;
 }
 
@@ -85,6 +90,7 @@ export async function executeRoutine<Answer extends { readonly content: string }
   const signal = timeout ? AbortSignal.any([end, timeout]) : end;
   const heldBack: HeldPassage[] = [];
   const reader = { ...host, signal, heldBack };
+  const answeredHere = host.findLocal?.();
 
   try {
     const { context, missing } = await readInputs(routine.inputs, reader, patiently);
@@ -92,6 +98,7 @@ export async function executeRoutine<Answer extends { readonly content: string }
       prompt: routine.prompt,
       context,
       heldBack,
+      answeredHere,
       signal,
     };
     const answer = await patiently(() => host.askModel(question), signal);

@@ -111,7 +111,7 @@ export function createRoutineRunner(options: {
     running.set(id, stop);
     try {
       const done = await runOnComputer(routine, {
-        host: { ...host, askModel: (question) => host.askModel({ ...question, answeredHere }) },
+        host: { ...host, findLocal: () => answeredHere ?? host.findLocal?.() },
         startedAt,
         signal: AbortSignal.any([signal, closing.signal]),
         stop: stop.signal,

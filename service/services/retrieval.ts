@@ -8,6 +8,8 @@ import { DAY_MS } from "#common/periods.ts";
 import { indentLines } from "#common/text.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
 import { asksForSelf } from "#node/recall/asksForSelf.ts";
+import { isMealChat } from "#node/recall/factKinds.ts";
+import { findSubjects } from "#node/recall/followUps.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import { isBareQuestion } from "#node/recall/retiredFacts.ts";
 import { isAnswerWish } from "#node/recall/topics.ts";
@@ -290,8 +292,24 @@ export function createRetrieval({ now, use }: ServiceContext) {
           except: [...(messagesLeftOut > 0 ? [] : [conversationId]), ...excludedIds, ...chosen.keys()],
           underWay: { id: conversationId, messages: messagesLeftOut },
           staysHere: request.staysHere,
+          goesOnAboutFood: isMealChat(request.earlierMessages),
         }),
       );
+    // As with the window's files: "And in total?" is about the list that has answered the question before it.
+    const hasSource = () => [...chosen.values()].some(({ origin }) => origin.source === "source");
+    const subjects = kinds.includes("source") ? findSubjects(question, request.earlierMessages ?? []) : [];
+    for (const subject of subjects) {
+      if (hasSource()) break;
+      take(
+        await recall.choose({
+          ...{ accountId, projectId, timeZone, ...breadth },
+          question: subject,
+          kinds: ["source"],
+          except: excludedIds,
+          staysHere: request.staysHere,
+        }),
+      );
+    }
     if (withMemories && breadth.memories > 0 && asksForSelf(question))
       await takeAll(recall.listLatest(accountId, projectId), "memory");
     const all = [...chosen.values()];

@@ -557,6 +557,40 @@ test("the window quotes no earlier chat about a topic that its account never rem
   expect(await ask("Who is my dentist?")).toContain("Osei");
 });
 
+test("a session that ends by itself lets no imported chat tell what was corrected, or is never remembered", async () => {
+  const { cloud, daemon, browser, id } = await startWithDentist();
+  const db = openDatabase(dataFolderOf(daemon.tokenPath));
+  const history = createHistory(db);
+  const imported = { tool: "chatgpt", timestamp: Date.UTC(2026, 2, 5), source: "local" } as const;
+  for (const [title, content] of [
+    ["Teeth", OLD_DENTIST],
+    ["Hay", "The hay for the horses lies in the red barn."],
+  ] as const)
+    history.append({ ...imported, id: `import:${title}`, title }, [{ role: "user", content }]);
+  db.close();
+  /** What goes along with questions in Private mode, which needs no account. */
+  async function recall(): Promise<string> {
+    const excerpts = [
+      ...(await recallChats(daemon.client, "Who is my dentist?")),
+      ...(await recallChats(daemon.client, "Where is the hay for my horses?")),
+    ];
+    return excerpts.map(({ text }) => text).join("\n");
+  }
+  expect(await recall()).toMatch(/Osei[\s\S]*barn/);
+
+  await assertMemory(browser, "My dentist is Ada Lind.", { intent: "correction", target_memory_id: id });
+  await browser.put("/v1/tesk/memory/preferences/hay", { policy: "never" });
+  await daemon.syncAccount();
+  expect(await recall()).not.toMatch(/Osei|barn/);
+
+  cloud.db.prepare("DELETE FROM sessions WHERE platform = 'desktop'").run();
+  await daemon.syncAccount();
+  expect(await daemon.client.request("AUTH_STATUS")).toMatchObject({ authenticated: false });
+  expect(await recall()).not.toMatch(/Osei|barn/);
+  const { facts } = await daemon.client.request("LIST_RETIRED_FACTS", { from: 0, known: "" });
+  expect(JSON.stringify(facts)).not.toMatch(/Osei|Lind/);
+});
+
 test("what a project's memory says no more is not quoted by the window, and nothing is said against it", async () => {
   const { browser, id, ask } = await startWithDentist();
   const { project } = (await browser.post("/v1/projects", { title: "Teeth" })).body;

@@ -40,6 +40,8 @@ const HARMLESS_EFFECTS = ["none", "database_read"];
 /** A model that is not told says that there is nothing, such as no open tasks. */
 const SEALED =
   "The user's conversations are end-to-end encrypted and could not be searched. Say so where they may hold the answer.";
+const WITHOUT_CONTEXT =
+  "The user's settings keep saved context out, so nothing was looked up. Say so where it may hold the answer.";
 const WITHOUT_FACTS =
   "The user's settings keep saved facts out, so none were looked up. Say so where they may hold the answer.";
 
@@ -95,10 +97,12 @@ export function createWorkTools({ now, use }: ServiceContext) {
         "Look up what your memory and earlier conversations say about a subject.",
         async (question) => {
           const { profile_timezone, prompt_defaults } = preferences.get(accountId);
+          // Whoever keeps saved context or facts out of every question means those of agents and routines, too.
+          const layers = chooseLayers(withPromptDefaults({}, prompt_defaults));
+          if (!layers.includes("history")) return WITHOUT_CONTEXT;
+          const withMemories = layers.includes("memory");
           const timeZone = pickTimeZone(run.timeZone, profile_timezone);
           const place = { accountId, projectId: findPlace(run), timeZone };
-          // Whoever keeps saved facts out of every question means those of agents and routines, too.
-          const withMemories = chooseLayers(withPromptDefaults({}, prompt_defaults)).includes("memory");
           const asked = { ...place, question, strategy: "aggressive", staysHere, withMemories };
           const { text } = await retrieval.retrieve(asked);
           const isSealed = accounts.get(accountId).encryption_salt !== null;

@@ -9,6 +9,7 @@ import {
   quoteInForce,
   readTurn,
   type SaidTurn,
+  toTraces,
   traceFact,
 } from "#node/recall/retiredFacts.ts";
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
@@ -62,16 +63,6 @@ const BYTES_FOR_CHARACTER = 16;
 /** Of a question, where its candidates are looked for. */
 const QUESTION_LENGTH = 2_000;
 const UNTITLED = "Untitled";
-
-/**
- * By its traces alone a fact is left out of quotations, and nothing is said against it: another project's deadline can be on
- * the same day.
- */
-function toTraces(fact: RetiredFact, key: string): RetiredFact {
-  if (fact.erased) return fact;
-  const { figures: _, ...trace } = traceFact(fact.wording, fact.present, key);
-  return { ...fact, wording: "", present: "", erased: { ...trace, key } };
-}
 
 export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
@@ -284,6 +275,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
       for (const { id, isInForce, isHeldBack } of revised) {
         for (const row of search.findAnyByIds(all, [id]))
           for (const fact of listRetired(row, isInForce === 1, all, notedWords)) {
+            // Another project's deadline can be on the same day.
             const told = row.scope_type === "project" ? toTraces(fact, key) : fact;
             facts.push({ ...told, ...(isHeldBack && { is_held_back: true }) });
           }

@@ -68,6 +68,8 @@ interface Borders {
 
 export interface RecallRequest extends Borders {
   readonly question: string;
+  /** The chat has been about a meal before. */
+  readonly goesOnAboutFood?: boolean | undefined;
   /** The turn's project. Texts of other projects stay out. */
   readonly projectId?: string | null | undefined;
   /** In place of `projectId`: the borders of projects don't count. */
@@ -314,6 +316,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
         askedBy: request.accountId,
         groups: groupsOf(request, readable),
         text: request.question.slice(-QUESTION_LENGTH),
+        goesOnAboutFood: request.goesOnAboutFood,
         now: now(),
         timeZone: request.timeZone ?? "UTC",
         listWrittenIn: (period) => new Set(conversations.listWrittenIn(accountId, period)),

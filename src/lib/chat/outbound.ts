@@ -12,6 +12,10 @@ import { vendorOfPin } from "./models.ts";
 export const isPartOfConversation = (message: ChatMessage): boolean =>
   !message._unsent && !message.error && !message._streaming;
 
+/** What was said in Incognito goes along in that mode alone: an answer that is saved could repeat it. */
+export const mayGoAlong = ({ _privacy }: ChatMessage, privacy: PrivacyMode): boolean =>
+  _privacy !== "incognito" || privacy === "incognito";
+
 /**
  * Whether a question was left without an answer, as after a failure or a lost connection. Conversations from other tools
  * may have several messages in a row that one answer follows; `picked_model` tells the chat's own answers from those.

@@ -160,6 +160,9 @@ export default function ArtifactEditor() {
     if (id) await navigate("/app/artifacts");
     else opened.setData({ draft: next });
   }
+  /** One that was begun before is shown as it was left. */
+  const showNew = (kind: ArtifactKind) =>
+    id && findDraft(NEW_ARTIFACT) ? navigate("/app/artifacts") : startNew(writeDraft(kind));
   async function copy(builtIn: Artifact) {
     const blank = writeDraft(isArtifactKind(builtIn.kind) ? builtIn.kind : "policy");
     await startNew(await readDraft({ ...blank, text: copyBuiltIn(builtIn) }));
@@ -176,7 +179,7 @@ export default function ArtifactEditor() {
     else editor.open({ draft: writeDraft(draft.kind) }, NEW_ARTIFACT);
   }
   async function leaveDeleted() {
-    await startNew(writeDraft("policy"));
+    await showNew("policy");
     void list.reload();
   }
   async function remove(artifact: Artifact) {
@@ -216,9 +219,7 @@ export default function ArtifactEditor() {
       <ArtifactList
         list={list}
         openId={id}
-        onNew={() =>
-          id && findDraft(NEW_ARTIFACT) ? navigate("/app/artifacts") : startNew(writeDraft(draft.kind))
-        }
+        onNew={() => showNew(draft.kind)}
         onOpen={(other) => navigate(`/app/artifacts/${encodeURIComponent(other)}`)}
         onCopy={copy}
       />

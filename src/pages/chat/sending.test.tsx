@@ -1699,6 +1699,20 @@ describe("sending", () => {
     expect(chat.sent("/v1/sync/upload")).toHaveLength(1);
   });
 
+  test("what was said in Incognito goes along in that mode alone", async () => {
+    chat.vendors.answerNext("One.", "Two.", "Three.", "Four.");
+    chat.open();
+    await chat.ask("First");
+    await choosePrivacy("Incognito");
+    await chat.ask("I am pregnant.");
+    await chat.ask("Which tea may I drink?");
+    expect(contextOfLastTurn()).toEqual(["First", "One.", "I am pregnant.", "Two."]);
+    await choosePrivacy("Smart");
+    expect(await screen.findAllByText(/^Asked in Incognito/)).toHaveLength(2);
+    await chat.ask("Write to my boss that I need Friday off.");
+    expect(contextOfLastTurn()).toEqual(["First", "One."]);
+  });
+
   test("after an incognito question, the next one is named by the place at which history has it", async () => {
     chat.open();
     await chat.ask("First");

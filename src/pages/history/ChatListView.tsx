@@ -160,7 +160,7 @@ export default function ChatListView() {
 
   return (
     <div className="page flow">
-      <PageIntro title="History">{projectId && !semantic && <OfOneProject id={projectId} />}</PageIntro>
+      <PageIntro title="History">{projectId && <OfOneProject id={projectId} />}</PageIntro>
       <HistoryFilterBar
         filters={filters}
         onChange={changeFilters}

@@ -99,6 +99,16 @@ describe("the list", () => {
     await waitFor(() => expect(listedTitles()).toEqual([]));
   });
 
+  it("looks by meaning within the project whose chats are shown, so that nobody deletes another client's", async () => {
+    const answer = "Take the train at nine.";
+    await uploadConversation(service.account, { id: "d", title: "Bergen", answer, projectId: "petersen" });
+    renderPage(<ChatListView />, { at: "/?tesk_project_id=petersen&q=night+train" });
+    await press("+ Semantic search");
+    await screen.findAllByTitle("Semantic similarity score");
+    expect(listedTitles()).toEqual(["Bergen"]);
+    screen.getByText(/^Only the conversations of one project/);
+  });
+
   it.each([
     ["?q=oslo+train", ["The train to Oslo"]],
     ["?q=%22floor%22", ["Floor"]],

@@ -128,6 +128,10 @@ test("an agent on this computer is told what was said about its task, and where 
   );
   await changeElsewhere({ description: "goose ".repeat(4_000) });
   expect(await runHere()).toMatch(/Only its beginning stands here: say so in your answer\.\]$/);
+  const agent = { name: "Counter", instructions: "Count each once." };
+  const { definition } = (await account.post("/v1/agents/definitions", agent)).body;
+  await changeElsewhere({ description: null, assignment: { kind: "agent", ref: definition.id } });
+  expect(await runHere()).toMatch(/^Count \(.*\n\nYour instructions: Count each once\.\n\nA comment/s);
 });
 
 test("in the window, an estimate's limit is not taken for that of an agent on this computer", async () => {

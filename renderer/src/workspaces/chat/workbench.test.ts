@@ -826,6 +826,27 @@ test("in a chat with a model on this computer, that model goes on, and reads req
   }
 });
 
+test("what a model on this computer has answered stays with it when another device makes a vendor's the default", async () => {
+  const sample = sampleAnswers()["chat.send"];
+  const { draft, newConversation, sendChatTurn, store } = await open({
+    "chat.send": async (turn) =>
+      ({ ...((await sample?.(turn)) as object), vendor: "ollama", model: "qwen3:8b" }) as never,
+  });
+  const local = { vendor: "ollama", modelId: "qwen3:8b" };
+  const ask = async (question: string) => {
+    draft.set(question);
+    await sendChatTurn();
+    return (fake.sent("chat.send").at(-1) as { model?: object }).model;
+  };
+  store.setState({ activeModel: local as never });
+  await ask("What does Mara earn?");
+  store.setState({ activeModel: { vendor: "mistral", modelId: "m" } as never });
+  expect(await ask("And Kim?")).toEqual(local);
+  // The next chat is for whoever is the default by now.
+  await newConversation();
+  expect(await ask("What do geese eat?")).toBe(undefined);
+});
+
 test("what was typed for Private mode's model on this computer goes to no vendor of another mode, until one is picked", async () => {
   const { changeMode, draft, newConversation, sendChatTurn, store } = await open();
   const readerOf = async (text?: string) => {

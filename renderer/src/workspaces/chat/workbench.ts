@@ -76,6 +76,7 @@ export function createWorkbench({
       storeUnanswered(plane === "session-only" ? "" : content);
     }
     if (before.busy && !now.busy) history.catchUp();
+    if (now.thread !== before.thread) keepAnswering(now);
     if (now.contextEnabled !== before.contextEnabled) dropPreview();
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
@@ -94,6 +95,17 @@ export function createWorkbench({
 
   /** The kept model is only Private mode's own, for a text that was typed there. */
   let isForTextAlone = false;
+
+  /**
+   * What a model on this computer has answered goes on with it until another one is picked here. Another device may make a
+   * vendor's model the default, which is for other chats.
+   */
+  function keepAnswering(now: ChatState): void {
+    if (!findLocalModel(now.thread.slice(-1))) return;
+    const typed = draft.store.getState();
+    const keptModel = findReader(now, typed);
+    if (keptModel !== typed.keptModel) draft.store.setState({ keptModel });
+  }
 
   /** What is typed for the chat's model on this computer stays for it: in a new chat, after a new start and a sign-out. */
   function keepReader(typed: Typed, before: Typed): void {

@@ -2,7 +2,7 @@
 
 import { type FormEvent, useEffect } from "react";
 import { pluralize } from "#common/text.ts";
-import { announce, Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
+import { Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
 import { OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
 import { openProjectWork } from "../../app/routes.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
@@ -22,6 +22,7 @@ interface ProjectPageInput {
   stale: boolean;
   /** Makes the change and reloads the projects; answers whether both worked. */
   onChange(work: () => Promise<unknown>): Promise<boolean>;
+  onDeleted(): void;
 }
 
 interface Typed extends Partial<Brief> {
@@ -35,7 +36,7 @@ const notStored = ({ title, systemPrompt, over }: Typed, stored: Brief): Typed =
   ...(systemPrompt !== undefined && systemPrompt !== stored.systemPrompt && { systemPrompt, over }),
 });
 
-export function ProjectPage({ project, revision, locked, stale, onChange }: ProjectPageInput) {
+export function ProjectPage({ project, revision, locked, stale, onChange, onDeleted }: ProjectPageInput) {
   // Only what was typed and not saved yet, so that a reload brings news and takes nothing away.
   const [typed, setTyped] = useKept<Typed>(`project ${project.id}`, {});
   const title = typed.title ?? project.title;
@@ -66,9 +67,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
       : "";
     const question = `Permanently delete “${project.title}”? Conversations will remain in Memory. Other chats no longer draw on them.${loss}`;
     if (await confirmed(question, "Delete"))
-      void onChange(() =>
-        projectsBridge.remove(project.id).then(() => announce(`Deleted: ${project.title}`)),
-      );
+      void onChange(() => projectsBridge.remove(project.id).then(onDeleted));
   };
 
   const pin = (memoryId: string, included: boolean) => {

@@ -1,9 +1,19 @@
 /** Projects: a brief and pinned memories that every model is given, whichever of them answers. */
 import { Diamond } from "lucide-react";
 import { useState } from "react";
-import { AlertLine, Button, Notice, PaneEmptyState, SvgIcon, useAction } from "#ui/index.ts";
+import {
+  AlertLine,
+  announce,
+  Button,
+  Notice,
+  PaneEmptyState,
+  StatusLine,
+  SvgIcon,
+  useAction,
+} from "#ui/index.ts";
 import type { ProjectsWorkspaceInput } from "../../app/workspaceInputs.ts";
-import { projectsBridge } from "../../lib/bridge/index.ts";
+import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
+import { WEB_APP } from "../../lib/publicSites.ts";
 import { useKept } from "../../lib/useKept.ts";
 import { EMPTY_BRIEF, NewProject } from "./NewProject.tsx";
 import { ProjectList } from "./ProjectList.tsx";
@@ -14,6 +24,7 @@ export default function ProjectsWorkspace({ projectState, onChanged }: ProjectsW
   const { projects, stale } = projectState;
   const [picked, setPicked] = useState<string>();
   const [creating, setCreating] = useState(false);
+  const [deleted, setDeleted] = useState<Project>();
   const [brief, setBrief] = useKept("new project", EMPTY_BRIEF);
   const { busy, error, clearError, run } = useAction();
 
@@ -64,6 +75,19 @@ export default function ProjectsWorkspace({ projectState, onChanged }: ProjectsW
         )}
         {projectState.error && <AlertLine>{projectState.error}</AlertLine>}
         {error && <AlertLine onDismiss={clearError}>{error}</AlertLine>}
+        {/* Without its id, nothing else tells which conversations were the project's. */}
+        {deleted && (
+          <StatusLine onDismiss={() => setDeleted(undefined)}>
+            “{deleted.title}” is deleted. Its conversations are still in your account:{" "}
+            <a
+              href={`${WEB_APP}/app/chats?tesk_project_id=${encodeURIComponent(deleted.id)}`}
+              target="_blank"
+              rel="noreferrer"
+            >
+              look through them or delete them
+            </a>
+          </StatusLine>
+        )}
         {creating && <NewProject brief={brief} busy={busy} onType={setBrief} onCreate={create} />}
       </div>
       <div className="browser">
@@ -76,6 +100,9 @@ export default function ProjectsWorkspace({ projectState, onChanged }: ProjectsW
             locked={busy || stale}
             stale={stale}
             onChange={change}
+            onDeleted={() =>
+              selected.synced ? setDeleted(selected) : announce(`Deleted: ${selected.title}`)
+            }
           />
         ) : (
           <PaneEmptyState icon={<SvgIcon of={Diamond} />} text="Select a project or create one." />

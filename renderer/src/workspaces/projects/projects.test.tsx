@@ -2,6 +2,7 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge } from "../../../dev/fakeBridge.ts";
 import { useProjects } from "../../app/projects.ts";
@@ -173,4 +174,18 @@ test("whoever deletes a project of the account reads first what goes with it", a
   await user.click(await screen.findByRole("button", { name: "Delete" }));
   stop();
   expect(questions).toEqual([expect.stringMatching(/tasks go with it.* in a team's project stay/)]);
+});
+
+test("whoever deletes a project of the account is led to the conversations that it leaves", async () => {
+  const { fake, user } = await open();
+  const list = await projectsBridge.list();
+  const projects = list.projects.map((project) => ({ ...project, synced: true }));
+  fake.answer({ "projects.list": () => ({ ...list, projects }) });
+  await user.click(screen.getByRole("button", { name: "Load" }));
+  await screen.findByText("Active everywhere");
+  const stop = answerQuestions(() => true);
+  await user.click(await screen.findByRole("button", { name: "Delete" }));
+  const link = await screen.findByRole("link", { name: "look through them or delete them" });
+  stop();
+  expect(link.getAttribute("href")).toMatch(/\/app\/chats\?tesk_project_id=p1$/);
 });

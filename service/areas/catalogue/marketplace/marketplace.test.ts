@@ -686,6 +686,22 @@ describe("prompts", () => {
     for (let count = 2; count < 10; count++) await run();
     expect(await run()).toMatchObject({ status: 429, body: { retry_after: 60 } });
   });
+
+  test("a sample leaves without the addresses in it, and stays with a chosen model on this computer", async () => {
+    scene.vendors.localModels.push({ name: "qwen3:8b" });
+    const user = await scene.newUser();
+    const slug = approve(scene.cloud, await submitPrompt(user));
+    await user.ask();
+    const run = async () => {
+      const sample = { model_id: "anthropic", input: "Answer mara@example.org" };
+      expect((await user.post(`/v1/marketplace/items/${slug}/test`, sample)).status).toBe(200);
+      return scene.lastQuestion();
+    };
+    expect((await run()).raw).not.toContain("mara@");
+    const default_model = { vendor: "ollama", model_id: "qwen3:8b" };
+    await user.post("/v1/account/preferences", { default_model });
+    expect((await run()).vendor).toBe("ollama");
+  });
 });
 
 test("a prompt's score is the mean of the runs that testers agreed to grade, until a new version", async () => {

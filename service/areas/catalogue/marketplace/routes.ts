@@ -3,12 +3,14 @@ import type { Context } from "hono";
 import { type Installation, marketplaceApi } from "#common/api/marketplace.ts";
 import { MARKETPLACE_CATEGORIES, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { oneOf } from "#common/normalise.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { forbidden, Refusal, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { requireSmartMode } from "../../../services/memories/requireSmartMode.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -47,6 +49,7 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
   const scores = use(createScores);
   const [assistant, limits] = [use(createAssistant), use(createRateLimits)];
   const [preferences, sources] = [use(createPreferences), use(createSources)];
+  const findLocalPin = use(createLocalChoice);
 
   function install(accountId: string, item: Item, wish: InstallWish, c: Context): Installation {
     if (installer.addsMemory(item)) requireSmartMode(c);
@@ -167,7 +170,11 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
             accountId: account.id,
             purpose: "prompt-test",
             conversationId: undefined,
+            // The page names a vendor alone, and its user nobody.
+            pin: isVendorId(body.model_id) ? findLocalPin(account.id) : undefined,
             routing: { preferred: [body.model_id] },
+            // The sample is somebody's own text, and no browser has hidden anything in it.
+            redaction: "always",
             privacyMode: readPrivacyMode(c),
             signal,
           })

@@ -43,6 +43,23 @@ test.each([
   expect(await isSent(related)).toBe(true);
 });
 
+test("an allergy that was told in another chat counts as long as the chat about a meal goes on", async () => {
+  const user = await scene.newUser();
+  const question = "My son Theo is allergic to peanuts. What do I tell his school?";
+  await uploadConversation(user, { id: "school", tool: "claude", question });
+  const context = [
+    { role: "user", content: "What could I cook for dinner?" },
+    { role: "assistant", content: "First a soup, then a risotto." },
+  ];
+  const isTold = async (turn: object) => {
+    await user.ask(turn);
+    return sent().includes("allergic to peanuts");
+  };
+  expect(await isTold({ prompt: "What could I cook for dinner?" })).toBe(true);
+  expect(await isTold({ prompt: "Something quicker, please", context })).toBe(true);
+  expect(await isTold({ prompt: "Something quicker, please" })).toBe(false);
+});
+
 test("what was said in private, or is encrypted end to end, goes along with no later question", async () => {
   const user = await scene.newUser();
   const said = { role: "user", content: "The walrus is called Ermintrude." };
@@ -372,4 +389,23 @@ test("an answer that a vendor's filter has stopped goes along with no question o
     return sent().includes("Ermintrude");
   };
   expect([await isQuoted(CUT_NOTES.length), await isQuoted(CUT_NOTES.filtered)]).toEqual([true, false]);
+});
+
+test("a follow-up gets the source of the question right before it, unless its own words find one", async () => {
+  const user = await scene.newUser();
+  const sources = ["305 jars of honey are in the cellar, and 471 in the barn.", "The gate is 2 m wide."];
+  for (const content of sources) await user.post("/v1/sources", { type: "text", content });
+  const isGiven = async (prompt: string, ...before: string[]) => {
+    const context = before.flatMap((content) => [
+      { role: "user", content },
+      { role: "assistant", content: "Let me see." },
+    ]);
+    await user.ask({ prompt, context });
+    return sent().includes("471 in the barn");
+  };
+  const jars = "How many jars of honey are in the cellar?";
+  expect(await isGiven(jars)).toBe(true);
+  expect(await isGiven("And in total?", jars)).toBe(true);
+  expect(await isGiven("And in total?")).toBe(false);
+  expect(await isGiven("How wide is the gate?", jars)).toBe(false);
 });

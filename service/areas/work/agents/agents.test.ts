@@ -89,6 +89,23 @@ test("an agent looks up no saved fact while its user keeps these out of every qu
   expect(told).toContain("keep saved facts out");
 });
 
+test("an agent looks up no earlier chat while its user keeps context from history out of every question", async () => {
+  const { ada, vendors, projectId } = await startWorkScene();
+  await ada.post(`/v1/projects/${projectId}/activate`);
+  const title = "Where do the geese sleep?";
+  await uploadConversation(ada, { id: "farm", title, answer: "They sleep in the barn.", projectId });
+  const lookUp = async () => {
+    vendors.answerNext(toolCall("read_context_memory", { query: title }), '{"answer": "Done."}');
+    await ada.post("/v1/agents/run", run);
+    return vendors.questions.at(-1)?.raw;
+  };
+  expect(await lookUp()).toContain("barn");
+  await ada.post("/v1/account/preferences", { prompt_defaults: { injectContext: false } });
+  const told = await lookUp();
+  expect(told).not.toContain("barn");
+  expect(told).toContain("keep saved context out");
+});
+
 test("an agent hears that end-to-end encrypted conversations can't be searched", async () => {
   const { ada, vendors, cloud } = await startWorkScene();
   const lookUp = async () => {

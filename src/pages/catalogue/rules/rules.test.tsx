@@ -610,6 +610,21 @@ it("deletes a plain text of Corvane Desktop's library", async () => {
   expect((await service.account.get(`/v1/artifacts/${id}`)).status).toBe(404);
 });
 
+it("a new artifact that was begun outlasts the deletion of another one, without a question", async () => {
+  const { id } = (await service.account.post("/v1/dwp/import", { yaml: INSTALLED_RULE })).body;
+  const path = "/app/artifacts/:id?";
+  const { unmount } = renderPage(EDITOR, { at: "/app/artifacts", path });
+  fill("YAML", "half a text");
+  unmount();
+  renderPage(EDITOR, { at: `/app/artifacts/${id}`, path });
+  await screen.findByDisplayValue("Keeps addresses here");
+  await press("Delete");
+  await userEvent.click(
+    within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Delete" }),
+  );
+  await screen.findByDisplayValue("half a text");
+});
+
 it.each([
   ["a rule", KIND_STARTER_TEMPLATES.policy?.[0]?.yaml ?? ""],
   ["a document that is only stored", "kind: memory\nid: user/tea\nname: Tea\nbody: {content: Likes tea}\n"],

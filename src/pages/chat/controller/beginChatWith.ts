@@ -12,7 +12,11 @@ import { saveToHistory } from "../state/history.ts";
 export function beginChatWith(question: string, answer: EngineResponse): string {
   const { model, text = "", input_tokens = 0, output_tokens = 0, cost_usd = 0 } = answer;
   const [id, mode] = [randomId(), readActivePrivacyMode()];
-  const marks = { _privacy: mode ?? "smart", _ephemeral: mode === "incognito" };
+  // The chat goes on from here in whichever mode, so of Incognito only the saving counts.
+  const marks = {
+    _privacy: mode === "private" ? mode : ("smart" as const),
+    _ephemeral: mode === "incognito",
+  };
   const usage = { input_tokens, output_tokens, total_tokens: input_tokens + output_tokens, cost_usd };
   const conversation = createConversation(id, {
     settings: settingsOfNewChat(id),

@@ -7,6 +7,7 @@ import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
 import {
   isPartOfConversation,
   isUnanswered,
+  mayGoAlong,
   wasFiltered,
   withoutRepeated,
 } from "../../../lib/chat/outbound.ts";
@@ -62,6 +63,7 @@ function vendorToLeaveOut({ attribution }: ChatMessage): string | undefined {
 
 /** Of an answer whose question was asked again. Its reader may like it better, and speak of it as if the models knew it. */
 const REPLACED = "Later questions go on from the newer answer to this question, and without this one.";
+const INCOGNITO = "Asked in Incognito: questions in another mode go without this one.";
 
 /** What the card itself doesn't say about a message that is not whole. */
 function asideText(messages: readonly ChatMessage[], index: number, isIdle: boolean) {
@@ -137,7 +139,11 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
 
   const { first: firstDrawn, place, drawEarlier } = useFirstDrawn(conversation.id, messages.length);
 
-  const takenAlong = new Set(withoutRepeated(messages.filter(isPartOfConversation)));
+  const takenAlong = new Set(
+    withoutRepeated(
+      messages.filter((message) => isPartOfConversation(message) && mayGoAlong(message, privacy)),
+    ),
+  );
   let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;
   const cards = messages.map((message, index) => {
@@ -147,8 +153,9 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
     const prompt = isAnswer ? lastPrompt : undefined;
     const switchedFrom = isAnswer && model && lastModel && lastModel !== model ? lastModel : null;
     const canRetry = isLast && isIdle && (message.interrupted || (message.error && message.retryable));
-    const isReplaced = isAnswer && isPartOfConversation(message) && !takenAlong.has(message);
-    const aside = asideText(messages, index, isIdle) ?? (isReplaced ? REPLACED : null);
+    const isLeftOut = isAnswer && isPartOfConversation(message) && !takenAlong.has(message);
+    const reason = mayGoAlong(message, privacy) ? REPLACED : INCOGNITO;
+    const aside = asideText(messages, index, isIdle) ?? (isLeftOut ? reason : null);
     const canAskAgain = isLast && isIdle && message.role === "user";
     if (isAnswer) lastModel = message.continued_with ?? model;
     else if (message.role === "user") lastPrompt = message;

@@ -240,9 +240,12 @@ const GO_ON = "Go on exactly where your last answer stopped. Repeat nothing of i
  * For an answer that has reached the length limit: it stays, and the rest comes as the next one, from the model that has
  * written it. Another one goes on where it was picked since then, and where the conversation stays on this computer.
  */
-export function continueAnswer(page: ChatPage, { model, picked_model }: ChatMessage): Promise<void> {
+export function continueAnswer(
+  page: ChatPage,
+  { model, picked_model, _privacy }: ChatMessage,
+): Promise<void> {
   const state = page.getState();
-  const plan = { ...planTurn(state, GO_ON), attachments: [] };
+  const plan = { ...planTurn(state, GO_ON), attachments: [], ...(_privacy && { privacyMode: _privacy }) };
   const { messages, settings } = state.conversation.getState();
   const isPickedSince = picked_model !== (settings.model ?? "auto");
   const staysHere = nameConversation(state.conversation.id, messages).answered_here;

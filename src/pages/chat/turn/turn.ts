@@ -7,6 +7,7 @@ import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import {
   isForHistory,
   isPartOfConversation,
+  mayGoAlong,
   nameConversation,
   wasFiltered,
   withoutFiltered,
@@ -151,8 +152,10 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
      * The conversation as it was before this turn's question. One that is repeated for another model means what it meant the
      * first time: "Make it shorter" is not about the answer that it got.
      */
-    earlierMessages: (): ChatMessage[] =>
-      withoutFiltered(withoutRepeated(listBefore(plan.repeats ?? plan.id))),
+    earlierMessages(): ChatMessage[] {
+      const before = listBefore(plan.repeats ?? plan.id).filter((message) => mayGoAlong(message, privacy));
+      return withoutFiltered(withoutRepeated(before));
+    },
     /** What was said since, where an earlier question is asked again. */
     laterMessages(): ChatMessage[] {
       const asked = plan.repeats ?? plan.id;

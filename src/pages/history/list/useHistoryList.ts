@@ -13,7 +13,7 @@ import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { getHistoryChoices, searchByMeaning, searchHistory } from "../api.ts";
 import { type SearchProgress, searchContent } from "./contentSearch.ts";
 import { buildHistoryQuery, type HistoryFilters, hasActiveFilter } from "./filters.ts";
-import { loadWholeList, matchesQuery } from "./wholeList.ts";
+import { loadWholeList } from "./wholeList.ts";
 
 interface HistoryPage extends ListPage<HistoryListItem> {
   found?: "by-meaning" | "by-content";
@@ -66,10 +66,9 @@ export function useHistoryList(wanted: Request) {
     }
     if (semantic && q) {
       // The likeliest of all can be left out by the filters, so the service looks within these.
-      const query = buildHistoryQuery(filters, null);
-      const { mode, hits, waiting } = await searchByMeaning(q, query);
+      const { mode, hits, waiting } = await searchByMeaning(q, buildHistoryQuery(filters, projectId));
       return {
-        items: hits.filter((hit) => matchesQuery(hit, query)),
+        items: hits,
         found: "by-meaning",
         notice: NO_RESULT_TEXTS[mode],
         waiting,

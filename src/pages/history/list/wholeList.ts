@@ -6,10 +6,7 @@ import { type HistoryQuery, searchHistory } from "../api.ts";
 const PAGE = 500;
 
 /** As the service filters a list that it can read. */
-export function matchesQuery(
-  item: HistoryListItem & { project_id?: string | null },
-  query: HistoryQuery,
-): boolean {
+function matchesQuery(item: HistoryListItem & { project_id?: string | null }, query: HistoryQuery): boolean {
   const { tool, vendor, model, privacy, tesk_project_id, from, to } = query;
   const time = Date.parse(item.updated_at);
   return (

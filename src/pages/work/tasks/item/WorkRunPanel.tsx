@@ -110,6 +110,7 @@ export function WorkRunPanel({
   const estimating = useReportedAction(onError, workErrorMessage);
   const starting = useReportedAction(onError, workErrorMessage);
   const following = useReportedAction(onError, workErrorMessage);
+  const handingOver = useReportedAction(onError, workErrorMessage);
 
   const mayWrite = useMayWrite();
   const modelRef = model.name.trim();
@@ -137,19 +138,23 @@ export function WorkRunPanel({
       await onReload();
     });
   /** The window asks first, and shows how the agent gets on. */
-  const runHere = async () => {
-    const saved = await saveEdits();
-    if (!saved) return;
-    setRanHere(true);
-    askDesktopWindow({
-      type: "run-task",
-      projectId: saved.project_id,
-      workItemId: saved.id,
-      title: saved.title,
-      goal: writeTaskGoal({ ...details, item: saved }, comments),
-      ...(policy.modelSelection === "pinned" && { model: policy.modelRef }),
+  const runHere = () =>
+    handingOver.run(async () => {
+      const saved = await saveEdits();
+      if (!saved) return;
+      const { assignment } = saved;
+      const agents = assignment?.kind === "agent" ? await agentRequests.listSaved() : [];
+      const instructions = agents.find(({ id }) => id === assignment?.ref)?.instructions;
+      setRanHere(true);
+      askDesktopWindow({
+        type: "run-task",
+        projectId: saved.project_id,
+        workItemId: saved.id,
+        title: saved.title,
+        goal: writeTaskGoal({ ...details, item: saved }, comments, instructions),
+        ...(policy.modelSelection === "pinned" && { model: policy.modelRef }),
+      });
     });
-  };
   const refresh = (attemptId: string) =>
     following.run(() => workManagementApi.refresh(item.id, attemptId).then(onReload));
   const stop = (attemptId: string) =>

@@ -14,15 +14,17 @@ const ROOM = MAX_GOAL - CUT.length;
 const writeComment = ({ attempt_id, body, created_at }: WorkComment) =>
   `\n\n${attempt_id ? "From an earlier run" : "A comment"}, ${dayKey(readWallClock(Date.parse(created_at)))}: ${indentLines(body)}`;
 
-/** The newest comments go along as far as there is room. */
+/** The newest comments go along as far as there is room. `instructions` are those of the agent that the task is given to. */
 export function writeTaskGoal(
   { item, is_from_outside }: Pick<WorkItemDetails, "item" | "is_from_outside">,
   comments: readonly WorkComment[],
+  instructions = "",
 ): string {
   const read = (text: string) => indentLines(is_from_outside ? holdBackTricks(text, []) : text);
   const task = [
     // The result is found again by its first words.
     `${read(item.title)} (Do this task, and give its result as your answer.)`,
+    ...(instructions ? [`Your instructions: ${indentLines(instructions)}`] : []),
     ...describeTask(item).map(read),
   ].join("\n\n");
   if (task.length > ROOM) return task.slice(0, ROOM) + CUT;
