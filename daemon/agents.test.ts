@@ -413,6 +413,20 @@ test.each([
   expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "failed", error: "PROVIDER_QUOTA" }]);
 });
 
+test("where a free key has used up an agent's model for today, its vendor's next one goes on with the work", async () => {
+  await daemon.connect("google");
+  const violations = [{ quotaId: "GenerateRequestsPerDayPerProjectPerModel-FreeTier" }];
+  const usedUp = { status: 429, body: { error: { message: "Quota exceeded", details: [{ violations }] } } };
+  const look = JSON.stringify({ tool: "read_context_memory", input: { query: "geese" } });
+  daemon.answerNext(look, usedUp, JSON.stringify({ answer: "Done." }));
+  await start("Count the geese");
+  await finished();
+  expect((await agents.deviceRuns({})).runs).toMatchObject([{ status: "completed" }]);
+  const [first, refused, next] = daemon.questions.slice(-3).map(({ model }) => model);
+  expect(refused).toBe(first);
+  expect(next).not.toBe(first);
+});
+
 test("what an agent has found in one project goes along with no question in another", async () => {
   await daemon.connect();
   const window = createProjectWorkspaceProvider(daemon.client);

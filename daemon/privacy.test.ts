@@ -1,4 +1,5 @@
 /** The daemon keeps to the privacy settings and to the user's choices, whoever asks. */
+
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -13,6 +14,7 @@ import {
   STRICT_DETAILS,
 } from "#common/redaction/testing/samples.ts";
 import { createFileRecall } from "#core/files/fileRecall.ts";
+import { readProjectContext } from "#core/privatemode/projectContext.ts";
 import { createUsageBook, priceCall } from "#core/privatemode/usageBook.ts";
 import type { IpcClient } from "#core/runtime/driftwellIpcClient.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
@@ -176,6 +178,30 @@ test("only the user's chain stands in for a model without a key, and the shared 
   await daemon.client.request("LOGOUT");
   await models.select(firstOf("mistral"));
   expect((await shared.state()).state.vendor).toBe("mistral");
+});
+
+test("whoever renews a vendor's key goes on with that vendor", async () => {
+  await daemon.connect("openai");
+  await daemon.connect("mistral");
+  await daemon.signIn();
+  expect((await turn()).vendor).toBe("openai");
+  await daemon.connect("openai");
+  expect((await turn()).vendor).toBe("openai");
+});
+
+test("while no model is chosen, the fallback chain stands in for the usual one and does not take its place", async () => {
+  await daemon.connect("openai");
+  await daemon.connect("mistral");
+  const models = createModelCatalogProvider(daemon.client);
+  const { models: catalogue, automatic } = await models.list();
+  const { vendor = "", modelId = "" } = catalogue.find((model) => model.vendor === "mistral") ?? {};
+  await models.setFallbacks({ models: [{ vendor, modelId }] });
+  expect((await models.list()).automatic).toEqual(automatic);
+  // This computer's own choices hold until the account has answered.
+  await daemon.signIn();
+  expect((await turn()).vendor).toBe("openai");
+  daemon.answerNext({ status: 402 });
+  expect((await turn()).vendor).toBe("mistral");
 });
 
 test("no part of a key leaves where a file, a memory or a title is cut", async () => {
@@ -415,4 +441,34 @@ test("what a model on this computer has answered goes to no vendor by itself", a
   expect(await ask(here, merger)).toMatchObject({ vendor: "openai" });
   await models.selectAutomatic();
   expect(await ask(here, merger)).toMatchObject({ vendor: "openai" });
+});
+
+test("nor does it where its chat is pinned to a project, which a model on this computer still knows", async () => {
+  daemon.localModels.push({ name: "qwen3:8b" });
+  await capture("merger", "Ermintrude plans a merger with the swans.");
+  await daemon.client.request("CAPTURE", {
+    ...{ vendor_session_id: "merger", client: "t", raw_vendor: "ollama", model: "qwen3:8b" },
+    ...{ payload_kind: "response", payload: "Noted." },
+  });
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  const farm = await projects.create({ title: "Farm", memoryScopeIds: ["t:merger"] });
+  await projects.activate(farm);
+  await daemon.signIn();
+  await daemon.connect();
+  await turn();
+  expect(daemon.questions.at(-1)).toMatchObject({
+    vendor: "openai",
+    system: expect.not.stringContaining("swans"),
+  });
+  expect((await readProjectContext(daemon.client, farm.id)).pinned).toEqual([]);
+  expect((await readProjectContext(daemon.client, farm.id, true)).pinned).toHaveLength(1);
+
+  const models = createModelCatalogProvider(daemon.client);
+  await models.list();
+  await models.select({ vendor: "ollama", modelId: "qwen3:8b" });
+  await turn();
+  expect(daemon.questions.at(-1)).toMatchObject({
+    vendor: "ollama",
+    system: expect.stringContaining("swans"),
+  });
 });

@@ -21,6 +21,7 @@ import { createCloud } from "./app.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
 import { createAttachedTexts } from "./services/assistant/attachedTexts.ts";
 import { createKeptOriginals } from "./services/assistant/keptOriginals.ts";
+import { createConversations } from "./services/conversations/conversations.ts";
 import { createDiskReserve, KEPT_FOR_SIGNING_IN } from "./services/diskReserve.ts";
 import { register, startTestCloud, WEB } from "./testing/testCloud.ts";
 
@@ -248,6 +249,25 @@ test("on a full disk it starts anew, though it could clear something up", async 
   await restarted.close();
 });
 
+test("it reads no saved chat's files to start", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const { id } = await register(cloud, "ada@example.org");
+  const blob = JSON.stringify({ messages: [{ role: "user", content: "Why does the gate stick?" }] });
+  const conversation = { tool: "dw-web", title: "The gate", encrypted: false, blob };
+  const chat = cloud.use(createConversations).save(id, conversation);
+  cloud.use(createAttachedTexts).add(id, chat, [{ name: "notes.txt", text: "x".repeat(100_000) }]);
+  const files = cloud.db.prepare<[], Buffer>("SELECT files FROM attached_texts").pluck().get() as Buffer;
+  cloud.db.pragma("wal_checkpoint(TRUNCATE)");
+  const sentence = await startWith((at) => {
+    for (const name of [DATABASE, KEY]) cpSync(join(cloud.folder, name), join(at, name));
+    const bytes = readFileSync(join(at, DATABASE));
+    const page = Math.floor(bytes.indexOf(files.subarray(-50_000, -49_984)) / 4_096);
+    writeFileSync(join(at, DATABASE), bytes.fill(7, page * 4_096, (page + 1) * 4_096));
+  });
+  expect(sentence).toBeUndefined();
+});
+
 test("the room for signing in gives way piece by piece, and comes back", async () => {
   const cloud = startTestCloud();
   onTestFinished(() => cloud.close());
@@ -266,6 +286,22 @@ test("it starts with its own files, and anew once the key is moved away too", as
   expect(await startWith(() => {})).toBeUndefined();
   const beginAnew = (folder: string) => [DATABASE, KEY].forEach((name) => void rmSync(join(folder, name)));
   expect(await startWith(beginAnew)).toBeUndefined();
+});
+
+test("it reads no long table whole before it starts", async () => {
+  const sentence = await startWith((at) => {
+    changeDatabase(
+      at,
+      `WITH RECURSIVE numbers (number) AS (SELECT 1 UNION ALL SELECT number + 1 FROM numbers WHERE number < 2000)
+       INSERT INTO audit_events (occurred_at, actor, kind, action, status, prev_hash, hash)
+       SELECT '', '', 'tool_call', 'call ' || number, 'ok', '', '' FROM numbers`,
+    );
+    const file = join(at, DATABASE);
+    const bytes = readFileSync(file);
+    const page = Math.floor(bytes.indexOf("call 1000") / 4_096);
+    writeFileSync(file, bytes.fill(7, page * 4_096, (page + 1) * 4_096));
+  });
+  expect(sentence).toBeUndefined();
 });
 
 test.each([

@@ -50,18 +50,23 @@ export function explainFileFailure(failure: unknown, folder: string): UnusableFi
   return new UnusableFile(`${file} has lost its table "${table}". Put the file back from a backup.`, failure);
 }
 
-/** Most of a large database: bodies, and the search's words and vectors. What of them is damaged is found when it is read. */
-const NOT_CHECKED = /^(conversation_(bodies|pieces)|passage_(texts|terms.*))$/;
+/** Few rows, without which nobody gets in and nothing opens. */
+const CHECKED_WHOLE = ["accounts", "account_keys"];
 
-/** Takes a twentieth of a second, however much people have written. */
+/**
+ * Nobody is served before this is done, and the calls, turns and files of years would take minutes. So only the beginning of
+ * most tables is read. What is damaged further in is found when somebody needs it.
+ */
 function checkTables(db: Database): void {
   const tables = db
     .prepare<[], string>("SELECT name FROM sqlite_schema WHERE type = 'table' AND rootpage > 0")
     .pluck()
-    .all()
-    .filter((name) => !NOT_CHECKED.test(name));
+    .all();
+  // An index is smaller, and would be read in the table's place.
+  for (const name of tables) db.prepare(`SELECT 1 FROM "${name}" NOT INDEXED LIMIT 1`).get();
   const isWhole = (name: string) => db.pragma(`quick_check("${name}")`, { simple: true }) === "ok";
-  if (!tables.every(isWhole)) throw new UnusableFile(describeDamage(db.name));
+  if (!tables.filter((name) => CHECKED_WHOLE.includes(name)).every(isWhole))
+    throw new UnusableFile(describeDamage(db.name));
   if (tables.length > 0 && !tables.includes("schema_versions"))
     throw new UnusableFile(`${db.name} does not hold this service's data. Put the file back from a backup.`);
 }

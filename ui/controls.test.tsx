@@ -196,6 +196,31 @@ it("Enter that is held down presses only the control on which it began", async (
   expect(document.activeElement).toBe(screen.getByText("Approve b"));
 });
 
+it("who presses again while a save takes a second presses nothing else", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  onTestFinished(keepFocusNear());
+  const renderRows = (isSaving: boolean) => (
+    <main>
+      <button type="button" disabled={isSaving}>
+        Share the first
+      </button>
+      <button type="button">Share the second</button>
+    </main>
+  );
+  const { rerender } = render(renderRows(false));
+  const pressed = screen.getByText("Share the first");
+  pressed.focus();
+  // Browsers take the focus from a control that is disabled.
+  pressed.blur();
+  rerender(renderRows(true));
+  await vi.advanceTimersByTimeAsync(1_200);
+  expect(document.activeElement).toBe(document.body);
+  rerender(renderRows(false));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(document.activeElement).toBe(pressed);
+});
+
 it("a button keeps the focus when its popover is set up after the first screen", async () => {
   const page = document.body.appendChild(document.createElement("div"));
   const root = createRoot(page);

@@ -149,6 +149,8 @@ export const memoryApi = {
       conversation_id: id.optional(),
       project_id: id.nullable(),
       time_zone: z.string().max(100).optional(),
+      /** Only models on the user's computer get the question, and what goes along. */
+      stays_here: z.boolean().optional(),
     }),
     reply: reply<{
       instructions: string;

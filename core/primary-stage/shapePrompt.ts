@@ -144,7 +144,7 @@ export interface ShaperOptions {
   /** Those of the vault. */
   readonly conversations?: Pick<ConversationRecall, "choose"> | undefined;
   readonly readRedactionMode?: () => Promise<RedactionMode>;
-  readonly readProject?: (projectId: string) => Promise<ProjectContext>;
+  readonly readProject?: (projectId: string, staysHere: boolean) => Promise<ProjectContext>;
   /** The imported chats and those of the account, which are not in the vault. */
   readonly recallChats?: (question: string, staysHere: boolean) => Promise<readonly Passage[]>;
   readonly recallFiles?: (question: string, earlier: readonly Message[]) => Promise<readonly Passage[]>;
@@ -179,7 +179,7 @@ export async function shapeQuestion(
   };
   const matches = contextEnabled ? await ask() : [];
   const files = contextEnabled && !shareId ? ((await recallFiles?.(question, messages)) ?? []) : [];
-  const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;
+  const project = contextEnabled && projectId ? await readProject?.(projectId, staysHere) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
   const recalled = contextEnabled && !shareId ? ((await recallChats?.(question, staysHere)) ?? []) : [];
   const chats = recalled.filter(({ id }) => !pinned.some((memory) => memory.id === id));

@@ -20,8 +20,10 @@ const parsePassages = (list: unknown): Passage[] =>
 export async function readProjectContext(
   client: Pick<IpcClient, "request">,
   id: string,
+  staysHere = false,
 ): Promise<ProjectContext> {
-  const { brief, pinned } = await client.request("GET_PROJECT_CONTEXT", { id }).catch((cause) => {
+  const asked = { id, stays_here: staysHere };
+  const { brief, pinned } = await client.request("GET_PROJECT_CONTEXT", asked).catch((cause) => {
     throw new CodedError(
       "PROJECT_UNAVAILABLE",
       "The local service could not give the project's instructions. Try again, or switch context off to ask without them.",

@@ -294,7 +294,10 @@ interface ProjectCommands {
   DEACTIVATE_PROJECT: As<"projects.deactivate">;
   DELETE_PROJECT: As<"projects.remove">;
   PREVIEW_PROJECT_CONTEXT: As<"projects.preview">;
-  GET_PROJECT_CONTEXT: Command<{ id: string }, { brief: string; pinned: (Passage & { saidOn: string })[] }>;
+  GET_PROJECT_CONTEXT: Command<
+    { id: string; stays_here?: boolean },
+    { brief: string; pinned: (Passage & { saidOn: string })[] }
+  >;
 }
 
 interface RoutineCommands {

@@ -71,7 +71,7 @@ export function createPrivacyGroup(
           keyring,
           found,
           choices,
-          readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
+          readProject: (...asked) => readProjectContext(createDriftwellIpcClient(), ...asked),
           recallFiles: async (...asked) =>
             (await getFiles().recallToSend(...asked)).map(({ path, name, text }) => ({
               id: path,

@@ -85,10 +85,6 @@ export const chat = ((services) => {
         const isAllowed = args.allow_context === true;
         const isForAccount = args.save_history === true && accountHistory.getsQuestions();
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
-        const remembered =
-          isAllowed && isForAccount
-            ? await services.accountMemories.recall(prompt, project, messages, sessionId)
-            : NOTHING_REMEMBERED;
         const { vendor, modelId } = asRecord(args.model);
         // What stays on this computer of a chat lies apart from what the account has.
         const places = sessionId ? [`${RECORDING_TOOL}:${sessionId}`, ACCOUNT_COPY_PREFIX + sessionId] : [];
@@ -101,9 +97,14 @@ export const chat = ((services) => {
         const mode = oneOf(args.mode, CHAT_MODES, "auto");
         const verifyLevel = oneOf(args.verify_level, VERIFY_LEVELS, "basic");
         const { preferredVendors = [] } = project ?? {};
+        const staysHere =
+          whom.localOnly === true || (await assistant.staysHere({ ...whom, preferredVendors, mode }));
+        const remembered =
+          isAllowed && isForAccount
+            ? await services.accountMemories.recall(prompt, project, messages, sessionId, staysHere)
+            : NOTHING_REMEMBERED;
         const known = await contextFor(services, {
-          staysHere:
-            whom.localOnly === true || (await assistant.staysHere({ ...whom, preferredVendors, mode })),
+          staysHere,
           prompt,
           project,
           allowed: isAllowed,

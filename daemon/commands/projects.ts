@@ -72,7 +72,7 @@ export const projects = (({ projects, history, recall }) => ({
     async PREVIEW_PROJECT_CONTEXT(args) {
       const project = projects.get(idIn(args));
       const limit = clampNumber(args.candidateLimit ?? 20, 1, 100);
-      const pinned = readPinnedMemories({ history, recall }, project);
+      const pinned = readPinnedMemories({ history, recall }, project, true);
       const related = await recall.search(
         `${project.title} ${project.systemPrompt}`,
         limit + pinned.length + 1,
@@ -101,8 +101,8 @@ export const projects = (({ projects, history, recall }) => ({
       const project = projects.get(idIn(args));
       return {
         brief: project.systemPrompt,
-        pinned: readPinnedMemories({ history, recall }, project).flatMap(({ id, title, text, saidOn }) =>
-          text ? [{ id, title, text, saidOn }] : [],
+        pinned: readPinnedMemories({ history, recall }, project, args.stays_here === true).flatMap(
+          ({ id, title, text, saidOn }) => (text ? [{ id, title, text, saidOn }] : []),
         ),
       };
     },

@@ -58,6 +58,7 @@ export function createAccountMemories(
       project: Project | undefined,
       earlier: readonly Message[],
       chatId: string,
+      staysHere: boolean,
     ): Promise<Remembered> {
       let found: Remembered = { ...NOTHING_REMEMBERED, instructions: latestInstructions };
       const project_id = project?.synced ? project.id : null;
@@ -65,7 +66,10 @@ export function createAccountMemories(
       const used_memory_ids = given.get(chatId);
       const time_zone = localTimeZone();
       const conversation_id = chatId || undefined;
-      const body = { question, context, project_id, time_zone, used_memory_ids, conversation_id };
+      const body = {
+        ...{ question, context, project_id, time_zone, used_memory_ids, conversation_id },
+        stays_here: staysHere,
+      };
       const asked = accountService.ask("POST /v1/tesk/memory/recall", { body });
       await waitAtMost(
         PATIENCE_MS,

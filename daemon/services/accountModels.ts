@@ -2,6 +2,7 @@
  * Asks the account's service for an answer where no vendor is connected on this computer: a team's key or the operator's
  * may answer there. The service keeps to its limits and counts the cost, and saves nothing of the question.
  */
+import { setTimeout as delay } from "node:timers/promises";
 import { ANSWERING_MODEL_HEADER, COST_CONFIRMED_HEADER, PROJECT_HEADER } from "#common/api/gateway.ts";
 import type { CutReason } from "#common/chat/cutNotes.ts";
 import { asRecord, asText, cutText } from "#common/normalise.ts";
@@ -10,7 +11,8 @@ import { CodedError, isCodedError, noteUse } from "#node/errors.ts";
 import { type ModelRef, priceTokens, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { dropRefused } from "#node/vendors/readableMessages.ts";
-import { isTooLong } from "#node/vendors/refusals.ts";
+import { isTooLong, readReason } from "#node/vendors/refusals.ts";
+import { findPause } from "#node/vendors/send.ts";
 import { checkEnding } from "#node/vendors/stopReasons.ts";
 import { withoutHurry } from "#node/wayOut.ts";
 import { unreachable } from "./accountService.ts";
@@ -60,6 +62,7 @@ export function createAccountModels(
     system: string,
     messages: readonly Message[],
     asked: Asked,
+    repeats = 0,
   ): Promise<AccountAnswer | undefined> {
     const { model: wanted, incognito, projectId, mayConfirmCost, isCostConfirmed, signal } = asked;
     const { cloudMode, localPrivateMode } = privacy.settings();
@@ -87,11 +90,19 @@ export function createAccountModels(
       });
     const reply = asRecord(await response?.json().catch(() => undefined));
     if (!response?.ok) {
-      const { code, message } = asRecord(reply.error);
+      const { code } = asRecord(reply.error);
+      // The service passes a vendor's refusal on as it came, and each vendor puts its words elsewhere.
+      const message = readReason(reply);
       // Only the line is lost, or a proxy answers for a service that starts anew. Who was never answered there is told what
       // else would help.
       if (!message && hasAnswered()) throw unreachable();
       if (!response || code === NO_KEY || !message) return undefined;
+      // The service leaves a vendor's busy moment to whoever has asked.
+      const pause = findPause(response, JSON.stringify(reply), repeats);
+      if (pause !== undefined) {
+        await delay(pause, undefined, { signal });
+        return ask(system, messages, asked, repeats + 1);
+      }
       // The window asks its user, as it does for a question on a key of its own.
       if (code === OVER_MESSAGE_LIMIT)
         throw new CodedError("SPEND_LIMIT_EXCEEDED", cutText(message, 600), {

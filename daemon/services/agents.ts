@@ -116,12 +116,17 @@ export function createAgents(options: {
     model: wanted,
     author,
     selected,
-  }: Work): Pick<Question, "model" | "localOnly" | "isForModelAlone"> {
+  }: Work): Pick<Question, "model" | "localOnly" | "isForModelAlone" | "isAutomatic"> {
     const isSelected = selected !== undefined && isDeepStrictEqual(choices.selected(), selected);
     const kept = wanted ?? (isSelected ? undefined : author);
     if (!kept) return { ...choices.goOnHere(author), isForModelAlone: selected === undefined };
     const model = choices.picked(kept.vendor, kept.modelId);
-    return { model, ...(model.vendor === "ollama" && { localOnly: true }) };
+    return {
+      model,
+      ...(model.vendor === "ollama" && { localOnly: true }),
+      // Whoever has answered so far was picked by nobody.
+      ...(!wanted && selected === undefined && { isAutomatic: true }),
+    };
   }
 
   const staysHere = (work: Work) => (findNextModel(work).model ?? choices.selected())?.vendor === "ollama";

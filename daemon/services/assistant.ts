@@ -48,6 +48,8 @@ export interface Question {
   /** When the earlier questions were asked, as far as that is known. */
   readonly askedAt?: readonly number[];
   readonly model?: ModelRef;
+  /** Nobody has picked `model`: its vendor's next one may answer where the key can't ask it. */
+  readonly isAutomatic?: boolean;
   /** No other one can do it, such as search the web. The user's fallback chain stays out. */
   readonly isForModelAlone?: boolean;
   /** Vendors to prefer while no model is named. */
@@ -279,7 +281,7 @@ export function createAssistant(options: {
       messages: earlier,
       mode,
       candidates,
-      isAutomatic: !(model ?? choices.selected()),
+      isAutomatic: question.isAutomatic ?? !(model ?? choices.selected()),
       fallbacks: keepWithinLimit(fitting?.fallbacks ?? fallbacks, { inputTokens }, payable),
       maxBilledTokens: fitting?.maxBilledTokens,
       verifyLevel,

@@ -4,7 +4,7 @@
  */
 
 import { startOfDay } from "#common/periods.ts";
-import type { ModelRef as AccountModel } from "#common/preferences.ts";
+import { type ModelRef as AccountModel, parseAIPreference } from "#common/preferences.ts";
 import { isVendorId, VENDOR_IDS, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { type Candidate, dedupeCandidates, modelOf } from "#node/models/askModels.ts";
@@ -165,6 +165,8 @@ export function createChoices(options: {
     known,
     picked,
     models,
+    /** Whether earlier chats may go along with a question. */
+    drawsOnHistory: (): boolean => !account.inForce().keeps_history_out,
     labelled: ({ vendor, modelId }: ModelRef) => ({
       vendor,
       modelId,
@@ -211,6 +213,11 @@ export function createChoices(options: {
         modelId: firstModelOf(connection),
       }));
       const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
+      const { ai_preference, favorite_vendors = [] } = account.inForce();
+      const ai = parseAIPreference(ai_preference);
+      const listOf = (name: string) => defaults.filter(({ connection }) => connection.vendor === name);
+      // "One AI, always" gives way to a model that was chosen.
+      const only = !chosen && ai.mode.startsWith("solo") ? listOf(ai.vendor) : [];
       const standIns = fallbacks().flatMap(reach);
       const first = chosen ? reach(chosen) : [];
       if (chosen && first.length === 0) {
@@ -219,10 +226,14 @@ export function createChoices(options: {
       }
       const candidates = dedupeCandidates([
         ...first,
+        ...only,
         ...preferred,
-        ...standIns,
+        // While no model is chosen, there is none yet for which they could stand in.
+        ...(chosen ? standIns : []),
         ...favorites().flatMap(reach),
+        ...favorite_vendors.flatMap(listOf),
         ...defaults,
+        ...standIns,
       ]);
       // One connected vendor still gives two opinions where it has two models.
       const [leading] = candidates;
@@ -234,7 +245,8 @@ export function createChoices(options: {
       // that costs nothing, such as one on this computer, pays for no other unasked.
       const isFree = leading !== undefined && costOf(modelOf(leading), 1, 1) === 0;
       const others = isFree ? [] : (preferred.length > 0 ? preferred : defaults).slice(0, MOST_ASKED);
-      return { candidates, fallbacks: chosen ? standIns : [...standIns, ...others], retired };
+      const unchosen = only.length > 0 ? [] : [...standIns, ...others];
+      return { candidates, fallbacks: chosen ? standIns : unchosen, retired };
     },
   };
 }

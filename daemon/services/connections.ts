@@ -55,10 +55,11 @@ export function createVendorConnections(options: {
       const { credential, ...details } = connection;
       await secrets.setSecret(account(connection.vendor), credential);
       const updatedAt = new Date(now()).toISOString();
-      save([
-        ...list().filter(({ vendor }) => vendor !== connection.vendor),
-        { ...details, ...(label && { label }), updatedAt },
-      ]);
+      const known = list();
+      const renewed = { ...details, ...(label && { label }), updatedAt };
+      const at = known.findIndex(({ vendor }) => vendor === connection.vendor);
+      // In its old place: where no model is chosen, the first one answers, and a new key must not make that another vendor.
+      save(at < 0 ? [...known, renewed] : known.with(at, renewed));
     },
 
     async remove(vendor: VendorId): Promise<void> {

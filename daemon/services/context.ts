@@ -33,8 +33,11 @@ export interface Context {
 export function readPinnedMemories(
   { history, recall }: Pick<Services, "history" | "recall">,
   { memoryScopeIds }: Project,
+  staysHere: boolean,
 ) {
-  const conversations = memoryScopeIds.flatMap((id) => history.getRecallable(id) ?? []);
+  // Pinned or not, what a model on this computer has answered goes to no vendor.
+  const mayGo = (id: string) => staysHere || !history.findLocalModel(id);
+  const conversations = memoryScopeIds.filter(mayGo).flatMap((id) => history.getRecallable(id) ?? []);
   const room = Math.min(PINNED_EACH_MAX, Math.floor(PINNED_MAX / conversations.length));
   return conversations.map((conversation) => {
     const { begunAt, ...told } = recall.readInForce(conversation, room);
@@ -44,7 +47,12 @@ export function readPinnedMemories(
 }
 
 export async function contextFor(
-  { history, recall, retiredFacts }: Pick<Services, "history" | "recall" | "retiredFacts">,
+  {
+    choices,
+    history,
+    recall,
+    retiredFacts,
+  }: Pick<Services, "choices" | "history" | "recall" | "retiredFacts">,
   turn: {
     prompt: string;
     project: Project | undefined;
@@ -58,15 +66,19 @@ export async function contextFor(
   if (!turn.allowed)
     return { instructions: "", remembered: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
   const { project } = turn;
-  const pinned = project ? readPinnedMemories({ history, recall }, project).filter(({ text }) => text) : [];
-  const recalled = await recall.choose({
-    question: turn.prompt,
-    projectId: project?.id,
-    known: turn.messages.map(({ content }) => content),
-    goesOnAboutFood: isMealChat(turn.messages),
-    except: pinned.map(({ id }) => id),
-    staysHere: turn.staysHere,
-  });
+  const pinned = project
+    ? readPinnedMemories({ history, recall }, project, turn.staysHere).filter(({ text }) => text)
+    : [];
+  const recalled = choices.drawsOnHistory()
+    ? await recall.choose({
+        question: turn.prompt,
+        projectId: project?.id,
+        known: turn.messages.map(({ content }) => content),
+        goesOnAboutFood: isMealChat(turn.messages),
+        except: pinned.map(({ id }) => id),
+        staysHere: turn.staysHere,
+      })
+    : [];
   const found = [
     ...(turn.given ? [turn.given] : []),
     ...pinned.map(

@@ -130,6 +130,18 @@ test("words that no message has together are found in a question and its answer"
   expect(find("foxes net", { after: { id: "a net for foxes", timestamp: 15 } })).toEqual([[], 0]);
 });
 
+test("an answer behind a private question may name what was hidden there, and no model gets it", () => {
+  const { history } = openTestHistory();
+  history.append({ id: "account:a", tool: "dw-web", title: "Walrus", timestamp: 1, source: "cloud" }, [
+    { role: "user", content: "My walrus is called Ermintrude.", searchable: false },
+    { role: "assistant", content: "Good to know.", searchable: false },
+    { role: "user", content: "Walrus food?" },
+    { role: "assistant", content: "Your walrus Ermintrude eats clams." },
+  ]);
+  expect(history.getRecallable("account:a")?.messages).toEqual([{ role: "user", content: "Walrus food?" }]);
+  expect(history.get("account:a")?.messages).toHaveLength(4);
+});
+
 describe("of two people who use one computer", () => {
   const head = { id: "chat:1", tool: "chat", title: "", timestamp: 1, source: "capture" } as const;
   const say = (minute: number, content: string) => ({

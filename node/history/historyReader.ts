@@ -91,12 +91,12 @@ export function createHistoryReader(db: Database, findLocalModel: (id: string) =
     )
     .pluck();
 
-  function get(id: string, condition = "true"): Conversation | undefined {
+  function get(id: string): Conversation | undefined {
     const row = db.prepare<[string], Row>(`SELECT ${SUMMARY} FROM conversations WHERE id = ?`).get(id);
     if (!row) return undefined;
     const messages = db
       .prepare<[string], MessageRow>(
-        `SELECT message_id AS id, role, content, timestamp, ${IS_SEARCHABLE} AS searchable FROM messages WHERE conversation = ? AND ${condition} ORDER BY key`,
+        `SELECT message_id AS id, role, content, timestamp, ${IS_SEARCHABLE} AS searchable FROM messages WHERE conversation = ? ORDER BY key`,
       )
       .all(id);
     return {
@@ -114,12 +114,24 @@ export function createHistoryReader(db: Database, findLocalModel: (id: string) =
   return {
     get: (id: string): Conversation | undefined => get(id),
 
-    /** As a model may have it: without what was said in private, after which the conversation may be named. */
+    /**
+     * As a model may have it: without what was said in private, after which the conversation may be named. Later answers of
+     * the web chat can name what was hidden then: while the account was encrypted, the page has put that back.
+     */
     getRecallable(id: string): Conversation | undefined {
-      const found = get(id, IS_SEARCHABLE);
-      return found && isNamedInPrivate.get(id) === 1
-        ? { ...found, summary: { ...found.summary, title: UNTITLED } }
-        : found;
+      const found = get(id);
+      if (!found) return undefined;
+      const { summary, messages } = found;
+      const firstPrivate = messages.findIndex(
+        ({ role, searchable }) => role === "user" && searchable === false,
+      );
+      const end = firstPrivate === -1 ? messages.length : firstPrivate;
+      return {
+        summary: isNamedInPrivate.get(id) === 1 ? { ...summary, title: UNTITLED } : summary,
+        messages: messages.filter(
+          ({ role, searchable }, at) => searchable !== false && (role === "user" || at < end),
+        ),
+      };
     },
 
     /** When a conversation last went on, in milliseconds since 1970. */

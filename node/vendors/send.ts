@@ -70,7 +70,7 @@ export const findUsualPause = (repeats: number): number | undefined =>
   repeats < MOST_REPEATS ? FIRST_PAUSE_MS * 2 ** repeats : undefined;
 
 /** How long to wait before the question goes out again; undefined where that would not help. */
-function findPause({ status, headers }: Response, reply: string, repeats: number): number | undefined {
+export function findPause({ status, headers }: Response, reply: string, repeats: number): number | undefined {
   const advice = headers.get("x-should-retry");
   const isBusy = [408, 409, 429].includes(status) || status >= 500;
   const usual = findUsualPause(repeats);

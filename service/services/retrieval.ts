@@ -414,7 +414,10 @@ export function createRetrieval({ now, use }: ServiceContext) {
 
     /** For a chat that looks through sources and conversations itself. */
     async retrieveMemories(
-      request: Pick<RetrievalRequest, "accountId" | "question" | "projectId" | "timeZone" | "usedMemoryIds">,
+      request: Pick<
+        RetrievalRequest,
+        "accountId" | "question" | "projectId" | "timeZone" | "usedMemoryIds" | "staysHere"
+      >,
     ) {
       const items = await select(request, { memories: USUAL_MEMORIES, characters: 0 });
       return items.map(({ id, title, text, saidAt, teller }) => {
@@ -422,6 +425,13 @@ export function createRetrieval({ now, use }: ServiceContext) {
         const day = describeDays(saidAt, saidAt, request.timeZone ?? "UTC");
         return { id, title, text: `${indentLines(text)} (${teller.said} on ${day})` };
       });
+    },
+
+    /** For the same chat, which finds by itself what was corrected. Of a deleted memory, it has no word to go by. */
+    noteDeleted(accountId: string, usedMemoryIds: readonly string[]): string {
+      const ids = usedMemoryIds.slice(0, MAX_USED);
+      const used = memorySearch.findAnyByIds(scopes.listReadable(accountId), ids);
+      return used.some((row) => memoryStore.stateOf(row).deleted) ? DELETED : "";
     },
   };
 }

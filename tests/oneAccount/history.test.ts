@@ -557,6 +557,17 @@ test("the window quotes no earlier chat about a topic that its account never rem
   expect(await ask("Who is my dentist?")).toContain("Osei");
 });
 
+test("the window quotes no earlier chat while its user keeps context from history out of every question", async () => {
+  const { browser, ask } = await startWithDentist();
+  const switchContext = (injectContext: boolean) =>
+    browser.post("/v1/account/preferences", { prompt_defaults: { injectContext } });
+  expect(await ask("Who is my dentist?")).toContain("Osei");
+  await switchContext(false);
+  expect(await ask("Who is my dentist?")).not.toContain("Osei");
+  await switchContext(true);
+  expect(await ask("Who is my dentist?")).toContain("Osei");
+});
+
 test("a session that ends by itself lets no imported chat tell what was corrected, or is never remembered", async () => {
   const { cloud, daemon, browser, id } = await startWithDentist();
   const db = openDatabase(dataFolderOf(daemon.tokenPath));

@@ -1,4 +1,5 @@
 /** What is remembered for a project or a team goes along with the same questions in the window and in the web app. */
+
 import { expect, onTestFinished, test } from "vitest";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
@@ -6,6 +7,7 @@ import { startTestVendors } from "#node/vendors/testing/testVendors.ts";
 import { keysFor } from "#service/areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
+import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createSensitiveChats } from "#service/services/recall/sensitiveChats.ts";
 import { startComputer, startSignedIn } from "./testing/computers.ts";
 
@@ -101,4 +103,48 @@ test("a chat that goes on at another computer keeps the memories that its answer
   }
   expect(await ask(daemon, "Who is my dentist?")).toContain("Kim Own");
   expect(await ask(laptop.daemon, "Write it again, shorter.")).toContain("Kim Own");
+});
+
+test("what only a model on this computer was told, such a model knows in the window too, and no vendor", async () => {
+  const { cloud, daemon, browser } = await startSignedIn();
+  await daemon.connect();
+  daemon.localModels.push({ name: "qwen3:8b" });
+  const content = "My dentist is Kim Own.";
+  const messages = [
+    { role: "user", content: "How many geese?" },
+    { role: "assistant", content: "Twelve.", vendor: "ollama", model: "ollama:qwen3:8b" },
+  ];
+  await uploadConversation(browser, { id: "here", record: { messages } });
+  cloud.use(createAssertions).remember(browser.id, {
+    ...{ origin: "conversation", content, tool: "dw-web", sourceId: "here" },
+    finding: { quote: content, kind: "fact", names: [], topics: [], confidence: 1 },
+  });
+  const chat = createChatRuntimeProvider(daemon.client);
+  async function ask(chatNumber: number, from: { answeredHere?: string } = {}) {
+    const sessionId = `0b6ff4a5-3c0d-4d8e-9a55-0a1f3f1f7a${chatNumber}`;
+    const [prompt, mode] = ["Who is my dentist?", "single"] as const;
+    const turn = { prompt, mode, sessionId, messages: [], contextEnabled: true, saveHistory: true };
+    await chat.send({ ...turn, ...from });
+    return daemon.questions.at(-1);
+  }
+  expect(await ask(15, { answeredHere: "qwen3:8b" })).toMatchObject({
+    vendor: "ollama",
+    system: expect.stringContaining("Kim Own"),
+  });
+  expect(await ask(16)).toMatchObject({ vendor: "openai", system: expect.not.stringContaining("Kim Own") });
+});
+
+test("the window's open chat hears that a memory which its answers were given was deleted", async () => {
+  const { daemon, browser } = await startSignedIn();
+  await daemon.connect();
+  const id = await remember(browser, "My dentist is Kim Own.");
+  const chat = createChatRuntimeProvider(daemon.client);
+  async function ask(prompt: string) {
+    const [sessionId, mode] = ["0b6ff4a5-3c0d-4d8e-9a55-0a1f3f1f7a17", "single"] as const;
+    await chat.send({ prompt, mode, sessionId, messages: [], contextEnabled: true, saveHistory: true });
+    return daemon.questions.at(-1)?.system;
+  }
+  expect(await ask("Who is my dentist?")).not.toContain("has deleted a memory");
+  await browser.delete(`/v1/tesk/memory/${id}`, { rationale: "User deleted this memory" });
+  expect(await ask("Write it again, shorter.")).toContain("has deleted a memory");
 });

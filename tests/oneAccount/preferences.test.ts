@@ -68,6 +68,23 @@ test("a computer asks no vendor that the account blocks, or that has cost enough
   expect(ada.daemon.questions.at(-1)?.model).toBe("nvidia/nemotron-3-ultra-550b-a55b");
 });
 
+test("while no model is chosen, a computer asks the vendor that the account prefers, and with One AI nobody else", async () => {
+  const ada = await startComputer(startService());
+  await ada.daemon.connect("openai");
+  await ada.daemon.connect("google");
+  await ada.signIn();
+  const vendorAfter = async (fields: object) => {
+    await saveOnWeb(ada, fields);
+    await ada.daemon.syncAccount();
+    await ask(ada);
+    return ada.daemon.questions.at(-1)?.vendor;
+  };
+  expect(await vendorAfter({ favorite_vendors: ["google"] })).toBe("google");
+  expect(await vendorAfter({ favorite_vendors: [], ai_preference: "solo:google" })).toBe("google");
+  ada.daemon.answerNext({ status: 402 });
+  await expect(ask(ada)).rejects.toThrow("Google is used up");
+});
+
 test("while no model is chosen, the next connected vendor answers for one whose balance is used up", async () => {
   const { daemon } = await startSignedIn();
   await daemon.connect("google");

@@ -334,6 +334,31 @@ test("who has no vendor's key is answered on the operator's, which the service c
   expect((await ask(ada)).content).toContain("No model is connected");
 });
 
+test("who is answered on the operator's key is spared its vendor's busy moments, keeps a long chat, and reads why else it refuses", async () => {
+  const vendors = await startTestVendors(() => "Forty.");
+  onTestFinished(vendors.stop);
+  const ada = await startSignedIn({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+  });
+  // In Mistral's own form. With a pause, the refusal may pass.
+  const refuse = (status: number, message: string) =>
+    vendors.answerNext({ status, body: { object: "error", message }, headers: { "retry-after": "0" } });
+  refuse(429, "Requests rate limit exceeded");
+  expect((await ask(ada)).content).toBe("Forty.");
+
+  refuse(400, "Prompt contains 40000 tokens, too large for model with 32768 maximum context length");
+  const messages = ["Old geese?", "Three.", "New geese?", "Two."].map((content, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content,
+  }));
+  expect((await ask(ada, { messages })).content).toBe("Forty.");
+  expect(vendors.questions.at(-1)?.raw).not.toContain("Old geese?");
+
+  refuse(400, "Your input was flagged");
+  await expect(ask(ada)).rejects.toThrow("was flagged");
+});
+
 test("whoever is answered on the operator's key may agree to a message over its limit, unless they block such ones", async () => {
   const vendors = await startTestVendors(() => "Forty.");
   onTestFinished(vendors.stop);

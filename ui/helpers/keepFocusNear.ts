@@ -20,8 +20,11 @@ interface Visited {
 
 /** Time for whoever opened a dialog or a step to place the focus. */
 const SETTLE_MS = 60;
-/** Most actions are over by then, and their control can be pressed again. */
-const ACTION_MS = 500;
+/**
+ * Most actions are over by then, also on a slow line, and their control can be pressed again. Whoever sees nothing happen
+ * presses once more, and a neighbour that has the focus already would do the same to the next row.
+ */
+const ACTION_MS = 1_500;
 /** When somebody else removes the field in which the user writes: their next space would press what has the focus. */
 const WRITING_MS = 1_000;
 const TEXT_FIELD = 'textarea, [role="textbox"], input:not([type="checkbox"], [type="radio"], [type="range"])';

@@ -17,8 +17,14 @@ export interface AccountChoices extends Pick<AccountPreferences, keyof typeof SH
   fallback_models: ModelRef[];
   /** No desktop asks these either. */
   blocked_vendors: string[];
+  /** Whom questions go to while no model is chosen, the first one first. */
+  favorite_vendors?: string[];
+  /** Read it with `parseAIPreference`. */
+  ai_preference?: string;
   /** Those that have reached their limit for the day that began at `since`; absent while there is none. */
   spent_vendors?: { since: number; vendors: string[] };
+  /** No question takes earlier chats along. */
+  keeps_history_out?: true;
 }
 
 const choicesChange = preferenceChange.pick(SHARED_PREFERENCES).extend({

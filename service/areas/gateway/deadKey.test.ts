@@ -37,3 +37,12 @@ test("a busy vendor is left to the program, which reads how long to wait", async
   const refused = await ask("corvane/auto");
   expect([refused.status, refused.headers.get("retry-after")]).toEqual([429, "7"]);
 });
+
+test("where a vendor has no room at the model that the service has chosen, its next one answers", async () => {
+  const ask = await startProgram(await scene.newUser());
+  const body = { object: "error", message: "Service tier capacity exceeded for this model." };
+  scene.vendors.answerNext({ status: 429, body }, "Twelve.");
+  expect((await ask("corvane/auto")).status).toBe(200);
+  const [first, next] = scene.vendors.questions.map(({ model }) => model);
+  expect(next).not.toBe(first);
+});

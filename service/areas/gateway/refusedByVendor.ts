@@ -28,7 +28,7 @@ export interface ExplainedRefusal {
   readonly reply: Response;
   /** The vendor no longer has the model. */
   readonly isModelGone: boolean;
-  /** The key can't ask the model without billing, or no more today. */
+  /** The key can't ask the model without billing, or no more today, or it has no room for more questions. */
   readonly isNotFree: boolean;
   /** Somebody else's key, which the program's user can't mend. */
   readonly isKeyDead: boolean;
@@ -49,7 +49,7 @@ export async function explainRefusal(
   relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
   const headers = passHeaders(response);
   const isModelGone = failure.code === "PROVIDER_MODEL_GONE";
-  const isNotFree = failure.code === "PROVIDER_QUOTA" && isClosedToKey(text);
+  const isNotFree = ["PROVIDER_QUOTA", "PROVIDER_RATE_LIMITED"].includes(failure.code) && isClosedToKey(text);
 
   // The key is the service's, so the program's user could not make sense of the vendor's own words.
   const isAboutKey = failure.code === "PROVIDER_AUTH" || failure.code === "PROVIDER_QUOTA";

@@ -297,7 +297,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       const isAuto = question.model === AUTO_MODEL;
       // The service chooses a free model only for who has chosen it, and nobody who costs something takes its place.
       const mayStandIn = isAuto && !isFree(modelOf(candidate));
-      if (isModelGone || (isNotFree && isAuto))
+      if (isModelGone || (isNotFree && mayStandIn))
         return (await askNext(question, candidate, stopping)) || refusal.reply;
       return (isKeyDead && mayStandIn && (await askStandIn(question, candidate, stopping))) || refusal.reply;
     }

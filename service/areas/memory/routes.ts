@@ -84,7 +84,8 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       const saved = preferences.get(account.id);
       const layers = chooseLayers(withPromptDefaults({}, saved.prompt_defaults));
       const timeZone = pickTimeZone(time_zone, saved.profile_timezone);
-      const request = { accountId: account.id, question, projectId: project_id, timeZone, usedMemoryIds };
+      const place = { accountId: account.id, projectId: project_id, timeZone };
+      const request = { ...place, question, usedMemoryIds, staysHere: body.stays_here };
       const memories = layers.includes("memory") ? await retrieval.retrieveMemories(request) : [];
       const teamId = projects.find(account.id, project_id ?? "")?.team_id ?? undefined;
       const teams = teamSettings.listBindingLocks(account.id);
@@ -101,8 +102,9 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
           text: `The user's team has noted, the newest first${teamMemory.noteFor(memoryTeamIds, teamId)}:${teamFacts.join("")}`,
         });
       const standing = writeStandingInstructions(account.id);
-      const instructions = writeStandingInstructions(account.id, question, context);
-      return { instructions, standing, memories };
+      const asked = writeStandingInstructions(account.id, question, context);
+      const deleted = layers.includes("memory") && retrieval.noteDeleted(account.id, usedMemoryIds);
+      return { instructions: [asked, deleted].filter(Boolean).join("\n\n"), standing, memories };
     },
     "POST /v1/tesk/memory/titles": async ({ account, body: { ids } }) => {
       const rows = search.findAnyByIds(scopes.listReadable(account.id), ids);

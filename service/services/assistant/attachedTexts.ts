@@ -46,9 +46,11 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
   const store = db.prepare("INSERT OR REPLACE INTO attached_texts VALUES (?, ?, ?, ?)");
   const remove = db.prepare(`DELETE FROM attached_texts ${OF_CONVERSATION}`);
 
+  // The indexes know which these are. To compare the time of every row, each start would read all files' texts.
   const removeOrphans = db.prepare(
-    `DELETE FROM attached_texts AS kept WHERE changed_at < ? AND NOT EXISTS
-     (SELECT 1 FROM conversations WHERE account_id = kept.account_id AND id = kept.conversation_id)`,
+    `DELETE FROM attached_texts WHERE rowid IN (SELECT rowid FROM attached_texts AS kept WHERE NOT EXISTS
+     (SELECT 1 FROM conversations WHERE account_id = kept.account_id AND id = kept.conversation_id))
+     AND changed_at < ?`,
   );
 
   conversations.onUnreadable((accountId, id) => remove.run(accountId, id));

@@ -48,9 +48,11 @@ export function createConversationTurns({ db, now, use }: ServiceContext) {
 
   conversations.onRemoved((accountId, id) => drop.run(accountId, id));
   // A chat with history switched off never uploads its conversation, so nobody could delete its notes.
+  // The indexes know which these are. To compare the time of every row, each start would read all turns.
   db.prepare(
-    `DELETE FROM conversation_turns AS turn WHERE created_at < ? AND NOT EXISTS
-     (SELECT 1 FROM conversations WHERE account_id = turn.account_id AND id = turn.conversation_id)`,
+    `DELETE FROM conversation_turns WHERE rowid IN (SELECT rowid FROM conversation_turns AS turn WHERE NOT EXISTS
+     (SELECT 1 FROM conversations WHERE account_id = turn.account_id AND id = turn.conversation_id))
+     AND created_at < ?`,
   ).run(now() - DAY_MS);
 
   const snapshotsOf = (accountId: string, conversationId: string): TurnSnapshot[] =>

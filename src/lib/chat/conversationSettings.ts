@@ -30,6 +30,8 @@ export interface ConversationSettings {
   storedPick: ModelPin | null;
   /** The same for the mode of the last answer. */
   storedPrivacy: PrivacyMode | null;
+  /** And for how much memory went along with it. */
+  storedMemory: string | null;
 }
 
 /** Where the chat defaults of the settings pages lie. */
@@ -77,14 +79,22 @@ export const settingsOfNewChat = (id: string): ConversationSettings => ({
   model: sessionStore.get(CONTINUE_MODEL_KEY),
 });
 
-/** Each setting from the conversation, else from the chat defaults, else the built-in one. */
-export function resolveConversationSettings(sessionId: string | null): ConversationSettings {
+/**
+ * Each setting from the conversation, else from the chat defaults, else the built-in one. The defaults are for new chats: in a
+ * stored one that began on another device, they have no further models asked, who would cost and read all of it.
+ */
+export function resolveConversationSettings(
+  sessionId: string | null,
+  { isStored = false } = {},
+): ConversationSettings {
   const own = readConversationSettings(sessionId);
+  const findDefault = (key: keyof typeof CHAT_DEFAULT_KEYS) =>
+    isStored && (key === "chatMode" || key === "verifyMode") ? null : localStore.get(CHAT_DEFAULT_KEYS[key]);
   const pick = <T>(
     key: keyof typeof CHAT_DEFAULT_KEYS,
     isValid: (value: unknown) => value is T,
     builtIn: T,
-  ) => [own[key], localStore.get(CHAT_DEFAULT_KEYS[key])].find(isValid) ?? builtIn;
+  ) => [own[key], findDefault(key)].find(isValid) ?? builtIn;
   return {
     rephraseMode: pick<RephraseMode>("rephraseMode", isRephraseMode, "light"),
     contextStrategy: pick("contextStrategy", isText, "smart"),
@@ -93,14 +103,12 @@ export function resolveConversationSettings(sessionId: string | null): Conversat
     lengthTarget: readLength(pick("lengthTarget", isText, "auto")),
     composerPrivacy: pick<PrivacyMode>("composerPrivacy", isPrivacyMode, "smart"),
     chatMode: pick<ChatMode>("chatMode", isChatMode, "auto"),
-    verifyMode:
-      typeof own.verifyMode === "boolean"
-        ? own.verifyMode
-        : localStore.get(CHAT_DEFAULT_KEYS.verifyMode) === "1",
+    verifyMode: typeof own.verifyMode === "boolean" ? own.verifyMode : findDefault("verifyMode") === "1",
     model: isText(own.model) ? own.model : null,
     modelOptions: asRecord(own.modelOptions),
     usualModel: isText(own.usualModel) ? own.usualModel : null,
     storedPick: isText(own.storedPick) ? own.storedPick : null,
     storedPrivacy: isPrivacyMode(own.storedPrivacy) ? own.storedPrivacy : null,
+    storedMemory: isText(own.storedMemory) ? own.storedMemory : null,
   };
 }

@@ -341,7 +341,12 @@ export default function ArtifactEditor() {
           </p>
         ))}
       </div>
-      {status && <Notice kind={status.kind}>{status.text}</Notice>}
+      {status && (
+        // An element that was a status stays silent when it turns into an alert.
+        <Notice key={status.kind} kind={status.kind} role={status.kind === "error" ? "alert" : "status"}>
+          {status.text}
+        </Notice>
+      )}
       {record && !ONLY_STORED.includes(draft.kind) && draft.kind !== "persona" && (
         <SwitchRow
           title="Enabled"

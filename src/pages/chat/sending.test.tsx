@@ -111,6 +111,24 @@ describe("sending", () => {
     await screen.findByRole("button", { name: "Privacy mode: Smart" });
   });
 
+  test("this browser's defaults for the mode and for checks are for new chats, and a saved one goes on with one model", async () => {
+    chat.open();
+    await chat.ask("Hello [[say: Good day.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const earlier = await chat.thread();
+    await waitFor(() => expect(findHeldConversation(earlier)).toBeUndefined());
+    cleanup();
+    // As on another device, or after signing in again.
+    localStorage.removeItem(`dw_cs_${earlier}`);
+    localStorage.setItem("dw_chat_mode", "compare");
+    localStorage.setItem("dw_verify_mode", "1");
+    chat.open(`?thread=${earlier}`);
+    await screen.findByText("Good day.");
+    await chat.ask("And now?");
+    expect(chat.turns().at(-1)?.mode).toBe("auto");
+    expect(screen.queryByText(/^(Verifying|Could not be checked)$/)).toBeNull();
+  });
+
   test("a chat that is saved nowhere can be opened again from the next one", async () => {
     chat.open();
     await waitFor(() =>
@@ -125,6 +143,16 @@ describe("sending", () => {
     chat.open(`?thread=${earlier}`);
     await screen.findByText("Good day.");
     expect(chat.sent("/v1/sync/upload")).toEqual([]);
+  });
+
+  test("a chat says that it is not saved where the account keeps no turns, and follows a change of that", async () => {
+    await chat.account.post("/v1/account/preferences", { prompt_defaults: { saveHistory: false } });
+    chat.open();
+    await chat.ask("Hello");
+    screen.getByText(/^What you say here is not saved/);
+    await chat.account.post("/v1/account/preferences", { prompt_defaults: { saveHistory: true } });
+    await chat.type("And now?");
+    await waitFor(() => expect(screen.queryByText(/^What you say here is not saved/)).toBeNull());
   });
 
   test("private mode closes a microphone that is open", async () => {
@@ -1281,6 +1309,27 @@ describe("sending", () => {
       expect(chat.turns().at(-1)?.prefs_override?.privacy_sensitive).toBeUndefined();
     },
   );
+
+  test("memory that was switched off in a chat stays off on the next device, until it is switched on there", async () => {
+    localStorage.setItem("dw_context_strategy", "off");
+    showAllControls();
+    chat.open();
+    await chat.ask("Hello [[say: Good day.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const id = await chat.thread();
+    await waitFor(() => expect(findHeldConversation(id)).toBeUndefined());
+    cleanup();
+    // The next device has the messages alone.
+    for (const key of [`dw_cs_${id}`, "dw_context_strategy"]) localStorage.removeItem(key);
+    chat.open(`?thread=${id}`);
+    await screen.findByText("Good day.");
+    const takesMemory = () => chat.turns().at(-1)?.prompt_options.inject_context;
+    await chat.ask("And now?");
+    expect(takesMemory()).toBe(false);
+    await press("Raw mode on", "switch");
+    await chat.ask("Thanks");
+    expect(takesMemory()).toBe(true);
+  });
 
   test("what was said in private stays out of history, also where a later Smart answer repeats it", async () => {
     installEntityModel();

@@ -1,11 +1,13 @@
 /** The account's default model: who answers where nothing else is picked. */
 import { Link } from "react-router";
-import type { AccountPreferences } from "#common/preferences.ts";
+import { type AccountPreferences, parseAIPreference } from "#common/preferences.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Notice, Select, useLoad } from "#ui/index.ts";
 import { modelName } from "../../lib/chat/modelLabels.ts";
 import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
+import { advancedAddress } from "../../lib/navigation/homes.ts";
 import { loadPreferencesWithModels, type PreferenceChange, savePreferences } from "./api.ts";
+import { AI_MODES } from "./context/aiPreferences.ts";
 import { AUTOMATIC_VENDOR } from "./local/VendorModelPicker.tsx";
 import { canAnswer, listVendorChoices } from "./local/vendorChoices.ts";
 import { FormEnd, SettingsCard, SettingsPage, SettingsRow, WhenLoaded } from "./parts/index.ts";
@@ -25,6 +27,9 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadPrefe
   );
   const offered = chosen ? listOf(chosen.vendor) : [];
   const isOffered = offered.some(({ model_id }) => model_id === chosen?.model_id);
+  const { mode } = parseAIPreference(stored.ai_preference);
+  /** It holds over this choice. */
+  const aiMode = AI_MODES.find(({ value }) => value === mode && value !== "multi-auto");
 
   function pickVendor(vendor: string) {
     const [first] = listOf(vendor);
@@ -53,6 +58,13 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadPrefe
             />
           )}
         </SettingsRow>
+        {chosen && aiMode && (
+          <Notice kind="warning">
+            Your AI mode, “{aiMode.title}”, decides who gets your chats, whatever you choose here. Set it to
+            “Auto” under <Link to={advancedAddress("context")}>Context and synchronization</Link> to have this
+            model answer.
+          </Notice>
+        )}
         {chosen && chosen.vendor !== "ollama" && !canAnswer(models, chosen.vendor) && (
           <Notice kind="warning">
             {vendorLabel(chosen.vendor)} has no key here, so another vendor answers. Add one under{" "}

@@ -263,6 +263,14 @@ test("a blocked vendor, a daily limit and the answer model hold for the account"
   });
 });
 
+test("the answer model says where an AI mode decides in its place", async () => {
+  const { account } = await startTestService();
+  const default_model = { vendor: "openai", model_id: GPT };
+  await account.post("/v1/account/preferences", { default_model, ai_preference: "solo:anthropic" });
+  renderPage(<AnswerModel />);
+  await screen.findByText(/^Your AI mode, “One AI, always”, decides who gets your chats/);
+});
+
 test("a vendor's daily limit outlasts an amount that was typed half and left", async () => {
   const { account } = await startTestService();
   await account.post("/v1/account/preferences", { vendor_daily_usd: { openai: 5 } });

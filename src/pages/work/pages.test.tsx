@@ -420,6 +420,8 @@ test("an attempt's question is answered on its task's page", async () => {
   await press("Start");
   await screen.findByText(/"content": "Twelve"/);
   await press(/^Approve write_workspace_note/);
+  // Another Enter must not press "Stop".
+  expect(document.activeElement).toBe(screen.getByRole("region", { name: "Run this task" }));
   await screen.findByText("Kept.");
   expect(screen.queryByRole("button", { name: /^Approve/ })).toBeNull();
   expect((await read()).business_status).toBe("review");

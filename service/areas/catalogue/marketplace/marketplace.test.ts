@@ -690,7 +690,7 @@ describe("prompts", () => {
   test("a sample leaves without the addresses in it, and stays with a chosen model on this computer", async () => {
     scene.vendors.localModels.push({ name: "qwen3:8b" });
     const user = await scene.newUser();
-    const slug = approve(scene.cloud, await submitPrompt(user));
+    const slug = approve(scene.cloud, await submitPrompt(user, { name: "Answer a complaint" }));
     await user.ask();
     const run = async () => {
       const sample = { model_id: "anthropic", input: "Answer mara@example.org" };

@@ -166,6 +166,16 @@ test("a reading is paused, goes on where it stood, and is stopped; without a key
   expect((await state(user)).reading.state).toBe("done");
 });
 
+test("a reading outlasts a vendor that is overloaded for a moment, as its user has left the page", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 2);
+  const answers = [{ status: 503 }, "NONE"];
+  scene.vendors.learn(() => answers.shift() ?? "NONE");
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 2 });
+});
+
 const HOME: Subject = { topic: "home", says: /\b(?:live in|moved to) (?<value>\p{Lu}\p{L}+)/u };
 const CAR: Subject = { topic: "car", says: /\b(?:drive|bought) a (?<value>\p{Lu}\p{L}+)/u };
 const listMemories = async (user: ChatUser, status = "active") =>
@@ -294,4 +304,25 @@ test("a reading that the service's end has cut off goes on after the restart", a
     .schedule({ kind: "memory-import-reading", key: user.id, accountId: user.id, dueAt: 0 });
   await scene.cloud.use(createScheduler).runDue();
   expect((await state(user)).reading).toMatchObject({ state: "done", read: 2 });
+});
+
+test("a text of an import is read together with what its chat had asked for before", async () => {
+  const user = await scene.newUser();
+  const chats = {
+    essays: ["Correct my pupils' essays.", "My name is Lena and I have two cats."],
+    trip: ["We live in Graz, any parks?"],
+  };
+  for (const [id, said] of Object.entries(chats)) {
+    const messages = said.flatMap((content) => [
+      { role: "user", content },
+      { role: "assistant", content: "Gladly." },
+    ]);
+    await uploadConversation(user, { id, tool: "chatgpt", record: { messages } });
+  }
+  await start(user);
+  await settled(user);
+  const { system = "" } = scene.vendors.learning[0] ?? {};
+  const told = Array.from(system.matchAll(/"chat":(\d+),"text":"(\w+)/g), ([, chat, word]) => [word, chat]);
+  // The newest chat comes first.
+  expect(Object.fromEntries(told)).toEqual({ We: "1", Correct: "2", My: "2" });
 });

@@ -4,6 +4,7 @@ import { startOfDay } from "#common/periods.ts";
 import { isSameModel, MAX_FAVORITE_MODELS } from "#common/preferences.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { chooseLayers, withPromptDefaults } from "../../../services/assistant/contextLayers.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 
@@ -13,13 +14,17 @@ export default defineRoutes(choicesApi, ({ now, use }) => {
   function readChoices(accountId: string): AccountChoices {
     const stored = preferences.get(accountId);
     const spent = budgets.listSpentVendors(accountId, stored.vendor_daily_usd);
+    const layers = chooseLayers(withPromptDefaults({}, stored.prompt_defaults));
     const shared = Object.entries(stored).filter(([name]) => Object.hasOwn(SHARED_PREFERENCES, name));
     return {
       ...(Object.fromEntries(shared) as Pick<AccountChoices, keyof typeof SHARED_PREFERENCES>),
       favorite_models: stored.favorite_models.map(({ vendor, model_id }) => ({ vendor, model_id })),
       fallback_models: stored.fallback_models ?? [],
       blocked_vendors: stored.blocked_vendors ?? [],
+      favorite_vendors: stored.favorite_vendors,
+      ...(stored.ai_preference && { ai_preference: stored.ai_preference }),
       ...(spent.length > 0 && { spent_vendors: { since: startOfDay(now()), vendors: spent } }),
+      ...(!layers.includes("history") && { keeps_history_out: true as const }),
     };
   }
 

@@ -41,6 +41,8 @@ export interface SaidMessage {
   readonly at: number;
   /** What the user had asked for before, where that tells what the text is. */
   readonly task?: string | undefined;
+  /** Where several chats are read at once, the number of its own. */
+  readonly chat?: number | undefined;
 }
 
 export interface Lesson extends Pick<TurnRequest, "paidBy" | "teamId" | "projectId" | "pin"> {
@@ -81,7 +83,7 @@ interface Outcome {
 /** What a model is asked to read. */
 interface Reading {
   readonly known: readonly KnownMemory[];
-  readonly messages: readonly Pick<SaidMessage & { readonly text: string }, "at" | "text" | "task">[];
+  readonly messages: readonly Pick<SaidMessage, "at" | "text" | "task" | "chat">[];
 }
 
 /** What the engine stores without asking. */
@@ -193,7 +195,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       material: toMaterial({
         topics: policies.list(accountId).map(({ topic }) => topic),
         known: memories.map(({ text, saidAt }, at) => ({ number: at + 1, said: dayOf(saidAt), text })),
-        messages: messages.map(({ at, text, task }) => ({ date: dayOf(at), text, task })),
+        messages: messages.map(({ at, text, task, chat }) => ({ date: dayOf(at), chat, text, task })),
       }),
       prompt: FACT_QUESTION,
       hasFixedPrompt: true,

@@ -4,6 +4,7 @@ import { roundUsd } from "#common/figures.ts";
 import type { ExportVendor } from "#common/imports/conversation.ts";
 import { MINUTE_MS } from "#common/periods.ts";
 import { isKeyVendorId, type KeyVendorId } from "#common/vendors.ts";
+import { askPatiently } from "#node/patientAsking.ts";
 import { costOf, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, Refusal, refuse } from "../../../errors.ts";
@@ -94,7 +95,8 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
       length += lengthOf(said);
       if (rows.length > 0 && length > BATCH_LENGTH) break;
       rows.push(row);
-      messages.push(...said);
+      // What was asked for before tells whose words a text holds.
+      messages.push(...said.map((message) => ({ ...message, chat: rows.length })));
     }
     return { rows, messages };
   }
@@ -137,6 +139,10 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     }
   }
 
+  /** It takes hours, and its user has left the page. A vendor or a line that is away for a moment must not end it. */
+  const readPatiently = (accountId: string, reading: ImportReading, signal: AbortSignal, most: number) =>
+    askPatiently(() => readBatch(accountId, reading, signal, most), signal);
+
   /**
    * A vendor's filter can decline a question for one conversation in it, and one can be longer than any model reads. It is
    * found by ever smaller questions, and left out. Where several in a row are declined alone, the reason is another one.
@@ -146,7 +152,8 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     let declined = 0;
     for (let reading = find(accountId); reading?.state === "running"; reading = find(accountId))
       try {
-        if ((await readBatch(accountId, reading, signal, most)) === 0) change(accountId, { state: "done" });
+        if ((await readPatiently(accountId, reading, signal, most)) === 0)
+          change(accountId, { state: "done" });
         most = Math.min(most * SHRINKING, BATCH_CONVERSATIONS);
         declined = 0;
       } catch (failure) {

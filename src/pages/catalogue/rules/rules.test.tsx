@@ -645,7 +645,8 @@ it.each([
 
   await account.patch(`/v1/artifacts/${id}`, { name: "From the window", revision: (await load()).revision });
   await userEvent.click(await screen.findByRole("button", { name: "Save & enable" }));
-  await screen.findByText(/was changed elsewhere/);
+  // Whoever doesn't see the page hears it.
+  expect((await screen.findByText(/was changed elsewhere/)).closest('[role="alert"]')).not.toBeNull();
   const { name, source_yaml: newest } = await load();
   expect(name).toBe("From the window");
   fill(/^YAML/, `${yaml}\n# three`);

@@ -7,6 +7,7 @@ import { PRIVATE_MODE_TEXT } from "../../../lib/chat/composerOptions.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { isFreeModel, pinOf } from "../../../lib/chat/models.ts";
 import { dismissFreeTierDisclosure, isFreeTierDisclosureDismissed } from "../../../lib/chat/preferences.ts";
+import { advancedAddress } from "../../../lib/navigation/homes.ts";
 import { savePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
@@ -73,6 +74,18 @@ function WebSearchNote() {
   );
 }
 
+/** The switch holds for all chats on all devices, and lies out of sight. Who has forgotten it would lose each chat with its tab. */
+function UnsavedNote() {
+  const isSaved = usePageState(({ prefs, lockedPrefs }) => lockedPrefs.saveHistory ?? prefs.saveHistory);
+  if (isSaved) return null;
+  return (
+    <p className="composer__note" role="status">
+      <span>What you say here is not saved: your account keeps no turn in its history.</span>{" "}
+      <Link to={advancedAddress("context")}>Change that</Link>
+    </p>
+  );
+}
+
 function LiveUsage() {
   const usage = useConversationState((state) => state.liveUsage);
   const model = useConversationState(({ messages }) => messages.at(-1)?.model);
@@ -102,6 +115,7 @@ export function ComposerNotes() {
     <>
       <WebSearchNote />
       {privacy !== "incognito" && <ProjectNote />}
+      {privacy !== "incognito" && !isUnsaved && <UnsavedNote />}
       {privacy === "incognito" && (
         <p className="composer__note">
           <span>This conversation is not saved.</span>{" "}

@@ -32,7 +32,13 @@ import { followStoredTurns, sendOutbox } from "../state/history.ts";
 import { findLocalModel } from "../state/modelPin.ts";
 import { type ChatPage, changePrefs, hasVendorKeys } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
-import { applyAccountPrivacy, followPickedModel, followPrivacy, isPickedSince } from "./switching.ts";
+import {
+  applyAccountPrivacy,
+  followMemory,
+  followPickedModel,
+  followPrivacy,
+  isPickedSince,
+} from "./switching.ts";
 
 const RETRY_MS = 2_000;
 const MOST_TRIES = 4;
@@ -150,6 +156,7 @@ async function followConversation(page: ChatPage): Promise<void> {
   const hasLaterPick = settings.model !== before.model || isPickedSince(before);
   followPickedModel(page, conversation, messages, hasLaterPick);
   followPrivacy(conversation, messages);
+  followMemory(conversation, messages);
 }
 
 /** What a command on another device has set presets the next turn, unless the user has chosen here. */

@@ -7,7 +7,11 @@ import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
 import { failureStatus, isConnectionFailure } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../../../lib/api/privacyMode.ts";
-import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
+import {
+  readConversationSettings,
+  resolveConversationSettings,
+  settingsOfNewChat,
+} from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation, storableMessages } from "../../../lib/chat/outbound.ts";
@@ -32,7 +36,10 @@ const RETRY_MS = 15_000;
  * tool goes on as a new conversation, so that no later import replaces what is said here.
  */
 export function conversationFor(thread: string | null, continues?: string | null): Conversation {
-  if (thread) return findHeldConversation(thread) ?? createConversation(thread, { phase: "opening" });
+  if (thread) {
+    const settings = resolveConversationSettings(thread, { isStored: true });
+    return findHeldConversation(thread) ?? createConversation(thread, { settings, phase: "opening" });
+  }
   const id = randomId();
   const settings = settingsOfNewChat(id);
   return continues
@@ -123,6 +130,22 @@ export function followPrivacy(conversation: Conversation, messages: readonly Cha
 }
 
 /**
+ * Memory that was switched off in a chat on another device is off here too, or its next question would take along what its user
+ * keeps out. Whoever has switched it on again here since then has it on.
+ */
+export function followMemory(conversation: Conversation, messages: readonly ChatMessage[]): void {
+  const last = storableMessages(messages, isHistoryEncrypted()).findLast(
+    ({ context_meta }) => context_meta?.strategy,
+  );
+  const storedMemory = last?.context_meta?.strategy;
+  if (!storedMemory || storedMemory === conversation.getState().settings.storedMemory) return;
+  changeSettings(conversation, {
+    storedMemory,
+    ...(storedMemory === "off" && { contextStrategy: storedMemory }),
+  });
+}
+
+/**
  * The model that has the conversation, for a device that knows only its messages. One that was asked a question again, as by
  * "try another model", answers no later one.
  */
@@ -169,6 +192,7 @@ export async function loadStoredMessages(
       changeSettings(conversation, { model: null, modelOptions: {} });
     followPickedModel(page, conversation, messages, isPickedSince(readConversationSettings(conversation.id)));
     followPrivacy(conversation, messages);
+    followMemory(conversation, messages);
     const isPrivate = messages.at(-1)?._privacy === "private";
     // History has no incognito chat: as a default, that mode is for new ones. Here it would lose what is said next.
     const isRefused = conversation.getState().settings.composerPrivacy === "incognito";

@@ -141,8 +141,13 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       // The half stays until then: streamed words may still turn out to be a vendor's complaint.
       if (isFinished) {
         removeMessages(conversation, (message) => halves.includes(message));
+        const storedMemory = answer.context_meta?.strategy;
         if (isForHistory(answer, isHistoryEncrypted()))
-          changeSettings(conversation, { storedPick: pickedModel, storedPrivacy: privacy });
+          changeSettings(conversation, {
+            storedPick: pickedModel,
+            storedPrivacy: privacy,
+            ...(storedMemory && { storedMemory }),
+          });
       }
       putMessage(conversation, answer, plan.id);
       return answer;

@@ -1,4 +1,5 @@
 /** The actions that wait for the user's word: in the tab of their own, beside the campus, and on the page of a task. */
+import type { MouseEvent } from "react";
 import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
 import { SHARE_ANSWER } from "#common/work.ts";
 import { Badge, Button, Card, PaneEmptyState } from "#ui/index.ts";
@@ -17,6 +18,16 @@ const nameOf = ({ agentName, agentId }: PendingAgentApproval) => agentName ?? ag
 function DecisionButtons({ approval, queue }: { approval: PendingAgentApproval; queue: ApprovalQueue }) {
   const subject = `${approval.actionName} for ${nameOf(approval)}`;
   const disabled = queue.decidingIds.includes(approval.runId);
+  /**
+   * The run goes on for minutes, and these buttons vanish. What would have the focus next is "Stop" or another
+   * agent's "Approve", and another Enter would press it.
+   */
+  function decide({ currentTarget }: MouseEvent, decision: Decision): void {
+    const place = currentTarget.closest<HTMLElement>('section, [role="tabpanel"]');
+    place?.setAttribute("tabindex", "-1");
+    place?.focus({ preventScroll: true });
+    queue.onDecision(approval, decision);
+  }
   return (
     <div className="row">
       <Button
@@ -24,7 +35,7 @@ function DecisionButtons({ approval, queue }: { approval: PendingAgentApproval; 
         variant="primary"
         disabled={disabled}
         aria-label={`Approve ${subject}`}
-        onClick={() => queue.onDecision(approval, "approve")}
+        onClick={(event) => decide(event, "approve")}
       >
         Approve
       </Button>
@@ -32,7 +43,7 @@ function DecisionButtons({ approval, queue }: { approval: PendingAgentApproval; 
         small
         disabled={disabled}
         aria-label={`Deny ${subject}`}
-        onClick={() => queue.onDecision(approval, "deny")}
+        onClick={(event) => decide(event, "deny")}
       >
         Deny
       </Button>
