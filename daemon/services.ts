@@ -191,7 +191,7 @@ export function createServices(options: ServiceOptions): Services {
   createAccountBackup({ documents, accountSync });
   createCaptureReport({ documents, history, privacy, accountSync, now });
   const actions = createActions({
-    ...{ assistant, history, recall, projects, now },
+    ...{ assistant, choices, history, recall, projects, now },
     notesFolder: join(folder, "notes"),
   });
   const repositories = createRepositories();

@@ -146,7 +146,11 @@ export interface ShaperOptions {
   readonly readRedactionMode?: () => Promise<RedactionMode>;
   readonly readProject?: (projectId: string, staysHere: boolean) => Promise<ProjectContext>;
   /** The imported chats and those of the account, which are not in the vault. */
-  readonly recallChats?: (question: string, staysHere: boolean) => Promise<readonly Passage[]>;
+  readonly recallChats?: (
+    question: string,
+    staysHere: boolean,
+    goesOnAboutFood: boolean,
+  ) => Promise<readonly Passage[]>;
   readonly recallFiles?: (question: string, earlier: readonly Message[]) => Promise<readonly Passage[]>;
 }
 
@@ -165,6 +169,7 @@ export async function shapeQuestion(
   staysHere = false,
   hidden = createHiddenDetails(),
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
+  const goesOnAboutFood = isMealChat(messages);
   const ask = async () => {
     if (shareId && (await isOthers?.(shareId))) return [];
     return shareId
@@ -174,14 +179,15 @@ export async function shapeQuestion(
           messages.map(({ content }) => content),
           projectId ?? null,
           staysHere,
-          isMealChat(messages),
+          goesOnAboutFood,
         )) ?? []);
   };
   const matches = contextEnabled ? await ask() : [];
   const files = contextEnabled && !shareId ? ((await recallFiles?.(question, messages)) ?? []) : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId, staysHere) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
-  const recalled = contextEnabled && !shareId ? ((await recallChats?.(question, staysHere)) ?? []) : [];
+  const recalled =
+    contextEnabled && !shareId ? ((await recallChats?.(question, staysHere, goesOnAboutFood)) ?? []) : [];
   const chats = recalled.filter(({ id }) => !pinned.some((memory) => memory.id === id));
   const toSource = ({ id, title }: Passage) => ({ id, title });
   const excerpts = [...pinned, ...byDay([...matches, ...chats]), ...files];

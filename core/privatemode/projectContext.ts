@@ -41,11 +41,14 @@ export const recallChats = (
   client: Pick<IpcClient, "request">,
   question: string,
   staysHere = false,
-): Promise<Passage[]> =>
-  client.request("RECALL_CHATS", { question, stays_here: staysHere }, RECALL_TIMEOUT_MS).then(
+  goesOnAboutFood = false,
+): Promise<Passage[]> => {
+  const asked = { question, stays_here: staysHere, goes_on_about_food: goesOnAboutFood };
+  return client.request("RECALL_CHATS", asked, RECALL_TIMEOUT_MS).then(
     ({ excerpts }) => parsePassages(excerpts),
     () => [],
   );
+};
 
 /** A stopped daemon is no reason to repeat what it has said before to be outdated. */
 export function createRetiredFactsReader(client: Pick<IpcClient, "request">): () => Promise<RetiredFact[]> {

@@ -212,7 +212,7 @@ interface HistoryCommands {
   SEARCH_CONVERSATIONS: Command<Payload<"history.search">, Conversations["reply"]>;
   GET_CONVERSATION: As<"history.get">;
   RECALL_CHATS: Command<
-    { question: string; stays_here?: boolean },
+    { question: string; stays_here?: boolean; goes_on_about_food?: boolean },
     { excerpts: (Passage & { saidOn: string })[] }
   >;
   LIST_RETIRED_FACTS: Command<

@@ -94,6 +94,7 @@ export const history = (({ history, recall, projects, accountHistory, accountSer
           question: requiredText(args, "question", MAX_CONTENT),
           projectId: projects.active()?.id,
           staysHere: args.stays_here === true,
+          goesOnAboutFood: args.goes_on_about_food === true,
           except: history.listIds("", "capture").filter((id) => !isAccountCopy(id)),
         });
         return {

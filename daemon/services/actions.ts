@@ -11,6 +11,7 @@ import {
   readMemoryAction,
   SEARCH_MODEL,
   searchWebAction,
+  WITHOUT_CONTEXT,
   writeNoteAction,
 } from "#node/agents/actions.ts";
 import { isoDate } from "#node/commands.ts";
@@ -19,6 +20,7 @@ import type { HistoryRecall } from "#node/history/historyRecall.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import { describeDays } from "#node/recall/passages.ts";
 import type { Assistant } from "./assistant.ts";
+import type { Choices } from "./choices.ts";
 import type { Projects } from "./projects.ts";
 
 export const needsConfirmation = ({ sideEffects }: Pick<Action, "sideEffects">): boolean =>
@@ -28,6 +30,7 @@ export type Actions = ReturnType<typeof createActions>;
 
 export function createActions(options: {
   assistant: Assistant;
+  choices: Pick<Choices, "drawsOnHistory">;
   history: History;
   recall: Pick<HistoryRecall, "choose">;
   projects: Pick<Projects, "active">;
@@ -35,9 +38,11 @@ export function createActions(options: {
   notesFolder: string;
   now: () => number;
 }) {
-  const { assistant, history, recall, projects, notesFolder, now } = options;
+  const { assistant, choices, history, recall, projects, notesFolder, now } = options;
 
   async function findMemories(query: string, asker?: Asker) {
+    // Whoever keeps earlier chats out of every question means those of agents and routines, too.
+    if (!choices.drawsOnHistory()) return WITHOUT_CONTEXT;
     const found = await recall.choose({
       question: query,
       projectId: asker ? asker.projectId : projects.active()?.id,

@@ -206,18 +206,23 @@ export function createChoices(options: {
           .filter((connection) => connection.vendor === vendor && !findBlockedMaker(connection, modelId))
           .map((connection) => ({ connection, modelId: findPresent(connection, modelId) }));
 
-      // The models on this computer answer unasked only for who has connected no vendor.
-      const connected = open.filter(({ vendor }) => vendor !== "ollama");
-      const defaults = (connected.length > 0 ? connected : open).map((connection) => ({
-        connection,
-        modelId: firstModelOf(connection),
-      }));
+      const firstOfEach = open.map((connection) => ({ connection, modelId: firstModelOf(connection) }));
+      // The models on this computer answer unasked only for who has connected no vendor, or whose account names them.
+      const connected = firstOfEach.filter(({ connection }) => connection.vendor !== "ollama");
+      const defaults = connected.length > 0 ? connected : firstOfEach;
       const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
       const { ai_preference, favorite_vendors = [] } = account.inForce();
       const ai = parseAIPreference(ai_preference);
-      const listOf = (name: string) => defaults.filter(({ connection }) => connection.vendor === name);
+      const listOf = (name: string) => firstOfEach.filter(({ connection }) => connection.vendor === name);
       // "One AI, always" gives way to a model that was chosen.
-      const only = !chosen && ai.mode.startsWith("solo") ? listOf(ai.vendor) : [];
+      const isSolo = !chosen && ai.mode.startsWith("solo");
+      const only = isSolo ? listOf(ai.vendor) : [];
+      // While Ollama is closed, no vendor reads what was meant for it.
+      if (isSolo && ai.vendor === "ollama" && only.length === 0 && !automatic && !anyModel)
+        throw refuseCommand(
+          "PROVIDER_UNREACHABLE",
+          "Your account's questions go to Ollama alone, which has no model ready on this computer. Start it, or pick another model by its name.",
+        );
       const standIns = fallbacks().flatMap(reach);
       const first = chosen ? reach(chosen) : [];
       if (chosen && first.length === 0) {

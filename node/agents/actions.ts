@@ -54,6 +54,10 @@ export const searchWebAction = (ask: (prompt: string, signal: AbortSignal) => Pr
   },
 });
 
+/** In place of what was looked up. A model that is not told says that there is nothing. */
+export const WITHOUT_CONTEXT =
+  "The user's settings keep saved context out, so nothing was looked up. Say so where it may hold the answer.";
+
 export const readMemoryAction = (
   description: string,
   find: (query: string, asker?: Asker) => unknown,

@@ -12,7 +12,6 @@ import { MagicLoginPage } from "../pages/auth/MagicLoginPage.tsx";
 import { OAuthCallbackPage } from "../pages/auth/OAuthCallbackPage.tsx";
 import { PasswordResetPage } from "../pages/auth/PasswordResetPage.tsx";
 import { RegisterPage } from "../pages/auth/RegisterPage.tsx";
-import { TrayAuthorizePage } from "../pages/auth/TrayAuthorizePage.tsx";
 import { VerifyEmailPage } from "../pages/auth/VerifyEmailPage.tsx";
 import { ConsentBanner } from "../pages/consent/ConsentBanner.tsx";
 import { TesterConfirmPage } from "../pages/tester/TesterConfirmPage.tsx";
@@ -208,7 +207,7 @@ export function AppRoutes() {
         <Route path="/magic-login/:token?" element={<MagicLoginPage />} />
         <Route path="/invite/:token?" element={<InviteAcceptPage />} />
         <Route path="/join/:token" element={<RequireLogin>{page("JoinWhiteboard")}</RequireLogin>} />
-        <Route path="/auth/local" element={<TrayAuthorizePage />} />
+        <Route path="/auth/local" element={page("TrayAuthorizePage")} />
         <Route path="/allow-program" element={<RequireLogin>{page("ProgramAccess")}</RequireLogin>} />
 
         <Route path="/tester-accept" element={<RequireLogin>{page("TesterAccept")}</RequireLogin>} />

@@ -12,6 +12,9 @@ export const LAZY_PAGES = {
   ShareReceiptPage: lazyPage(async () => ({
     default: (await import("../pages/share/ShareReceiptPage.tsx"))?.ShareReceiptPage,
   })),
+  TrayAuthorizePage: lazyPage(async () => ({
+    default: (await import("../pages/auth/TrayAuthorizePage.tsx"))?.TrayAuthorizePage,
+  })),
   IntakeRequest: lazyPage(() => import("../pages/work/IntakeRequest.tsx")),
   TesterAccept: lazyPage(() => import("../pages/tester/TesterAccept.tsx")),
   TesterSignupWizard: lazyPage(() => import("../pages/tester/TesterSignupWizard.tsx")),

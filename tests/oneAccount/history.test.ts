@@ -1,4 +1,5 @@
 /** One history: what the window's chat and Memory do, seen in the account, and the other way round. */
+
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -11,6 +12,7 @@ import { createVectorStore } from "#core/retrieval/vectorStore.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
+import { createTeskBrelProvider } from "#core/runtime/teskBrel.ts";
 import { createSystemKeystore } from "#daemon/services/secrets.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory } from "#node/history/history.ts";
@@ -466,6 +468,20 @@ test("Private mode recalls the account's Smart chats and imported ones, redacted
   });
 });
 
+test("in Private mode, an allergy that was told in another chat counts as long as the chat about a meal goes on", async () => {
+  const { daemon, ask } = await start();
+  await ask("My son Theo is allergic to peanuts. What do I tell his school?");
+  const shaper = {
+    store: createVectorStore(),
+    recallChats: (...asked: [string, boolean, boolean]) => recallChats(daemon.client, ...asked),
+  };
+  const shape = async (...messages: { role: "user" | "assistant"; content: string }[]) =>
+    (await shapeQuestion(shaper, { question: "Something quicker, please", messages })).prompt;
+  expect(await shape()).not.toContain("peanuts");
+  const plan = { role: "assistant", content: "First a soup, then a risotto." } as const;
+  expect(await shape({ role: "user", content: "What could I cook for dinner?" }, plan)).toContain("peanuts");
+});
+
 test("Private mode recalls earlier chats also while the model that finds them by meaning is still starting", async () => {
   const { daemon, ask, sync } = await start();
   await ask("The safe in my winter house stands behind the piano.");
@@ -566,6 +582,20 @@ test("the window quotes no earlier chat while its user keeps context from histor
   expect(await ask("Who is my dentist?")).not.toContain("Osei");
   await switchContext(true);
   expect(await ask("Who is my dentist?")).toContain("Osei");
+});
+
+test("nor does what an agent or a routine on the computer looks up then", async () => {
+  const { daemon, browser } = await startWithDentist();
+  const { executeAction } = createTeskBrelProvider(daemon.client);
+  const inputJson = JSON.stringify({ query: "Who is my dentist?" });
+  const lookUp = async () =>
+    (await executeAction({ actionName: "read_context_memory", inputJson })).outputJson;
+  expect(await lookUp()).toContain("Osei");
+  await browser.post("/v1/account/preferences", { prompt_defaults: { injectContext: false } });
+  await daemon.syncAccount();
+  const told = await lookUp();
+  expect(told).not.toContain("Osei");
+  expect(told).toContain("keep saved context out");
 });
 
 test("a session that ends by itself lets no imported chat tell what was corrected, or is never remembered", async () => {

@@ -85,6 +85,22 @@ test("while no model is chosen, a computer asks the vendor that the account pref
   await expect(ask(ada)).rejects.toThrow("Google is used up");
 });
 
+test.each<[string, object, string[]]>([
+  ["the account has Ollama alone answer", { ai_preference: "solo:ollama" }, ["ollama"]],
+  ["that one is closed", { ai_preference: "solo:ollama" }, []],
+  ["Ollama is the favorite vendor", { favorite_vendors: ["ollama"] }, ["ollama"]],
+])("no vendor with a key gets a question where %s", async (_, fields, answering) => {
+  const ada = await startComputer(startService());
+  ada.daemon.localModels.push(...answering.map(() => ({ name: "qwen3:8b" })));
+  await ada.daemon.connect("openai");
+  await ada.signIn();
+  await saveOnWeb(ada, fields);
+  await ada.daemon.syncAccount();
+  const before = ada.daemon.questions.length;
+  await ask(ada).catch((failure) => expect(String(failure)).toContain("Start it"));
+  expect(ada.daemon.questions.slice(before).map(({ vendor }) => vendor)).toEqual(answering);
+});
+
 test("while no model is chosen, the next connected vendor answers for one whose balance is used up", async () => {
   const { daemon } = await startSignedIn();
   await daemon.connect("google");

@@ -9,6 +9,7 @@ import {
   readMemoryAction,
   SEARCH_MODEL,
   searchWebAction,
+  WITHOUT_CONTEXT,
   writeNoteAction,
 } from "#node/agents/actions.ts";
 import type { Tool } from "#node/agents/loop.ts";
@@ -40,8 +41,6 @@ const HARMLESS_EFFECTS = ["none", "database_read"];
 /** A model that is not told says that there is nothing, such as no open tasks. */
 const SEALED =
   "The user's conversations are end-to-end encrypted and could not be searched. Say so where they may hold the answer.";
-const WITHOUT_CONTEXT =
-  "The user's settings keep saved context out, so nothing was looked up. Say so where it may hold the answer.";
 const WITHOUT_FACTS =
   "The user's settings keep saved facts out, so none were looked up. Say so where they may hold the answer.";
 
