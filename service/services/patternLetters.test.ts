@@ -6,6 +6,7 @@ const TEXT = "Akt ÖBB-47 von Mandant Müller, mandant André und Иван in K�
 test.each([
   ["Mandant \\w+", true, ["Mandant Müller", "mandant André"]],
   ["\\bMandant [\\w-]+", true, ["Mandant Müller", "mandant André"]],
+  ["Mandant [\\w- ]+", true, ["Mandant Müller", "mandant André und Иван in Köln"]],
   ["\\bÖBB-\\d+\\b", false, ["ÖBB-47"]],
   ["(?i)\\b(?:Иван|öl|café)\\b", false, ["Иван", "Café"]],
   ["[\\w-]+47|\\\\w", false, ["ÖBB-47"]],

@@ -3,8 +3,11 @@
  * and "\bÖ" or "é\b" would find nothing.
  */
 
-/** Of the scripts that put blanks between words: in others, "\w+" would take whole sentences. */
-const LETTERS = String.raw`\p{Latin}\p{Cyrillic}\p{Greek}\p{M}\d_`;
+/**
+ * Of the scripts that put blanks between words: in others, "\w+" would take whole sentences. No single sign stands at either
+ * end, where the hyphen of "[\w- ]" would make a range of it.
+ */
+const LETTERS = String.raw`\p{Latin}\p{Cyrillic}\p{Greek}\p{M}_\d`;
 const ESCAPE_OR_CLASS = /\\[\s\S]|\[:\^?\w+:\]|[[\]]/g;
 /** Others would leave one letter at the most, and are not worth a second search. */
 const NAMES_OTHER_LETTERS = /[^\0-\x7f]|\\p/;

@@ -154,3 +154,36 @@ test.each([
   copies.addTurn("c", [question, { ...answered, vendor: "openai", model: GPT }], undefined);
   expect(history.findLocalModel(`${ACCOUNT_COPY_PREFIX}c`)).toBe(stays);
 });
+
+test("chats of a local model that an earlier version has fetched stay here too, and what was cleared stays away", async () => {
+  const db = openDatabase(openFolder());
+  onTestFinished(() => void db.close());
+  const history = createHistory(db);
+  const { step } = startHistory(db, history);
+  const copyOf = (id: string) => `${ACCOUNT_COPY_PREFIX}${id}`;
+  const head = { tool: "dw-web", title: "", timestamp: 1, source: "cloud" } as const;
+  for (const id of ["local", "vendors"])
+    history.append({ ...head, id: copyOf(id) }, [{ role: "user", content: "Twelve geese" }]);
+  createDocuments(db).set("account-history", { cursor: 3, isEndToEnd: false, isManualOnly: false });
+  const heads = [
+    { id: "local", vendor: "ollama", model: "ollama:qwen3:8b" },
+    { id: "cleared", vendor: "ollama", model: "ollama:qwen3:8b" },
+    { id: "vendors", vendor: "openai", model: GPT },
+  ];
+  const ask = vi.fn(async (_: string, { query }: { query: { since?: number } }) => ({
+    ...{ conversations: query.since === 3 ? [] : heads, removed: [], cursor: 3 },
+  }));
+  const pass = { ask, signal: new AbortController().signal } as unknown as Parameters<typeof step.run>[0];
+  await step.run(pass);
+  expect(heads.map(({ id }) => history.findLocalModel(copyOf(id)))).toEqual([
+    "qwen3:8b",
+    undefined,
+    undefined,
+  ]);
+  expect(history.listIds(ACCOUNT_COPY_PREFIX)).toHaveLength(2);
+
+  // The list is read once.
+  ask.mockClear();
+  await step.run(pass);
+  expect(ask).toHaveBeenCalledTimes(1);
+});

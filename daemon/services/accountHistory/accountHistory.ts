@@ -25,6 +25,8 @@ import type { StoredTurn } from "./record.ts";
 import { createUpload } from "./upload.ts";
 
 const PAGE = 50;
+/** Of conversations without their texts. */
+const HEADS = 500;
 /** More than one conversation, as each change of the index costs something of its own. */
 const WRITTEN_AT_ONCE = 5;
 const SIGN_OUT_PATIENCE_MS = 5_000;
@@ -110,8 +112,26 @@ export function createAccountHistory(options: {
     await takeDelta(pass, { conversations: newest, removed: [] }, state);
   }
 
+  /**
+   * For copies of an earlier version, of which the changes since the cursor tell nothing. To fetch them all anew would bring back
+   * what was cleared from this computer.
+   */
+  async function noteEarlierModels({ ask }: SyncPass): Promise<void> {
+    for (let since = 0, hasMore = true; hasMore; ) {
+      const query = { since, limit: HEADS, heads: "only" } as const;
+      const delta = (await ask("GET /v1/sync/delta", { query })) as HistoryDelta;
+      write(() => delta.conversations.forEach(copies.noteHead));
+      const cursor = clampNumber(delta.cursor);
+      hasMore = delta.has_more === true && cursor > since;
+      since = cursor;
+    }
+  }
+
   async function pull(pass: SyncPass): Promise<void> {
     const { ask, isManualOnly } = pass;
+    const earlier = readState();
+    if (earlier && !earlier.knowsLocal) await noteEarlierModels(pass);
+    const knowsLocal = true as const;
     const endsAt = Date.now() + TURN_MS;
     for (let hasMore = true; hasMore; ) {
       const before = readState();
@@ -119,7 +139,7 @@ export function createAccountHistory(options: {
       const delta = (await ask("GET /v1/sync/delta", { query: { since, limit: PAGE } })) as HistoryDelta;
       const cursor = clampNumber(delta.cursor);
       hasMore = delta.has_more === true && cursor > since;
-      const state = { cursor, isEndToEnd: delta.end_to_end === true, isManualOnly, hasMore };
+      const state = { cursor, isEndToEnd: delta.end_to_end === true, isManualOnly, hasMore, knowsLocal };
       if (JSON.stringify(state) !== JSON.stringify(before)) await takeDelta(pass, delta, state);
       if (hasMore && since === 0) await pullNewest(pass, state);
       if (hasMore && Date.now() > endsAt) return void accountSync.runNow();

@@ -2,7 +2,8 @@
  * The account's conversations in this computer's history. A copy always reads: the messages that the service
  * has, then the turns that wait in the outbox.
  */
-import { findLastAsked } from "#common/chat/lastAsked.ts";
+import type { HistoryListItem } from "#common/api/history.ts";
+import { findLastAsked, isFromHere } from "#common/chat/lastAsked.ts";
 import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { readExport } from "#common/imports/readExport.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
@@ -107,6 +108,13 @@ export function createCopies(history: History, outbox: Outbox, isOwnProject: (id
       noteAnswer(head.id, messages);
       appendTurns(head.id, unsent);
       history.nameImports(head.id, listImportedIds(asRecord(changed), { id, tool: head.tool }));
+    },
+
+    /** For a conversation that lies here already. What waits for its upload is newer, and has been noted. */
+    noteHead({ id, vendor, model }: Pick<HistoryListItem, "id" | "vendor" | "model">): void {
+      const localId = copyIdOf(id);
+      const isHere = history.findLastTime(localId) !== undefined && outbox.listTurns(id).length === 0;
+      if (isHere && isFromHere({ vendor, model })) history.keepHere(localId, cutText(model, 256));
     },
 
     /**

@@ -8,6 +8,8 @@ export interface PullState {
   readonly isManualOnly: boolean;
   /** The account has conversations that are not here yet. */
   readonly hasMore?: boolean | undefined;
+  /** Earlier versions did not note which copies a model on this computer has answered. */
+  readonly knowsLocal?: true | undefined;
 }
 
 const STATE = "account-history";

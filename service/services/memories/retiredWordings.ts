@@ -1,6 +1,6 @@
 /** Keeps a corrected, withdrawn, expired, moved or deleted fact from coming back through an earlier conversation that states it. */
 import { hash } from "node:crypto";
-import type { RetiredFact } from "#common/memory.ts";
+import type { FactTrace, RetiredFact } from "#common/memory.ts";
 import {
   detectStatement,
   hasOtherFigures,
@@ -70,19 +70,25 @@ export function createRetiredWordings({ use }: ServiceContext) {
   const [topicPolicies, teamMemory] = [use(createTopicPolicies), use(createTeamMemory)];
 
   /**
-   * The words of what each team notes at present, hashed as traces are. A note is changed by removing it and adding it anew:
-   * what both say still holds, and keeps no chat out.
+   * Whether one of a team's present notes says all that a removed one has said. A note is changed by removing it and adding it
+   * anew: what both say still holds, and keeps no chat out. With another number, it is another fact.
    */
-  function createNotedWords() {
-    const known = new Map<string, ReadonlySet<string>>();
-    return ({ scope_type, scope_id }: MemoryRow): ReadonlySet<string> => {
-      const earlier = known.get(scope_id);
-      if (earlier) return earlier;
-      const notes = scope_type === "team" ? teamMemory.list(scope_id) : [];
-      const said = readTurn({ question: notes.map(({ content }) => content).join("\n"), answer: "" });
-      const noted = said.wordsUnder(store.traceKeyOf(scope_id)).question;
-      known.set(scope_id, noted);
-      return noted;
+  function createNotedTest() {
+    const known = new Map<string, readonly { content: string; words: ReadonlySet<string> }[]>();
+    return ({ scope_id }: MemoryRow, trace: FactTrace): boolean => {
+      const key = store.traceKeyOf(scope_id);
+      // Hashed as traces are.
+      const notes =
+        known.get(scope_id) ??
+        teamMemory.list(scope_id).map(({ content }) => ({
+          content,
+          words: readTurn({ question: content, answer: "" }).wordsUnder(key).question,
+        }));
+      known.set(scope_id, notes);
+      return notes.some(
+        ({ content, words }) =>
+          trace.terms.every((term) => words.has(term)) && !hasOtherFigures(trace, content, key),
+      );
     };
   }
 
@@ -98,19 +104,18 @@ export function createRetiredWordings({ use }: ServiceContext) {
     row: MemoryRow,
     isInForce: boolean,
     all: readonly Scope[],
-    notedWords: ReturnType<typeof createNotedWords>,
+    isNoted: ReturnType<typeof createNotedTest>,
   ): RetiredFact[] {
     const state = store.stateOf(row);
     if (state.remains) {
       const { traces, saidIn } = state.remains;
       const fact = { wording: "", present: "", said_in: [...saidIn], until: row.updated_at };
       const key = store.traceKeyOf(row.scope_id);
-      const noted = notedWords(row);
+      const isNote = state.authority === NOTED;
       return traces.flatMap(({ scopeId = row.scope_id, ...trace }) => {
-        const names = trace.names.filter((name) => !noted.has(name));
-        const terms = names.length > 0 ? trace.terms : [];
+        if (isNote && isNoted(row, trace)) return [];
         // Colleagues' chats tell much else of the same client: only a turn with all words of a removed note states it.
-        const erased = { terms, names: state.authority === NOTED ? [] : names, key };
+        const erased = { terms: trace.terms, names: isNote ? [] : trace.names, key };
         return all.some(({ id }) => id === scopeId) ? { ...fact, erased } : [];
       });
     }
@@ -133,7 +138,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
   /** Makes each memory's tests once for a question, however many conversations are quoted. */
   function createTests(all: readonly Scope[], readable: readonly Scope[]): Retired["listTests"] {
     const known = new Map<string, readonly Test[]>();
-    const notedWords = createNotedWords();
+    const isNoted = createNotedTest();
     let room = MOST_COMPARED_BYTES;
     /** What is too long leaves the room to the others. */
     function takeRoom(bytes: number): boolean {
@@ -143,7 +148,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
     }
     function listOf(row: MemoryRow, isInForce: boolean): Test[] {
       if (row.status === "pending_review" || !takeRoom(store.sumHistory(row))) return [];
-      return listRetired(row, isInForce, all, notedWords).flatMap((fact) =>
+      return listRetired(row, isInForce, all, isNoted).flatMap((fact) =>
         takeRoom(BYTES_FOR_CHARACTER * (fact.wording.length + fact.present.length))
           ? { id: row.id, isStatedIn: detectStatement(fact) }
           : [],
@@ -270,11 +275,11 @@ export function createRetiredWordings({ use }: ServiceContext) {
         ...{ wording: "", present: "", said_in: [], until: null },
         topic,
       }));
-      const notedWords = createNotedWords();
+      const isNoted = createNotedTest();
       const yieldIfDue = createYielder();
       for (const { id, isInForce, isHeldBack } of revised) {
         for (const row of search.findAnyByIds(all, [id]))
-          for (const fact of listRetired(row, isInForce === 1, all, notedWords)) {
+          for (const fact of listRetired(row, isInForce === 1, all, isNoted)) {
             // Another project's deadline can be on the same day.
             const told = row.scope_type === "project" ? toTraces(fact, key) : fact;
             facts.push({ ...told, ...(isHeldBack && { is_held_back: true }) });

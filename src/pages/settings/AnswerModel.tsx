@@ -60,9 +60,9 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadPrefe
         </SettingsRow>
         {chosen && aiMode && (
           <Notice kind="warning">
-            Your AI mode, “{aiMode.title}”, decides who gets your chats, whatever you choose here. Set it to
-            “Auto” under <Link to={advancedAddress("context")}>Context and synchronization</Link> to have this
-            model answer.
+            Your AI mode, “{aiMode.title}”, decides who gets your chats on the web, whatever you choose here.
+            Set it to “Auto” under <Link to={advancedAddress("context")}>Context and synchronization</Link> to
+            have this model answer.
           </Notice>
         )}
         {chosen && chosen.vendor !== "ollama" && !canAnswer(models, chosen.vendor) && (

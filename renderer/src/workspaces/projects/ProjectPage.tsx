@@ -63,7 +63,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange, onDele
 
   const remove = async () => {
     const loss = project.synced
-      ? " Its own memory and tasks go with it, also for everybody who shares it. So do its sources, but those in a team's project stay with whoever added them."
+      ? " Its own memory and tasks go with it, also for everybody who shares it. So do its sources, but those in a team's project stay with whoever added them, in a project of their own."
       : "";
     const question = `Permanently delete “${project.title}”? Conversations will remain in Memory. Other chats no longer draw on them.${loss}`;
     if (await confirmed(question, "Delete"))

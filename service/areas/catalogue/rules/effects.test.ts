@@ -415,6 +415,14 @@ it("an installed redaction pattern hides what it finds, and one that could hide 
   expect((await user.post("/v1/artifacts", pattern)).status).toBe(400);
 });
 
+it("a redaction pattern may have a hyphen between letters and another sign", async () => {
+  const user = await userWith();
+  const pattern = { kind: "redaction-pattern", slug: "patients", body: { pattern: "Patient: [\\w- ]+" } };
+  expect((await user.post("/v1/artifacts", pattern)).status).toBe(200);
+  await user.ask({ prompt: "Patient: Zoë Meyer-Lund, 40 years" });
+  expect(scene.lastQuestion().raw).not.toMatch(/Zoë|Lund/);
+});
+
 it("finds a phrase whatever characters its accents and blanks are made of", async () => {
   const user = await userWith(
     built(

@@ -47,6 +47,10 @@ test("beside a vendor's key they answer only when picked, and no vendor ever ans
   expect((await user.ask({ endpoints, ...pinned("ollama:qwen3:8b") })).body.vendor).toBe("ollama");
   scene.vendors.reset();
   scene.cloud.use(createServersModels).forget();
+  // Also as the default, in a new chat that nobody has answered yet: its user is asked first.
+  const prompt_options = { model_pin: "ollama:qwen3:8b", standing_pin: true, default_pin: true };
+  const { status, body } = await user.ask({ endpoints, prompt_options });
+  expect([status, body.message]).toEqual([403, expect.stringMatching(/^This chat is for a local model, so/)]);
   for (const purpose of [undefined, "command_resolution"]) {
     const refused = await user.ask({ endpoints, purpose, ...pinned("ollama:qwen3:8b") });
     expect(refused).toMatchObject({ status: 503, body: { error: "local_model_unavailable" } });

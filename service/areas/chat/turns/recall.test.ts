@@ -335,18 +335,27 @@ test("a deleted fact stays out where an answer repeats the most of it; what else
   expect(sent()).not.toContain("orchids");
 });
 
-test("a price that was removed from a team's memory does not come back through a colleague's earlier chat", async () => {
+test.each([
+  ["Renting the crane costs 480 euros.", "Renting the crane costs 520 euros."],
+  ["Renting the crane costs 48 euros.", "Renting the crane costs 52 euros."],
+  ["The crane is at the old house.", "The crane has a new driver."],
+])("removed from a team's memory, “%s” comes back through no colleague's chat", async (removed, next) => {
   const [owner, colleague] = [await scene.newUser(), await scene.newUser()];
   const { team } = (await owner.post("/v1/teams", { name: "Crane" })).body;
   scene.cloud.use(createAccountPeople).members.add(team.id, colleague.id, "member");
-  const [question, price] = ["What does renting the crane cost?", "Renting the crane costs 480 euros."];
-  const { memory } = (await owner.post(`/v1/teams/${team.id}/memory`, { content: price })).body;
-  await uploadConversation(colleague, { id: "offer", question, answer: price });
+  const question = "Where is the crane, and what does renting it cost?";
+  const notes = `/v1/teams/${team.id}/memory`;
+  const { memory } = (await owner.post(notes, { content: removed })).body;
+  await uploadConversation(colleague, { id: "offer", question, answer: removed });
   await colleague.ask({ prompt: question });
-  expect(sent()).toContain("480 euros");
-  expect((await owner.delete(`/v1/teams/${team.id}/memory/${memory.id}`)).status).toBe(200);
+  expect(sent()).toContain(removed);
+  expect((await owner.delete(`${notes}/${memory.id}`)).status).toBe(200);
   await colleague.ask({ prompt: question });
-  expect(sent()).not.toContain("480 euros");
+  expect(sent()).not.toContain(removed);
+  // The next note about the same thing gives nothing of it back.
+  await owner.post(notes, { content: next });
+  await colleague.ask({ prompt: question });
+  expect(sent()).not.toContain(removed);
 });
 
 test("a team's note that is removed and worded anew keeps out no colleague's chats about the same people", async () => {

@@ -38,5 +38,5 @@ export const explainNoLocalModel = (modelId = "") =>
   refuse(
     503,
     "local_model_unavailable",
-    `Ollama has no model ${modelId} ready on this computer. Start it, or pick another model.`,
+    `Ollama has no model ${modelId} ready on the computer that runs Corvane. Start it there, or pick another model.`,
   );

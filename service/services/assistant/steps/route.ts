@@ -85,7 +85,7 @@ function askToLeave(failure: Refusal, { candidates, mode }: Route): Refusal {
   return refuse(
     403,
     "stays_here",
-    `A model on this computer has answered this chat, so nothing of it was sent. ${failure.message}`,
+    `This chat is for a local model, so nothing of it was sent. ${failure.message}`,
     { action: { primary: pickModel(`Send it to ${label}`, modelOf(first)) } },
   );
 }

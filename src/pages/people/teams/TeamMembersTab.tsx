@@ -131,8 +131,9 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
                   <>
                     Its rooms, projects and shared keys are then closed to you, and so are whiteboards and
                     groups of members with whom you share no other team or space. Your own whiteboards stay
-                    open to everybody who takes part in them, until you remove them there. Its locked settings
-                    no longer bind you. <KeysThatStay keys={member.entered_keys} isOwn />
+                    open to everybody who takes part in them, until you remove them there. Sources that you
+                    added to its projects move to projects of your own. Its locked settings no longer bind
+                    you. <KeysThatStay keys={member.entered_keys} isOwn />
                   </>,
                   () => leave(member),
                 )}
