@@ -155,7 +155,7 @@ it("who writes in a field that somebody else removes presses nothing with the ne
   const user = userEvent.setup({ delay: 50 });
   await user.keyboard(" on and on");
   expect(onPress).not.toHaveBeenCalled();
-  await waitFor(() => expect(document.activeElement).toBe(screen.getByText("Next")), { timeout: 3_000 });
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByText("Next")));
   stop();
 });
 

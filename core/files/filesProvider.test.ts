@@ -160,6 +160,13 @@ test("a folder gives its source code and notes, and tells how many files it has 
   expect((await provider.listIndexed()).entries).toHaveLength(1);
 });
 
+test("a folder waits for a daemon that is busy, as a single late answer would cost all of it", async () => {
+  const { project, write, add, sent } = start();
+  write({ "a.py": "a", "b.py": "b" });
+  await add(project);
+  expect(sent.map(([, , timeoutMs = 0]) => timeoutMs > 10_000)).toEqual([true, true]);
+});
+
 test("what can't be read keeps nothing else of its folder out", async () => {
   const { project, write, add, indexed } = start({
     CODE_INDEX() {

@@ -37,6 +37,8 @@ type PathKind = "file" | "folder";
 
 /** So long the user waits for the index of a folder's words; that of a very large one is finished behind the answer. */
 const PREPARING_MS = 5_000;
+/** On a busy computer one of thousands of answers is late, and would cost the whole folder. */
+const DAEMON_PATIENCE_MS = 60_000;
 
 export interface FilesProviderOptions {
   /** The native picker; nothing when the user cancels. */
@@ -144,7 +146,8 @@ export function createFilesProvider({
       if (!isFolder) requireText(path, source);
       isCut = !isFolder && source.length > LONGEST_KNOWN;
       if (!isFolder || isCode(file)) {
-        const { symbols } = await client.request("CODE_INDEX", { file_path: file, source });
+        const code = { file_path: file, source };
+        const { symbols } = await client.request("CODE_INDEX", code, DAEMON_PATIENCE_MS);
         symbolCount += clampNumber(symbols);
       }
       isFull = !pieces.add(file, source);

@@ -50,22 +50,30 @@ export const recallChats = (
   );
 };
 
-/** A stopped daemon is no reason to repeat what it has said before to be outdated. */
+/**
+ * A stopped daemon is no reason to repeat what it has said before to be outdated. Before it has said anything, as on a computer
+ * that was just switched on, nobody knows what that is, and the reader fails.
+ */
 export function createRetiredFactsReader(client: Pick<IpcClient, "request">): () => Promise<RetiredFact[]> {
-  let last: { readonly facts: RetiredFact[]; readonly mark: string } = { facts: [], mark: "" };
+  let last: { readonly facts: RetiredFact[]; readonly mark: string } | undefined;
   return async () => {
     const facts: RetiredFact[] = [];
     let mark = "";
-    for (;;) {
-      const asked = { from: facts.length, known: last.mark };
-      const reply = await client.request("LIST_RETIRED_FACTS", asked).catch(() => undefined);
-      if (!reply || (last.mark && reply.mark === last.mark)) return last.facts;
-      const more = readRetiredFacts(reply.facts);
-      facts.push(...more);
-      mark ||= cutText(reply.mark, 64);
-      if (more.length > 0 && facts.length < clampNumber(reply.total)) continue;
-      last = { facts, mark };
-      return facts;
+    try {
+      for (;;) {
+        const asked = { from: facts.length, known: last?.mark ?? "" };
+        const reply = await client.request("LIST_RETIRED_FACTS", asked);
+        if (last?.mark && reply.mark === last.mark) return last.facts;
+        const more = readRetiredFacts(reply.facts);
+        facts.push(...more);
+        mark ||= cutText(reply.mark, 64);
+        if (more.length > 0 && facts.length < clampNumber(reply.total)) continue;
+        last = { facts, mark };
+        return facts;
+      }
+    } catch (failure) {
+      if (!last) throw failure;
+      return last.facts;
     }
   };
 }

@@ -5,6 +5,7 @@ import { afterAll, expect, onTestFinished, test } from "vitest";
 import type { RetiredFact } from "#common/memory.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
+import { createRetiredFactsReader } from "../privatemode/projectContext.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
@@ -55,7 +56,10 @@ async function start() {
   const folder = join(device.dir, "conversation-recall");
   const retired: RetiredFact[] = [];
   const embedded: string[] = [];
-  const open = (findOwner?: () => string | undefined) =>
+  const open = (
+    findOwner?: () => string | undefined,
+    listRetired = async (): Promise<RetiredFact[]> => [...retired],
+  ) =>
     createConversationRecall({
       findOwner,
       folder,
@@ -67,7 +71,7 @@ async function start() {
         },
         close: () => undefined,
       },
-      listRetired: async () => [...retired],
+      listRetired,
       log: () => undefined,
     });
   const follow = (recall: ReturnType<typeof open>) =>
@@ -187,6 +191,25 @@ test("what was said in private while one account was signed in stays out of anot
       (await recall.choose("Who is Doctor Figueiredo?")).some(({ text }) => text.includes("Thursday")),
     );
   expect(told).toEqual([true, false, true]);
+  recall.close();
+});
+
+test("a vendor gets no earlier chat before the daemon has said what must not be told again", async () => {
+  const { open, follow } = await start();
+  const away = new Error("Corvane's local service did not respond in time.");
+  const told = { facts: [{ topic: "ghent" }], total: 1, mark: "1" };
+  const { client } = createTestClient({ LIST_RETIRED_FACTS: [away, away, told, away] });
+  const recall = open(undefined, createRetiredFactsReader(client));
+  await follow(recall);
+  await recall.settle();
+  const textsFor = async (question: string, staysHere = false) =>
+    (await recall.choose(question, [], undefined, staysHere)).map(({ text }) => text).join("\n");
+  expect(await textsFor("Where do we live?")).toBe("");
+  expect(await textsFor("Where do we live?", true)).toContain("Ghent");
+  expect(await textsFor("Which vehicle do I drive?")).toContain("Ford Fiesta");
+  // What it has said once holds on while it is away.
+  expect(await textsFor("Where do we live?")).not.toContain("Ghent");
+  expect(await textsFor("Which vehicle do I drive?")).toContain("Ford Fiesta");
   recall.close();
 });
 

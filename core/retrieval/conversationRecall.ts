@@ -223,8 +223,12 @@ export function createConversationRecall({
     indexing.start();
   }
 
-  async function createTests() {
-    const facts = await listRetired().catch(() => []);
+  async function createTests(staysHere: boolean) {
+    // To a vendor goes no earlier chat before it is known what must not be told again.
+    const facts = await listRetired().catch((failure) => {
+      if (!staysHere) throw failure;
+      return retired.facts;
+    });
     if (facts !== retired.facts) retired = readRetired(facts);
     const { findStated, isNever } = retired;
     return {
@@ -317,7 +321,7 @@ export function createConversationRecall({
         originOf: () => "said",
         except: listLeftOut(projectId, staysHere),
       }),
-      createTests(),
+      createTests(staysHere),
     ]);
     return quote(found, tests, known);
   }

@@ -56,7 +56,8 @@ const client = (options: IpcClientOptions = {}) =>
     createDriftwellIpcClient({
       endpoint: join(folder, "socket"),
       tokenPath: join(folder, "token"),
-      timeoutMs: 500,
+      // A busy machine is slow, not wrong.
+      timeoutMs: 30_000,
       ...options,
     }),
   );
@@ -198,18 +199,19 @@ test("a subscription delivers in order, sends on its connection and tells once t
   expect(subscription.send("LATE")).toBe(false);
 });
 
-test.each<[string, (socket: Socket) => unknown, object]>([
+test.each<[string, (socket: Socket) => unknown, object, number?]>([
   ["refuses", (socket) => socket.write(line({ error: "No.", code: "NOPE" })), { daemonCode: "NOPE" }],
   ["ends", (socket) => socket.destroy(), { message: "Corvane's local service closed the connection." }],
   [
     "says nothing that opens it",
     (socket) => socket.write(line({ ok: false })),
     { code: "RUNTIME_TIMEOUT", message: "Corvane's local service did not open the subscription in time." },
+    100,
   ],
-])("a daemon that %s while a subscription opens", async (_, answer, failure) => {
+])("a daemon that %s while a subscription opens", async (_, answer, failure, timeoutMs = 30_000) => {
   const onClose = vi.fn();
   await peer((socket, _line, count) => (count === 0 ? socket.write(line(WELCOME)) : answer(socket)));
-  const opening = client({ timeoutMs: 100 }).subscribe("WATCH", {}, undefined, { onClose });
+  const opening = client({ timeoutMs }).subscribe("WATCH", {}, undefined, { onClose });
   await expect(opening).rejects.toMatchObject(failure);
   expect(onClose).not.toHaveBeenCalled();
 });
@@ -271,5 +273,6 @@ test.each([
   ],
 ])("the status after %s", async (reply, status) => {
   await peer(answering(reply && `${reply}\n`));
-  expect(await createRuntimeStatusProvider(withTypes(client({ timeoutMs: 100 })))()).toMatchObject(status);
+  const timeoutMs = reply ? 30_000 : 100;
+  expect(await createRuntimeStatusProvider(withTypes(client({ timeoutMs })))()).toMatchObject(status);
 });

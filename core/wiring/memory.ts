@@ -62,7 +62,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       folder: dataPath(shell, "conversationRecall"),
       deriveSecret: stores.getProductionVaultStore().deriveSecret,
       model: createSentenceModel({ log: log.warn }),
-      listRetired: createRetiredFactsReader(createDriftwellIpcClient()),
+      listRetired: createRetiredFactsReader(createDriftwellIpcClient({ timeoutMs: 5_000 })),
       log: log.warn,
       findOwner,
       findAddress,

@@ -71,7 +71,8 @@ export function createPrivacyGroup(
           keyring,
           found,
           choices,
-          readProject: (...asked) => readProjectContext(createDriftwellIpcClient(), ...asked),
+          readProject: (...asked) =>
+            readProjectContext(createDriftwellIpcClient({ timeoutMs: 15_000 }), ...asked),
           recallFiles: async (...asked) =>
             (await getFiles().recallToSend(...asked)).map(({ path, name, text }) => ({
               id: path,

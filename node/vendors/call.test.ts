@@ -931,9 +931,9 @@ test.each<[VendorId, object]>([
 
 test("a model that searches after its first words may think about what it has found", async () => {
   const search = { type: "response.output_item.added", item: { type: "web_search_call" } };
-  const holdUntil = new Promise((resolve) => setTimeout(resolve, 500));
+  const holdUntil = new Promise((resolve) => setTimeout(resolve, 1_500));
   vendors.answerNext({ text: "I'll look them up.", events: [search], holdUntil });
-  const answer = await ask("openai", "How many?", { webSearch: true, idleTimeoutMs: 100 });
+  const answer = await ask("openai", "How many?", { webSearch: true, idleTimeoutMs: 500 });
   expect(answer.text).toBe("I'll look them up.");
 });
 

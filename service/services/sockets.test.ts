@@ -29,7 +29,7 @@ test("between two long frames that arrive together, everybody else has a turn, a
   const sockets = [await open("a", ada), await open("b", ada), await open("c", ben)];
   for (const socket of sockets) for (const text of ["1", "2"]) socket.send(text);
   for (const socket of sockets) socket.close();
-  await expect.poll(() => order.filter((one) => one.endsWith("left")), { timeout: 10_000 }).toHaveLength(3);
+  await expect.poll(() => order.filter((one) => one.endsWith("left"))).toHaveLength(3);
   const frames = order.filter((one) => one !== "others");
   expect(frames.toSorted()).toEqual(["a left", "a1", "a2", "b left", "b1", "b2", "c left", "c1", "c2"]);
   for (const id of ["a", "b", "c"])

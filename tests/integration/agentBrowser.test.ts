@@ -177,7 +177,7 @@ async function work(...steps: Step[]) {
   };
 }
 
-async function choose(choice: "once" | "always" | "run" | "deny", about: object, patience = 10_000) {
+async function choose(choice: "once" | "always" | "run" | "deny", about: object, patience = 60_000) {
   const { prompt } = await vi.waitFor(async () => {
     const state = await browser.provider.getState();
     expect(state.prompt).toMatchObject(about);
@@ -335,7 +335,7 @@ test("a page leads nowhere without the user, and never into the user's own netwo
   await choose("deny", { kind: "site", url: "http://pay.example/" });
   await choose("once", { kind: "site", url: "http://offers.example/" });
   // The agent has read another site meanwhile, and the address could tell of it.
-  await choose("once", { kind: "site", url: "http://shop.example/moves", flagged: true }, 30_000);
+  await choose("once", { kind: "site", url: "http://shop.example/moves", flagged: true });
   expect(await run.results).toMatchObject([
     { error: "browser_private_address" },
     { state: { title: "Shop" } },

@@ -89,7 +89,7 @@ async function start() {
         });
         const recalled = (excerpts as { id: string }[]).map(({ id }) => id);
         expect(recalled.sort()).toEqual(conversations.map(({ id }) => id).sort());
-      }, 5_000);
+      });
       return listed;
     },
   };

@@ -49,8 +49,7 @@ async function startScene() {
     id,
     addComputer,
     listRuns,
-    waitForRuns: (count: number) =>
-      vi.waitFor(async () => expect(await listRuns()).toHaveLength(count), 10_000),
+    waitForRuns: (count: number) => vi.waitFor(async () => expect(await listRuns()).toHaveLength(count)),
     listNotices: async () => (await browser.get("/v1/notifications")).body.notifications,
     async passMinute() {
       cloud.clock.now += 60_000;

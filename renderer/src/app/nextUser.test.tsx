@@ -38,7 +38,7 @@ async function signIn(next: string | undefined) {
     fake.emit("history.changed", {});
   });
   const menu = () => document.querySelector(".account-menu")?.textContent;
-  await vi.waitFor(() => expect(menu()).toBe(next ?? "Sign in"), 20_000);
+  await vi.waitFor(() => expect(menu()).toBe(next ?? "Sign in"));
 }
 
 /** Its modules remember who was there, and other files of this worker have used them. */
@@ -101,7 +101,7 @@ test.each(SCREENS)("what “%s” has shown one account is gone for the next", a
   await fake.bridge.agents.deviceRun({ goal: "Measure", egressCeiling: "cloud-ok" });
   act(() => fake.emit("history.changed", {}));
   for (const place of ["main", ".agent-runs"])
-    await vi.waitFor(() => expect(listHers(place), place).not.toEqual([]), 20_000);
+    await vi.waitFor(() => expect(listHers(place), place).not.toEqual([]));
   const pressed = new Set<string | null>();
   for (let rounds = 0; rounds < 3; rounds++) {
     for (const field of document.querySelectorAll<HTMLInputElement>("main input, main textarea"))
@@ -117,5 +117,5 @@ test.each(SCREENS)("what “%s” has shown one account is gone for the next", a
   }
   await signIn(undefined);
   await signIn("ben@example.org");
-  await vi.waitFor(() => expect(listHers()).toEqual([]), 5_000);
+  await vi.waitFor(() => expect(listHers()).toEqual([]));
 });

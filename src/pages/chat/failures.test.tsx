@@ -114,14 +114,11 @@ describe("when a turn does not go well", () => {
     chat.open();
     await chat.type("Question");
     await chat.user.keyboard("{Enter}");
-    const kept = await waitFor(
-      async () => {
-        const [turns] = await Promise.all((await listOutbox()).map(openOutboxEntry));
-        expect(turns?.messages).toMatchObject([{ content: "Question" }, { content: "Half of it" }]);
-        return turns as UnsavedTurns;
-      },
-      { timeout: 5_000 },
-    );
+    const kept = await waitFor(async () => {
+      const [turns] = await Promise.all((await listOutbox()).map(openOutboxEntry));
+      expect(turns?.messages).toMatchObject([{ content: "Question" }, { content: "Half of it" }]);
+      return turns as UnsavedTurns;
+    });
     const id = await chat.thread();
     cleanup();
     await putInOutbox("left", "left", kept);
@@ -619,7 +616,7 @@ describe("when a turn does not go well", () => {
     // A screen reader would read all of them out.
     const log = screen.getByRole("log");
     expect(log.getAttribute("aria-live")).toBe("off");
-    await waitFor(() => expect(log.getAttribute("aria-live")).toBe("polite"), { timeout: 5_000 });
+    await waitFor(() => expect(log.getAttribute("aria-live")).toBe("polite"));
     await press("Show earlier messages");
     expect(log.getAttribute("aria-live")).toBe("off");
     await press("Show earlier messages");

@@ -751,7 +751,7 @@ test("a Smart question shows its expected cost also where the account can give n
   } as never;
   store.setState({ activeModel, strategy: "single", contextEnabled: false });
   draft.set("x".repeat(4_000));
-  await vi.waitFor(() => expect(state().estimateState.status).toBe("ready"), 2_000);
+  await vi.waitFor(() => expect(state().estimateState.status).toBe("ready"));
   const { estimate } = state().estimateState;
   expect(estimate).toMatchObject({ input_tokens: 1_000, cost_low_usd: 0.002 });
   expect(estimate?.cost_high_usd).toBeCloseTo(0.002 + 0.006144, 6);

@@ -242,7 +242,7 @@ test("what a room held before isn't read out, however late it arrives", async ()
     },
   });
   const log = await screen.findByRole("log", { name: "Notes" });
-  await within(log).findAllByRole("article", {}, { timeout: 3_000 });
+  await within(log).findAllByRole("article");
   expect(log.getAttribute("aria-live")).toBe("off");
 });
 

@@ -194,7 +194,7 @@ test("a copy that its bucket never takes doesn't keep the others waiting", async
         await objectsIn("own");
         return taken.size;
       },
-      { interval: 1, timeout: 10_000 },
+      { interval: 1 },
     )
     .toBe(2);
 });

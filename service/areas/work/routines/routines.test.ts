@@ -360,9 +360,7 @@ test("a result whose receiver is away is not lost to it: the user hears of it, a
   );
   const ada = await runDueAt("2031-05-06T08:00Z");
   const findNotice = async () => (await ada.get("/v1/notifications")).body.notifications[0];
-  await expect
-    .poll(async () => (await findNotice()).title, { timeout: 10_000 })
-    .toBe("Brief could not be delivered");
+  await expect.poll(async () => (await findNotice()).title).toBe("Brief could not be delivered");
   const runId = (await findNotice()).path.split("run=")[1];
   expect((await ada.get(`/v1/routines/runs/${runId}`)).body.waits_to_be_sent_to).toBe("hooks.invalid");
 });
