@@ -1,11 +1,13 @@
 /** Opens the conversations and vendor keys that stayed encrypted when their owner gave a passphrase up. */
 import { useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { Button, Dialog, errorText, Meter, Notice, useAction, useLoad } from "#ui/index.ts";
 import { deriveSignInKeys } from "../lib/crypto/accountKeys.ts";
-import { readEarlierKey } from "../lib/crypto/deviceKeyStore.ts";
+import { keepEarlierKey, readEarlierKey } from "../lib/crypto/deviceKeyStore.ts";
 import { type Bytes, fromBase64 } from "../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../lib/history/earlierChats.ts";
 import { authStore } from "../lib/stores/auth.ts";
+import { notifyToast } from "../lib/toastBus.ts";
 import { ForgottenPassphrase } from "../lib/vault/ForgottenPassphrase.tsx";
 import { PassphraseName } from "../lib/vault/PassphraseName.tsx";
 import { SecretForm } from "../lib/vault/SecretForm.tsx";
@@ -34,13 +36,26 @@ export function EarlierPassphraseDialog({
   const [progress, setProgress] = useState<{ done: number; total: number }>();
   const { busy, error, run } = useAction();
   const { data: keptKey } = useLoad(() => readEarlierKey(salt), { key: salt });
+  /** Of the present try. "Cancel" also holds for a key that is still being derived. */
+  const [stop, setStop] = useState(() => new AbortController());
+  const cancel = () => {
+    stop.abort();
+    setStop(new AbortController());
+    onCancel();
+  };
 
   const open = async (key: Bytes) => {
+    if (stop.signal.aborted) return;
     // The vendor keys move along, to a content key that this browser may lack. Nothing asks for the passphrase later.
     const hasVendorKeys = await hasVendorKeysUnder(key);
     if (hasVendorKeys && !(await ensureContentKey())) return setEarlierKey(key);
-    if ((await openEarlierChats(salt, key, setProgress)) === 0 && !hasVendorKeys)
-      throw new Error("That is not the earlier passphrase.");
+    const opened = await openEarlierChats(salt, key, setProgress, stop.signal);
+    if (stop.signal.aborted) {
+      if (opened > 0)
+        notifyToast(`Stopped. ${pluralize(opened, "conversation")} had been opened by then.`, "info");
+      return;
+    }
+    if (opened === 0 && !hasVendorKeys) throw new Error("That is not the earlier passphrase.");
     onOpened();
   };
   return (
@@ -50,7 +65,7 @@ export function EarlierPassphraseDialog({
         size="sm"
         title={`Open your earlier ${wanted}`}
         description={`They are encrypted under a passphrase that you have given up since. Once open, they are saved like your other ${wanted.split(" ").at(-1)}.`}
-        onOpenChange={onCancel}
+        onOpenChange={cancel}
       >
         {isShared && (
           <Notice kind="warning">
@@ -86,21 +101,28 @@ export function EarlierPassphraseDialog({
             </p>
             {error && <p role="alert">{error}</p>}
             <div className="dialog__foot">
-              <Button onClick={onCancel}>Cancel</Button>
+              <Button onClick={cancel}>Cancel</Button>
               <Button variant="primary" busy={busy && "Opening…"} onClick={() => run(() => open(earlierKey))}>
                 Enter password
               </Button>
             </div>
           </div>
         ) : (
-          <ForgottenPassphrase salt={salt} onKey={open}>
+          <ForgottenPassphrase
+            salt={salt}
+            onKey={async (key) => {
+              // The code is spent now, and "Cancel" may come before all are open.
+              await keepEarlierKey(salt, key).catch(() => {});
+              await open(key);
+            }}
+          >
             <SecretForm
               label="Earlier passphrase"
               placeholder="Your passphrase of that time"
               submitLabel="Open them"
               busyLabel="Opening…"
               explain={errorText}
-              onCancel={onCancel}
+              onCancel={cancel}
               submit={async (passphrase) =>
                 open((await deriveSignInKeys(passphrase, fromBase64(salt))).encKey)
               }

@@ -23,6 +23,7 @@ import { createConversations } from "#service/services/conversations/conversatio
 import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register, type TestAccount } from "#service/testing/testCloud.ts";
+import { toHistoryMessage } from "#src/lib/history/record.ts";
 import { type Computer, startComputer, startSignedIn } from "./testing/computers.ts";
 
 async function openWindow({ daemon }: Computer) {
@@ -699,6 +700,15 @@ test("what the web chat said in private is marked, so that the window's chat tak
   await sync();
   const { conversation } = await history.get({ id: "account:c" });
   expect(conversation.messages.map(({ isPrivate }) => isPrivate)).toEqual([true, undefined]);
+});
+
+test("a question of the web chat keeps its day, from which the window counts what it calls tomorrow", async () => {
+  const { browser, sync, history } = await start();
+  const asked = { role: "user", content: "My flight is tomorrow.", _sentAt: "2026-03-05T20:00:00.000Z" };
+  await uploadConversation(browser, { id: "c", record: { messages: [toHistoryMessage(asked)] } });
+  await sync();
+  const { conversation } = await history.get({ id: "account:c" });
+  expect(conversation.messages).toMatchObject([{ content: asked.content, timestamp: asked._sentAt }]);
 });
 
 test("an answer of the web chat is in the window too as it was rewritten last, and says where it is not whole", async () => {

@@ -1427,6 +1427,10 @@ test("while a team requires it, what programs ask is saved, each conversation on
   expect((await send("/v1/orchestrate", scripted, headers)).status).toBe(200);
   expect((await readSaved(conversation.id)).slice(3)).toEqual(["Three geese.", scripted.prompt, "Yes."]);
   expect((await member.delete(`/v1/threads/${conversation.id}`)).status).toBe(403);
+  // The window asks here too, and uploads its chats itself.
+  const messages = [say("In the window [[say: Four geese.]]")];
+  expect((await member.post("/v1/chat/completions", { model: MODELS.openai, messages })).status).toBe(200);
+  expect(await listSaved()).toHaveLength(1);
 
   cloud.db.prepare("UPDATE accounts SET encryption_mode = 'private' WHERE id = ?").run(member.id);
   expect(await ask("/v1/messages", MODELS.openai, say("Unsaved")), "the service may hold no word").toBe(403);

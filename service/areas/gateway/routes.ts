@@ -196,7 +196,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     { screen, candidate, mustBeSaved }: Relay,
     { accountId, program, form, body }: Question,
   ) {
-    if (!mustBeSaved) return undefined;
+    // The window uploads its chats itself, each into its project. A copy in none would answer the questions of all.
+    if (!mustBeSaved || program === "") return undefined;
     const messages = readConversation(body, FORMS[form].passed);
     const model = { vendor: candidate.connection.vendor, model: candidate.modelId };
     return createAnswerRecord((answer) => {

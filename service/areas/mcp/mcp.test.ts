@@ -174,6 +174,22 @@ test("a program that its user lets in searches, reads, remembers and saves", asy
   expect(await call("read_context")).toMatch(/memory says.*of my shop\. \(a team's, said on/s);
 });
 
+test("what was said bears the day that it was where its user is", async () => {
+  const user = await scene.newUser();
+  const program = createProgram(user);
+  await program.signIn();
+  const client = await program.connect();
+  const call = async (name: string, args = {}) => textOf(await client.callTool({ name, arguments: args }));
+  await call("remember_fact", { fact: "The user's oldest goose is called Ida." });
+  // It is never the same day in both.
+  for (const timeZone of ["Pacific/Kiritimati", "Pacific/Pago_Pago"]) {
+    await user.post("/v1/account/preferences", { profile_timezone: timeZone });
+    const day = new Date(scene.cloud.clock.now).toLocaleDateString("sv-SE", { timeZone });
+    expect(await call("read_context")).toContain(`(said on ${day})`);
+    expect(await call("search_history", { query: "my oldest goose" })).toContain(` of ${day}]`);
+  }
+});
+
 test("a placeholder means the same person in every call", async () => {
   const user = await scene.newUser();
   await user.post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });

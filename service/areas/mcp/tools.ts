@@ -4,6 +4,7 @@ import { z } from "zod";
 import type { MemoryRight } from "#common/api/mcp.ts";
 import { holdBackTricks } from "#common/knownTricks.ts";
 import { startOfDay } from "#common/periods.ts";
+import { pickTimeZone } from "#common/preferences.ts";
 import { indentLines } from "#common/text.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
 import { describeDays } from "#node/recall/passages.ts";
@@ -63,8 +64,11 @@ const SEALED =
 
 const message = z.object({ role: z.enum(["user", "assistant"]), content: z.string().min(1).max(200_000) });
 
-const show = ({ kind, isPart, title, text, saidAt, begunAt }: Recalled, teller: string, dispute: string) => {
-  const when = `${kind === "source" ? ", added on" : " of"} ${describeDays(saidAt, begunAt, "UTC")}`;
+const show = (
+  { kind, isPart, title, text, saidAt, begunAt }: Recalled,
+  { teller, dispute = "", timeZone }: { teller: string; dispute?: string; timeZone: string },
+) => {
+  const when = `${kind === "source" ? ", added on" : " of"} ${describeDays(saidAt, begunAt, timeZone)}`;
   const heading = `[${isPart ? "only parts of a longer " : ""}${teller}${when}]`;
   const told = kind === "source" ? holdBackTricks(text, []) : text;
   // A memory's title is its own beginning. Cut in the middle of a phone number, nothing would hide that.
@@ -92,6 +96,9 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   /** Whether the account's conversations are end-to-end encrypted. */
   const isSealed = ({ accountId }: Pick<Caller, "accountId">) =>
     accounts.get(accountId).encryption_salt !== null;
+
+  /** What the user calls "tomorrow" counts from the day that it was where they are. */
+  const zoneOf = (accountId: string) => pickTimeZone(preferences.get(accountId).profile_timezone);
 
   /** The program hands what it gets to a vendor, so the account's rules and redaction hold as for a chat turn. */
   async function openScreen(
@@ -157,11 +164,13 @@ export function createMemoryTools({ now, use }: ServiceContext) {
             ? "Nothing was found, but the user's conversations are end-to-end encrypted, so they can't be searched here."
             : "Nothing in the user's history bears on this.";
         const heldBack = localConversations.listTexts(caller.accountId);
+        const timeZone = zoneOf(caller.accountId);
         const shown = found.map((one) => {
           const row = one.kind === "memory" && store.find(one.id);
-          if (!row) return show(one, one.kind, "");
+          if (!row) return show(one, { teller: one.kind, timeZone });
           const teller = findTeller(store.stateOf(row)).heading.toLowerCase();
-          return show(one, teller, reviews.describeDispute(caller.accountId, one.id, heldBack));
+          const dispute = reviews.describeDispute(caller.accountId, one.id, heldBack, timeZone);
+          return show(one, { teller, dispute, timeZone });
         });
         const notes = isSealed(caller) ? [SEALED, SAVED_MATERIAL] : [SAVED_MATERIAL];
         return screen([...notes, ...shown].join("\n\n---\n\n"));
@@ -177,6 +186,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
       async run(caller) {
         const { accountId } = caller;
         const readable = scopes.listForTurn(accountId, null);
+        const timeZone = zoneOf(accountId);
         const heldBack = localConversations.listTexts(accountId);
         const isNever = policies.createNeverTest(accountId);
         // What colleagues have pinned, or wish of answers, holds in their team's projects alone.
@@ -209,8 +219,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           )
           .map(({ id, state, text }) => {
             const { said } = findTeller(state);
-            const dispute = reviews.describeDispute(accountId, id, heldBack);
-            return `${text} (${said} on ${describeDays(state.saidAt, state.saidAt, "UTC")})${dispute}`;
+            const dispute = reviews.describeDispute(accountId, id, heldBack, timeZone);
+            return `${text} (${said} on ${describeDays(state.saidAt, state.saidAt, timeZone)})${dispute}`;
           });
         const allProjects = projects.list(accountId);
         const parts = [

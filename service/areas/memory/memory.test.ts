@@ -369,6 +369,22 @@ test("memories, sources and conversations of a project stay in it; the open conv
   expect(await kinds({ projectId: elsewhere.id })).toEqual(["imported"]);
 });
 
+test("what one project remembers, or no longer does, keeps no other project's chat out", async () => {
+  const [kestrel, marlow] = [await newProject(), await newProject()];
+  const question = "What did we decide for the Marlow project?";
+  const answer = "Marlow uses MySQL, with a covering index.";
+  await uploadConversation(ada, { id: "decided", projectId: marlow.id, question, answer });
+  const ask = async () => (await retrieve(question, { projectId: marlow.id, withMemories: false })).text;
+  expect(await ask()).toContain("covering index");
+
+  const scope = { scope_type: "project", scope_id: kestrel.id };
+  const id = await remember(ada, "We use MySQL", scope);
+  await ada.patch(`${MEMORY}/${id}`, { action: "pin" });
+  expect(await ask()).toContain("covering index");
+  await assertMemory(ada, "We use SQLite", { intent: "correction", target_memory_id: id, ...scope });
+  expect(await ask()).toContain("covering index");
+});
+
 test("of two sources that disagree, none holds for the day on which it was added", async () => {
   for (const [title, load] of Object.entries({ "Berg 2023": 300, "Miller 2011": 150 }))
     await ada.post("/v1/sources", { type: "text", title, content: `The timber floor bears ${load} kg.` });

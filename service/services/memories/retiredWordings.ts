@@ -35,11 +35,14 @@ export interface QuotedConversation {
   readonly id: string;
   readonly title: string;
   readonly begunAt: number | null;
+  readonly projectId: string | null;
   readonly turns: readonly QuotedTurn[];
 }
 
 interface Test {
   readonly id: string;
+  /** See `findOnlyProject`. */
+  readonly onlyIn: string | null;
   readonly isStatedIn: ReturnType<typeof detectStatement>;
 }
 
@@ -135,6 +138,19 @@ export function createRetiredWordings({ use }: ServiceContext) {
       }));
   }
 
+  /**
+   * The project that alone has ever had the memory, where the question draws on others. "We use MySQL" is said of many:
+   * that it holds in one of them, or no longer does, says nothing against another one's chats.
+   */
+  function findOnlyProject(row: MemoryRow, readable: readonly Scope[]): string | null {
+    if (row.scope_type !== "project" || readable.some(({ id }) => id === row.scope_id)) return null;
+    const { scope, remains } = store.stateOf(row);
+    const wasElsewhere =
+      store.listStates(row).some((state) => state.scope.id !== row.scope_id) ||
+      remains?.traces.some(({ scopeId }) => scopeId !== undefined);
+    return wasElsewhere ? null : scope.projectId;
+  }
+
   /** Makes each memory's tests once for a question, however many conversations are quoted. */
   function createTests(all: readonly Scope[], readable: readonly Scope[]): Retired["listTests"] {
     const known = new Map<string, readonly Test[]>();
@@ -148,16 +164,18 @@ export function createRetiredWordings({ use }: ServiceContext) {
     }
     function listOf(row: MemoryRow, isInForce: boolean): Test[] {
       if (row.status === "pending_review" || !takeRoom(store.sumHistory(row))) return [];
-      return listRetired(row, isInForce, all, isNoted).flatMap((fact) =>
+      const onlyIn = findOnlyProject(row, readable);
+      const isHere = readable.some(({ id }) => id === row.scope_id);
+      return listRetired(row, isInForce && (isHere || onlyIn !== null), all, isNoted).flatMap((fact) =>
         takeRoom(BYTES_FOR_CHARACTER * (fact.wording.length + fact.present.length))
-          ? { id: row.id, isStatedIn: detectStatement(fact) }
+          ? { id: row.id, onlyIn, isStatedIn: detectStatement(fact) }
           : [],
       );
     }
     return (rows) => {
       const isNew = ({ id }: MemoryRow) => !known.has(id);
       const ids = rows.filter(isNew).map(({ id }) => id);
-      const inForce = new Set(search.findByIds(readable, ids).map(({ id }) => id));
+      const inForce = new Set(search.findByIds(all, ids).map(({ id }) => id));
       for (const row of rows.filter(isNew)) known.set(row.id, listOf(row, inForce.has(row.id)));
       return rows.flatMap(({ id }) => known.get(id) ?? []);
     };
@@ -168,6 +186,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
     retired: Retired,
     text: string,
     usedMemoryIds: readonly string[],
+    projectId: string | null,
   ): (turn: SaidTurn & { readonly memoryIds?: readonly string[] }) => boolean {
     const { all, changed, few, listTests } = retired;
     const found = [
@@ -175,7 +194,9 @@ export function createRetiredWordings({ use }: ServiceContext) {
       ...(usedMemoryIds.length > 0 ? search.findAnyByIds(all, usedMemoryIds) : []),
     ];
     const rows = new Map(found.map((row) => [row.id, row]));
-    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests([...rows.values()]) : [])];
+    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests([...rows.values()]) : [])].filter(
+      ({ onlyIn }) => !onlyIn || !projectId || onlyIn === projectId,
+    );
     return ({ memoryIds = [], ...turn }) => {
       if (tests.length === 0) return false;
       const read = readTurn(turn);
@@ -202,7 +223,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
     /** The passages of a conversation that are to be quoted, and its title, without the turns that state such a fact. */
     leaveOut(
       retired: Retired,
-      { id, title, begunAt, turns }: QuotedConversation,
+      { id, title, begunAt, projectId, turns }: QuotedConversation,
       places: ReadonlySet<number>,
     ): { title: string; passages: string[] } {
       const quoted = new Set<QuotedTurn>();
@@ -216,7 +237,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
             texts.push(passage);
           }
       const usedIds = turns.flatMap(({ memoryIds }) => memoryIds);
-      const isRetired = createDetector(retired, texts.join("\n"), [...new Set(usedIds)]);
+      const isRetired = createDetector(retired, texts.join("\n"), [...new Set(usedIds)], projectId);
       const states = ({ question, answer, memoryIds = [] }: QuotedTurn) =>
         isRetired({ question, answer, memoryIds, conversationId: id, begunAt });
       const passages = quoteInForce(turns, (turn) => quoted.has(turn) && states(turn));

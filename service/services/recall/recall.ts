@@ -200,7 +200,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
       saidAt: row.updated_at,
       begunAt: row.begun_at ?? undefined,
       passages: turns.flatMap(({ passages }) => passages),
-      conversation: { id, title: head.title, begunAt: row.begun_at, turns },
+      conversation: { id, title: head.title, begunAt: row.begun_at, projectId, turns },
     };
   }
 

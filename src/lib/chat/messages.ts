@@ -93,7 +93,7 @@ export interface ChatMessage extends ReplyDetails {
   verify_result?: VerifyResult;
   fallback_from_vendor_auth?: boolean;
   _streaming?: boolean;
-  /** Of an imported message: when it was said. */
+  /** Of a message that comes from the history: when it was said. */
   timestamp?: string | null;
   _sentAt?: string;
   _receivedAt?: string;

@@ -32,11 +32,13 @@ export async function storeAnew(group: readonly Replacement[]): Promise<void> {
 /**
  * How many are open now. The vendor keys and the profile under the same passphrase come along, also when it has no
  * conversation. They come first: without the keys no other device can ask anything meanwhile.
+ * Once the signal is aborted, the other conversations stay as they are.
  */
 export async function openEarlierChats(
   earlier_salt: string,
   earlierKey: Bytes,
   report: (progress: { done: number; total: number }) => void = () => {},
+  signal?: AbortSignal,
 ): Promise<number> {
   await followEncryptionMode();
   await adoptVendorKeys(earlierKey);
@@ -54,6 +56,7 @@ export async function openEarlierChats(
     conversations.map(({ id }) => id),
     persist,
   )) {
+    if (signal?.aborted) break;
     const record = await decryptBlob(earlierKey, blob)
       .catch(() => decryptLegacyBlob(earlierKey, blob))
       .catch(() => undefined);
@@ -61,7 +64,7 @@ export async function openEarlierChats(
     else if (++failed >= ENOUGH_TO_TELL && opened + group.length === 0) break;
     if (group.length === SAVED_TOGETHER) await storeGroup();
   }
-  if (group.length > 0) await storeGroup();
+  if (group.length > 0 && !signal?.aborted) await storeGroup();
   if (opened > 0) announceConversationsChanged();
   return opened;
 }

@@ -124,7 +124,7 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "later" |
   fallback_reason: "page",
   fallback_from_vendor_auth: "page",
   _streaming: "page",
-  _sentAt: "page",
+  _sentAt: "own",
   _receivedAt: "page",
   _wireText: "page",
   _unsent: "page",
@@ -153,6 +153,8 @@ export function toHistoryMessage(message: { role: string; content: string }): Hi
     if (isKept === "truthy" || isKept === "later" ? value : isKept === "present" && value != null)
       kept[name] = value;
   }
+  // What a question calls "tomorrow" counts from its own day, also in the window, which knows no turns of the service.
+  if (!kept.timestamp && typeof fields._sentAt === "string") kept.timestamp = fields._sentAt;
   return withoutSourceTexts(kept);
 }
 

@@ -6,6 +6,7 @@ import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { fromBase64 } from "../../../lib/crypto/encoding.ts";
+import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
 import { loadConversation } from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
@@ -65,4 +66,27 @@ test("a browser that had the key opens them without the passphrase, which anothe
   await press("Open without it");
   await waitFor(() => expect(screen.queryByText(/still encrypted/)).toBeNull());
   expect((await loadConversation("a")).messages[0]?.content).toBe("Geese");
+});
+
+test("whoever cancels while earlier conversations are opened keeps the others from the service", async () => {
+  const { account, cloud, hold, requests } = await startTestService();
+  await enablePrivateMode("forgotten since then");
+  for (let at = 0; at < 20; at++)
+    await saveChatConversation({ conversationId: `c${at}`, messages: [{ role: "user", content: "Geese" }] });
+  await account.send("POST", "/v1/user/encryption/disable");
+  await followEncryptionMode();
+  const storing = "PATCH /v1/sync/conversations";
+  const goOn = hold(storing);
+
+  renderPage(<EncryptionModeSelector />);
+  await press("Open with that passphrase");
+  await press("Open without it");
+  await waitFor(() => expect(requests).toContain(storing));
+  const ended = new Promise((resolve) =>
+    window.addEventListener(CONVERSATIONS_CHANGED, resolve, { once: true }),
+  );
+  await press("Cancel");
+  goOn();
+  await ended;
+  expect(cloud.db.prepare("SELECT total(encrypted) FROM conversations").pluck().get()).toBe(10);
 });
