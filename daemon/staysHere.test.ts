@@ -252,3 +252,33 @@ test("an agent's vendor gets nothing that a stand-in on this computer has looked
   expect(asked.map(({ vendor }) => vendor)).toEqual(["openai", "ollama", "openai"]);
   expect(asked.at(-1)?.raw).not.toContain(CANARY);
 });
+
+test("what was said with “Local only” in a chat stays here when the chat's other part goes on with a vendor", async () => {
+  daemon.answerWith(() => "Twelve.");
+  daemon.localModels.push({ name: LOCAL.modelId });
+  await daemon.connect("openai");
+  await models().list();
+  await models().select({ vendor: "openai", modelId: GPT });
+  await daemon.signIn();
+  const [sessionId, begun] = [randomUUID(), "How long is a letter?"];
+  await ask({ sessionId, prompt: begun });
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  await ask({ sessionId, prompt: SECRET, model: LOCAL });
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
+
+  // As the account's part is opened in Memory.
+  const messages = [
+    { role: "user" as const, content: begun },
+    { role: "assistant" as const, content: "Twelve." },
+  ];
+  await ask({ sessionId, prompt: "And a note?", messages, continuedFrom: `account:${sessionId}` });
+  expect(daemon.questions.at(-1)?.vendor).toBe("openai");
+
+  await ask({ model: LOCAL, saveHistory: false });
+  expect(daemon.questions.at(-1)?.raw).toContain(CANARY);
+  await ask({ saveHistory: false });
+  expect(daemon.questions.at(-1)).toMatchObject({
+    vendor: "openai",
+    raw: expect.not.stringContaining(CANARY),
+  });
+});

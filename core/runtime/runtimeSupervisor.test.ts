@@ -112,6 +112,25 @@ test("leaves a daemon that starts slowly to it, and ends one that never answers"
   await vi.waitFor(() => expect(scheduled).toHaveLength(1));
 });
 
+test("a daemon that has started slowly is not ended for being late once", async () => {
+  writeDaemon(`echo $$ > pid; while [ ! -e ready ]; do sleep 0.05; done; exec sleep 60`);
+  const scheduled: (() => void)[] = [];
+  let isBusy = false;
+  const statusProvider = async () => {
+    const daemonConnected = existsSync(inFolder("ready")) && !isBusy;
+    isBusy = false;
+    return { daemonConnected };
+  };
+  const schedule = (task: () => void) => void scheduled.push(task);
+  await supervise({ startupTimeoutMs: 300, statusProvider, schedule }).ensureStarted();
+  await vi.waitFor(() => expect(runs(daemonPid())).toBe(true));
+  writeFileSync(inFolder("ready"), "");
+  isBusy = true;
+  scheduled.shift()?.();
+  await new Promise((done) => setTimeout(done, 300));
+  expect(runs(daemonPid())).toBe(true);
+});
+
 test("starts the daemon once there is room on the disk again", async () => {
   writeDaemon(`[ -e room ] || exit 1; ${SERVES}`);
   const scheduled: (() => void)[] = [];

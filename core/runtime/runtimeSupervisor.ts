@@ -16,6 +16,8 @@ const ROOM_POLL_MS = 5_000;
 const FOUND_POLL_MS = 5_000;
 /** How long a daemon that starts slowly is left to it. The window works without it meanwhile. */
 const SLOW_START_MS = 120_000;
+/** So often in a row it is then silent before it counts as dead. One that is at work may be late once, and would lose that work. */
+const LAST_LOOKS = 20;
 
 const DAEMON_MISSING = "Corvane's local service is missing.";
 const START_FAILED = "Corvane's local service could not be started.";
@@ -166,12 +168,14 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
   function leaveToStart(slow: Daemon): void {
     slow.watched = true;
     if (slow.exited) restartAfterCrash(slow);
-    schedule(() => {
-      if (stopped || daemon !== slow) return;
-      statusProvider().then(
-        ({ daemonConnected }) => daemonConnected || slow.process.kill("SIGKILL"),
-        () => slow.process.kill("SIGKILL"),
-      );
+    schedule(async () => {
+      for (let looks = 0; looks < LAST_LOOKS; looks++) {
+        if (stopped || daemon !== slow) return;
+        const { daemonConnected } = await statusProvider().catch(() => ({ daemonConnected: false }));
+        if (daemonConnected) return;
+        await wait(READINESS_POLL_MS);
+      }
+      if (!stopped && daemon === slow) slow.process.kill("SIGKILL");
     }, SLOW_START_MS);
   }
 

@@ -1,6 +1,7 @@
 /** Work on this computer: the runner, the folders it may touch, the agents, and the notes about them. */
 
 import { realpath } from "node:fs/promises";
+import { isCodedError } from "#node/errors.ts";
 import { readJsonFileSync, writeOwnerFile } from "#node/ownerFiles.ts";
 import { createGrantStore, grantedRepos } from "#node/workGrants.ts";
 import { findWithinReach } from "../files/withinReach.ts";
@@ -28,6 +29,7 @@ async function findRealPath(path: string): Promise<string> {
 export function createWorkGroup(
   { shell, events, dialogs, osIntegration }: Core,
   { findOwner, onOwnerChange }: Pick<MemoryGroup, "findOwner" | "onOwnerChange">,
+  createClient = createDriftwellIpcClient,
 ): WorkGroup {
   const atWork = new Set<string>();
   const getGrants = once(() => {
@@ -41,7 +43,7 @@ export function createWorkGroup(
   });
   const notifier = createWorkNotifier({ show: (notification) => osIntegration()?.notify(notification) });
   const runner = createWorkRunner({
-    client: createDriftwellIpcClient(),
+    client: createClient(),
     emit: (status) => events.emit("work.runnerChanged", status),
     onRunEvent: notifier.handle,
     grantedRepos: () => grantedRepos(getGrants()),
@@ -67,7 +69,7 @@ export function createWorkGroup(
         onGrantsChanged: syncGrants,
       }),
       deviceAgentsProvider: createDeviceAgentsProvider({
-        client: createDriftwellIpcClient({ timeoutMs: 15_000 }),
+        client: createClient({ timeoutMs: 15_000 }),
         onEvent(event) {
           if (event.name === "run.finished") atWork.delete(event.runId);
           else atWork.add(event.runId);
@@ -78,12 +80,14 @@ export function createWorkGroup(
     confirmEnd() {
       if (atWork.size === 0) return undefined;
       // Of runs that ended with their daemon, nobody has heard the end.
-      const isAtWork = createDriftwellIpcClient({ timeoutMs: 2_000 })
+      const isAtWork = createClient({ timeoutMs: 2_000 })
         .request("AGENT_DEVICE_STATUS")
         .then(({ delegateRunning }) => delegateRunning === true);
+      // One that is only late may be so because of its agent.
+      const isGone = (failure: unknown) => isCodedError(failure) && failure.code === "RUNTIME_UNAVAILABLE";
       return isAtWork.then(
         (isRunning) => !isRunning || dialogs.confirmEndOfAgent(),
-        () => true,
+        (failure) => isGone(failure) || dialogs.confirmEndOfAgent(),
       );
     },
     stop: runner.stop,

@@ -43,6 +43,21 @@ export const chat = ((services) => {
     return reader;
   }
 
+  /**
+   * Where the history has the chat. What was said with "Local only" lies apart from what the account has: whoever opens
+   * one part goes on with that one alone, and has let nothing go of the other.
+   */
+  function findPlaces(sessionId: string, earlier: readonly { readonly content: string }[]): string[] {
+    const places = [`${RECORDING_TOOL}:${sessionId}`, ACCOUNT_COPY_PREFIX + sessionId];
+    // No other chat has to be read for it.
+    if (earlier.length === 0 || !places.some(history.findLocalModel)) return places;
+    const told = new Set(earlier.map(({ content }) => content));
+    return places.filter((id) => {
+      const questions = history.get(id)?.messages.filter(({ role }) => role === "user") ?? [];
+      return questions.length === 0 || questions.some(({ content }) => told.has(content));
+    });
+  }
+
   return {
     subscriptions: {
       /** Open it before the question that names the same turn. */
@@ -86,8 +101,7 @@ export const chat = ((services) => {
         const isForAccount = args.save_history === true && accountHistory.getsQuestions();
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
         const { vendor, modelId } = asRecord(args.model);
-        // What stays on this computer of a chat lies apart from what the account has.
-        const places = sessionId ? [`${RECORDING_TOOL}:${sessionId}`, ACCOUNT_COPY_PREFIX + sessionId] : [];
+        const places = sessionId ? findPlaces(sessionId, messages) : [];
         const localModels = [...places, cutText(args.continued_from, 256)].map(history.findLocalModel);
         const answeredHere = cutText(args.answered_here, 256) || localModels.find(Boolean);
         const whom: Pick<Question, "model" | "localOnly"> =

@@ -39,6 +39,8 @@ export type AccountApi = typeof accountApi &
 
 export interface AskOptions {
   readonly signal?: AbortSignal;
+  /** Called with each piece of the reply: a long one takes minutes over a slow line. */
+  readonly onPiece?: () => void;
   /** For the account as a whole: passes "Local only", and its reply counts also after a sign-out. */
   readonly aboutAccount?: boolean;
   /** Names a POST when it is sent once more, since its answer was lost. */

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createAccountService } from "./accountService.ts";
 
 test.each([
@@ -41,4 +41,16 @@ test("what fails after its reply has begun is refused, and no empty result", asy
     message: reply.message,
     details: { status: 422 },
   });
+});
+
+test("each piece of a long reply tells that the line is alive", async () => {
+  const pieces = ['{"cursor":', "4}"].map((text) => Buffer.from(text));
+  const service = createAccountService(
+    { onChange: () => () => {}, cloud: async () => new Response(ReadableStream.from(pieces)) } as never,
+    { isLocalOnly: () => false, onChange: () => () => {} },
+  );
+  const onPiece = vi.fn();
+  const request = { query: { since: 0, limit: 50 }, onPiece };
+  expect(await service.ask("GET /v1/sync/delta", request)).toEqual({ cursor: 4 });
+  expect(onPiece).toHaveBeenCalledTimes(2);
 });

@@ -36,6 +36,15 @@ function refused(refusal: unknown, status: number): CodedError {
   return new CodedError("CLOUD_REFUSED", reason, { details: { status } });
 }
 
+async function readPieces({ body }: Response, onPiece: () => void): Promise<unknown> {
+  const pieces: Uint8Array[] = [];
+  for await (const piece of body as AsyncIterable<Uint8Array>) {
+    onPiece();
+    pieces.push(piece);
+  }
+  return JSON.parse(Buffer.concat(pieces).toString());
+}
+
 export type AccountService = ReturnType<typeof createAccountService>;
 
 export function createAccountService(
@@ -92,8 +101,9 @@ export function createAccountService(
   async function askPath(path: string, request: ServiceRequest = {}): Promise<Reply> {
     const askedIn = sessions;
     const response = await send(path, request);
+    const { onPiece } = request;
     const reply = asRecord(
-      await response.json().catch(() => {
+      await (onPiece ? readPieces(response, onPiece) : response.json()).catch(() => {
         throw unreachable();
       }),
     );

@@ -127,3 +127,19 @@ test("no account is synced before the copies of the one before it are gone", asy
   isFull = false;
   expect(await countPasses(60_000)).toBeGreaterThan(0);
 });
+
+test("a reply that comes slowly has the time to arrive, and a silent line is left", async () => {
+  const { ask, countPasses } = startSync({
+    run: async (pass) => void (await pass.ask("GET /v1/sync/delta", { query: { since: 0, limit: 50 } })),
+  });
+  ask.mockResolvedValueOnce({ interval: 10_000 }).mockReturnValueOnce(new Promise(() => {}));
+  await countPasses(0);
+  const [, request] = ask.mock.lastCall as unknown as [string, { signal: AbortSignal; onPiece(): void }];
+  for (let piece = 0; piece < 5; piece++) {
+    await vi.advanceTimersByTimeAsync(20_000);
+    request.onPiece();
+  }
+  expect(request.signal.aborted).toBe(false);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(request.signal.aborted).toBe(true);
+});

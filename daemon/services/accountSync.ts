@@ -16,7 +16,8 @@ const SHORTEST_INTERVAL_MS = 10_000;
 const MANUAL_INTERVAL_MS = 5 * 60_000;
 /** At each start the daemon is up before the service. The wait doubles until it is the interval. */
 const FIRST_RETRY_MS = 1_000;
-const REQUEST_TIMEOUT_MS = 30_000;
+/** A line over which nothing has come for so long is dead. */
+const SILENCE_MS = 30_000;
 
 export interface SyncPass {
   /** Fails once the account is left or "Local only" is on, so a late answer never reaches a step. */
@@ -89,13 +90,19 @@ export function createAccountSync(options: {
     if (!authenticated || hasLeftovers || privacy.isLocalOnly()) return;
     const ask = (async (key, request) => {
       signal.throwIfAborted();
-      const timeout = request?.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS);
-      const reply = await (accountService.ask as (key: string, request: object) => Promise<unknown>)(key, {
-        ...request,
-        signal: AbortSignal.any([signal, timeout]),
-      });
-      signal.throwIfAborted();
-      return reply;
+      const dead = new AbortController();
+      const silence = setTimeout(() => dead.abort(), SILENCE_MS).unref();
+      try {
+        const reply = await (accountService.ask as (key: string, request: object) => Promise<unknown>)(key, {
+          ...request,
+          signal: AbortSignal.any([signal, request?.signal ?? dead.signal]),
+          onPiece: () => silence.refresh(),
+        });
+        signal.throwIfAborted();
+        return reply;
+      } finally {
+        clearTimeout(silence);
+      }
     }) as Ask;
     const settings = await ask("GET /v1/sync/settings").catch((failure) => {
       if (!signal.aborted) setReachable(false);

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createInMemoryKeystore, keyringLocked } from "#node/keystore.ts";
 import { createSession } from "./session.ts";
 
@@ -128,4 +128,35 @@ test("while the keyring asks for its password, nobody counts as signed out", asy
     flowActive: false,
     persistence: "secure-store",
   });
+});
+
+test("whoever can't renew access is handed none that has run out", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const start = Date.UTC(2027, 0, 1);
+  vi.setSystemTime(start);
+  const secrets = createInMemoryKeystore();
+  const stored = { origin: "https://a.example", accessToken: "access 0", refreshToken: "refresh" };
+  await secrets.setSecret("session", JSON.stringify(stored));
+  // An hour each. The first one is half a minute old.
+  const ends = new Map([["access 0", start + 3_570_000]]);
+  const isTaken = (token = "") => Date.now() < (ends.get(token) ?? 0);
+  const session = createSession({
+    secrets,
+    log: () => {},
+    fetch: async (url, init) => {
+      const token = new Headers(init?.headers).get("authorization")?.slice("Bearer ".length);
+      if (!String(url).endsWith("/refresh"))
+        return new Response("{}", { status: isTaken(token) ? 200 : 401 });
+      const accessToken = `access ${ends.size}`;
+      ends.set(accessToken, Date.now() + 3_600_000);
+      return new Response(JSON.stringify({ accessToken }));
+    },
+  });
+  const refused: number[] = [];
+  for (let second = 0; second <= 7_200; second += 30) {
+    vi.setSystemTime(start + second * 1_000);
+    if (!isTaken(await session.access())) refused.push(second);
+  }
+  expect(refused).toEqual([]);
 });

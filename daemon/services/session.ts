@@ -25,6 +25,8 @@ const CALL_TIMEOUT_MS = 5_000;
 const RESTORE_PATIENCE_MS = 1_000;
 /** A token that was just used is not tried out again before it is handed on. */
 const TRUSTED_MS = 60_000;
+/** The service takes a token for an hour. Near that end each use is a try, as whoever gets it from here can't renew it. */
+const SURE_MS = 58 * 60_000;
 
 export interface SessionUser {
   /** Stays when the address changes. Earlier releases did not keep it. */
@@ -37,6 +39,8 @@ interface Tokens {
   readonly origin: string;
   readonly accessToken: string;
   readonly refreshToken: string | null;
+  /** When the access token came. Earlier releases did not keep it. */
+  readonly receivedAt?: number;
   readonly user?: SessionUser;
 }
 
@@ -165,6 +169,7 @@ export function createSession(options: {
         ...held,
         accessToken,
         refreshToken: typeof refreshToken === "string" ? refreshToken : held.refreshToken,
+        receivedAt: Date.now(),
       });
     else if (response.status === 401) await forget();
   });
@@ -236,7 +241,7 @@ export function createSession(options: {
     endFlow();
     const refreshToken = typeof body.refreshToken === "string" ? body.refreshToken : null;
     changed();
-    await keep({ origin, accessToken: body.accessToken, refreshToken });
+    await keep({ origin, accessToken: body.accessToken, refreshToken, receivedAt: Date.now() });
     const user = await fetchUser({ aboutAccount: true }).catch(() => ({}));
     if (tokens) await keep({ ...tokens, user });
     return answer(204);
@@ -253,7 +258,9 @@ export function createSession(options: {
   /** An access token that the service takes, for the application's own window. */
   async function access(): Promise<string | undefined> {
     await restored;
-    if (tokens && (tokens.accessToken !== tried.accessToken || Date.now() - tried.at > TRUSTED_MS)) {
+    const mayHaveRunOut = Date.now() - (tokens?.receivedAt ?? 0) > SURE_MS;
+    const isUntried = tokens?.accessToken !== tried.accessToken || Date.now() - tried.at > TRUSTED_MS;
+    if (tokens && (mayHaveRunOut || isUntried)) {
       await readUserAgain();
       tried = { accessToken: tokens?.accessToken ?? "", at: Date.now() };
     }

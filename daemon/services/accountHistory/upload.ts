@@ -9,6 +9,15 @@ import type { Copies } from "./copies.ts";
 import type { Outbox } from "./outbox.ts";
 import { parseRecord } from "./record.ts";
 
+const PATIENCE_MS = 30_000;
+/** What a slow line carries in a millisecond (200 kbit/s). A chat of months would else never arrive, and hold up all others. */
+const SLOW_LINE_BYTES = 25;
+/** The service waits no longer for the end of a request. */
+const LONGEST_SENDING_MS = 300_000;
+
+const timeToSend = ({ length }: string) =>
+  PATIENCE_MS + Math.min(Math.ceil(length / SLOW_LINE_BYTES), LONGEST_SENDING_MS);
+
 function unlessMissing(failure: unknown): undefined {
   if (refusalStatus(failure) !== 404) throw failure;
 }
@@ -49,14 +58,16 @@ export function createUpload(outbox: Outbox, copies: Copies) {
       const title = cutText(stored?.title, 500) || titleOf(first.turn[0].content);
       const updated_at = [cutText(stored?.updated_at, 64), last.turn[1].timestamp].sort().at(-1);
       const created = { tek_version: "0.1", tool, title, created_at: first.turn[0].timestamp };
+      const blob = JSON.stringify({ ...created, ...record, updated_at, messages, removed });
       await ask("POST /v1/sync/upload", {
+        signal: AbortSignal.timeout(timeToSend(blob)),
         body: {
           conversationId: id,
           tool,
           title,
           storageMode: "standard",
           encrypted: false,
-          blob: JSON.stringify({ ...created, ...record, updated_at, messages, removed }),
+          blob,
           teskProjectId: last.projectId,
           revision: stored?.revision,
           isNew: !stored,

@@ -114,6 +114,12 @@ export function createSessions({ db, now, use }: ServiceContext) {
   const lasting = db.prepare("SELECT 1 FROM session_tokens WHERE session_id = ? AND expires_at > ?");
   const addToken = db.prepare("INSERT INTO session_tokens VALUES (?, ?, ?, ?)");
   const retire = db.prepare("UPDATE session_tokens SET expires_at = min(expires_at, ?) WHERE session_id = ?");
+  /** Whoever brings a token has got it, and needs none from before. */
+  const retireEarlier = db.prepare(
+    `UPDATE session_tokens SET expires_at = min(expires_at, $until) WHERE session_id = $id AND rowid < (
+       SELECT rowid FROM session_tokens WHERE hash = $hash
+     )`,
+  );
   // A desktop that is always on gets new ones each hour, for years.
   const dropOld = db.prepare("DELETE FROM session_tokens WHERE session_id = ? AND expires_at < ?");
   const clean = db.prepare(
@@ -138,20 +144,25 @@ export function createSessions({ db, now, use }: ServiceContext) {
     trimKnown.run({ id: accountId });
   }
 
-  const issue = db.transaction((session: Pick<Session, "id" | "platform" | "remembered">): Grant => {
-    const { access, refresh } = lifetimeOf(session);
-    const [accessToken, refreshToken] = [newToken(), newToken()];
-    dropOld.run(session.id, now() - SPENT_KEPT);
-    retire.run(now() + GRACE, session.id);
-    addToken.run(hashToken(accessToken), session.id, tokenKind(session.platform, "access"), now() + access);
-    addToken.run(
-      hashToken(refreshToken),
-      session.id,
-      tokenKind(session.platform, "refresh"),
-      now() + refresh,
-    );
-    return { accessToken, refreshToken, remembered: session.remembered === 1 };
-  });
+  /** With the token that was `brought`, that one holds until one of the new ones is brought in its turn. */
+  const issue = db.transaction(
+    (session: Pick<Session, "id" | "platform" | "remembered">, brought?: string): Grant => {
+      const { access, refresh } = lifetimeOf(session);
+      const [accessToken, refreshToken] = [newToken(), newToken()];
+      dropOld.run(session.id, now() - SPENT_KEPT);
+      const until = now() + GRACE;
+      if (brought === undefined) retire.run(until, session.id);
+      else retireEarlier.run({ until, id: session.id, hash: hashToken(brought) });
+      addToken.run(hashToken(accessToken), session.id, tokenKind(session.platform, "access"), now() + access);
+      addToken.run(
+        hashToken(refreshToken),
+        session.id,
+        tokenKind(session.platform, "refresh"),
+        now() + refresh,
+      );
+      return { accessToken, refreshToken, remembered: session.remembered === 1 };
+    },
+  );
 
   const start = db.transaction((accountId: string, device: Device): Grant => {
     const { name, platform, flow, browser } = device;
@@ -271,7 +282,10 @@ export function createSessions({ db, now, use }: ServiceContext) {
 
     renew(refreshToken: string): Grant | undefined {
       const session = find.get(hashToken(refreshToken), "refresh", now());
-      return session && reserve.spend(() => issue(session));
+      // The answer is lost where the line breaks or the lid closes, and the computer may come back a day later: it would be
+      // signed out, and what waits there for the account would never get there.
+      const brought = session?.platform === "desktop" ? refreshToken : undefined;
+      return session && reserve.spend(() => issue(session, brought));
     },
 
     /** Whoever has lost one of several computers looks for it in the list. */

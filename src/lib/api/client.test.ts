@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { markDesktopWindow } from "../desktopWindow.ts";
 import { authStore } from "../stores/auth.ts";
 import { createApiClient } from "./client.ts";
 import { clientDiagnostics } from "./diagnostics.ts";
@@ -130,6 +131,19 @@ describe("a lapsed session", () => {
     const refresh = createSessionRefresh({ base: "", send, pause, locks: undefined });
     expect(await createApiClient({ base: "", send, refresh, endSession }).get("/a")).toBeUndefined();
     expect(endSession).toHaveBeenCalledOnce();
+  });
+
+  it("is the desktop window's where that frames the page, and is not ended from here", async () => {
+    markDesktopWindow();
+    onTestFinished(() => {
+      delete document.documentElement.dataset.framedBy;
+    });
+    const endSession = vi.fn();
+    const { send, refreshes } = lapsedService([400, 400]);
+    const refresh = createSessionRefresh({ base: "", send, pause, locks: undefined });
+    const client = createApiClient({ base: "", send, refresh, endSession });
+    await expect(client.get("/a")).rejects.toMatchObject({ code: "refresh_transient_failure" });
+    expect([refreshes(), endSession.mock.calls.length]).toEqual([0, 0]);
   });
 });
 

@@ -12,7 +12,7 @@ import { resolveApiBase } from "./base.ts";
 import { doubtConnection, untilAnswered } from "./connection.ts";
 import { clientDiagnostics } from "./diagnostics.ts";
 import { deliverSignOut } from "./endSession.ts";
-import { ApiError, errorFromBody, isConnectionFailure } from "./errors.ts";
+import { ApiError, errorFromBody, isConnectionFailure, unreachable } from "./errors.ts";
 import { fetchWithTimeout, type PendingReply } from "./fetchWithTimeout.ts";
 import { modeOfRequest } from "./privacyMode.ts";
 import { hardLogout, refreshSession, type SessionRefresh } from "./sessionRefresh.ts";
@@ -151,7 +151,11 @@ export function createApiClient({
     try {
       return await read(reply.response);
     } catch (failure) {
-      throw reply.explain(failure);
+      const cause = reply.explain(failure);
+      // Browsers say no more of a line that breaks while the reply is on its way.
+      if (!(cause instanceof TypeError)) throw cause;
+      doubtConnection();
+      throw unreachable();
     } finally {
       reply.release();
     }

@@ -3,7 +3,7 @@ import { createApiClient } from "./client.ts";
 import { isOnline } from "./connection.ts";
 
 /** What the network does with the next requests; afterwards the service answers. */
-let network: ("lost" | "portal")[] = [];
+let network: ("lost" | "portal" | "cut")[] = [];
 const calls: string[] = [];
 
 beforeEach(() => {
@@ -13,6 +13,10 @@ beforeEach(() => {
     calls.push(`${method} ${url}`);
     const fate = network.shift();
     if (fate === "lost") throw new TypeError("Failed to fetch");
+    if (fate === "cut") {
+      const body = new ReadableStream({ start: (reply) => reply.error(new TypeError("network error")) });
+      return new Response(body, { headers: { "Content-Type": "application/json" } });
+    }
     return fate === "portal"
       ? new Response("<h1>Welcome aboard</h1>", { headers: { "Content-Type": "text/html" } })
       : Response.json({ ok: true });
@@ -68,4 +72,10 @@ it("a service on this computer is there without a network, and one elsewhere is 
     named.content = address;
     expect(isOnline(), address).toBe(isThere);
   }
+});
+
+it("a reply that the line cuts off counts as none", async () => {
+  network = ["cut"];
+  await expect(client.get("/v1/sync/conversation/a")).rejects.toMatchObject({ code: "unreachable" });
+  expect(isOnline()).toBe(true);
 });

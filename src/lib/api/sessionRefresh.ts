@@ -3,6 +3,7 @@
  * cookie is spent twice, and what one tab has renewed the waiting ones take over.
  */
 import { clearEncryptionKey } from "../crypto/contentKey.ts";
+import { isInDesktopWindow } from "../desktopWindow.ts";
 import { openChannel } from "../openChannel.ts";
 import { authStore, signedOutHere } from "../stores/auth.ts";
 import { resolveApiBase } from "./base.ts";
@@ -112,6 +113,8 @@ export function createSessionRefresh({
 
   /** `since` is when the refused request was sent: what has been renewed after that needs no renewal. */
   return async (since = performance.now()) => {
+    // The window around the work pages holds the session and renews it. To end it here would sign out the whole computer.
+    if (isInDesktopWindow()) return FAILED;
     const first = await refreshExclusive(since);
     if (first === "ok") return RENEWED;
     if (first === "invalid") return ENDED;

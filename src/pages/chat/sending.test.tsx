@@ -1953,6 +1953,25 @@ describe("sending", () => {
     expect(chat.turns().at(-1)?.session_id).not.toBe(id);
   });
 
+  test("a conversation during whose arrival the line breaks opens with the next connection", async () => {
+    chat.vendors.answerNext("Twelve geese.");
+    const page = chat.open();
+    await chat.ask("First");
+    await waitFor(() => expect(sessionLogStore.getState().entries.at(-1)?.message).toBe("Saved to history"));
+    const id = await chat.thread();
+    page.unmount();
+
+    const body = new ReadableStream({ start: (reply) => reply.error(new TypeError("network error")) });
+    const cut = new Response(body, { headers: { "content-type": "application/json" } });
+    chat.script(`/v1/sync/conversation/${id}`, cut);
+    chat.open(`?thread=${id}`);
+    await waitFor(() => {
+      act(() => void window.dispatchEvent(new Event("online")));
+      screen.getByText("Twelve geese.");
+    });
+    expect(chat.params().get("thread")).toBe(id);
+  });
+
   test("an imported conversation goes on as a new one, which the next import leaves alone", async () => {
     const said = (role: string, content: string) => ({ role, content });
     const messages = [said("user", "Who repairs my boiler?"), said("assistant", "Ms Berg.")];

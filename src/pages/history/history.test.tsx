@@ -790,6 +790,16 @@ describe("the import", () => {
   it("escapes what a shell would run in a folder's name", () => {
     expect(importCommand('a "b" $(c) `d` \\')).toBe('dw import "a \\"b\\" \\$(c) \\`d\\` \\\\"');
   });
+
+  it("says at the next visit that the last one ended with its page", async () => {
+    const underway = { tab: "ended", vendor: "ChatGPT", what: "conversations", done: 12, total: 30 };
+    const accountId = service.account.id;
+    localStorage.setItem("dw_import_underway", JSON.stringify({ accountId, ...underway }));
+    renderPage(<Import />);
+    await screen.findByText(/after 12 of 30 conversations from ChatGPT/);
+    await press("Dismiss");
+    expect(localStorage.getItem("dw_import_underway")).toBeNull();
+  });
 });
 
 it("a source is added with only the field that is shown, and removed again", async () => {

@@ -164,6 +164,23 @@ test("a desktop has a session of its own, which it renews and ends", async () =>
   expect((await browser.get("/v1/auth/me")).status).toBe(200);
 });
 
+test("a desktop stays signed in when the answer to its renewal got lost and the line was away", async () => {
+  const held = await desktopTokens(await register(cloud, "a@example.org"));
+  const renew = ({ refreshToken }: { refreshToken: string }) =>
+    cloud.browser().post("/v1/auth/refresh", { refreshToken });
+  cloud.clock.now += 2 * 60 * MINUTE;
+  const lost = (await renew(held)).body;
+  cloud.clock.now += DAY;
+  const second = await renew(held);
+  expect(second.status).toBe(200);
+
+  const third = await renew(second.body);
+  expect(third.status).toBe(200);
+  cloud.clock.now += 2 * MINUTE;
+  for (const spent of [held, lost]) expect((await renew(spent)).status).toBe(401);
+  expect((await renew(third.body)).status).toBe(200);
+});
+
 test("a desktop that is on for a month leaves the spent tokens of a week", async () => {
   let { refreshToken } = await desktopTokens(await register(cloud, "a@example.org"));
   for (let day = 0; day < 30; day++) {

@@ -1,8 +1,9 @@
 /** The first stage of an import: drop any export, or pick the assistant that it comes from. */
 import { Link } from "react-router";
-import { FileDrop, LinkButton, Notice, Tile } from "#ui/index.ts";
+import { FileDrop, LinkButton, Notice, Tile, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 import { ImportError } from "./ImportError.tsx";
+import { findStoppedImport, forgetStoppedImport } from "./importRun.ts";
 import { LocalFolderImport } from "./LocalFolderImport.tsx";
 import type { ImportWizard } from "./useImportWizard.ts";
 import { ANY_EXPORT, IMPORT_VENDORS } from "./vendors.ts";
@@ -12,6 +13,7 @@ const readingTitle = ({ percent }: { percent?: number }) =>
 
 export function SourceStage({ wizard }: { wizard: ImportWizard }) {
   const { pending, unrecognised, error, reading, update } = wizard;
+  const { data: stopped, setData: setStopped } = useLoad(findStoppedImport);
   const groups = [
     {
       title: "Cloud AI tools",
@@ -29,6 +31,21 @@ export function SourceStage({ wizard }: { wizard: ImportWizard }) {
       <PageIntro title="Bring your history to Corvane">
         Pick where your conversations live — we'll walk you through the rest.
       </PageIntro>
+      {stopped && (
+        <Notice
+          kind="warning"
+          role="status"
+          title="Your last import is not complete"
+          onDismiss={() => {
+            forgetStoppedImport();
+            setStopped(null);
+          }}
+        >
+          It ended with its page after {stopped.done.toLocaleString()} of {stopped.total.toLocaleString()}{" "}
+          {stopped.what} from {stopped.vendor}. Choose the same file again: what is there already is not
+          doubled.
+        </Notice>
+      )}
       <p className="note">
         Working in a repository?{" "}
         <Link to="/app/memory/settings">

@@ -10,7 +10,7 @@ import { deriveConversationId } from "../../../lib/history/record.ts";
 import { uploadConversation as upload } from "../../../lib/history/upload.ts";
 import { listMemories } from "./exportedMemories.ts";
 import { bringProjects, listProjects } from "./exportedProjects.ts";
-import { importStore, runImport } from "./importRun.ts";
+import { findStoppedImport, importStore, runImport } from "./importRun.ts";
 import { toRecord } from "./records.ts";
 
 const read = (title: string, ...questions: string[]) => {
@@ -254,4 +254,18 @@ it("keeps the chats of a project that does not come along apart: other chats dra
   const { conversations } = (await ben.get("/v1/auth/export")).body;
   const projects = conversations.map(({ title, project_id }: Record<string, unknown>) => [title, project_id]);
   expect(Object.fromEntries(projects)).toEqual({ Offer: projectId, Geese: null });
+});
+
+it("is known as stopped where its page ended before it, until it has been made again", async () => {
+  await startTestService();
+  const bringIn = () => runImport(read("Geese", "Who?"), { label: "Copilot", notes: [] });
+  const importing = bringIn();
+  const left = localStorage.getItem("dw_import_underway") ?? "";
+  await importing;
+  expect(await findStoppedImport()).toBeNull();
+  // As a phone ends a page behind a locked screen: without a word.
+  localStorage.setItem("dw_import_underway", left);
+  expect(await findStoppedImport()).toMatchObject({ vendor: "Copilot", done: 0, total: 1 });
+  await bringIn();
+  expect(await findStoppedImport()).toBeNull();
 });

@@ -5,15 +5,17 @@
 import { create } from "zustand";
 import type { Project } from "#common/api/projects.ts";
 import { pluralize } from "#common/text.ts";
-import { localStore } from "#ui/helpers/storage.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { failureCode } from "../../../lib/api/errors.ts";
 import { persist } from "../../../lib/api/persist.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { holdTab } from "../../../lib/drafts/holdTab.ts";
+import { findOpenTabs, tabId } from "../../../lib/drafts/tabs.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
 import { readInGroups } from "../../../lib/history/stored.ts";
 import { type Arrival, SAVED_TOGETHER, uploadSmall } from "../../../lib/history/upload.ts";
+import { keepAwake } from "../../../lib/keepAwake.ts";
 import { type MemoryVendor, saveVendorNotes } from "../../../lib/memory/vendorMemory.ts";
 import { authStore, isHistoryEncrypted, onSignOut } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
@@ -56,6 +58,29 @@ export function watchImport(): () => void {
     watchers -= 1;
   };
 }
+
+/** Outlasts the page, which a phone may end behind a locked screen. */
+const UNDERWAY_KEY = "dw_import_underway";
+
+interface Underway {
+  accountId: string;
+  tab: string;
+  vendor: string;
+  what: "conversations" | "memories";
+  done: number;
+  total: number;
+}
+
+/** The account's latest import, if it ended with its page. */
+export async function findStoppedImport(): Promise<Underway | null> {
+  const left = readStoredObject(localStore, UNDERWAY_KEY) as Partial<Underway>;
+  const isOwn = left.accountId === authStore.getState().user?.id;
+  if (!left.tab || !isOwn || importStore.getState().progress) return null;
+  const isOpen = await findOpenTabs();
+  return left.tab === tabId() || !isOpen(left.tab) ? (left as Underway) : null;
+}
+
+export const forgetStoppedImport = (): void => localStore.remove(UNDERWAY_KEY);
 
 /** As many are looked up at once. */
 const BATCH = 50;
@@ -201,8 +226,12 @@ export async function runImport(
       }),
     );
   };
-  const showProgress = (what: "conversations" | "memories", done: number, total: number) =>
-    importStore.setState({ progress: { vendor: label, what, done, total }, result: undefined });
+  const showProgress = (what: "conversations" | "memories", done: number, total: number) => {
+    const progress = { vendor: label, what, done, total };
+    const underway: Underway = { accountId: userId, tab: tabId(), ...progress };
+    localStore.set(UNDERWAY_KEY, JSON.stringify(underway));
+    importStore.setState({ progress, result: undefined });
+  };
   async function addMemories(): Promise<ImportResult["memories"]> {
     const sum = { added: 0, waiting: 0, present: 0, refused: 0 };
     const count = () => sum.added + sum.waiting + sum.present + sum.refused;
@@ -218,7 +247,7 @@ export async function runImport(
     }
     return { ...sum, failed: memories.length - count() };
   }
-  const releaseTab = holdTab();
+  const [releaseTab, allowSleep] = [holdTab(), keepAwake()];
   const outcomes: PromiseSettledResult<boolean>[] = [];
   for (let done = 0; done < records.length && isSignedIn(); done += BATCH) {
     showProgress("conversations", done, records.length);
@@ -232,7 +261,9 @@ export async function runImport(
   const broughtMemories = memories.length > 0 ? await addMemories() : undefined;
   const savedNotes = await attempt(() => saveNotes(tools, notes)).catch(() => 0);
   releaseTab();
+  allowSleep();
   if (!isSignedIn()) return;
+  forgetStoppedImport();
 
   const arrived = outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? outcome.value : []));
   const imported = arrived.filter(Boolean).length;
