@@ -3,9 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openDatabase } from "#node/database.ts";
+import { prepareBackupFolder } from "#node/history/backupFolder.ts";
 import { createAccountBackup } from "./accountBackup.ts";
 import type { SyncPass, SyncStep } from "./accountSync.ts";
 import { createDocuments } from "./documents.ts";
+
+vi.mock("#node/history/backupFolder.ts", { spy: true });
 
 test("a backup of years is written in turns, and told of once it is whole", async () => {
   const folder = mkdtempSync(join(tmpdir(), "account-backup-"));
@@ -50,4 +53,21 @@ test("a backup of years is written in turns, and told of once it is whole", asyn
   // What is deleted in one turn doesn't pass for an emptied folder in the next.
   for (let turn = 4; turn <= 6; turn++) await steps[0]?.run(pass);
   expect(cursors).toEqual([1, 2, 3, 4, 5, 6]);
+});
+
+test("a folder on a network disk that is away holds up nothing else of the account", async () => {
+  vi.mocked(prepareBackupFolder)
+    .mockClear()
+    .mockReturnValueOnce(new Promise(() => {}));
+  const steps: SyncStep[] = [];
+  createAccountBackup({
+    documents: {} as never,
+    accountSync: { addStep: (step) => void steps.push(step), runNow: async () => {} },
+    patienceMs: 10,
+  });
+  const pass = { backupFolder: "/mnt/away/backup" } as unknown as SyncPass;
+  await steps[0]?.run(pass);
+  // The next pass doesn't wait there as well.
+  await steps[0]?.run(pass);
+  expect(prepareBackupFolder).toHaveBeenCalledOnce();
 });

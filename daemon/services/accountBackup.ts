@@ -13,6 +13,7 @@ import {
 } from "#node/history/backupFolder.ts";
 import type { AccountSync, SyncPass } from "./accountSync.ts";
 import type { Documents } from "./documents.ts";
+import { waitAtMost } from "./waitAtMost.ts";
 
 interface BackupState {
   readonly folder: string;
@@ -32,11 +33,15 @@ const TURN_MS = 10_000;
 export function createAccountBackup({
   documents,
   accountSync,
+  patienceMs = 30_000,
 }: {
   documents: Documents;
   accountSync: Pick<AccountSync, "addStep" | "runNow">;
+  /** All else that waits for the account waits no longer for the folder. */
+  patienceMs?: number;
 }): void {
   let key: string | undefined;
+  let underWay: Promise<void> | undefined;
 
   /** Answers whether the folder has all changes. */
   async function write(folder: string, { ask }: SyncPass): Promise<boolean> {
@@ -98,7 +103,14 @@ export function createAccountBackup({
 
   accountSync.addStep({
     name: "the backup folder",
-    run,
+    /** A network disk that is away often answers nothing until it is back. A second look would wait there, too. */
+    async run(pass) {
+      if (underWay !== undefined) return;
+      underWay = run(pass).finally(() => {
+        underWay = undefined;
+      });
+      await waitAtMost(patienceMs, underWay);
+    },
     forget() {
       key = undefined;
       if (documents.get<BackupState | null>(STATE, null)) documents.set(STATE, null);

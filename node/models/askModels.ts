@@ -141,6 +141,16 @@ export const failureText = (failure: unknown): string =>
 const joinTexts = (...texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
 
 /**
+ * Most vendors show their models no names of files: of two leases or two photographs, nobody could tell "old" from "new" or
+ * "before" from "after". Names that are all alike, as a phone's, tell nothing.
+ */
+function nameFiles(files: readonly MediaFile[]): string {
+  const names = new Set(files.map(({ name }) => name));
+  const all = files.map(({ name }) => `“${name}”`).join(", ");
+  return names.size > 1 ? `(The pictures and PDFs of this conversation, in their order: ${all}.)` : "";
+}
+
+/**
  * Vendors charge a tenth or less for a beginning that comes again word for word. So what only this question brings stands
  * with it, behind the conversation, and the files of earlier questions stay at its beginning.
  */
@@ -158,16 +168,21 @@ function arrange(
   const { content, files = [] } = question;
   const told = material && wrapInTag("context", material);
   if (first?.role !== "user")
-    return { system: joinTexts(system, told), messages: [...earlier, { role: "user", ...question }] };
+    return {
+      system: joinTexts(system, told),
+      messages: [...earlier, { role: "user", ...question, content: joinTexts(nameFiles(files), content) }],
+    };
+  const again = files.filter(({ isEarlier }) => isEarlier);
+  const own = files.filter(({ isEarlier }) => !isEarlier);
   return {
     system,
     messages: [
-      { ...first, files: files.filter(({ isEarlier }) => isEarlier) },
+      { ...first, files: again },
       ...others,
       {
         role: "user",
-        content: joinTexts(told, content),
-        files: files.filter(({ isEarlier }) => !isEarlier),
+        content: joinTexts(nameFiles([...again, ...own]), told, content),
+        files: own,
       },
     ],
     // Once the oldest messages stay out, each question begins with another one, and what is cached is paid for in vain.

@@ -94,6 +94,30 @@ test("a chat that goes on begins as at its last question, so that the vendor's c
   });
 });
 
+test("of several files, the model is told the names in the order in which it sees them", async () => {
+  const file = (name: string, isEarlier = false) => ({
+    name,
+    isEarlier,
+    mediaType: "application/pdf",
+    base64: "JVBERi0xLjc=",
+  });
+  const asked = {
+    candidates: [candidate("anthropic", "claude-sonnet-5-6")],
+    files: [file("Lease new.pdf"), file("Lease old.pdf", true)],
+  };
+  await run("single", { ...asked, prompt: "What has changed?" });
+  expect(lastQuestion()).toContain("“Lease new.pdf”, “Lease old.pdf”");
+  const messages = [
+    { role: "user", content: "What is it?" },
+    { role: "assistant", content: "A lease." },
+  ];
+  // The earlier one stands at the conversation's beginning.
+  await run("single", { ...asked, messages, prompt: "And now?" });
+  expect(lastQuestion()).toContain("“Lease old.pdf”, “Lease new.pdf”");
+  await run("single", { ...asked, files: [file("Lease new.pdf")], prompt: "How long is it?" });
+  expect(lastQuestion()).toBe("How long is it?");
+});
+
 test.each(cases)("%s", async (mode, stages, content, given) => {
   const turn = await run(mode);
   expect(turn.stages.map(({ label, detail }) => `${label} ${detail.split(" · ")[1]}`)).toEqual(stages);

@@ -28,3 +28,13 @@ test("Claude takes only so many pages with a question, so the text of many slide
     countSent("claude-sonnet-5-5", 40, 40, 40),
   ]).toEqual([2, 0, 3]);
 });
+
+test("a detail that is hidden in the question is not taken for one that the file lacks", () => {
+  const bill = { name: "bill.jpg", mediaType: "image/jpeg", base64: "" };
+  const read = (asked: string) =>
+    fitFiles({ vendor: "anthropic", modelId: "claude-sonnet-5-5" }, asked, [bill]).content;
+  expect(read("How long did I call [PHONE_001]?")).toMatch(
+    /^\(\[PHONE_001\] .*hidden from you.*\n\nHow long did I call \[PHONE_001\]\?$/,
+  );
+  expect(read("How long did I call Kim?")).toBe("How long did I call Kim?");
+});

@@ -16,6 +16,11 @@ interface ShownFile {
 }
 /** Without it a model takes the text for the whole PDF, and says that a scanned page is empty. */
 const EXTRACT_NOTE = "(Only the text of this PDF. Its pictures and scanned pages are missing here.)\n";
+/** What stands in a question for a hidden detail, such as "[PHONE_001]" or "[DATE_1]". */
+const HIDDEN = /\[[A-Z][A-Z0-9_]{1,40}_\d{1,6}\]/;
+/** Pictures and PDFs go as they are. Without it a model says that a number is missing which stands there. */
+const noteHidden = (token: string) =>
+  `(${token} and its like stand for details that are hidden from you here. In the pictures and PDFs they may stand open, so never say that one is missing there: tell what these say of each that could be meant.)`;
 
 /** The tag sets the file apart from the question. */
 export const showFile = ({ name, text, isExtract }: ShownFile): string =>
@@ -55,5 +60,7 @@ export function fitFiles(model: ReachedModel, content: string, files: readonly M
   const texts = files
     .filter((file) => !taken.includes(file))
     .flatMap(({ name, text }) => (text === undefined ? [] : showFile({ name, text, isExtract: true })));
-  return { content: [...texts, content].join("\n\n"), files: taken };
+  const [hidden] = (taken.length > 0 && HIDDEN.exec(content)) || [];
+  const notes = hidden ? [noteHidden(hidden)] : [];
+  return { content: [...texts, ...notes, content].join("\n\n"), files: taken };
 }

@@ -144,6 +144,13 @@ export function createKeys({ steadyNow: now, config, use, onClose }: ServiceCont
 
     lend,
 
+    /** For work of hours that the account's owner has begun: by now, no page may be open that would lend them again. */
+    extendLoan(accountId: string): void {
+      dropExpired();
+      const lent = remembered.get(accountId);
+      if (lent) lent.until = now() + REMEMBERED_MS;
+    },
+
     /** The vendors that answer while the account's owner is away, with the local models of the last `findLocalModels`. */
     listUnattended: (accountId: string): string[] => [
       ...new Set(

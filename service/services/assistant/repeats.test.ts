@@ -17,3 +17,13 @@ test("a repeat gives way to a note only where all of it goes along anyway, and w
   expect([repeats.isRepeatedMemory("I sail."), repeats.countSavedTokens()]).toEqual([false, saved]);
   expect(repeats.isRepeatedMemory("I  sail.")).toBe(true);
 });
+
+test("a file that differs from another one in its indentation alone goes along too", () => {
+  const indentBy = (blanks: string) => `services:\n  web:\n${blanks}image: nginx\n`.repeat(10);
+  const repeats = createRepeats();
+  expect(repeats.replaceFile({ name: "compose.yml", text: indentBy("  ") })).toBeUndefined();
+  expect(repeats.replaceFile({ name: "backup.yml", text: indentBy("    ") })).toBeUndefined();
+  expect(repeats.replaceFile({ name: "copy.yml", text: indentBy("    ") })).toBe(
+    "(The same text as in the file “backup.yml”.)",
+  );
+});

@@ -12,6 +12,8 @@ const countTokens = (text: string): number => estimateTokens(text.length);
 export function createRepeats() {
   /** The texts that go along whole, with the names of their files. */
   const files = new Map<string, string>();
+  /** The same with their white space evened out, to look for passages in. */
+  const plainFiles = new Map<string, string>();
   const memories = new Set<string>();
   let saved = 0;
 
@@ -25,16 +27,18 @@ export function createRepeats() {
   return {
     /** The note that stands in for the text of a file that has come before. */
     replaceFile({ name, text }: Pick<TextFile, "name" | "text">): string | undefined {
-      const first = files.get(plain(text));
+      // Two versions of a script or of settings may differ in their indentation alone.
+      const first = files.get(text);
       if (first !== undefined) return replace(text, `(The same text as in the file “${first}”.)`);
-      files.set(plain(text), name);
+      files.set(text, name);
+      plainFiles.set(plain(text), name);
       return undefined;
     },
 
     /** The note that stands in for passages, with "…" between them, that all stand in one of the files. */
     replacePassages(text: string): string | undefined {
       const passages = text.split("…").map(plain).filter(Boolean);
-      for (const [whole, name] of files)
+      for (const [whole, name] of plainFiles)
         if (passages.every((passage) => whole.includes(passage)))
           return replace(text, `(It stands in the file “${name}”.)`);
       return undefined;

@@ -27,7 +27,7 @@ export interface Device {
   readonly remembered: boolean;
   /** Names the sign-in flow that the session is for. The unused session of an earlier attempt ends: its tokens never arrived. */
   readonly flow?: string;
-  /** Names the browser, which has one session for each account: a new sign-in ends the earlier one. */
+  /** Names the browser, which has one session for each account: a new sign-in goes on with it, under new tokens. */
   readonly browser?: string;
 }
 
@@ -95,7 +95,12 @@ export function createSessions({ db, now, use }: ServiceContext) {
   const insert =
     db.prepare(`INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered, flow, browser, was_used)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0)`);
-  const endOfBrowser = db.prepare("DELETE FROM sessions WHERE account_id = ? AND browser = ?");
+  const goOnInBrowser = db
+    .prepare<[string, number, 0 | 1, string, string | null], string>(
+      "UPDATE sessions SET name = ?, last_seen_at = ?, remembered = ? WHERE account_id = ? AND browser = ? RETURNING id",
+    )
+    .pluck();
+  const dropTokens = db.prepare("DELETE FROM session_tokens WHERE session_id = ?");
   const endUnusedFlow = db.prepare("DELETE FROM sessions WHERE flow = ? AND was_used = 0");
   const ofFlow = db.prepare("SELECT 1 FROM sessions WHERE flow = ?");
   const markUsed = db.prepare("UPDATE sessions SET was_used = 1 WHERE id = ?");
@@ -177,8 +182,13 @@ export function createSessions({ db, now, use }: ServiceContext) {
         "Corvane Desktop is signed in already. You can close this tab.",
       );
     const browserHash = browser === undefined ? null : hashBrowser(accountId, browser);
-    endOfBrowser.run(accountId, browserHash);
     if (browser !== undefined) rememberBrowser(accountId, browser);
+    // Another tab may wait for an answer, whose line is cut as soon as its session has ended.
+    const earlier = goOnInBrowser.get(name, now(), session.remembered, accountId, browserHash);
+    if (earlier !== undefined) {
+      dropTokens.run(earlier);
+      return issue({ ...session, id: earlier });
+    }
     insert.run(
       session.id,
       accountId,

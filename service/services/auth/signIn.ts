@@ -104,27 +104,26 @@ export function createSignIn({ config, use }: ServiceContext) {
     rememberBrowser: (c: Context, accountId: string): void =>
       void noteUse(() => sessions.rememberBrowser(accountId, nameBrowser(c))),
 
-    /** Starts the browser's session, and ends the one whose cookies it replaces. The answer tells whose it is. */
+    /** Starts the browser's session, or goes on with the account's own. Another one whose cookies it replaces ends. The answer tells whose it is. */
     enter(
       c: Context,
       account: Account,
       device: { deviceName?: string | undefined; rememberMe?: boolean | undefined },
     ) {
       const replaced = sessions.findByRefresh(getCookie(c, REFRESH) ?? "");
-      if (replaced) sessions.end(replaced.account_id, replaced.id);
       noteUse(() => {
         verification.sendIfNoneValid(account);
         accessLog.add(account.id, "sign-in");
       });
-      setCookies(
-        c,
-        sessions.start(account.id, {
-          name: nameDevice(device.deviceName, c.req.header("user-agent")),
-          platform: "browser",
-          remembered: device.rememberMe === true,
-          browser: nameBrowser(c),
-        }),
-      );
+      const grant = sessions.start(account.id, {
+        name: nameDevice(device.deviceName, c.req.header("user-agent")),
+        platform: "browser",
+        remembered: device.rememberMe === true,
+        browser: nameBrowser(c),
+      });
+      const present = sessions.findByRefresh(grant.refreshToken);
+      if (replaced && replaced.id !== present?.id) sessions.end(replaced.account_id, replaced.id);
+      setCookies(c, grant);
       return { user: userOf(account) };
     },
   };

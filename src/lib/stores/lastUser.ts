@@ -18,7 +18,7 @@ function mark(value: "1" | "stays", lifetime = ""): void {
   document.cookie = `${COOKIE}=${value}; path=/; SameSite=Lax${secure}${lifetime}`;
 }
 
-/** For a user who asked to stay signed in. Call it before the session is entered. */
+/** For a user who asked to stay signed in, or came by a way that always does. Call it before the session is entered. */
 export const staySignedIn = (): void => mark("stays", `; max-age=${STAY_S}`);
 
 export function rememberLastUser(user: SessionUser): void {

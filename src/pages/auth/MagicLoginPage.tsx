@@ -7,6 +7,7 @@ import { EntryHead, EntryIcon, EntryPage } from "../../components/EntryPage.tsx"
 import { failureCode, failureText } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";
 import { authStore } from "../../lib/stores/auth.ts";
+import { staySignedIn } from "../../lib/stores/lastUser.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { sendMagicLogin } from "./api.ts";
 import { useScrubbedToken } from "./useScrubbedToken.ts";
@@ -30,6 +31,7 @@ export function MagicLoginPage() {
         const answer = await sendMagicLogin(token, isConfirmed);
         if (!answer?.user) throw new Error(NOT_VALID);
         await claimDeviceFor(answer.user);
+        staySignedIn();
         authStore.getState().login(answer.user);
         setState("done");
         setTimeout(() => navigate("/app", { replace: true }), SUCCESS_SHOWN_MS);

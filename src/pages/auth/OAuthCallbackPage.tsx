@@ -8,6 +8,7 @@ import { config } from "../../lib/config.ts";
 import { DEFAULT_NEXT_PATH, takeNextPath } from "../../lib/navigation/nextPath.ts";
 import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { enterSession } from "../../lib/session.ts";
+import { staySignedIn } from "../../lib/stores/lastUser.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { needsVaultSetup } from "../../lib/vault/privateMode.ts";
@@ -34,6 +35,7 @@ export function OAuthCallbackPage() {
     const { user, isNewUser } = answer;
     if (isNewUser) setSimpleHome(true);
     await claimDeviceFor(user);
+    staySignedIn();
     await enterSession(user);
     // An invitation or the window's sign-in is what the account was made for.
     const destination = isNewUser && target === DEFAULT_NEXT_PATH ? "/welcome" : target;

@@ -9,6 +9,7 @@ import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../li
 import { writeDeviceAccount } from "../../lib/crypto/deviceKeyStore.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { safeNextPath } from "../../lib/navigation/nextPath.ts";
+import { forgetLastUser } from "../../lib/stores/lastUser.ts";
 import {
   hasLocalVault,
   saveLocalVault,
@@ -16,6 +17,7 @@ import {
   unlockLocalVault,
 } from "../../lib/vault/localVault.ts";
 import { LoginPage } from "./LoginPage.tsx";
+import { MagicLoginPage } from "./MagicLoginPage.tsx";
 import { OAuthCallbackPage } from "./OAuthCallbackPage.tsx";
 import { loginErrorMessage } from "./passwordSignIn.ts";
 import { RegisterPage } from "./RegisterPage.tsx";
@@ -46,6 +48,7 @@ function open(address: string) {
       <Routes>
         <Route path="/login" element={<LoginPage />} />
         <Route path="/register" element={<RegisterPage />} />
+        <Route path="/magic-login/:token" element={<MagicLoginPage />} />
         <Route path="/auth/callback" element={<OAuthCallbackPage />} />
         <Route path="/invite/:token" element={<p>invited</p>} />
         <Route path="/welcome" element={<p>welcome</p>} />
@@ -119,6 +122,22 @@ it.each([
   open("/auth/callback?code=c&state=s");
   await screen.findByText(shown);
 });
+
+it.each(["/auth/callback?code=c&state=s", "/magic-login/token"])(
+  "who comes by %s stays signed in, and so can open the app without a connection later",
+  async (address) => {
+    const user = { id: "m", email: "mara@example.org", encryption_mode: "shared" };
+    fakeService({
+      "POST /v1/oauth/exchange": { user, isNewUser: false },
+      "POST /v1/auth/magic-login": { user },
+      "GET /v1/auth/me": { user },
+    });
+    forgetLastUser();
+    open(address);
+    await screen.findByText(/^(?:arrived|Signed in!)$/);
+    expect(document.cookie).toContain("corvane_signed_in=stays");
+  },
+);
 
 describe("the vault of an earlier sign-in", () => {
   const argon2Salt = toBase64(new Uint8Array(16).fill(3));

@@ -115,7 +115,7 @@ export default function PrivacyPolicy() {
               "conversations that only your passphrase or one of its recovery codes opens. A message still passes through the service on its way to the vendor.",
             Incognito: "no conversation, only the figures of each call.",
             "Vendor keys":
-              "a copy that your browser has encrypted. A key that comes with a request is held in memory for 30 minutes. A key that you let serve routines and other programs is also stored sealed, and the service can open it.",
+              "a copy that your browser has encrypted. A key that comes with a request is held in memory for 30 minutes, or for as long as it reads your imported conversations. A key that you let serve routines and other programs is also stored sealed, and the service can open it.",
             Usage:
               "the time, model, tokens and cost of each call. For a saved Smart chat also its trace and the beginning of the question, which go when you delete the conversation.",
             "Attached files":

@@ -1,11 +1,13 @@
 /** Registering, sessions, the second factor and the ways back into an account. */
+import { PassThrough } from "node:stream";
 import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
-import { createSessions, type Grant } from "../../../services/auth/sessions.ts";
+import { createSessions, type Grant, type Session } from "../../../services/auth/sessions.ts";
 import { createOneTimeTokens, type TokenKind } from "../../../services/auth/tokens.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
+import { createOpenConnections } from "../../../services/openConnections.ts";
 import {
   desktopTokens,
   newProof,
@@ -293,6 +295,21 @@ test("a browser has one row among the devices, however often it signs in", async
   expect(await devices()).toMatchObject([{ current: true }]);
   await cloud.browser().post("/v1/auth/login", { email, authKeyHex });
   expect(await devices()).toHaveLength(2);
+});
+
+test("signing in in a second tab cuts off nothing that the first one waits for, and signing out does", async () => {
+  const { id, email, authKeyHex, ...browser } = await register(cloud, "a@example.org");
+  const connections = cloud.use(createOpenConnections);
+  const answer = new PassThrough();
+  connections.hold(cloud.use(createSessions).list(id)[0] as Session, answer);
+  const isCut = () => {
+    connections.cutEnded();
+    return answer.destroyed;
+  };
+  await browser.post("/v1/auth/login", { email, authKeyHex });
+  expect(isCut()).toBe(false);
+  await browser.post("/v1/auth/logout");
+  expect(isCut()).toBe(true);
 });
 
 test("one stranger causes ten mails a day to an address, whose owner still gets one", async () => {

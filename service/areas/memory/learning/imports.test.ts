@@ -176,6 +176,18 @@ test("a reading outlasts a vendor that is overloaded for a moment, as its user h
   expect((await state(user)).reading).toMatchObject({ state: "done", read: 2 });
 });
 
+test("a reading of hours keeps the key that it has begun with, while no page is open", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 90);
+  scene.vendors.learn(() => {
+    scene.cloud.clock.now += 20 * 60_000;
+    return "NONE";
+  });
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 90 });
+});
+
 const HOME: Subject = { topic: "home", says: /\b(?:live in|moved to) (?<value>\p{Lu}\p{L}+)/u };
 const CAR: Subject = { topic: "car", says: /\b(?:drive|bought) a (?<value>\p{Lu}\p{L}+)/u };
 const listMemories = async (user: ChatUser, status = "active") =>
@@ -240,6 +252,8 @@ test("a reading that began on the user's own key pauses without it, and never go
   await settled(user);
   expect((await state(user)).reading).toMatchObject({ state: "paused", read: 40 });
   expect(user.listCalls().map(({ key_source }) => key_source)).not.toContain("team");
+  const { notifications } = (await user.get("/v1/notifications")).body;
+  expect(notifications).toContainEqual(expect.objectContaining({ kind: "run_result", path: "/app/memory" }));
 });
 
 test("a team's key reads only where the offer has named the team, and no other team's takes its place", async () => {

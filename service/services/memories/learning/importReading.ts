@@ -11,6 +11,7 @@ import { badRequest, Refusal, refuse } from "../../../errors.ts";
 import { createKeys, type VendorKey } from "../../assistant/keys.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import type { ConversationRow } from "../../conversations/conversations.ts";
+import { createNotifications } from "../../notifications/notifications.ts";
 import { createAccountPeople } from "../../people.ts";
 import { createRecords } from "../../records.ts";
 import { createScheduler } from "../../scheduler.ts";
@@ -57,6 +58,7 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
   const [openSaid, records] = [use(createSaidReader), use(createRecords)];
   const [keys, budgets, { teams }] = [use(createKeys), use(createBudgets), use(createAccountPeople)];
+  const notifications = use(createNotifications);
   // What went on with a model on this computer is for no vendor.
   const UNREAD = `account_id = $accountId AND encrypted = 0 AND tool = coalesce($tool, tool) AND id NOT IN (
     SELECT conversation_id FROM local_conversations WHERE account_id = $accountId) AND NOT EXISTS (
@@ -113,6 +115,7 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     if (rows.length === 0) return 0;
     if (budgets.readState(accountId).mode === "critical")
       throw refuse(402, "budget_exceeded", "Your budget for this month is nearly spent.");
+    if (reading.paid_by === "own") keys.extendLoan(accountId);
     const unread = log.claim(accountId, messages);
     try {
       const vendor = reading.vendor as KeyVendorId;
@@ -178,11 +181,16 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     try {
       await readAll(accountId, stop.signal);
     } catch (failure) {
-      if (!stop.signal.aborted && find(accountId)?.state === "running")
-        change(accountId, {
-          state: "paused",
-          reason: failure instanceof Refusal ? failure.message : "Something went wrong. Try to go on.",
-        });
+      if (stop.signal.aborted || find(accountId)?.state !== "running") return;
+      const reason = failure instanceof Refusal ? failure.message : "Something went wrong. Try to go on.";
+      change(accountId, { state: "paused", reason });
+      // Its user has left the page, and takes all for read.
+      notifications.notify(accountId, {
+        kind: "run_result",
+        title: "The reading of your imported conversations has paused",
+        body: `${reason} “Continue”, under Memory, goes on from there.`,
+        path: "/app/memory",
+      });
     } finally {
       running.delete(accountId);
       if (!isClosed && find(accountId)?.state !== "running") scheduler.cancel(KIND, accountId);

@@ -66,7 +66,7 @@ export function listFilesToResend(turn: Asked, kept = listKept(turn)): Attachmen
     }
     for (const { name } of message.attachments ?? []) newer.add(name);
   }
-  // Vendors get no names of pictures: "the first photo" is the one that came first.
+  // Phones call all photographs alike: "the first photo" is the one that came first.
   const sent = questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments);
   return chosen.sort((one, other) => sent.indexOf(one) - sent.indexOf(other));
 }
