@@ -71,6 +71,8 @@ export interface RetiredFact {
   said_in: string[];
   /** Since when it no longer holds, in milliseconds since 1970; null where that was never said. */
   until: number | null;
+  /** The project that alone has ever had it. What another one's conversations say is about something else. */
+  only_in?: string;
   /** Stands in for the wording of a deleted fact. */
   erased?: FactTrace & { key: string };
   /** Never to be remembered, whatever was said about it. Such an entry has no wording. */

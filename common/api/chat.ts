@@ -134,6 +134,8 @@ export const turnBody = z
     flags: z.object({ cheap: z.boolean(), careful: z.boolean() }).partial().default({}),
     endpoints: vendorKeys.optional(),
     attachments,
+    /** How many came with the questions before this one. The model is told of those that don't go along. */
+    earlier_pictures: z.int().min(0).optional(),
     /** A private turn's saved instructions, with the names in them replaced on the device. */
     redacted_instructions: z.record(name, z.string().max(MAX_PROMPT_LENGTH)).optional(),
     /** Of the words that the device has replaced in the prompt, those that a blocking rule of the account names. */

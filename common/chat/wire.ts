@@ -83,6 +83,7 @@ export interface OrchestrateRequest {
   endpoints: Record<string, { api_key: string }>;
   task_class: string;
   attachments: WireAttachment[];
+  earlier_pictures?: number | undefined;
   prompt_options: PromptOptions;
   quick_toggles: QuickToggles;
   behavior_id?: string;

@@ -25,7 +25,7 @@ import {
   withTitle,
 } from "#node/recall/passages.ts";
 import { DELETE_BY_ROW, passageTables, RENEW_LONGEST, RENEW_WORDS } from "#node/recall/passageTables.ts";
-import { createFactFinder, listTurns, quoteInForce } from "#node/recall/retiredFacts.ts";
+import { createFactFinder, listTurns, quoteInForce, type SaidTurn } from "#node/recall/retiredFacts.ts";
 import type { SentenceModel } from "#node/recall/sentenceModel.ts";
 import { createNeverTest } from "#node/recall/topics.ts";
 import { BOX_NONCE_BYTES, deriveKey, fromHex, randomBytes, seal, toHex, unseal } from "#node/sodium.ts";
@@ -233,8 +233,7 @@ export function createConversationRecall({
     const { findStated, isNever } = retired;
     return {
       isNever,
-      isRetired: (question: string, answer: string, begunAt: number) =>
-        findStated({ question, answer, begunAt }).length > 0,
+      isRetired: (turn: SaidTurn) => findStated(turn).length > 0,
     };
   }
 
@@ -246,9 +245,9 @@ export function createConversationRecall({
   ): RetrievalMatch[] {
     const read = (id: string) => {
       const turns = conversations.get(id) ?? [];
-      const begunAt = timeOf(turns[0]);
+      const origin = { begunAt: timeOf(turns[0]), projectId: lastProjectOf(turns) };
       const inForce = quoteInForce(listTurns(readMessages(turns)), ({ question, answer }) =>
-        isRetired(question, answer, begunAt),
+        isRetired({ question, answer, ...origin }),
       );
       return leaveOutKnown(inForce, known);
     };

@@ -166,6 +166,7 @@ export function createHistoryRecall({
   const originOf = (found: Conversation | undefined) => ({
     conversationId: found?.summary.id ?? "",
     begunAt: Date.parse(found?.messages[0]?.timestamp ?? "") || null,
+    projectId: found?.summary.projectId,
   });
 
   /** For a conversation's turns. */
@@ -174,8 +175,8 @@ export function createHistoryRecall({
     return ({ question, answer }: SaidTurn) => isRetired({ question, answer, ...origin });
   };
 
-  const isTitleRetired = ({ id, title }: ConversationSummary) =>
-    isRetired({ question: title, answer: "", conversationId: id });
+  const isTitleRetired = ({ id, title, projectId }: ConversationSummary) =>
+    isRetired({ question: title, answer: "", conversationId: id, projectId });
 
   function quote(passages: readonly Passage[], characters: number, known: readonly string[] = []): Finding[] {
     const summaries = new Map<string, Omit<Finding, "passage">>();

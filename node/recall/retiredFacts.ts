@@ -18,6 +18,7 @@ export interface SaidTurn {
   readonly conversationId?: string;
   /** When the conversation began, where that is known. */
   readonly begunAt?: number | null | undefined;
+  readonly projectId?: string | null | undefined;
 }
 
 /** "List the side effects of 5 mg", and not "Tell her that it is 5 mg again". */
@@ -42,7 +43,7 @@ const MAX_LENGTH = 50_000;
 /** What another process has sent. */
 export const readRetiredFacts = (list: unknown): RetiredFact[] =>
   capList(list, MAX_FACTS, (entry) => {
-    const { wording, present, is_held_back, said_in, until, erased, topic } = asRecord(entry);
+    const { wording, present, is_held_back, said_in, until, only_in, erased, topic } = asRecord(entry);
     const { key, terms, names } = asRecord(erased);
     return {
       wording: cutText(wording, MAX_LENGTH),
@@ -50,6 +51,7 @@ export const readRetiredFacts = (list: unknown): RetiredFact[] =>
       ...(is_held_back === true && { is_held_back }),
       said_in: textList(said_in, MAX_SOURCES, 256),
       until: typeof until === "number" ? until : null,
+      ...(typeof only_in === "string" && { only_in: cutText(only_in, 256) }),
       ...(typeof key === "string" && {
         erased: { key, terms: textList(terms, MAX_TERMS, 64), names: textList(names, MAX_TERMS, 64) },
       }),
@@ -150,12 +152,14 @@ function tellsNews({ wording, present }: RetiredFact, question: ReadonlySet<stri
 
 /** A test for turns: true for one that states the fact. `wasGiven` tells that the fact went along with its question. */
 export function detectStatement(fact: RetiredFact) {
-  const { wording, present, said_in, until, erased } = fact;
+  const { wording, present, said_in, until, only_in, erased } = fact;
   const { terms, names } = erased ?? traceFact(wording, present);
   return (turn: ReadTurn, wasGiven = false): boolean => {
     const { question, answer } = turn.wordsUnder(erased?.key);
     const isSaid = (term: string) => question.has(term) || answer.has(term);
     if (turn.conversationId && said_in.includes(turn.conversationId) && names.some(isSaid)) return true;
+    // "We use MySQL" is said of many projects. A chat that was given the fact has moved here from its project.
+    if (only_in && turn.projectId && turn.projectId !== only_in && !wasGiven) return false;
     if (until !== null && turn.begunAt && turn.begunAt > until) return false;
     // The whole answer may be a name, which the question did not have. To "We moved to Oslo" it may speak of Bergen too.
     const isInAnswer = (term: string) => answer.has(term) && !question.has(term);

@@ -1,8 +1,9 @@
-import { render, screen } from "@testing-library/react";
+import { render, screen, waitFor } from "@testing-library/react";
 import { MemoryRouter, useLocation } from "react-router";
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { fakeService } from "#tests/fakeService.ts";
 import type { SessionUser } from "../lib/api/types.ts";
+import { markDesktopWindow } from "../lib/desktopWindow.ts";
 import { routePlan } from "../lib/navigation/routePlan.ts";
 import { SIDEBAR_NAV } from "../lib/navigation/sections.ts";
 import { authStore } from "../lib/stores/auth.ts";
@@ -85,6 +86,20 @@ it("opens for whoever was signed in last until the service answers, and believes
   window.dispatchEvent(new Event("online"));
   await screen.findByText("/login?next=%2Fapp%2Fprojects", { selector: "output" });
   expect(recallLastUser()).toBeNull();
+});
+
+it("asks for no sign-in inside the desktop window, which may be renewing the session", async () => {
+  markDesktopWindow();
+  onTestFinished(() => {
+    delete document.documentElement.dataset.framedBy;
+  });
+  let isRenewed = false;
+  open("/app/projects/p1/work", null, { "GET /v1/auth/me": () => (isRenewed ? { user: member } : 401) });
+  await screen.findByRole("heading", { name: "Corvane can't be reached" });
+  isRenewed = true;
+  window.dispatchEvent(new Event("online"));
+  await waitFor(() => expect(authStore.getState().user).toMatchObject(member));
+  screen.getByText("/app/projects/p1/work", { selector: "output" });
 });
 
 it("sends a new account to the agreement first, in the tab that signed up", async () => {

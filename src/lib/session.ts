@@ -2,6 +2,7 @@
 import { apiClient } from "./api/client.ts";
 import { failureStatus } from "./api/errors.ts";
 import type { SessionUser } from "./api/types.ts";
+import { isInDesktopWindow } from "./desktopWindow.ts";
 import { authStore } from "./stores/auth.ts";
 
 /**
@@ -15,7 +16,8 @@ export async function askForSession({ repeats = true } = {}): Promise<SessionUse
     const reply = JSON.parse((await apiClient.getText("/v1/auth/me", options)) ?? "");
     return reply?.user ?? null;
   } catch (failure) {
-    if (failureStatus(failure) === 401) return null;
+    // The window around the work pages holds the session, may be renewing it, and asks for a sign-in itself.
+    if (failureStatus(failure) === 401 && !isInDesktopWindow()) return null;
     throw failure;
   }
 }

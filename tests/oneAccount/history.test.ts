@@ -649,6 +649,25 @@ test("what a project's memory says no more is not quoted by the window, and noth
   expect(await ask("Who is my dentist?")).not.toContain("Osei");
 });
 
+test("what one project's memory says no more keeps no other project's chat out of the window's answers", async () => {
+  const { daemon, browser, ask } = await startWithDentist();
+  const newProject = async (title: string) => (await browser.post("/v1/projects", { title })).body.project.id;
+  const [kestrel, marlow] = [await newProject("Kestrel"), await newProject("Marlow")];
+  const question = "What did we decide for the Marlow project?";
+  const answer = "Marlow uses MySQL, with a covering index.";
+  await uploadConversation(browser, { id: "decided", projectId: marlow, question, answer });
+  const id = await remember(browser, "We use MySQL", { scope_type: "project", scope_id: kestrel });
+  await daemon.syncAccount();
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await projects.list();
+  await projects.activate({ id: marlow });
+  expect(await ask(question)).toContain("covering index");
+
+  await browser.delete(`/v1/tesk/memory/${id}`);
+  await daemon.syncAccount();
+  expect(await ask(question)).toContain("covering index");
+});
+
 test("a chat that was held with a model on this computer on the web goes on with the same model in the window", async () => {
   const { daemon, browser, sync, ask } = await start();
   daemon.localModels.push({ name: "another" }, { name: "qwen3:8b" });

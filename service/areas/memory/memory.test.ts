@@ -385,6 +385,35 @@ test("what one project remembers, or no longer does, keeps no other project's ch
   expect(await ask()).toContain("covering index");
 });
 
+test("a deleted fact does not come back in the project to which its chat has moved", async () => {
+  const [kestrel, marlow] = [await newProject(), await newProject()];
+  const question = "What did we decide for the Marlow project?";
+  const chat = { id: "decided", question, answer: "Marlow uses MySQL, with a covering index." };
+  await uploadConversation(ada, { ...chat, projectId: kestrel.id });
+  const { memory_id: id } = cloud.use(createAssertions).remember(ada.id, {
+    ...{ origin: "conversation", content: "We use MySQL", sourceId: chat.id },
+    scope: { type: "project", id: kestrel.id },
+  });
+  await uploadConversation(ada, { ...chat, projectId: marlow.id });
+  const ask = async () => (await retrieve(question, { projectId: marlow.id, withMemories: false })).text;
+  expect(await ask()).toContain("covering index");
+  await ada.delete(`${MEMORY}/${id}`);
+  expect(await ask()).not.toContain("covering index");
+});
+
+test("a fact that was kept for one project alone does not come back in others once it is deleted", async () => {
+  const [kestrel, marlow] = [await newProject(), await newProject()];
+  const question = "What did we decide for the Marlow project?";
+  const answer = "Marlow uses MySQL, with a covering index.";
+  await uploadConversation(ada, { id: "decided", projectId: marlow.id, question, answer });
+  const ask = async () => (await retrieve(question, { projectId: marlow.id, withMemories: false })).text;
+  const id = await remember(ada, "We use MySQL");
+  await ada.post(`${MEMORY}/${id}/reparent`, { scope_type: "project", scope_id: kestrel.id });
+  expect(await ask()).not.toContain("covering index");
+  await ada.delete(`${MEMORY}/${id}`);
+  expect(await ask()).not.toContain("covering index");
+});
+
 test("of two sources that disagree, none holds for the day on which it was added", async () => {
   for (const [title, load] of Object.entries({ "Berg 2023": 300, "Miller 2011": 150 }))
     await ada.post("/v1/sources", { type: "text", title, content: `The timber floor bears ${load} kg.` });

@@ -104,6 +104,8 @@ export interface TurnRequest
     heldBack: readonly HeldPassage[];
     textFiles: readonly TextFile[];
     mediaFiles: readonly MediaFile[];
+    /** How many the questions before this one had. Those that `mediaFiles` lacks are gone. */
+    earlierPictures: number;
     /** Of a program's request as a whole, whose files stand in `mediaFiles` without their contents. */
     requestLength: number;
     /** None when left out: the model then knows nothing about the account. */

@@ -41,8 +41,6 @@ export interface QuotedConversation {
 
 interface Test {
   readonly id: string;
-  /** See `findOnlyProject`. */
-  readonly onlyIn: string | null;
   readonly isStatedIn: ReturnType<typeof detectStatement>;
 }
 
@@ -144,11 +142,11 @@ export function createRetiredWordings({ use }: ServiceContext) {
    */
   function findOnlyProject(row: MemoryRow, readable: readonly Scope[]): string | null {
     if (row.scope_type !== "project" || readable.some(({ id }) => id === row.scope_id)) return null;
-    const { scope, remains } = store.stateOf(row);
     const wasElsewhere =
       store.listStates(row).some((state) => state.scope.id !== row.scope_id) ||
-      remains?.traces.some(({ scopeId }) => scopeId !== undefined);
-    return wasElsewhere ? null : scope.projectId;
+      // Once it is deleted, all its states name the last scope.
+      store.revisionsOf(row).some(({ action }) => action === "reparent");
+    return wasElsewhere ? null : store.stateOf(row).scope.projectId;
   }
 
   /** Makes each memory's tests once for a question, however many conversations are quoted. */
@@ -168,7 +166,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
       const isHere = readable.some(({ id }) => id === row.scope_id);
       return listRetired(row, isInForce && (isHere || onlyIn !== null), all, isNoted).flatMap((fact) =>
         takeRoom(BYTES_FOR_CHARACTER * (fact.wording.length + fact.present.length))
-          ? { id: row.id, onlyIn, isStatedIn: detectStatement(fact) }
+          ? { id: row.id, isStatedIn: detectStatement({ ...fact, ...(onlyIn && { only_in: onlyIn }) }) }
           : [],
       );
     }
@@ -186,7 +184,6 @@ export function createRetiredWordings({ use }: ServiceContext) {
     retired: Retired,
     text: string,
     usedMemoryIds: readonly string[],
-    projectId: string | null,
   ): (turn: SaidTurn & { readonly memoryIds?: readonly string[] }) => boolean {
     const { all, changed, few, listTests } = retired;
     const found = [
@@ -194,9 +191,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
       ...(usedMemoryIds.length > 0 ? search.findAnyByIds(all, usedMemoryIds) : []),
     ];
     const rows = new Map(found.map((row) => [row.id, row]));
-    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests([...rows.values()]) : [])].filter(
-      ({ onlyIn }) => !onlyIn || !projectId || onlyIn === projectId,
-    );
+    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests([...rows.values()]) : [])];
     return ({ memoryIds = [], ...turn }) => {
       if (tests.length === 0) return false;
       const read = readTurn(turn);
@@ -237,11 +232,12 @@ export function createRetiredWordings({ use }: ServiceContext) {
             texts.push(passage);
           }
       const usedIds = turns.flatMap(({ memoryIds }) => memoryIds);
-      const isRetired = createDetector(retired, texts.join("\n"), [...new Set(usedIds)], projectId);
+      const isRetired = createDetector(retired, texts.join("\n"), [...new Set(usedIds)]);
+      const origin = { conversationId: id, begunAt, projectId };
       const states = ({ question, answer, memoryIds = [] }: QuotedTurn) =>
-        isRetired({ question, answer, memoryIds, conversationId: id, begunAt });
+        isRetired({ question, answer, memoryIds, ...origin });
       const passages = quoteInForce(turns, (turn) => quoted.has(turn) && states(turn));
-      const isTitleRetired = isRetired({ question: title, answer: "", conversationId: id, begunAt });
+      const isTitleRetired = isRetired({ question: title, answer: "", ...origin });
       return { title: isTitleRetired ? UNTITLED : title, passages };
     },
 
@@ -299,12 +295,18 @@ export function createRetiredWordings({ use }: ServiceContext) {
       const isNoted = createNotedTest();
       const yieldIfDue = createYielder();
       for (const { id, isInForce, isHeldBack } of revised) {
-        for (const row of search.findAnyByIds(all, [id]))
+        for (const row of search.findAnyByIds(all, [id])) {
+          const onlyIn = findOnlyProject(row, []);
           for (const fact of listRetired(row, isInForce === 1, all, isNoted)) {
             // Another project's deadline can be on the same day.
             const told = row.scope_type === "project" ? toTraces(fact, key) : fact;
-            facts.push({ ...told, ...(isHeldBack && { is_held_back: true }) });
+            facts.push({
+              ...told,
+              ...(onlyIn && { only_in: onlyIn }),
+              ...(isHeldBack && { is_held_back: true }),
+            });
           }
+        }
         await yieldIfDue();
       }
       return { facts, sensitive_chats: await sensitiveChats.list(accountId), revision };

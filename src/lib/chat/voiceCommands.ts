@@ -41,6 +41,20 @@ const VOICE_STRATEGY_WORDS = byWord({
   pipeline: ["pipeline"],
 });
 
+/** What else a command says. Any other word makes it a question: "Use Google to find the next bus". */
+const FURTHER_WORD = new RegExp(
+  `^(?:${[
+    "|v?\\d.*|an?|and|for|from|in|it|me|my|now|on|only|please|the|this|to|with",
+    "ai|all|always|answers?|everywhere|instead|mode|models?|vendor",
+    "flash|haiku|large|lite|mini|nano|opus|pro|small|sonnet",
+  ].join("|")})$`,
+);
+const isOfCommand = (word: string): boolean =>
+  FURTHER_WORD.test(word) ||
+  VOICE_SET_VERBS.has(word) ||
+  VOICE_VENDOR_WORDS.has(word) ||
+  VOICE_STRATEGY_WORDS.has(word);
+
 const MODEL_PHRASE = /(?:model|use)\s+([a-z0-9][a-z0-9 .:_-]{1,80})$/i;
 const MAX_MODEL_LENGTH = 120;
 
@@ -58,7 +72,10 @@ function readArguments(sentence: string): VoiceCommand["args"] | undefined {
   const firstOf = (table: ReadonlyMap<string, string>) => words.map((word) => table.get(word)).find(Boolean);
   const vendor = firstOf(VOICE_VENDOR_WORDS);
   const strategy = firstOf(VOICE_STRATEGY_WORDS);
-  if (vendor || strategy) return { ...(vendor && { vendor }), ...(strategy && { strategy }) };
+  if (vendor || strategy) {
+    if (!words.every(isOfCommand)) return undefined;
+    return { ...(vendor && { vendor }), ...(strategy && { strategy }) };
+  }
   const model = MODEL_PHRASE.exec(sentence)?.[1];
   return model ? { model: modelSlug(model) } : undefined;
 }

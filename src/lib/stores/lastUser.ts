@@ -9,6 +9,8 @@ import type { SessionUser } from "../api/types.ts";
 const KEY = "dw_last_user";
 const COOKIE = "corvane_signed_in";
 const STAY_S = 30 * 24 * 3_600;
+/** Outlasts the session: the next sign-in is for as long as this one. A sign-out by hand removes it. */
+const WISH = "dw_stays_signed_in";
 
 const readMark = () => new RegExp(`(?:^|; )${COOKIE}=(1|stays)(?:;|$)`).exec(document.cookie)?.[1];
 
@@ -19,7 +21,16 @@ function mark(value: "1" | "stays", lifetime = ""): void {
 }
 
 /** For a user who asked to stay signed in, or came by a way that always does. Call it before the session is entered. */
-export const staySignedIn = (): void => mark("stays", `; max-age=${STAY_S}`);
+export function staySignedIn(): void {
+  localStore.set(WISH, "1");
+  mark("stays", `; max-age=${STAY_S}`);
+}
+
+/** For one who did not. */
+export const leaveWithBrowser = (): void => localStore.remove(WISH);
+
+/** Whether the one who signed in here last did. */
+export const wantsToStay = (): boolean => localStore.get(WISH) !== null;
 
 export function rememberLastUser(user: SessionUser): void {
   const { id, email, name, display_name, isAdmin, is_operator, encryption_mode, encryption_salt } = user;

@@ -6,6 +6,7 @@ import { Button, Checkbox, TextField, useAction } from "#ui/index.ts";
 import { DerivingKeys, EntryError } from "../../components/EntryPage.tsx";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { wantsToStay } from "../../lib/stores/lastUser.ts";
 import { submitBothForms } from "../../lib/vault/SecretForm.tsx";
 import { findSingleSignOn } from "./api.ts";
 import {
@@ -39,7 +40,7 @@ export function SignInForm({
 }) {
   const [email, setEmail] = useState(lastEmail);
   const [password, setPassword] = useState("");
-  const [rememberMe, setRememberMe] = useState(false);
+  const [rememberMe, setRememberMe] = useState(wantsToStay);
   const { busy, error, run } = useAction(loginErrorMessage, notice);
   const finding = useAction();
   const [deriving, setDeriving] = useState(false);

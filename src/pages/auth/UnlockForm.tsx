@@ -1,11 +1,12 @@
 /** Signs in again from the vault on this device: only the password is asked for. */
 import { useState } from "react";
-import { Button, errorText, LinkButton, TextField, useAction } from "#ui/index.ts";
+import { Button, Checkbox, errorText, LinkButton, TextField, useAction } from "#ui/index.ts";
 import { DerivingKeys, EntryError, EntryHead } from "../../components/EntryPage.tsx";
 import { ApiError, failureStatus } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { wantsToStay } from "../../lib/stores/lastUser.ts";
 import { getVaultEmail, hasLocalVault, unlockLocalVault } from "../../lib/vault/localVault.ts";
 import { submitBothForms } from "../../lib/vault/SecretForm.tsx";
 import { sendLogin } from "./api.ts";
@@ -31,6 +32,7 @@ export function UnlockForm({
   onSignInAgain(message?: string): void;
 }) {
   const [password, setPassword] = useState("");
+  const [rememberMe, setRememberMe] = useState(wantsToStay);
   const [deriving, setDeriving] = useState(false);
   const email = getVaultEmail() ?? "";
   const { busy, error, run } = useAction((failure) => {
@@ -43,7 +45,7 @@ export function UnlockForm({
 
   /** For a password that was changed on another device: it opens the account, and not yet this vault. */
   const signInAnew = async (secret: string) => {
-    const attempt = await prepareSignIn(email, secret, { onDeriving: setDeriving });
+    const attempt = await prepareSignIn(email, secret, { rememberMe, onDeriving: setDeriving });
     const answer = await sendLogin(attempt.request).catch((failure: unknown) => {
       throw isRefusal(failure) ? new Error("Incorrect password") : failure;
     });
@@ -60,7 +62,7 @@ export function UnlockForm({
     if (!vault) return signInAnew(secret);
     setDeriving(true);
     const { authKeyHex } = await deriveSignInKeys(secret, vault.salt).finally(() => setDeriving(false));
-    const request = { email, authKeyHex, ...deviceFields() };
+    const request = { email, authKeyHex, ...deviceFields(), rememberMe };
     const attempt = { request, keys: { ...vault, authKeyHex }, password: secret };
     const answer = await sendLogin(request);
     if (answer?.requires_2fa) return onSecondStep(attempt);
@@ -86,6 +88,9 @@ export function UnlockForm({
           onChange={(event) => setPassword(event.target.value)}
           autoFocus
         />
+        <Checkbox checked={rememberMe} onChange={(event) => setRememberMe(event.target.checked)}>
+          Remember me on this device
+        </Checkbox>
         <DerivingKeys active={deriving} />
         <EntryError>{error}</EntryError>
         <Button variant="send" type="submit" busy={busy && "Unlocking..."}>

@@ -1,7 +1,7 @@
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes } from "react-router";
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type FakeService, fakeService } from "#tests/fakeService.ts";
 import { errorFromBody } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
@@ -9,7 +9,7 @@ import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../li
 import { writeDeviceAccount } from "../../lib/crypto/deviceKeyStore.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { safeNextPath } from "../../lib/navigation/nextPath.ts";
-import { forgetLastUser } from "../../lib/stores/lastUser.ts";
+import { forgetLastUser, staySignedIn } from "../../lib/stores/lastUser.ts";
 import {
   hasLocalVault,
   saveLocalVault,
@@ -174,6 +174,26 @@ describe("the vault of an earlier sign-in", () => {
     await userEvent.type(screen.getByLabelText(/^Password/), "another horse{Enter}");
     await screen.findByText("arrived");
     expect((await unlockLocalVault("another horse")).encKey).toEqual(getEncryptionKey());
+  });
+
+  it("is opened for as long as the last sign-in was for, and so is an account with a new password", async () => {
+    onTestFinished(forgetLastUser);
+    const user = { id: "m", email: "mara@example.org", encryption_mode: "shared" };
+    const service = fakeService({
+      "POST /v1/auth/login": { user },
+      "GET /v1/auth/me": { user },
+      "GET /v1/auth/salt": { argon2Salt },
+    });
+    staySignedIn();
+    // The session has ended.
+    forgetLastUser();
+    await leaveVault();
+    await userEvent.type(screen.getByLabelText(/^Password/), "correct horse{Enter}");
+    await screen.findByText("arrived");
+    expect(service.bodies).toContainEqual(expect.objectContaining({ rememberMe: true }));
+
+    open("/login?reset=1");
+    expect(screen.getByLabelText("Remember me on this device")).toHaveProperty("checked", true);
   });
 
   it("opens nothing for an account that has got a passphrase on another device since", async () => {

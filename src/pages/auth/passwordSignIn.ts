@@ -4,7 +4,7 @@ import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys, type SignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { restoreEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { enterSession } from "../../lib/session.ts";
-import { staySignedIn } from "../../lib/stores/lastUser.ts";
+import { leaveWithBrowser, staySignedIn } from "../../lib/stores/lastUser.ts";
 import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { saveLocalVault, saveVaultEmail } from "../../lib/vault/localVault.ts";
@@ -100,6 +100,7 @@ export async function completePasswordSignIn(user: SessionUser, attempt: SignInA
   const { keys, password, request } = attempt;
   await claimDeviceFor(user);
   if (request.rememberMe) staySignedIn();
+  else leaveWithBrowser();
   if (hasOwnPassphrase(user)) {
     // This account's content is under its passphrase; the password's key would open nothing and spoil what is new.
     await restoreEncryptionKey();

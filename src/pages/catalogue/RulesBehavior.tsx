@@ -1,12 +1,13 @@
 /** The Library's rules: packs, profiles, the account's own rules, saved prompts, and the ways to write a rule. */
 import { useId, useState } from "react";
-import { Button, Tabs, useLoad } from "#ui/index.ts";
+import { Link } from "react-router";
+import { Button, Notice, Tabs, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import "../../components/PageIntro.css";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { AdvancedAuthoringTab } from "./rules/AdvancedAuthoringTab.tsx";
-import { listBehaviors, listRows, loadPreferredVendor } from "./rules/api.ts";
+import { areRulesOff, listBehaviors, listRows, loadPreferredVendor } from "./rules/api.ts";
 import { ImportFromToolDialog } from "./rules/imports/ImportFromToolDialog.tsx";
 import { MyLibraryTabs } from "./rules/library/LibraryList.tsx";
 import { AllPacksTab, BehaviorsTab, RecommendedPacksTab } from "./rules/packs/packTabs.tsx";
@@ -40,6 +41,18 @@ async function loadStats() {
   ];
 }
 
+/** Each rule's own switch says that it acts. */
+function RulesOffNotice() {
+  const areOff = useLoad(areRulesOff).data;
+  if (!areOff) return null;
+  return (
+    <Notice kind="warning">
+      None of your hard rules acts on your chats: “Redact secrets using my policy” is off under{" "}
+      <Link to="/app/settings/context">Default behavior for every prompt</Link>.
+    </Notice>
+  );
+}
+
 export default function RulesBehavior() {
   const [tab, setTab] = useState<(typeof RULES_PAGE_TABS)[number]["value"]>("recommended");
   const [revision, setRevision] = useState(0);
@@ -70,6 +83,7 @@ export default function RulesBehavior() {
           Import from another tool
         </Button>
       </div>
+      <RulesOffNotice />
       <div
         className="flow"
         id={panelId}

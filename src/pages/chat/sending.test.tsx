@@ -1598,6 +1598,7 @@ describe("sending", () => {
     await chat.ask("What is this?");
     await chat.ask("And this?");
     expect(chat.vendors.questions[1]?.files).toHaveLength(2);
+    expect(chat.vendors.questions[1]?.raw).not.toContain("can no longer be seen");
     expect(screen.queryByText(/^Answered without/)).toBeNull();
     await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
     await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
@@ -1608,6 +1609,7 @@ describe("sending", () => {
     await screen.findByText("And this?");
     await chat.ask("When is it?");
     expect(chat.vendors.questions[2]?.system).toContain("The fair is on 14 June");
+    expect(chat.vendors.questions[2]?.raw).toContain("1 picture that came with earlier messages");
     screen.getByText(/^Answered without pond\.png from earlier in this conversation/);
 
     await chat.user.click(screen.getAllByText("try another model")[0] as Element);

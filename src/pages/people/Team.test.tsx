@@ -136,3 +136,13 @@ test("a viewer finds nothing to type in on the team's page", async () => {
   await screen.findByText("No projects yet");
   expect(screen.queryByRole("textbox")).toBeNull();
 });
+
+test("an administrator reads whose rules hold for the team before they lock them on", async () => {
+  const { account, cloud } = await startTestService();
+  const boss = await register(cloud, "boss@example.org");
+  const { team } = (await boss.post("/v1/teams", { name: "Office" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, account.id, "admin");
+  renderPage(<Team />);
+  fireEvent.click(await screen.findByRole("tab", { name: "Policies" }));
+  await screen.findByText(/the policies in the library of the team's owner hold for all members/);
+});

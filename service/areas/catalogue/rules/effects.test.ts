@@ -176,6 +176,22 @@ const CASES: Record<string, Case> = {
     turn: { endpoints: keysFor("openai", "mistral"), prompt_options: { model_pin: "mistral" } },
     refused: 'Your rule "Vendor allowlist" lets only these vendors answer: openai, anthropic.',
   },
+  "an allowlist against the default that the page names for who has picked nobody": {
+    yaml: starter("Vendor allowlist"),
+    turn: {
+      endpoints: keysFor("mistral", "openai"),
+      prompt_options: { model_pin: "mistral:mistral-medium-latest", standing_pin: true, default_pin: true },
+    },
+    lacks: "mistral",
+  },
+  "an allowlist against a free default, in whose place nobody is to pay": {
+    yaml: starter("Vendor allowlist"),
+    turn: {
+      endpoints: keysFor("openrouter", "openai"),
+      prompt_options: { model_pin: "openrouter:openrouter/free", standing_pin: true, default_pin: true },
+    },
+    refused: 'Your rule "Vendor allowlist" lets only these vendors answer: openai, anthropic.',
+  },
   "the artifact editor's pattern": {
     yaml: formToYaml("policy", flatPolicy),
     turn: { prompt: "See TCK-1234." },

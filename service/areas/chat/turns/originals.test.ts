@@ -124,3 +124,20 @@ test("passwords and codes of an earlier file stay hidden where an answer has rep
   expect(raw).not.toContain("otter4Pond");
   expect(body.answer).toBe("It is otter4Pond.");
 });
+
+test("a model is told of earlier pictures that it no longer sees, and of no others", async () => {
+  const user = await scene.newUser();
+  const LOST = "1 picture that came with earlier messages of this chat can no longer be seen";
+  await user.ask({ prompt: "Who is on it?", earlier_pictures: 1 });
+  expect(scene.lastQuestion().raw).toContain(LOST);
+  await user.ask({ prompt: "And now?", earlier_pictures: 1, attachments: [{ ...PICTURE, earlier: true }] });
+  expect(scene.lastQuestion().raw).not.toContain("no longer be seen");
+  await user.ask({
+    session_id: "s2",
+    attachments: [PICTURE],
+    retain_attachments: true,
+    attachment_memory: true,
+  });
+  await user.ask({ session_id: "s2", prompt: "And the sails?", earlier_pictures: 1 });
+  expect(scene.lastQuestion().raw, "the service has kept it").not.toContain("no longer be seen");
+});

@@ -63,6 +63,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     ...caller,
     ...readContextOptions(body),
     ...readAttachments(body.attachments),
+    earlierPictures: body.earlier_pictures,
     purpose: "chat",
     prompt: body.prompt,
     messages: body.context.flatMap(({ role, content }) => (content === "" ? [] : { role, content })),

@@ -549,6 +549,14 @@ describe("with the operator's shared key", () => {
     await user.ask({ endpoints: {} });
     expect((await other.ask({ endpoints: {} })).body.model).toBe(model);
   });
+
+  test("it answers in place of a default whose vendor is blocked", async () => {
+    const user = await shared.newUser();
+    const prompt_options = { model_pin: `openai:${GPT}`, standing_pin: true, default_pin: true };
+    const turn = { endpoints: {}, prompt_options, prefs_override: { blocked_vendors: ["openai"] } };
+    const fallback = { from: "openai", to: "mistral", reason: "vendor_blocked" };
+    expect((await user.ask(turn)).body).toMatchObject({ fallback });
+  });
 });
 
 test("a confirmation holds once, and only for the request that asked for it", async () => {

@@ -4,7 +4,7 @@ import { modelOf } from "#node/models/askModels.ts";
 import { findBlockedMaker } from "#node/vendors/blockedMakers.ts";
 import { listModelsOf } from "#node/vendors/catalogue.ts";
 import { refuse } from "../../../errors.ts";
-import { isFree, listReachable, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
+import { isBlocked, isFree, listReachable, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
 import type { Turn } from "../types.ts";
 import type { RankedCandidate } from "./candidates.ts";
 import { explainNoLocalModel } from "./noModel.ts";
@@ -27,7 +27,7 @@ const findFreeInstead = ({ vendor, modelId = "" }: ModelChoice, keys: RoutingFac
 
 /** The pinned model. Where it cannot be had, its vendor's default or nobody, with a notice that says so. */
 export function resolvePin(
-  { pin, isDefaultPin }: Pick<Turn, "isDefaultPin"> & { readonly pin: string },
+  { pin, isDefaultPin, routing }: Pick<Turn, "isDefaultPin" | "routing"> & { readonly pin: string },
   { keys }: RoutingFacts,
 ): { pinned?: RankedCandidate; missing?: VendorId; unknown?: string } {
   const choice = parsePin(pin, keys);
@@ -44,7 +44,9 @@ export function resolvePin(
       ...(isReplaced && candidate.connection.vendor !== "azure" && { unknown: pin }),
     };
   }
-  if (choice && keys.length > 0 && keys.every(({ source }) => source === "shared")) {
+  const areShared = keys.length > 0 && keys.every(({ source }) => source === "shared");
+  // Whom a rule or the settings leave out is no matter of the key.
+  if (choice && areShared && !isBlocked({ routing }, choice.vendor)) {
     const allowed = keys.flatMap(listModelsOf).filter(({ further }) => !further);
     throw refuse(
       403,

@@ -6,8 +6,9 @@ import { refuse } from "../../../errors.ts";
 import type { ActionType, Trigger } from "../../artifacts/policy.ts";
 import { createHeavyWork } from "../../heavyWork/heavyWork.ts";
 import { plainWords } from "../../plainWords.ts";
+import { isPicked } from "../audience.ts";
 import { createKeys } from "../keys.ts";
-import { parsePin } from "../models.ts";
+import { isFree, type ModelChoice, parsePin } from "../models.ts";
 import type { Turn } from "../types.ts";
 import { type ActiveRule, createActiveRules } from "./activeRules.ts";
 import { createRuleAlerts } from "./alerts.ts";
@@ -45,6 +46,13 @@ function explainBlock(rule: ActiveRule, { purpose }: Turn, effect = "blocks this
 }
 
 const nameRule = ({ policy: { id, name }, isOwn }: ActiveRule) => ({ name, ...(isOwn && { id }) });
+
+/**
+ * Where its user has picked nobody, the page names a default. It gives way, as it does where its vendor is blocked, unless it is
+ * free: nobody is to pay for what takes its place.
+ */
+const mustAnswer = (turn: Turn, { vendor, modelId = "" }: ModelChoice): boolean =>
+  isPicked(turn) || isFree({ vendor, modelId });
 
 export function createPolicies({ use }: ServiceContext) {
   const heavyWork = use(createHeavyWork);
@@ -122,7 +130,8 @@ export function createPolicies({ use }: ServiceContext) {
           const { vendors } = rule.trigger;
           blockedVendors = [...blockedVendors, ...VENDOR_IDS.filter((vendor) => !vendors.includes(vendor))];
           const reachable = keys.resolve(turn);
-          const picked = parsePin(turn.pin ?? "", reachable)?.vendor;
+          const named = parsePin(turn.pin ?? "", reachable);
+          const picked = named && mustAnswer(turn, named) ? named.vendor : undefined;
           const leavesNone =
             reachable.length > 0 && reachable.every(({ vendor }) => blockedVendors.includes(vendor));
           if (!leavesNone && (!picked || vendors.includes(picked))) continue;

@@ -2,6 +2,7 @@
 
 import { pickTimeZone } from "#common/preferences.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
+import { pluralize } from "#common/text.ts";
 import {
   createQuestions,
   modelOf,
@@ -12,6 +13,7 @@ import {
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
 import { tellDay, tellEarlierDays } from "#node/models/tellDay.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
+import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createConversationTurns } from "../../conversations/turns.ts";
@@ -45,6 +47,17 @@ export interface Generated extends StepResult {
 /** A question without any context gets no date either. Whoever checks an answer needs the day that its author knew. */
 const knowsDay = ({ layers, purpose }: Turn) =>
   layers.length > 0 || ["routine", "agent", "verification"].includes(purpose);
+
+/** A model that isn't told answers as if it still saw them: its own earlier answers speak of them. */
+function tellLostPictures({ earlierPictures = 0 }: Turn, files: readonly MediaFile[]): string {
+  const lost = earlierPictures - files.filter((file) => file.isEarlier && !isPdf(file)).length;
+  if (lost <= 0) return "";
+  const pictures = pluralize(lost, "picture");
+  return [
+    `${pictures} that came with earlier messages of this chat can no longer be seen.`,
+    "Where the question needs more than was said of it then, don't guess: say so, and ask the user to attach it again.",
+  ].join(" ");
+}
 
 const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed" } as const;
 
@@ -107,12 +120,13 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
     const earlier = retrieved.messages.length > 0 ? listEarlierTimes(turn) : [];
     const day = knowsDay(turn) && tellDay(now(), zone);
     const earlierDays = knowsDay(turn) && tellEarlierDays(earlier, now(), zone);
+    const lostPictures = tellLostPictures(turn, screened.mediaFiles);
     return {
       ...route.settings,
       candidates: route.candidates,
       isAutomatic: route.isAutomatic,
       system: [retrieved.lasting, route.instruction, told, day].filter(Boolean).join("\n\n"),
-      material: [retrieved.material, earlierDays].filter(Boolean).join("\n\n"),
+      material: [retrieved.material, earlierDays, lostPictures].filter(Boolean).join("\n\n"),
       ...(day && { day }),
       cachedPrefix: retrieved.cachedPrefix,
       keepsEarlier: !retrieved.compaction,

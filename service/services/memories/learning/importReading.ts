@@ -144,7 +144,7 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
 
   /** It takes hours, and its user has left the page. A vendor or a line that is away for a moment must not end it. */
   const readPatiently = (accountId: string, reading: ImportReading, signal: AbortSignal, most: number) =>
-    askPatiently(() => readBatch(accountId, reading, signal, most), signal);
+    askPatiently(() => readBatch(accountId, reading, signal, most), signal, { paysOnce: true });
 
   /**
    * A vendor's filter can decline a question for one conversation in it, and one can be longer than any model reads. It is

@@ -7,6 +7,7 @@ import { withFreeId } from "#common/dwp/document.ts";
 import { parseAIPreference } from "#common/preferences.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
+import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { importDocument } from "../../../lib/dwp/api.ts";
 
 const call = clientFor<
@@ -116,3 +117,9 @@ export const listSavedPrompts = async () =>
   (await call("GET /v1/marketplace/items/saved", { query: { kind: "prompt" } })).items;
 export const loadPreferredVendor = async () =>
   parseAIPreference((await call("GET /v1/account/preferences")).ai_preference).vendor;
+
+/** Whether the account has switched all hard rules off for its chats, and no team holds them on. */
+export async function areRulesOff(): Promise<boolean> {
+  const [stored, locked] = await Promise.all([call("GET /v1/account/preferences"), loadLockedPrefs()]);
+  return stored.prompt_defaults?.applyPolicy === false && !locked.applyPolicy;
+}

@@ -107,6 +107,13 @@ it("a limit of cost is read as people of all countries type it", async () => {
   await waitFor(async () => expect(await listed("/policies")).toHaveLength(1));
 });
 
+it("a template for teenagers says on which accounts it does nothing", async () => {
+  await openTab("Advanced");
+  const card = await screen.findByRole("article", { name: "Teen safety" });
+  await userEvent.click(within(card).getByRole("button"));
+  await screen.findByText(/On an account without one, this rule does nothing/);
+});
+
 it("a template never takes the place of a stored text", async () => {
   await openTab("Advanced");
   const card = await screen.findByRole("article", { name: "Professional tone" });
@@ -196,6 +203,12 @@ it("shows a failed list as a failure, and puts a switch back that the service re
   await press("Rules", "button");
   await screen.findByText("Some of your rules could not be loaded.");
   screen.getByRole("switch");
+});
+
+it("says so where all hard rules are switched off for the chats", async () => {
+  await service.account.post("/v1/account/preferences", { prompt_defaults: { applyPolicy: false } });
+  await openTab("My library");
+  await screen.findByText(/^None of your hard rules acts on your chats/);
 });
 
 it("tells why a strategy from the form was refused, and opens one as YAML that the form cannot hold", async () => {

@@ -84,6 +84,21 @@ function listShortNames(pictures: readonly SentFile[], again: readonly string[])
   return came.filter((name) => countIn(came, name) > countIn(again, name));
 }
 
+/** Also the own ones of a question that is asked again, once they are gone. */
+const listFilesBefore = (turn: Turn): SentFile[] => [
+  ...(turn.plan.lostFiles ?? []),
+  ...questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments),
+];
+
+/** One that was attached twice goes along once. */
+export const listEarlierPictures = (turn: Turn): SentFile[] =>
+  listFilesBefore(turn).filter(
+    (file, at, files) =>
+      isPicture(file) &&
+      !turn.plan.attachments.some((own) => isSameFile(own, file)) &&
+      files.findIndex((one) => isSameFile(one, file)) === at,
+  );
+
 /** The names of those that the model did not get, and that the user has not excluded. */
 export function listMissingFiles(
   turn: Turn,
@@ -95,16 +110,8 @@ export function listMissingFiles(
     ...earlier_files,
     ...(context_meta?.sources ?? []).flatMap(({ source, title }) => (source === "attachment" ? title : [])),
   ];
-  const earlier = questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments);
-  const files = [...(turn.plan.lostFiles ?? []), ...earlier];
-  // One that was attached twice went along once.
-  const pictures = files.filter(
-    (file, at) =>
-      isPicture(file) &&
-      !turn.plan.attachments.some((own) => isSameFile(own, file)) &&
-      files.findIndex((one) => isSameFile(one, file)) === at,
-  );
-  const short = listShortNames(pictures, earlier_files);
+  const files = listFilesBefore(turn);
+  const short = listShortNames(listEarlierPictures(turn), earlier_files);
   const missing = files
     .map(({ name }) => name)
     .filter((name) => (!sent.includes(name) || short.includes(name)) && !excluded.includes(`file:${name}`));

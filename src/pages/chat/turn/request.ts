@@ -12,7 +12,7 @@ import { browserTimeZone } from "../../../lib/format.ts";
 import { isHistoryEncrypted } from "../../../lib/stores/auth.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { ownWords } from "../state/forHistory.ts";
-import { listLaterFiles } from "./earlierFiles.ts";
+import { listEarlierPictures, listLaterFiles } from "./earlierFiles.ts";
 import type { OutboundTexts } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
 
@@ -139,6 +139,7 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
     endpoints: getVendorKeys(),
     task_class: plan.classified.task_class,
     attachments: texts.attachments,
+    earlier_pictures: listEarlierPictures(turn).length || undefined,
     stand_ins: listStandIns(turn, texts),
     prompt_options: options,
     quick_toggles: { ...defaultQuickToggles(), ...(asWritten && { "redact-secrets": "off" }) },

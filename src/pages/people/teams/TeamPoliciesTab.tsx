@@ -83,7 +83,7 @@ function PoliciesForm({ team, stored, onChange }: PoliciesFormProps) {
     <>
       <Section
         title="Locked fields"
-        note="Toggle settings that all team members must follow. They do not act on questions in Corvane Desktop while a vendor or a local model is connected there."
+        note="Toggle settings that all team members must follow. They do not act on questions in Corvane Desktop while a vendor or a local model is connected there. “Apply team policy” makes the policies in the library of the team's owner hold for all members, and no administrator's."
       >
         <ul className="ruled-list">
           {fieldsOf(TEAM_LOCKABLE_FIELDS).map((field) => {

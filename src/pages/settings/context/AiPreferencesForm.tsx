@@ -18,6 +18,7 @@ import { canAnswer, listVendorChoices } from "../local/vendorChoices.ts";
 import { ErrorLine, FormEnd, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 import {
   AI_MODES,
+  POLICY_NOTE,
   PROMPT_DEFAULT_LABELS,
   QUALITY_SWITCHES,
   RESPONSE_STYLE_CHOICES,
@@ -150,6 +151,7 @@ function Form({
           <SwitchRow
             key={key}
             title={PROMPT_DEFAULT_LABELS[key]}
+            {...(key === "applyPolicy" && { note: POLICY_NOTE })}
             {...(key in locked && { note: "Your team has locked this on, whatever you choose here." })}
             checked={values.prompt_defaults[key]}
             onChange={(on) => change({ prompt_defaults: { ...form.values.prompt_defaults, [key]: on } })}

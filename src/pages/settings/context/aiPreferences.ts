@@ -73,6 +73,10 @@ export const PROMPT_DEFAULT_LABELS: Record<keyof PromptDefaults, string> = {
   showCost: "Show cost estimate in the preview",
 };
 
+/** Beside `applyPolicy`, whose label names the least of it. */
+export const POLICY_NOTE =
+  "Off, none of your hard rules acts on your chats: those that block, limit costs or name vendors are off, too.";
+
 export const toFormValues = (stored: AccountPreferences) => ({
   ...parseAIPreference(stored.ai_preference),
   response_style: stored.response_style ?? "balanced",

@@ -53,6 +53,9 @@ function findHint({ type, params }: RuleBlock): string | undefined {
   if (type === "notify_email")
     return "An administrator of your team or this service. Otherwise the mail goes to you.";
   if (params.channel === "telegram") return "This service has no Telegram, and ignores this action.";
+  // Most accounts have none, and whoever protects a child would count on the rule.
+  if (["child", "teen"].includes(params.preset ?? params.account_type ?? ""))
+    return "Told by the date of birth given at registration. On an account without one, this rule does nothing until you remove this condition.";
   return params.plan === "pro" ? "No account of this service has this plan." : undefined;
 }
 
