@@ -237,6 +237,7 @@ const SITUATIONS: Record<string, Situation> = {
     happens() {
       answerWith(() => ({ text: "Twelve geese, and a ", ending: "break" }));
     },
+    asks: ({ isPatient }) => !isPatient,
     mayCost: always,
   },
   "whoever asks hangs up": {

@@ -103,8 +103,13 @@ function* findPrivateKeys(text: string) {
 const NAMED_SSN =
   /\b(?:SSN|social security(?: number| no\.?)?)(?: is)?["'\s:#=]{1,6}(?!000|666|9)\d{3}(?!00)\d\d(?!0000)\d{4}\b/gi;
 
+/** A figure's decimals are no part of one. */
+const SSN = /(?<!\d\.)\b(?!000|666|9)\d{3}[- ](?!00)\d{2}[- ](?!0000)\d{4}\b(?!\.\d)/g;
+/** Above a list of people. */
+const SSNS = /SSN|social/i;
+
 function* findSocialSecurityNumbers(text: string) {
-  yield* matches(text, /\b(?!000|666|9)\d{3}[- ](?!00)\d{2}[- ](?!0000)\d{4}\b/g);
+  yield* leaveOutFigures(text, matches(text, SSN), /^\d{3} \d\d \d{4}$/, SSNS);
   for (const [, end] of matches(text, NAMED_SSN)) yield [end - 9, end] as const;
 }
 
@@ -162,7 +167,7 @@ const PHONE =
 const IN_ONE_ROW = /^\d{3} \d{3} \d{4}$/;
 /** A word at most, and figures with blanks alone between them, none with a zero in front. */
 const ROW =
-  /^[ \t[(]*(?:[^\s\d]{1,40}[ \t])?(?!(?:\d{1,3}[.)] )?(?:\d{3} \d{3} \d{4}[ \t\r]*)+$)(?!0\d)\d[\d.,]{0,11}%?(?: (?!0\d)\d[\d.,]{0,11}%?){3,20}[ \t\r\])]*$/;
+  /^[ \t[(]*(?:[^\s\d]{1,40}[ \t])?(?!(?:\d{1,3}[.)] )?(?:\d{3} \d{2,3} \d{4}[ \t\r]*)+$)(?!0\d)-?\d[\d.,]{0,11}(?:e[+-]?\d\d?)?%?(?: (?!0\d)-?\d[\d.,]{0,11}(?:e[+-]?\d\d?)?%?){3,20}[ \t\r\])]*$/;
 const ROW_REACH = 200;
 
 /** Between the figures of a table, which stand in more than one line, some look like a number of North America. */
@@ -179,19 +184,45 @@ function isInTable(text: string, at: number): boolean {
 /** Above a list of people: "Name Age Phone". */
 const PHONES = /(?<!\p{L})(?:(?:tele)?phones?|t[ée]l|fax|tel[eé]fonos?|téléphones?)(?!\p{L})/iu;
 
-function* findPhoneNumbers(text: string) {
-  let [lastRow, isListOfPhones] = [-Infinity, false];
-  for (const [start, end] of matches(text, PHONE)) {
-    if (IN_ONE_ROW.test(text.slice(start, end)) && isInTable(text, start)) {
+const CLOCK_TIMES = /^(?:(?:[01]\d|2[0-4])[0-5][05](?:[ -]|$)){3}/;
+/** "0600 1400 2200", "02 06 10 14 18": when a medicine is due, or a shift begins. */
+function areTimes(written: string): boolean {
+  if (CLOCK_TIMES.test(written)) return true;
+  if (!/^\d\d(?:[ -]\d\d){4}$/.test(written)) return false;
+  const hours = written.split(/[ -]/).map(Number);
+  return hours.every((hour, at) => hour <= 24 && hour > (hours[at - 1] ?? 0));
+}
+
+/** "532 104.2314", "445.120 1532", "001 12.5 13.4 15.2": nobody writes a phone number with such points. */
+const DECIMALS = /^(?:1 )?\d{3}(?:\.\d{3} | \d{3}\.)|\d\.\d+ \d+\.\d/;
+
+/** Without what has the `form` of such a number and is a table's figure, unless a `heading` names these numbers. */
+function* leaveOutFigures(
+  text: string,
+  found: Iterable<readonly [start: number, end: number]>,
+  form: RegExp,
+  heading: RegExp,
+) {
+  let [lastRow, isList] = [-Infinity, false];
+  for (const [start, end] of found) {
+    if (form.test(text.slice(start, end)) && isInTable(text, start)) {
       // The rows below one heading are of one kind.
       if (start - lastRow > ROW_REACH)
-        isListOfPhones = PHONES.test(text.slice(Math.max(0, start - ROW_REACH), start));
+        isList = heading.test(text.slice(Math.max(0, start - ROW_REACH), start));
       lastRow = start;
-      if (!isListOfPhones) continue;
+      if (!isList) continue;
     }
     yield [start, end] as const;
   }
 }
+
+const findPhoneNumbers = (text: string) =>
+  leaveOutFigures(
+    text,
+    matches(text, PHONE, (number) => isRealKey(number) && !DECIMALS.test(number) && !areTimes(number)),
+    IN_ONE_ROW,
+    PHONES,
+  );
 
 /** Only alphabets: in a script without spaces, the sentence around an address would count as part of it. */
 const LETTERS = String.raw`\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}`;

@@ -77,12 +77,18 @@ const STAND_IN =
 /** A place that code fills in: `f"postgres://{user}:{quote(password)}@{host}"`, `mysql -p"$DB_PASSWORD"`. */
 const FILLED_IN = /^(?:\{(?:[A-Za-z_][\w.]*(?:\([\w.]*\)|\[[\\"']{0,4}\w+[\\"']{0,4}\])?)?\}|\$[A-Z_]+)$/;
 
+/** "The pass is £72.50", "Family pass: 45€/day", "Victoria's Secret: $49.99" */
+const PRICE = /^(?:\p{Sc}\d[\d.]*|\d[\d.]*(?:\p{Sc}|\.\d\d))(?:[/-][\p{L}\p{Sc}\d.]{1,12})?[.!?)]*$/u;
+/** "Boarding pass: LH1288". On a ward, the med pass is a round. */
+const OTHER_PASS =
+  /(?<!\p{L})(?:boarding|bus|train|rail|travel|ski|lift|parking|museum|city|day|week(?:ly)?|month(?:ly)?|annual|season|med(?:ication)?)[ -]$/iu;
+
 /** "compass" and "bypass" only end like a password's name, unlike "dbpass"; "first pass: …" is none either. */
 function isPasswordName(text: string, start: number, name: string): boolean {
-  const before = text.slice(Math.max(0, start - 5), start);
+  const before = text.slice(Math.max(0, start - 12), start);
   return (
     name.toLowerCase() !== "pass" ||
-    !/\p{L}$/u.test(before) ||
+    (!/\p{L}$/u.test(before) && !OTHER_PASS.test(before)) ||
     (name === "Pass" && /[a-z]$/.test(before)) ||
     /(?:db|sql|smtp|ftp|mail|user|admin|root)$/i.test(before)
   );
@@ -123,6 +129,7 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
       continue;
     if (!bare && isLabel(value)) continue;
     if (!isPasswordName(text, index, name) || (name === "PASS" && isTestResult(text, index))) continue;
+    if (bare && /^(?:pass|secret)$/i.test(name) && PRICE.test(bare)) continue;
     // In NAME=value, as in a file of settings, even a plain word is the secret.
     const isSetting = operator === "=" && !NAMED_ARGUMENT.test(value);
     if (

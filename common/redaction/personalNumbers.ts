@@ -20,10 +20,13 @@ const detector = (label: string, find: Detector["find"]): Detector => ({
 
 /** "Account: 125000 USD", "휴대폰 1299000원": what it holds, or what it costs. */
 const MONEY =
-  /^[ \t]?(?:\p{Sc}|[원円元块đ]|(?:EUR|USD|GBP|CHF|PLN|CZK|HUF|SEK|NOK|DKK|TRY|RUB|UAH|INR|JPY|KRW|CNY|IDR|VND|THB|COP|MXN|ARS|CLP|BRL|euros?|dollars?|pounds|francs|pesos|reais|rupees|rupiah|yen|won|đồng|руб|грн|сум|zł|kč|ft|lei|kr|tl)(?!\p{L}))/iu;
+  /^[ \t]?(?:\p{Sc}|[원円元块đ]|(?:EUR|USD|GBP|CHF|PLN|CZK|HUF|SEK|NOK|DKK|TRY|RUB|UAH|INR|JPY|KRW|CNY|IDR|VND|THB|COP|MXN|ARS|CLP|BRL|euros?|dollars?|pounds|francs|pesos|reais|rupees|rupiah|yen|won|đồng|руб|грн|сум|рубл\p{L}{1,3}|грив\p{L}{1,4}|złot\p{L}{1,3}|kronor|kroner|korun|forint|lira|zł|kč|ft|lei|kr|tl)(?!\p{L}))/iu;
+/** "National Insurance 3245.67", "Bank account: 125430.50": nobody's number ends so. */
+const WITH_CENTS = /^(?:\d{1,3}(?:[.,]\d{3})+|\d{1,12})[.,]\d\d(?![.,/-]?\d)/;
 /** "Account number 12345678 GBP" says of which currency the account is: so long an amount would be a round one. */
 const isMoney = (text: string, [start, end]: readonly [number, number]) =>
-  /^\d{1,7}$|000$/.test(text.slice(start, end)) && MONEY.test(text.slice(end, end + 10));
+  WITH_CENTS.test(text.slice(start, end + 5)) ||
+  (/^\d{1,7}$|000$/.test(text.slice(start, end)) && MONEY.test(text.slice(end, end + 10)));
 
 const IS = `(?: (?:${IS_WORDS}))?`;
 /** The next line, as forms and mails have it. */
@@ -34,6 +37,9 @@ const BESIDE = String.raw`[ \t]?(?<!acc(?:oun)?t|konto)\t[ \t]?`;
 const PURPOSE = String.raw`[ \t](?:${PREPOSITIONS}|in|im|with|bei|beim|mit|met|meine[rs]|von|avec|chez|en|con|med|hos)[ \t][^\d\n:=|.;?!]{1,40}?`;
 
 const SOME_DATE = String.raw`(?:\d{1,2}[./-]\d{1,2}[./-](?:\d\d){1,2}|\d{4}[./-]\d\d[./-]\d\d)(?!\d)`;
+/** "Mobile 12/03/2026 25.00", "på mitt konto 2026-03-25": a day with its year is nobody's number. */
+const BEGINS_WITH_DAY =
+  /^\(?(?:[0-3]?\d([./-])[0-3]?\d\1(?:19|20)\d\d|(?:19|20)\d\d([./-])[01]?\d\2[0-3]?\d)(?!\d|[./-]\d)/;
 
 /**
  * The word, at most a few more such as "number is", and the value. Words of other languages take endings, and what
@@ -65,16 +71,17 @@ const findsAfter = (
     );
   return detector(label, function* (text) {
     for (const pattern of patterns)
-      for (const { indices } of listMatches(text, pattern))
-        if (indices?.[1] && !isMoney(text, indices[1])) yield indices[1];
+      for (const { 1: found = "", indices } of listMatches(text, pattern))
+        if (indices?.[1] && !isMoney(text, indices[1]) && !BEGINS_WITH_DAY.test(found)) yield indices[1];
   });
 };
 
-/** By country, in the country's own words. */
+/** By country, in the country's own words. "sin 2theta" and near infrared, "NIR 900-1700 nm", are none. */
 const ID_WORDS = [
   "steuer-?id|steueridentifikationsnummer|idnr|(?:sozial|kranken)versicherungsnummer|versichertennummer|steuernummer|svnr|ahv(?:-nummer)?",
-  "NHS|national insurance|NINO|NI(?= n)|SIN|social insurance|TFN|tax file|medicare|PPS|tax (?:ID|number)|national (?:ID|identity)(?: card)?|(?:ID|identity) card",
-  "BSN|burgerservicenummer|rijksregisternummer|(?:registre|num[ée]ro) national|NISS|(?:num[ée]ro|n°|nº) de s[ée]cu(?:rit[ée] sociale)?|NIR",
+  "NHS|national insurance|NINO|NI(?= n)|SIN(?=\\D{1,60}\\d{3}[ -]?\\d{3}[ -]?\\d{3}(?!\\d))|social insurance|TFN|tax file|medicare|PPS|tax (?:ID|number)|national (?:ID|identity)(?: card)?|(?:ID|identity) card",
+  "BSN|burgerservicenummer|rijksregisternummer|(?:registre|num[ée]ro) national|NISS|(?:num[ée]ro|n°|nº) de s[ée]cu(?:rit[ée] sociale)?",
+  "NIR(?=\\D{1,60}[1-478] ?\\d\\d ?\\d\\d ?\\d[\\dAB] ?\\d{3} ?\\d{3})",
   "codice fiscale|seguridad social|DNI|NIE|NIF|n[úu]mero de contribuinte|CPF|CNPJ|CUIT|CUIL|RUT|CURP|CLABE",
   "PESEL|NIP|REGON|rodn[ée] [čc][íi]slo|CNP|OIB|AMKA|TCKN|T\\.?C\\.? kimlik",
   "personnummer|f[øo]dselsnummer|CPR(?:-nummer)?|henkil[öo]tunnus|hetu",
@@ -92,9 +99,9 @@ const OTHER_ID_WORDS = anyOf(
 
 /**
  * "CPR on 12/03/2025", "National Insurance for 2025/26": a day, a month or a year is nobody's number. Those of Belgium begin
- * with a day, and go on.
+ * with a day, and go on. Nor is a range: "CPR: 100-120 a minute".
  */
-const ONLY_DATE = String.raw`(?:${SOME_DATE}|\d\d?[./-]20\d\d|(?:19|20)\d\d[./-](?:19|20)?\d\d)(?![./-]?\d| \d{3}[ .]?\d)`;
+const ONLY_DATE = String.raw`(?:${SOME_DATE}|\d\d?[./-]20\d\d|(?:19|20)\d\d[./-](?:19|20)?\d\d|\d{3}-\d{3})(?![./-]?\d| \d{3}[ .]?\d)`;
 /** Digits with the usual signs between them, and at most a few letters at either end. */
 const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,3}[ -]?)?(?!${ONLY_DATE})\d(?:[ ./-]?\d|[A-Z]){5,17}(?:[ -]?[A-Z])?)`;
 
@@ -114,7 +121,9 @@ const PHONE =
   /(?<![\w+])(?!\d{4}-\d\d-\d\d|\d{1,3}(?: \d{3}){0,4} 000(?!\d))\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
 const PHONE_WORDS = [
   String.raw`(?<![\p{L}\d])(?:tél(?:éphone)?(?!\p{L})|tel(?:ephone|efon(?:[aeoiu]m?|szám\p{L}{0,6}|n[íi] [čc][íi]slo)?|éfono|efoon|em[óo]vel)?|phone|mobile?|mobiel|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|zap|pix|điện thoại|nomor|(?:appel(?:er|ez|le)(?:-\p{L}{2,4})?|joignable) au|call (?:me|him|her|us|them) (?:on|at))`,
-  "телефон|тел|моб|τηλ(?:[έε]φων)?|κινητ|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|폰|(?:내|제) 번호|電話|携帯|电话|手机|手機|โทร|เบอร์|พร้อมเพย์|ติดต่อ",
+  // "Тел" also stands in "родители" and "действительно", and "моб" in "автомобиль".
+  String.raw`телефон|${BEGINS}(?:тел(?!\p{L})|моб)`,
+  "τηλ(?:[έε]φων)?|κινητ|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|폰|(?:내|제) 번호|電話|携帯|电话|手机|手機|โทร|เบอร์|พร้อมเพย์|ติดต่อ",
 ].join("|");
 const AFTER_PHONE = new RegExp(
   String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}(?:[ \t][^\0-\x7f]{1,8}){0,3}|\.?[ -]?(?:number|nummer|no|nr))\.?${IS}(?: (?:le|au|para|pra))?["'*\x60 \t:#=]{0,6}$`,
@@ -147,10 +156,14 @@ const BESIDE_NAME = /[^:\s][ \t]{0,8}\t[ \t]{0,8}$/;
 const NO_COUNT = /^(?:[0+(]|(?:\d{10,11}|\d{5} \d{5}|\d{3} \d{4} \d{4})$)/;
 
 function isPhone(before: string, digits: string): boolean {
+  if (BEGINS_WITH_DAY.test(digits)) return false;
   if (POSTAL_CODE.test(digits) && AFTER_CEP.test(before)) return false;
   if (BESIDE_NAME.test(before) && !NO_COUNT.test(digits) && !WITHOUT_ZERO.test(digits)) return false;
   return AFTER_PHONE.test(before) || (WITHOUT_ZERO.test(digits) && AFTER_CALL.test(before));
 }
+
+/** To a nurse, a CVC is a catheter: "Heparin in the CVC: 1000 units/ml". */
+const NO_DOSE = String.raw`(?![ \t]?(?:m[lg]|µg|mcg|mmol|cc|cm|mm|i\.?u|units?|unités?|unidades|einheiten|eenheden)(?!\p{L}))`;
 
 /** What opens something: a secret like a password. */
 export const ACCESS_CODES: readonly Detector[] = [
@@ -159,7 +172,7 @@ export const ACCESS_CODES: readonly Detector[] = [
   detector("Access code", findSentCodes),
   detector("Access code", findLockCodes),
   detector("Access code", findCodesInAnswers),
-  findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
+  findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}${NO_DOSE}`),
 ];
 
 export const PERSONAL_NUMBERS: readonly Detector[] = [

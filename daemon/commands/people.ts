@@ -1,5 +1,6 @@
 /** Teams, spaces, rooms and whiteboards. Only what a model makes of a room is done here: its keys are on this computer. */
 import { oneOf } from "#common/normalise.ts";
+import { isFoundByModel } from "#common/people/authors.ts";
 import { type Args, type Listener, refuseCommand, requiredText } from "#node/commands.ts";
 import { createRoomSynthesis, isWrittenNote } from "#node/people/roomSynthesis.ts";
 import { signNote } from "#node/people/signNote.ts";
@@ -33,10 +34,11 @@ export const people = ((services) => {
     if (operation === "decisions") {
       // In Private mode a vendor learns nobody's name from Corvane.
       const isPrivate = services.privacy.settings().cloudMode === "private";
-      const signed = notes.map((note) => ({
-        kind: note.kind,
-        content: signNote(isPrivate ? { ...note, authorName: "a member" } : note),
-      }));
+      const signed = notes.map((note) => {
+        const member = isPrivate ? "a member" : note.authorName;
+        const authorName = isFoundByModel(note) ? "AI" : member;
+        return { kind: note.kind, content: signNote({ ...note, authorName }) };
+      });
       const isKnown = (decision: string) =>
         notes.some(({ kind, content }) => kind === "decision" && content === decision);
       const contents = (await synthesis.decisions(signed, signal)).filter((decision) => !isKnown(decision));

@@ -78,6 +78,26 @@ test("tabs tell a table's columns apart, so that redaction knows the one with pa
   expect(createPseudonyms("credentials").hide(text)).not.toMatch(/Fichtewerk|hazelwillow/);
 });
 
+test("an empty cell keeps its column, so that money in is told from money out", async () => {
+  const pdf = openDocument();
+  const rows = [
+    ["Date", "Details", "Money out", "Money in", "Balance"],
+    ["3 Mar", "Rent", "500.00", "", "1,200.00"],
+    ["4 Mar", "J. Smith", "", "300.00", "1,500.00"],
+    ["", "Card payment", "45.20", "", "1,454.80"],
+  ];
+  // Words begin at one place, and sums end at one.
+  const places = [50, 110, 320, 400, 500];
+  for (const [row, cells] of rows.entries())
+    for (const [at, cell] of cells.entries()) {
+      const x = (places[at] ?? 0) - (at > 1 ? pdf.widthOfString(cell) : 0);
+      if (cell) pdf.text(cell, x, 100 + row * 20, { lineBreak: false });
+    }
+  pdf.end();
+  const { text } = await readPdfText(await buffer(pdf));
+  expect(text).toBe(rows.map((cells) => cells.join("\t")).join("\n"));
+});
+
 /** Its font is not in the file, and its characters are numbered as one Chinese standard has them. */
 const CHINESE_PDF = `%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj

@@ -113,12 +113,72 @@ function joinLine(items, isPageRight) {
   return drawn.map((one) => joinDrawn(one, isPageRight)).join(" ");
 }
 
-/** Between the cells of a table, a tab tells what stands in which column. */
-const joinPiece = ({ str, width, hasEOL }, at, items) =>
-  (str === " " && width > items[at - 1]?.height ? "\\t" : str) + (hasEOL ? "\\n" : "");
+const meets = (one, other) => one.start < other.end && other.start < one.end;
+
+/** The cells of each line, with their places. What is far apart stands in two columns. */
+function splitCells(items) {
+  const lines = [[]];
+  let isParted = true;
+  for (const [at, item] of items.entries()) {
+    const cells = lines.at(-1);
+    if (item.str === " " && item.width > items[at - 1]?.height) isParted = true;
+    else if (item.str.trim()) {
+      const start = placeOf(item);
+      if (isParted) cells.push({ text: "", start, end: start });
+      const cell = cells.at(-1);
+      cell.text += item.str;
+      cell.end = Math.max(cell.end, start + item.width);
+      isParted = false;
+    } else if (!isParted) cells.at(-1).text += item.str;
+    if (item.hasEOL) {
+      lines.push([]);
+      isParted = true;
+    }
+  }
+  return lines;
+}
+
+const SUM = /^\\P{L}*\\d[.,]\\d\\d\\D{0,4}$/u;
+
+/** From the narrowest cell on. A sum lies in one column, while a heading or a long text may reach over several. */
+function findColumns(cells) {
+  const columns = [];
+  for (const cell of cells.sort((one, other) => one.end - one.start - (other.end - other.start))) {
+    const met = columns.filter((column) => meets(column, cell));
+    if (met.length > 1 && !SUM.test(cell.text)) continue;
+    const [column = { ...cell }, ...others] = met;
+    if (met.length === 0) columns.push(column);
+    for (const { start, end } of [cell, ...others]) {
+      column.start = Math.min(column.start, start);
+      column.end = Math.max(column.end, end);
+    }
+    for (const other of others) columns.splice(columns.indexOf(other), 1);
+  }
+  return columns.sort((one, other) => one.start - other.start);
+}
+
+/** Each column has its tab, also where a row leaves it empty: nothing else tells money in from money out. */
+function joinCells(items) {
+  const lines = splitCells(items);
+  const isTable = lines.some((cells) => cells.length > 2);
+  const columns = isTable ? findColumns(lines.filter((cells) => cells.length > 1).flat()) : [];
+  return lines
+    .map((cells) => {
+      let row = "";
+      let tabs = 0;
+      for (const cell of cells) {
+        const column = cells.length > 1 ? columns.findIndex((one) => meets(one, cell)) : 0;
+        const missing = Math.max(column - tabs, row ? 1 : 0);
+        row += "\\t".repeat(missing) + cell.text;
+        tabs += missing;
+      }
+      return row;
+    })
+    .join("\\n");
+}
 
 function joinItems(items) {
-  if (!items.some(isRight)) return items.map(joinPiece).join("");
+  if (!items.some(isRight)) return joinCells(items);
   const countLetters = (isOne) => items.reduce((sum, item) => sum + (isOne(item) ? item.str.length : 0), 0);
   const isPageRight = countLetters(isRight) > countLetters(isLeft);
   const lines = [[]];

@@ -22,7 +22,7 @@ import {
   refer,
 } from "../vendors/catalogue.ts";
 import { explainNoneLeft } from "../vendors/chatModels.ts";
-import type { MediaFile, Message } from "../vendors/messages.ts";
+import { isPdf, type MediaFile, type Message } from "../vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
 import { isClosedToKey } from "../vendors/refusals.ts";
 import type { VendorConnection } from "../vendors/vendors.ts";
@@ -140,14 +140,23 @@ export const failureText = (failure: unknown): string =>
 
 const joinTexts = (...texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
 
+/** Programs write a plan's next version under the old name. */
+const mayBeNewVersion = (file: MediaFile, at: number, files: readonly MediaFile[]): boolean =>
+  isPdf(file) && files.slice(0, at).some(({ name, isEarlier }) => isEarlier && name === file.name);
+
 /**
  * Most vendors show their models no names of files: of two leases or two photographs, nobody could tell "old" from "new" or
  * "before" from "after". Names that are all alike, as a phone's, tell nothing.
  */
 function nameFiles(files: readonly MediaFile[]): string {
   const names = new Set(files.map(({ name }) => name));
+  const hasVersions = files.some(mayBeNewVersion);
+  if (names.size < 2 && !hasVersions) return "";
   const all = files.map(({ name }) => `“${name}”`).join(", ");
-  return names.size > 1 ? `(The pictures and PDFs of this conversation, in their order: ${all}.)` : "";
+  const newest = hasVersions
+    ? " Of PDFs with one name, the last came last, and may be the new version of the others."
+    : "";
+  return `(The pictures and PDFs of this conversation, in their order: ${all}.${newest})`;
 }
 
 /**

@@ -116,6 +116,16 @@ test("of several files, the model is told the names in the order in which it see
   expect(lastQuestion()).toContain("“Lease old.pdf”, “Lease new.pdf”");
   await run("single", { ...asked, files: [file("Lease new.pdf")], prompt: "How long is it?" });
   expect(lastQuestion()).toBe("How long is it?");
+  const twice = (one: ReturnType<typeof file>) => ({
+    ...asked,
+    messages,
+    files: [one, one],
+    prompt: "How long is it?",
+  });
+  await run("single", twice(file("Lease.pdf", true)));
+  expect(lastQuestion()).toContain("“Lease.pdf”, “Lease.pdf”. Of PDFs with one name, the last came last");
+  await run("single", twice({ ...file("image.jpg", true), mediaType: "image/jpeg" }));
+  expect(lastQuestion()).toBe("How long is it?");
 });
 
 test.each(cases)("%s", async (mode, stages, content, given) => {
@@ -189,6 +199,13 @@ test("another model verifies the answer, and sees nothing of the conversation", 
   expect(vendors.questions.at(-1)?.raw).not.toContain("Earlier");
   // But it knows what "next Friday" means.
   expect(lastQuestion()).toContain(day);
+});
+
+test("whoever verifies an answer is told what its author was told with the question", async () => {
+  vendors.answerNext("Fuel was 45.20.", '{"verdict": "high", "score": 90}');
+  await run("single", { verifyLevel: "full", material: "3 March; diesel; 45.20" });
+  expect(vendors.questions.at(-1)).toMatchObject({ model: "B" });
+  expect(lastQuestion()).toContain("3 March; diesel; 45.20");
 });
 
 test("what a model on this computer has answered alone, also in another's place, is reviewed on this computer", async () => {

@@ -250,8 +250,10 @@ export async function conductTurn(turn: TurnQuestion): Promise<TurnAnswer> {
     answer: answer.text,
     given: `${turn.system ?? ""}\n${turn.material ?? ""}`,
     async review(text) {
-      // Whoever knows no date takes the one that follows from "next week" for an error.
-      const told = [turn.day, text].filter(Boolean).join("\n\n");
+      // Whoever knows no date takes the one that follows from "next week" for an error, and nobody can check a sum without
+      // the table that was added up.
+      const material = turn.material && wrapInTag("context", turn.material);
+      const told = [turn.day, material, text].filter(Boolean).join("\n\n");
       return (await run.ask("Verify", reviewer, told, { last: true, alone: true })).text;
     },
   });

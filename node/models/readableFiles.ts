@@ -16,6 +16,9 @@ interface ShownFile {
 }
 /** Without it a model takes the text for the whole PDF, and says that a scanned page is empty. */
 const EXTRACT_NOTE = "(Only the text of this PDF. Its pictures and scanned pages are missing here.)\n";
+/** What a model is to do about a file that it no longer sees. */
+export const ASK_AGAIN =
+  "Where the question needs more than was said of it then, don't guess: say so, and ask the user to attach it again.";
 /** What stands in a question for a hidden detail, such as "[PHONE_001]" or "[DATE_1]". */
 const HIDDEN = /\[[A-Z][A-Z0-9_]{1,40}_\d{1,6}\]/;
 /** Pictures and PDFs go as they are. Without it a model says that a number is missing which stands there. */

@@ -1,5 +1,6 @@
 /** What a model makes of a room's notes: groups of notes that belong together, or the decisions they contain. */
 import { asRecord, capList, trimText } from "#common/normalise.ts";
+import { isFoundByModel } from "#common/people/authors.ts";
 import { refuseCommand } from "../commands.ts";
 import { extractJson } from "../models/jsonReply.ts";
 import { wrapInTag } from "../models/wrapInTag.ts";
@@ -20,7 +21,7 @@ interface GivenNote {
 }
 
 /** What an earlier run has found stands among the notes. Without a word on it, the next run finds it again. */
-const tagOf = ({ kind }: GivenNote): string => (["decision", "action"].includes(kind) ? "found" : "note");
+const tagOf = (note: GivenNote): string => (isFoundByModel(note) ? "found" : "note");
 
 const SIGNED = "Each note begins with its author and its day: say who is to do something, and on which day.";
 const ONLY_NEW =

@@ -350,6 +350,10 @@ export const isMealChat = (
  */
 const KEEPS_OFF = new RegExp(
   [
+    // What a family says of itself.
+    "mange(?:ons|nt)? pas|(?:eten|mogen) geen|nie (?:jemy|jadamy?)(?!\\p{L})|не (?:едим|едят|їм|їмо|їдять)(?!\\p{L})|لا [نيت]?[أا]كل",
+    // "We keep kosher", but not "Where can we eat halal?"
+    String.raw`(?<!\p{L})(?:eats?|keeps?|essen?|isst|mang(?:e|eons|ent|io|iamo)|com(?:o|emos|en)|eet|eten|jemy?|ем|ест|едим)(?!\p{L})[^.!?]{0,20}(?<!\p{L})(?:halal|kosher|koscher|kas[hc]er|casher|koosjer|koszern|халял|кошерн)(?![^.!]*\?)|helal (?:et )?yiyor`,
     String.raw`(?<!\b(?:if|who|whether|some(?:one|body)|any(?:one|body)|no(?:body| one)|people)\b[^.!?]{0,24})\b(?:is|am|are|['’](?:m|s|re)|has|have|got)\b[^.!?]{0,40}\b(?:allergic|allergy|allergies|intoleran\w+|c(?:o)?eliac|vegetarian|vegan)\b`,
     String.raw`\b(?:can(?:no|['’])t|do(?:es)?n['’]t|must ?n['’]t|(?:can|do|does|must|may|should) not|never|not allowed to) eats?\b`,
     "(?:ist|bin|sind|hat|habe|haben) [^.!?]{0,40}(?:allergi|intoleranz|unverträglichkeit|zöliakie|vegetari|vegan)|(?:vertr[aä]g(?:e|t|en)|d[aü]rf(?:en)?|isst|esse|essen) [^.!?]{0,20}kein",

@@ -328,6 +328,13 @@ test.each([
   ["Ich bin gegen Walnüsse allergisch.", "Was passt zu Lachs?"],
   ["I'm allergic to peanuts.", "What should I order at the Thai place?"],
   ["Ich bin gegen Sesam allergisch.", "Was nehme ich beim Griechen?"],
+  ["Мы не едим свинину.", "Was koche ich heute?"],
+  ["Ми не їмо свинину.", "What can I cook tonight?"],
+  ["Nie jemy wieprzowiny.", "What can I cook tonight?"],
+  ["Wij eten geen varkensvlees.", "What can I cook tonight?"],
+  ["لا نأكل لحم الخنزير.", "What can I cook tonight?"],
+  ["Chez nous, on mange halal.", "Une idée de repas ?"],
+  ["Wir essen nur halal.", "Hast du Rezeptideen für Samstag?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });

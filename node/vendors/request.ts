@@ -1,4 +1,5 @@
 /** A question as its vendor is sent it. Chats, private mode and the gateway for other programs all ask with it. */
+import { asRecord } from "#common/normalise.ts";
 import { isLoopbackHost } from "../privateAddress.ts";
 import { sha256Hex } from "../sha256Hex.ts";
 import { writeRouting } from "./blockedMakers.ts";
@@ -101,13 +102,28 @@ function askForJson(question: Question): Question {
   return { ...question, turns: [...turns.slice(0, -1), { ...last, parts }] };
 }
 
+/**
+ * Whether an object of the schema leaves its names to the answer, such as values by their substance. Claude may use no name
+ * that the schema lacks, and would leave it empty.
+ */
+function hasOpenNames(schema: unknown): boolean {
+  if (Array.isArray(schema)) return schema.some(hasOpenNames);
+  const { type, properties, additionalProperties } = asRecord(schema);
+  const isNameless = Object.keys(asRecord(properties)).length === 0 && additionalProperties !== false;
+  return (
+    ([type].flat().includes("object") && isNameless) || Object.values(asRecord(schema)).some(hasOpenNames)
+  );
+}
+
 /** A vendor that can't be held to a form gets it as an instruction. */
 function fitAnswerForm(question: Question, model: ModelRef): Question {
   const { answerForm, system } = question;
   if (!answerForm) return question;
-  const isRefused = question.tools.length > 0 && refuses(model, "jsonWithTools");
-  if (!isRefused && !refuses(model, answerForm.schema ? "schema" : "json")) return askForJson(question);
   const { name, schema } = answerForm;
+  const isRefused =
+    (question.tools.length > 0 && refuses(model, "jsonWithTools")) ||
+    (model.vendor === "anthropic" && hasOpenNames(schema));
+  if (!isRefused && !refuses(model, schema ? "schema" : "json")) return askForJson(question);
   const wish = `Answer with one JSON value alone, without a code fence${schema ? `, of this schema: ${JSON.stringify(schema)}` : "."}`;
   return {
     ...question,

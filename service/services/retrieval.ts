@@ -3,7 +3,7 @@
  * sources and earlier conversations that bear on its question.
  */
 import type { ContextMeta, ContextSource } from "#common/chat/wire.ts";
-import { asksToForget, HOW_TO_FORGET, NOT_ALL_TOLD } from "#common/memory.ts";
+import { asksToForget, HOW_TO_FORGET, NOT_ALL_TOLD, OF_OTHERS_TEXTS } from "#common/memory.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { indentLines } from "#common/text.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
@@ -84,6 +84,8 @@ const BREADTHS: Record<string, { memories: number; characters: number } | undefi
 };
 
 const MAX_PINNED = 20;
+/** Of all pinned sources together: some five pages, as a glossary or a price list has. */
+const PINNED_CHARACTERS = 12_000;
 const MAX_WISHES = 10;
 const MAX_USED = 50;
 const STALE_AFTER_MS = 180 * DAY_MS;
@@ -156,8 +158,12 @@ function describe(
       `[${teller.heading}${when}: ${title}]\n${repeats?.replacePassages(text) ?? text}`,
     );
   });
-  const hasSources = items.some(({ origin }) => origin.source === "source");
-  const introduction = hasSources ? [INTRODUCTION, OF_SOURCES] : [INTRODUCTION];
+  const has = (kind: string) => items.some(({ origin }) => origin.source === kind);
+  const introduction = [
+    INTRODUCTION,
+    ...(has("conversation") ? [OF_OTHERS_TEXTS] : []),
+    ...(has("source") ? [OF_SOURCES] : []),
+  ];
   const text = [...(items.length > 0 ? [...introduction, ...blocks] : []), ...notes].join("\n\n");
   const scores = items.map(({ score }) => score);
   return {
@@ -262,7 +268,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
         if (item.text !== "" && !chosen.has(item.id) && isAllowed(item)) chosen.set(item.id, item);
     };
 
-    const open = recall.createOpener({ accountId, projectId, question });
+    const open = recall.createOpener({ accountId, projectId, question, characters: PINNED_CHARACTERS });
     async function takeAll(ids: readonly string[], ...kinds: Recalled["kind"][]): Promise<void> {
       const opened: Recalled[] = [];
       for (const id of ids) for (const kind of kinds) opened.push(...(await open(kind, id)));

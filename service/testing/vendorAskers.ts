@@ -121,6 +121,8 @@ export interface Asker {
   readonly isInChat?: true;
   /** It takes one question after the other. */
   readonly isQueued?: true;
+  /** It asks again, for minutes, where a vendor fails: its user has left the page. */
+  readonly isPatient?: true;
   /** No other vendor can do it. */
   readonly asksOnly?: string;
   ask(world: AskerWorld): Promise<unknown>;
@@ -253,6 +255,7 @@ export const ASKERS: Readonly<Record<string, Asker>> = {
   },
   "memory, an import": {
     isAgreed: true,
+    isPatient: true,
     async ask({ send, user }) {
       // The page has named the vendors with their prices, and the team whose key pays.
       const [found] = (await user.get("/v1/tesk/memory/learning")).body.imports;

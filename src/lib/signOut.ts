@@ -5,7 +5,7 @@ import { FORGETTING_KEY, SIGNING_OUT_KEY } from "./api/endSession.ts";
 import { LEFT_DEFAULTS_PREFIX } from "./chat/accountTraces.ts";
 import { clearKeptOnDevice, forgetDeviceAccount } from "./crypto/deviceKeyStore.ts";
 import { clearDrafts } from "./drafts/draftStore.ts";
-import { isSaveUnderway } from "./drafts/holdTab.ts";
+import { isSaveUnderway, stopAnswers } from "./drafts/holdTab.ts";
 import { removeFromOutbox } from "./history/outbox.ts";
 import { randomId } from "./randomId.ts";
 import { pollUntil } from "./session.ts";
@@ -74,6 +74,8 @@ export async function forgetAccount(): Promise<void> {
 }
 
 const SAVE_MS = 15_000;
+/** Of these, so long an answer may go on. */
+const ANSWER_MS = 10_000;
 
 /**
  * The service refuses what arrives after the session's end, so a slow line gets a moment for the latest answer. Should the
@@ -90,7 +92,11 @@ export async function finishSaving(): Promise<boolean> {
   const waiting = new AbortController();
   // Other tabs would stay signed in until then.
   window.addEventListener("pagehide", () => void signOutByHand(), { signal: waiting.signal });
-  await pollUntil(async () => !isSaveUnderway() || !isStillHere(), SAVE_MS);
+  const isDone = async () => !isSaveUnderway() || !isStillHere();
+  if (!(await pollUntil(isDone, ANSWER_MS))) {
+    stopAnswers();
+    await pollUntil(isDone, SAVE_MS - ANSWER_MS);
+  }
   waiting.abort();
   return isStillHere();
 }

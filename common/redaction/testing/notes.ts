@@ -1137,6 +1137,13 @@ Wie stelle ich mein WLAN-Passwort von WPA2 auf WPA3 um?
 | Posten | 2025 | 2026 |⏎|---|---|---|⏎| Aufzug | 2387 | 2451 |⏎| Tiefgarage | 1183 | 1262 |
 Mã số;Họ tên;Phòng ban⏎20411;Hoa;Kế toán⏎20412;Thu;Nhân sự
 | Sehenswert | Baujahr |⏎|---|---|⏎| Schloss Linderhof | 1878 |
+Виза действительна до 15.03.2026. Сколько дней осталось?
+Обязательно оплатить до 01.04.2026 14:30
+Отправила родителям 1 250 500 сум
+Mobile 12/03/2026 25.00
+쿠폰 2026.03.15까지
+Lönen är på mitt konto 2026-03-25
+Przelałam na konto 150000 złotych
 `;
 
 /** What a password and a code that opens something are called, in any order. */

@@ -803,6 +803,22 @@ test.each(KEYED)("%s answers in the form of a schema", async (vendor) => {
     expect(raw.replaceAll("\\", "")).toContain('"birds":{"type":"array"');
 });
 
+test("Claude is told a schema that leaves names to the answer, as it could use none of them", async () => {
+  const levels = { type: "object", additionalProperties: { type: "number" } };
+  const schema = {
+    type: "object",
+    properties: { levels },
+    required: ["levels"],
+    additionalProperties: false,
+  };
+  const response_format = { type: "json_schema", json_schema: { name: "sample", schema } };
+  vendors.answerNext('{"levels":{"NaCl":0.5}}');
+  const reply = await askInChatForm(`anthropic:${modelOf("anthropic")}`, { response_format });
+  expect(vendors.questions[0]?.body.output_config).toBeUndefined();
+  expect(vendors.questions[0]?.raw.replaceAll("\\", "")).toContain(JSON.stringify({ levels }).slice(1, -1));
+  expect(at(reply, "choices", 0, "message", "content")).toBe('{"levels":{"NaCl":0.5}}');
+});
+
 test.each(["gpt-5.4", "claude-sonnet-5-5"])(
   "%s: a hidden value has its escapes in an answer in JSON",
   async (model) => {

@@ -433,6 +433,15 @@ test("the rows of a price list go along with the names of its columns", async ()
   expect(text).toMatch(/We pay \| Customers pay.*…\n.*Copper kettle \| 31\.10 \| 58\.90/s);
 });
 
+test("a glossary that is pinned goes along whole, also with a question that names none of its terms", async () => {
+  const terms = Array.from({ length: 200 }, (_, at) => `Begriff ${at} | term ${at}`);
+  const glossary = { type: "text", title: "Glossary", content: terms.join("\n") };
+  const { source } = (await ada.post("/v1/sources", glossary)).body;
+  const { text } = await retrieve("Translate the next chapter.", { pinnedIds: [source.id] });
+  expect(terms.filter((term) => !text.includes(term))).toEqual([]);
+  expect(text).not.toContain("parts of a longer source");
+});
+
 test.each([
   ["Jeżdżę skodą fabią.", "Kupiłam toyotę yaris.", "Jakim autem jeżdżę?"],
   ["Ich fahre einen alten Passat.", "Wir haben einen Kia Niro gekauft.", "Was verbraucht mein alter Passat?"],

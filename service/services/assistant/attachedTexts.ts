@@ -14,6 +14,9 @@ import type { TextFile } from "./types.ts";
 const MAX_KEPT = 200_000;
 const DROP_JOB = "drop-unsaved-texts";
 
+/** Only its name is kept: it has no text, or there was no room for that. Any file of the name takes its place. */
+export const isLost = ({ text, isExtract }: TextFile): boolean => isExtract === true && text === "";
+
 /**
  * Whether an earlier file gives way to one of these. A text is a new version of the one of its name. Scanners call every PDF
  * "scan.pdf", so only the same one gives way.
@@ -22,7 +25,10 @@ export const isReplaced = (
   { name, text, isExtract }: TextFile,
   newer: readonly { readonly name: string; readonly text?: string | undefined }[],
 ): boolean =>
-  newer.some((file) => file.name === name && !(isExtract && file.text !== undefined && file.text !== text));
+  newer.some(
+    (file) =>
+      file.name === name && !(isExtract && text !== "" && file.text !== undefined && file.text !== text),
+  );
 
 export function createAttachedTexts({ db, now, use }: ServiceContext) {
   const [encryption, conversations, scheduler] = [
@@ -74,20 +80,20 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
   return {
     list,
 
-    /** Returns how many of the new files are kept. */
+    /** Returns of how many of the new files the text is kept. */
     add(accountId: string, conversationId: string, files: readonly TextFile[]): number {
       const earlier = list(accountId, conversationId).filter((old) => !isReplaced(old, files));
       const kept: TextFile[] = [];
       let room = MAX_KEPT;
       for (const file of [...files, ...earlier]) {
-        if (file.text.length > room) continue;
-        kept.push(file);
-        room -= file.text.length;
+        const fits = file.text.length <= room;
+        kept.push(fits ? file : { name: file.name, text: "", isExtract: true });
+        if (fits) room -= file.text.length;
       }
       store.run(accountId, conversationId, encryption.encryptJson(accountId, kept), now());
       const key = `${accountId} ${conversationId}`;
       scheduler.schedule({ kind: DROP_JOB, key, accountId, dueAt: now() + DAY_MS });
-      return files.filter((file) => kept.includes(file)).length;
+      return files.filter((file) => file.text !== "" && kept.includes(file)).length;
     },
   };
 }

@@ -28,12 +28,16 @@ export interface QuotedTurns {
   readonly places: readonly number[];
 }
 
-export function choosePlaces(passages: readonly string[], question: string): number[] {
+export function choosePlaces(
+  passages: readonly string[],
+  question: string,
+  most = CHOSEN_PASSAGES,
+): number[] {
   const compare = createComparison(question.slice(-QUESTION_LENGTH));
   return passages
     .map((passage, at) => ({ at, telling: compare(passage) }))
     .sort((a, b) => b.telling - a.telling || a.at - b.at)
-    .slice(0, CHOSEN_PASSAGES)
+    .slice(0, most)
     .map(({ at }) => at);
 }
 

@@ -474,28 +474,35 @@ export function createRecall({ db, now, use }: ServiceContext) {
       accountId,
       projectId = null,
       question,
-    }: Pick<RecallRequest, "accountId" | "question" | "projectId">) {
+      characters = 0,
+    }: Pick<RecallRequest, "accountId" | "question" | "projectId" | "characters">) {
       const readable = scopes.listForTurn(accountId, projectId);
       const yieldIfDue = createYielder();
       /** Made once, and for conversations alone: it reads what all changed memories have ever said. */
       let retired: Retired | undefined;
+      /** For the chosen sources together. */
+      let left = characters;
       return async (kind: RecallKind, id: string): Promise<Recalled[]> => {
         await yieldIfDue();
         const quoted =
           kind === "conversation" ? await openTurns(accountId, id, { wanted: question }) : undefined;
         const stored = read(accountId, readable, kind, id, quoted);
         if (!stored || (kind === "source" && stored.projectId && stored.projectId !== projectId)) return [];
-        const places = quoted?.places ?? choosePlaces(stored.passages, question);
+        const isRoomy = kind === "source" && left > MEMORY_CHARACTERS;
+        const most = isRoomy ? stored.passages.length : undefined;
+        const places = quoted?.places ?? choosePlaces(stored.passages, question, most);
         if (stored.conversation) retired ??= retiredWordings.open(accountId, readable);
         const { title, passages } = retired ? leaveOutRetired(retired, stored, new Set(places)) : stored;
-        return joinPassages(
+        const opened = joinPassages(
           withHeads(
             places.map((at) => ({ id, at })),
             () => stored.heads,
           ),
           () => passages,
-          MEMORY_CHARACTERS,
-        ).map(({ text }) => ({
+          isRoomy ? left : MEMORY_CHARACTERS,
+        );
+        if (isRoomy) left -= opened[0]?.text.length ?? 0;
+        return opened.map(({ text }) => ({
           ...{ kind, id, title, text, saidAt: stored.saidAt, begunAt: stored.begunAt },
           isPart: isPartOf(text, kind, passages),
           score: 1,

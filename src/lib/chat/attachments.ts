@@ -13,7 +13,7 @@ type FileFacts = Pick<Attachment, "name" | "size" | "type">;
 export const ALLOWED_FILES = "Images, PDF, text, code";
 const ALLOWED_TYPES = ["image/*", "application/pdf", "text/*", "application/json", "application/xml"];
 const CODE_EXTENSIONS =
-  "js jsx ts tsx mjs cjs py rb go rs java kt c h cpp hpp cs php swift sh bash sql html css scss md txt csv tsv log yaml yml toml ini json xml".split(
+  "js jsx ts tsx mjs cjs py rb go rs java kt c h cpp hpp cs php swift sh bash sql html css scss md txt csv tsv log yaml yml toml ini json xml r rmd qmd jl m f f90 f95 tex bib do stan lua pl scala hs dart vue svelte ps1 bat".split(
     " ",
   );
 
@@ -44,6 +44,8 @@ const NOT_SUPPORTED = `is not a supported file type. Allowed: ${ALLOWED_FILES}`;
 const OFFICE_FILE = /\.(?:docx?|xlsx?|pptx?|od[pst]|pages|numbers)$/i;
 /** Many computers don't know it as a picture. */
 const IPHONE_PICTURE = /\.hei[cf]$/i;
+/** Its plots are part of its text, and would be paid for letter by letter. */
+const NOTEBOOK = /\.ipynb$/i;
 
 /** Why one file can't be attached, in the order in which the reasons are told. */
 const REFUSALS: [applies: (file: FileFacts) => boolean, reason: string][] = [
@@ -55,6 +57,10 @@ const REFUSALS: [applies: (file: FileFacts) => boolean, reason: string][] = [
   [
     (file) => !isAllowedAttachment(file) && IPHONE_PICTURE.test(file.name),
     `${NOT_SUPPORTED}. Save the picture as JPEG, and attach that`,
+  ],
+  [
+    (file) => !isAllowedAttachment(file) && NOTEBOOK.test(file.name),
+    `${NOT_SUPPORTED}. Export the notebook as a script, and attach that`,
   ],
   [(file) => !isAllowedAttachment(file), NOT_SUPPORTED],
   [

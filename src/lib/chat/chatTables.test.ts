@@ -15,6 +15,8 @@ test.each([
   ["a.yaml", "application/x-yaml", true],
   ["app.ts", "video/mp2t", true],
   ["app.rb", "application/x-ruby", true],
+  ["model.R", "", true],
+  ["paper.tex", "application/x-tex", true],
   ["clip.mp4", "video/mp4", false],
   ["data.bin", "application/octet-stream", false],
   ["Makefile", "", false],
@@ -41,6 +43,7 @@ test.each([
   ],
   [[], [file("photo.png", 5 * MIB, "image/png")], 1, null],
   [[], [file("IMG_4480.HEIC", 1, "")], 0, expect.stringMatching(/Save the picture as JPEG/)],
+  [[], [file("fit.ipynb", 1, "")], 0, expect.stringMatching(/Export the notebook as a script/)],
 ])("a selection of files keeps to the limits (%#)", (attached, chosen, count, error) => {
   const selection = selectAttachments(attached, chosen);
   expect([selection.accepted.length, selection.error]).toEqual([count, error]);

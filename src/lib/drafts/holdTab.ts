@@ -36,6 +36,21 @@ export function holdTab({ isSaving = true } = {}): () => void {
   };
 }
 
+/** Answers that history gets, each with what ends it early. */
+const answers = new Set<{ stop(): void }>();
+
+/** The device keeps such an answer when its tab closes, but not when its user signs out. Call what it returns once it is there. */
+export function holdOffSignOut(stop: () => void): () => void {
+  const answer = { stop };
+  answers.add(answer);
+  return () => void answers.delete(answer);
+}
+
+/** What has come of them is saved. */
+export function stopAnswers(): void {
+  for (const { stop } of answers) stop();
+}
+
 export const isTabHeld = (): boolean => held.size > 0;
 
-export const isSaveUnderway = (): boolean => [...underway.values()].includes(true);
+export const isSaveUnderway = (): boolean => answers.size > 0 || [...underway.values()].includes(true);

@@ -14,12 +14,14 @@ import type { Recognition } from "#ui/helpers/speechRecognition.ts";
 import { speakNews } from "#ui/index.ts";
 import { connectionStore, trustConnection } from "../../lib/api/connection.ts";
 import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
+import { isSaveUnderway, stopAnswers } from "../../lib/drafts/holdTab.ts";
 import { hasUnsavedInput } from "../../lib/drafts/unsaved.ts";
 import { listOutbox, openOutboxEntry, putInOutbox, type UnsavedTurns } from "../../lib/history/outbox.ts";
 import { loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
+import { finishSaving } from "../../lib/signOut.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { clearVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import { enablePrivateMode } from "../settings/privacy/enablePrivateMode.ts";
@@ -2052,6 +2054,28 @@ describe("sending", () => {
     await waitFor(async () => expect(await statusOf(await chat.thread())).toBe(200));
     expect(await statusOf(cutOff)).toBe(404);
   });
+
+  test.each(["complete", "stall"] as const)(
+    "signing out waits for an answer that is being written, and keeps what has come of one without an end: %s",
+    async (ending) => {
+      let endAnswer = () => {};
+      const holdUntil = new Promise<void>((resolve) => {
+        endAnswer = resolve;
+      });
+      chat.vendors.answerNext({ text: "Good day.", ending, holdUntil });
+      chat.open();
+      await chat.type("Hello");
+      await chat.user.keyboard("{Enter}");
+      await screen.findByText("Good day.");
+      const signingOut = finishSaving();
+      expect(isSaveUnderway()).toBe(true);
+      if (ending === "complete") endAnswer();
+      else stopAnswers();
+      expect(await signingOut).toBe(true);
+      expect(await chat.stored()).toEqual(["Hello", "Good day."]);
+      endAnswer();
+    },
+  );
 
   test("signing out removes the account's instructions and conversation settings from the browser", async () => {
     savePromptPrefs({ systemPrompt: "I am Ada." });

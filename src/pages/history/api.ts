@@ -36,8 +36,12 @@ export const reingestSource = (id: string) => call("POST /v1/sources/:id/reinges
 export const getSourceText = (id: string) =>
   apiClient.getText(call.path("GET /v1/sources/:id/content", { params: { id } }));
 export const deleteSource = (id: string) => call("DELETE /v1/sources/:id", { params: { id } });
+/** It comes from another app, and goes to memory by its user's own word, whatever mode the last chat was in. */
 export const saveSharedContent = (shared: { title: string; text: string; url: string }) =>
-  call("POST /v1/sources/share-ingest", { body: { ...shared, tool: "pwa-share-target" } });
+  call("POST /v1/sources/share-ingest", {
+    body: { ...shared, tool: "pwa-share-target" },
+    privacyMode: "smart",
+  });
 
 export const listConnectors = () => call("GET /v1/connectors");
 export const startConnection = (kind: string) =>

@@ -1,4 +1,5 @@
 /** The pages of the history, against the real service. */
+
 import { act, cleanup, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
@@ -13,6 +14,7 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError } from "../../lib/api/errors.ts";
+import { ACTIVE_PRIVACY_KEY } from "../../lib/api/privacyMode.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { encryptBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
@@ -836,7 +838,8 @@ it("a source belongs to the project that the page shows, and the list names it",
   expect(await screen.findByText("Barn")).toBeTruthy();
 });
 
-it("shared content becomes a memory", async () => {
+it("shared content becomes a memory, after a private chat, too", async () => {
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "private");
   renderPage(<ShareTarget />, { at: "/?title=Tides&url=https://example.org" });
   await press("Save to Memory");
   await screen.findByText("Capture path: tier2-pwa-share-target");

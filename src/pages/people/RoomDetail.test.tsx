@@ -248,3 +248,15 @@ test("a line with the date stands where a new day begins", () => {
   expect(screen.getByRole("log").textContent).toMatch(/May 5.*Entry 0.*Entry 1.*May 6.*Entry 2/);
   expect(screen.getAllByText(/2031/)).toHaveLength(2);
 });
+
+test("what a model has found in a room is signed as its own, and not as a word of whoever asked", () => {
+  const entries = ["message", "synthesis", "decision", "action"].map((kind) => ({
+    ...{ id: kind, kind, content: kind, author: { id: "a", name: "Ada" } },
+    created_at: "2031-05-05T10:00:00.000Z",
+  }));
+  render(<RoomStream entries={entries as never} mayWrite mayDelete={() => false} onDelete={vi.fn()} />);
+  expect(screen.getAllByText(/Ada$/).map(({ textContent }) => textContent)).toEqual([
+    "Ada",
+    ...Array(3).fill("AI, asked by Ada"),
+  ]);
+});

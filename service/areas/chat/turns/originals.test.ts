@@ -104,6 +104,7 @@ test("the texts of PDFs that a scanner has given one name all go along, and of a
   expect(countSent()).toEqual([0, 1, 0, 1]);
   await user.ask({ prompt: "What notice period does the contract have?" });
   expect(countSent()).toEqual([1, 1, 0, 1]);
+  expect(scene.lastQuestion().system).toMatch(/the newest first\..*Three months notice.*Invoice for geese/s);
 });
 
 test("passwords and codes of an earlier file stay hidden where an answer has repeated them", async () => {
@@ -140,4 +141,17 @@ test("a model is told of earlier pictures that it no longer sees, and of no othe
   });
   await user.ask({ session_id: "s2", prompt: "And the sails?", earlier_pictures: 1 });
   expect(scene.lastQuestion().raw, "the service has kept it").not.toContain("no longer be seen");
+});
+
+test("a model is told of a PDF without text, and of a file too long to keep, once they are gone", async () => {
+  const user = await scene.newUser();
+  const plan = attachment("plan.pdf", "application/pdf", await makePdf(""));
+  const listLost = () =>
+    scene.lastQuestion().system.match(/(?<=Name: ).+(?=\n\n\(It came with an earlier message)/g) ?? [];
+  await user.ask({ attachments: [plan, LOG], attachment_memory: true });
+  const { body } = await user.ask({ prompt: "How wide is the hall?" });
+  expect([listLost(), body.context_meta.sources]).toEqual([["engine.log", "plan.pdf"], []]);
+  const again = [plan, LOG].map((file) => ({ ...file, earlier: true }));
+  await user.ask({ prompt: "And the door?", attachments: again });
+  expect(listLost(), "they go along").toEqual([]);
 });

@@ -60,6 +60,15 @@ test("an allergy that was told in another chat counts as long as the chat about 
   expect(await isTold({ prompt: "Something quicker, please" })).toBe(false);
 });
 
+test("a text that was translated in an earlier chat is not told as its user's own words", async () => {
+  const user = await scene.newUser();
+  const question = "Translate into German: I am allergic to peanuts and live in Lyon.";
+  await uploadConversation(user, { id: "letter", tool: "claude", question });
+  await user.ask({ prompt: "What could I cook for dinner?" });
+  expect(sent()).toContain("live in Lyon");
+  expect(sent()).toContain("mostly somebody else");
+});
+
 test("what was said in private, or is encrypted end to end, goes along with no later question", async () => {
   const user = await scene.newUser();
   const said = { role: "user", content: "The walrus is called Ermintrude." };

@@ -99,7 +99,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     return {
       ...request,
       textFiles: [...textFiles, ...kept.filter((file) => !isMedia(file))] as TextFile[],
-      mediaFiles: [...mediaFiles, ...kept.filter(isMedia)],
+      // The page sends what came since, such as the new version of a plan with a question that was stopped.
+      mediaFiles: [...kept.filter(isMedia), ...mediaFiles],
     };
   }
 

@@ -443,9 +443,11 @@ const ROWS: Record<string, Row> = {
   "a picture of an earlier turn, which the picked model can't see": {
     turn: {
       attachments: [{ ...PICTURE, earlier: true }],
+      earlier_pictures: 1,
       endpoints: keysFor("deepseek"),
       ...options({ model_pin: "deepseek" }),
     },
+    sent: ["1 picture that came with earlier messages of this chat can no longer be seen"],
     reply: { unread_files: ["geese.png"] },
   },
   "a picture of an earlier turn, which the default model can't see": {

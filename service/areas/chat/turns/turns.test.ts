@@ -689,3 +689,18 @@ test("the figures of a question that is asked again stand at its own place, what
   const { body } = await user.get("/v1/sync/conversation/s1/snapshots");
   expect(body.snapshots).toMatchObject([{ turn_index: 0 }, { turn_index: 1 }, { turn_index: 2 }]);
 });
+
+test("a model is told what stands for a phone number that is hidden from it, and of none where there is none", async () => {
+  const user = await scene.newUser();
+  const TOLD = "and its like stand for phone numbers that are hidden from you";
+  await user.ask({ prompt: "Make a WhatsApp link for [PHONE_001]" });
+  expect(scene.lastQuestion().raw).toContain(`[PHONE_001] ${TOLD}`);
+  const context = [
+    { role: "user", content: "Mrs Keller has [PHONE_002]" },
+    { role: "assistant", content: "Noted." },
+  ];
+  await user.ask({ session_id: "s2", context, prompt: "And in international format?" });
+  expect(scene.lastQuestion().raw).toContain(`[PHONE_002] ${TOLD}`);
+  await user.ask({ session_id: "s3", prompt: "Which town has the area code 0341?" });
+  expect(scene.lastQuestion().raw).not.toContain(TOLD);
+});

@@ -726,6 +726,7 @@ test("what is said again in other words keeps the day from which its own words c
 test.each([
   ["Correct my pupils' essays.", "Correct my pupils"],
   ["I am at work on a novel about two sisters.", "about two sisters"],
+  ["I'll send you a deposition in parts. Translate each of them.", "Translate the texts"],
 ])("a text is read with what tells whose words it holds: %s", async (task, told) => {
   const user = await scene.newUser();
   const { id } = await chat(user, task, ["NONE"]);
@@ -739,6 +740,30 @@ test.each([
   scene.vendors.reset();
   await rest();
   expect(scene.vendors.learning[0]?.raw).toContain(told);
+});
+
+test("each part of a translation is known as one, also for another vendor than the one that got the order", async () => {
+  const user = await scene.newUser();
+  const order = "I'll send you a deposition in parts. Translate each of them into German.";
+  const parts = ["I was born in Aleppo and have two sons.", "Since 2016 I have lived in Lyon."];
+  const { id } = await chat(user, order, ["NONE"]);
+  const elsewhere = {
+    endpoints: keysFor("anthropic", "openai"),
+    prompt_options: { model_pin: "anthropic:claude-sonnet-5-5" },
+  };
+  for (const [at, prompt] of parts.entries())
+    await user.ask({ prompt, session_id: id, turn_idx: 2 * at + 2, ...elsewhere });
+  const messages = [order, ...parts].flatMap((content, at) => [
+    { role: "user", content },
+    { role: "assistant", content: "Gern.", vendor: at > 0 ? "anthropic" : "openai" },
+  ]);
+  await uploadConversation(user, { id, record: { messages } });
+  scene.vendors.reset();
+  await rest();
+  const [reading] = scene.vendors.learning;
+  expect(reading?.raw.match(/Translate the texts/g)).toHaveLength(parts.length);
+  // The order itself was for another vendor.
+  expect(reading?.raw).not.toContain("deposition");
 });
 
 test("a customer's mail is read with the instructions of the project into which it was pasted", async () => {

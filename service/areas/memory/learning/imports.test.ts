@@ -176,6 +176,20 @@ test("a reading outlasts a vendor that is overloaded for a moment, as its user h
   expect((await state(user)).reading).toMatchObject({ state: "done", read: 2 });
 });
 
+test("a reading outlasts an answer that breaks off", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 2);
+  let hasBroken = false;
+  scene.vendors.learn(() => {
+    if (hasBroken) return "NONE";
+    hasBroken = true;
+    return { text: "NO", ending: "break" };
+  });
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 2 });
+});
+
 test("a reading of hours keeps the key that it has begun with, while no page is open", async () => {
   const user = await scene.newUser();
   await importChats(user, 90);

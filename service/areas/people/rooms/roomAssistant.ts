@@ -2,6 +2,7 @@
 
 import type { RoomMode } from "#common/api/people/rooms.ts";
 import { dropInvisible } from "#common/knownTricks.ts";
+import { isFoundByModel } from "#common/people/authors.ts";
 import { pickTimeZone } from "#common/preferences.ts";
 import { createRoomSynthesis, IN_THEIR_LANGUAGE, isWrittenNote } from "#node/people/roomSynthesis.ts";
 import type { Entry, Note, RoomRow } from "#node/people/rooms.ts";
@@ -113,7 +114,8 @@ export function createRoomAssistant({ use }: ServiceContext) {
     }
 
     function sign(entry: Entry): Note {
-      const authorName = isWrittenNote(entry) ? nameOf(entry.authorId) : "AI";
+      const isOwnWord = isWrittenNote(entry) && !isFoundByModel(entry);
+      const authorName = isOwnWord ? nameOf(entry.authorId) : "AI";
       return { kind: entry.kind, content: signNote({ ...entry, authorName }, timeZone) };
     }
 

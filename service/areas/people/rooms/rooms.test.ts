@@ -128,6 +128,8 @@ test("a model that extracts decisions once more is told which ones the room has"
   expect(await extract(found)).toEqual(["<note-1>"]);
   await user.post(`${path}/entries`, { content: "Who has a brush?" });
   expect(await extract('{"decisions": []}')).toEqual(["<note-1>", "<found-2>", "<found-3>", "<note-4>"]);
+  const day = isoDate(scene.cloud.clock.now).slice(0, 10);
+  expect(scene.lastQuestion().raw, "nobody has said it").toContain(`AI, ${day}: The floor will be oak.`);
 });
 
 test("contact details and account numbers in a room reach no vendor, and stand in the answer", async () => {

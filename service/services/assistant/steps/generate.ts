@@ -11,6 +11,7 @@ import {
   type Stage,
 } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
+import { canRead } from "#node/models/readableFiles.ts";
 import { tellDay, tellEarlierDays } from "#node/models/tellDay.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
@@ -49,13 +50,38 @@ const knowsDay = ({ layers, purpose }: Turn) =>
   layers.length > 0 || ["routine", "agent", "verification"].includes(purpose);
 
 /** A model that isn't told answers as if it still saw them: its own earlier answers speak of them. */
-function tellLostPictures({ earlierPictures = 0 }: Turn, files: readonly MediaFile[]): string {
-  const lost = earlierPictures - files.filter((file) => file.isEarlier && !isPdf(file)).length;
+function tellLostPictures(
+  { earlierPictures = 0 }: Turn,
+  files: readonly MediaFile[],
+  { mode, candidates }: Route,
+): string {
+  const again = files.filter((file) => file.isEarlier && !isPdf(file));
+  const asked = candidates.slice(0, mode === "single" ? 1 : candidates.length);
+  const seen = again.filter((file) => asked.some((candidate) => canRead(modelOf(candidate), file)));
+  const lost = earlierPictures - seen.length;
   if (lost <= 0) return "";
   const pictures = pluralize(lost, "picture");
+  const remedy = seen.length < again.length ? "choose a model that reads pictures" : "attach it again";
   return [
     `${pictures} that came with earlier messages of this chat can no longer be seen.`,
-    "Where the question needs more than was said of it then, don't guess: say so, and ask the user to attach it again.",
+    `Where the question needs more than was said of it then, don't guess: say so, and ask the user to ${remedy}.`,
+  ].join(" ");
+}
+
+/** What stands for one, whether the page or the service has hidden it. */
+const HIDDEN_PHONE = /\[PHONE(?:_NUMBER)?_\d{1,6}\]/;
+
+/** A model that isn't told writes "+49" before the whole number, or asks for the one that its user sees there. */
+function tellHiddenPhones({ purpose }: Turn, { prompt, material, messages }: Retrieved): string {
+  if (purpose !== "chat" && purpose !== "telegram") return "";
+  const texts = [prompt, material, ...messages.map(({ content }) => content)];
+  const [token] = HIDDEN_PHONE.exec(texts.join("\n")) ?? [];
+  if (!token) return "";
+  return [
+    `${token} and its like stand for phone numbers that are hidden from you. The user sees each one whole in its place, as it was first written.`,
+    "So never write digits beside one, such as a country's code, and never put one into a link to call or to chat.",
+    "Where the digits themselves are needed, as for another way of writing or for a country or town, and no picture or document shows them, say that Corvane hides phone numbers from AI models.",
+    "Then explain how the user can do it by hand, or ask for the first four to six digits alone, which reach you.",
   ].join(" ");
 }
 
@@ -120,13 +146,14 @@ export function createGenerate({ config, now, use, onClose }: ServiceContext) {
     const earlier = retrieved.messages.length > 0 ? listEarlierTimes(turn) : [];
     const day = knowsDay(turn) && tellDay(now(), zone);
     const earlierDays = knowsDay(turn) && tellEarlierDays(earlier, now(), zone);
-    const lostPictures = tellLostPictures(turn, screened.mediaFiles);
+    const lostPictures = tellLostPictures(turn, screened.mediaFiles, route);
+    const hiddenPhones = tellHiddenPhones(turn, retrieved);
     return {
       ...route.settings,
       candidates: route.candidates,
       isAutomatic: route.isAutomatic,
       system: [retrieved.lasting, route.instruction, told, day].filter(Boolean).join("\n\n"),
-      material: [retrieved.material, earlierDays, lostPictures].filter(Boolean).join("\n\n"),
+      material: [retrieved.material, earlierDays, lostPictures, hiddenPhones].filter(Boolean).join("\n\n"),
       ...(day && { day }),
       cachedPrefix: retrieved.cachedPrefix,
       keepsEarlier: !retrieved.compaction,

@@ -1,6 +1,7 @@
 /** The step "save": what the service keeps of a chat turn. The page uploads the conversation itself. */
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { pluralize } from "#common/text.ts";
+import { isPdf } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createConversations } from "../../conversations/conversations.ts";
@@ -66,11 +67,11 @@ function snapshotOf(
   };
 }
 
-/** The texts of the files that this question brought. */
+/** The texts of the files that this question brought. A scanned or drawn PDF has none, and is known by its name. */
 const listNewTexts = ({ textFiles = [], mediaFiles = [] }: Turn): TextFile[] => [
   ...textFiles.flatMap(({ name, text, isEarlier }) => (isEarlier ? [] : { name, text })),
-  ...mediaFiles.flatMap(({ name, text, isEarlier }) =>
-    text === undefined || isEarlier ? [] : { name, text, isExtract: true },
+  ...mediaFiles.flatMap((file) =>
+    isPdf(file) && !file.isEarlier ? { name: file.name, text: file.text ?? "", isExtract: true } : [],
   ),
 ];
 

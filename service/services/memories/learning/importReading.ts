@@ -142,9 +142,12 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     }
   }
 
-  /** It takes hours, and its user has left the page. A vendor or a line that is away for a moment must not end it. */
+  /**
+   * It takes hours, and its user has left the page. A vendor or a line that is away for a moment must not end it, nor an answer
+   * that breaks off: the next try costs next to nothing.
+   */
   const readPatiently = (accountId: string, reading: ImportReading, signal: AbortSignal, most: number) =>
-    askPatiently(() => readBatch(accountId, reading, signal, most), signal, { paysOnce: true });
+    askPatiently(() => readBatch(accountId, reading, signal, most), signal);
 
   /**
    * A vendor's filter can decline a question for one conversation in it, and one can be longer than any model reads. It is

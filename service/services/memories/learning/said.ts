@@ -35,6 +35,24 @@ const FICTION = new RegExp(
   ].join("|")})(?!\\p{L})`,
   "iu",
 );
+/** Whoever has spoken of translating may send texts in which somebody else says "I", one part after the other. */
+const TRANSLATION = new RegExp(
+  [
+    "translat|übersetz|tradu[cirtz]|vertaal|vertal(?:en|ing)|översätt|oversæt|oversett|käännä|käännös|fordít",
+    "tłumacz|překl[aá]d|přelož|перевед|перевод|перевест|переклад|μετ[αά]φρα|çevir|tercüme|terjemah",
+    "ترجم|תרג(?:ום|ם|מ)|翻[译譯訳]|번역|अनुवाद",
+  ].join("|"),
+  "iu",
+);
+/** In place of the order's own words, which another vendor may have answered. */
+const TRANSLATING = "Translate the texts that I send.";
+/** For so many messages after it, such an order may still be meant. */
+const ORDER_REACH = 40;
+/** At the beginning or the end: a long text may stand between them. */
+function asksToTranslate({ role, content }: Record<string, unknown>): boolean {
+  if (role !== "user" || typeof content !== "string") return false;
+  return TRANSLATION.test(`${content.slice(0, TASK_LENGTH)}\n${content.slice(-TASK_LENGTH)}`);
+}
 /** More than anybody asks in one conversation. */
 const MOST_MESSAGES = 2_000;
 
@@ -56,10 +74,12 @@ function listQuestions(blob: string, turns: readonly ReadableTurn[]) {
   return turns.flatMap(({ turnIndex, vendor, at }) => {
     const text = read(turnIndex, vendor);
     // The one directly before it, or else the one with which the chat began.
-    const task = [turnIndex - 2, 0]
+    const asked = [turnIndex - 2, 0]
       .filter((place) => place >= 0 && place < turnIndex)
       .map((place) => read(place, vendor)?.slice(0, TASK_LENGTH).toWellFormed())
       .find((earlier) => earlier && (isTask(earlier) || FICTION.test(earlier)));
+    const recent = all.slice(Math.max(0, turnIndex - ORDER_REACH), turnIndex);
+    const task = [recent.some(asksToTranslate) ? TRANSLATING : "", asked].filter(Boolean).join("\n");
     return text === undefined ? [] : [{ text, at, vendor, ...(task && { task }) }];
   });
 }

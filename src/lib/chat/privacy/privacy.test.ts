@@ -38,6 +38,14 @@ test("a bypassed item stays in the preview", async () => {
   expect(pills.map(({ bypassed }) => bypassed)).toEqual([false, true]);
 });
 
+test("a detail comes back in the address of a link, too", () => {
+  const reversalMap = new Map([["[PHONE_001]", "0171 2345678"]]);
+  const link = "https://wa.me/?text=Call%20me%3A%20";
+  expect(restorePseudonyms(`[PHONE_001]: ${link}%5BPHONE_001%5D %5BPHONE_002%5D`, reversalMap)).toBe(
+    `0171 2345678: ${link}0171%202345678 %5BPHONE_002%5D`,
+  );
+});
+
 test("a word has one placeholder in the whole conversation, also in texts that pass at the same time", async () => {
   installEntityModel();
   const reversalMap = new Map<string, string>();

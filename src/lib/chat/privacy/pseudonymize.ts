@@ -8,9 +8,9 @@ import { fetchCode } from "../../lazyPage.ts";
 import { runNer } from "./ner.ts";
 import type { detectPiiByPattern } from "./piiPatterns.ts";
 import {
+  ANSWERED_PLACEHOLDER,
   assignPlaceholders,
   formatPlaceholder,
-  PLACEHOLDER,
   patternOf,
   replaceEntities,
 } from "./placeholders.ts";
@@ -224,8 +224,14 @@ export function previewRedaction(
   };
 }
 
+function findOriginal(written: string, reversalMap: ReadonlyMap<string, string>): string | undefined {
+  if (!written.startsWith("%")) return reversalMap.get(written.replaceAll("\\", ""));
+  const word = reversalMap.get(`[${written.slice(3, -3)}]`);
+  return word && encodeURIComponent(word.replace(/\p{Cs}/gu, ""));
+}
+
 /** One pass with a function, because an original may hold "$&" or look like a placeholder itself. */
 export const restorePseudonyms = (text: string, reversalMap?: ReadonlyMap<string, string> | null): string =>
   reversalMap?.size
-    ? text.replace(PLACEHOLDER, (written) => reversalMap.get(written.replaceAll("\\", "")) ?? written)
+    ? text.replace(ANSWERED_PLACEHOLDER, (written) => findOriginal(written, reversalMap) ?? written)
     : text;

@@ -4,13 +4,14 @@ import { estimateFileTokens, estimateTokens, estimateTurnCost } from "../../../l
 import { lastServedModel, modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameReader } from "../../../lib/chat/outbound.ts";
 import { usageOfFailure } from "../../../lib/chat/usage.ts";
+import { holdOffSignOut } from "../../../lib/drafts/holdTab.ts";
 import { needsConfirmation, postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
 import { removeMessage } from "../state/conversation.ts";
 import { priceOf } from "../state/modelPin.ts";
 import { listFilesToResend } from "./earlierFiles.ts";
 import { showFailure, showStopped } from "./failures.ts";
 import { runVendorFallback } from "./fallback.ts";
-import { finishTurn, isEmptyReply } from "./finish.ts";
+import { finishTurn, isEmptyReply, isStored } from "./finish.ts";
 import { createLiveAnswer, type LiveAnswer } from "./liveAnswer.ts";
 import {
   applyLocalStep,
@@ -137,11 +138,15 @@ async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
 
 async function showingFailures(turn: Turn, work: () => Promise<void>): Promise<void> {
   showSending(turn);
+  const allowSignOut = isStored(turn) ? holdOffSignOut(() => turn.conversation.abort?.abort()) : () => {};
   try {
     await work();
   } catch (failure) {
     if (turn.signal.aborted) showStopped(turn, "");
     else showFailure(turn, failure);
+  } finally {
+    // By now its save is under way, for which signing out waits as well.
+    allowSignOut();
   }
 }
 
