@@ -192,7 +192,7 @@ export interface VendorMemoryStatus {
   vendors: Record<string, { count: number; last_sync: string | null }>;
 }
 
-/** Names all that a team has noted among the memories that the window gets. It is no saved memory. */
+/** Names all that a team has noted, which goes along as one. It is no saved memory. */
 export const TEAM_MEMORY_ID = "team-memory";
 
 /** For a model, which else answers "Forget that" with "I have forgotten it". */

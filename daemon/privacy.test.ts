@@ -6,6 +6,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { OF_OTHERS_TEXTS } from "#common/memory.ts";
 import {
   CREDENTIALS,
   HARMLESS,
@@ -441,6 +442,22 @@ test("what a model on this computer has answered goes to no vendor by itself", a
   expect(await ask(here, merger)).toMatchObject({ vendor: "openai" });
   await models.selectAutomatic();
   expect(await ask(here, merger)).toMatchObject({ vendor: "openai" });
+});
+
+test("an earlier chat may quote somebody else's letter, while an added diary is the user's own", async () => {
+  await daemon.signIn();
+  await daemon.connect();
+  const diary = { text: "--- Diary.md ---\nI had my tetanus shot in Linz.", paths: ["/Diary.md"] };
+  const listen = async (question: string) => {
+    await turn(question, { getContext: async () => diary });
+    return daemon.questions.at(-1)?.system;
+  };
+  const told = await listen("Where did I have my tetanus shot?");
+  expect(told).toContain("in Linz");
+  expect(told).not.toContain(OF_OTHERS_TEXTS);
+  await capture("boiler", "The boiler is a Vesuvio 9.");
+  // A question waits only a moment for the words of new conversations.
+  await expect.poll(() => listen("Is the boiler a Vesuvio?")).toContain(OF_OTHERS_TEXTS);
 });
 
 test("nor does it where its chat is pinned to a project, which a model on this computer still knows", async () => {

@@ -159,10 +159,10 @@ const namedSecret: Detector = {
 /**
  * International, then North American, then with the zero that other countries dial first, with dots where Belgium
  * writes them: "045/12.05.23" is a contract and its day. The groups of an account number look like the latter.
- * Turkey also writes a blank or a bracket behind that zero.
+ * Turkey also writes a blank or a bracket behind that zero. Russia dials an 8.
  */
 const PHONE =
-  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|0[1-9]([ -])\d{4}\1\d{4}|06[ -][1-9]\d{7}|0[2349][ ./-]\d{3}([ .])\d\d\2\d\d|0[1-9]\d(?:\d[./]|[./](?![0-3]\d\.[01]\d\.[0-2]))\d\d\.\d\d\.\d\d|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8}|0 ?(?:\([2-5]\d\d\) ?|5\d\d )\d{3} \d\d \d\d)(?![\w-]|\.\d)/g;
+  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|0[1-9]([ -])\d{4}\1\d{4}|06[ -][1-9]\d{7}|0[2349][ ./-]\d{3}([ .])\d\d\2\d\d|0[1-9]\d(?:\d[./]|[./](?![0-3]\d\.[01]\d\.[0-2]))\d\d\.\d\d\.\d\d|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8}|0 ?(?:\([2-5]\d\d\) ?|5\d\d )\d{3} \d\d \d\d|8[ -]?(?:\([3-9]\d\d\)[ -]?|9\d\d[ -])\d{3}-\d\d-\d\d)(?![\w-]|\.\d)/g;
 
 const IN_ONE_ROW = /^\d{3} \d{3} \d{4}$/;
 /** A word at most, and figures with blanks alone between them, none with a zero in front. */

@@ -21,8 +21,11 @@ const detector = (label: string, find: Detector["find"]): Detector => ({
 /** "Account: 125000 USD", "휴대폰 1299000원": what it holds, or what it costs. */
 const MONEY =
   /^[ \t]?(?:\p{Sc}|[원円元块đ]|(?:EUR|USD|GBP|CHF|PLN|CZK|HUF|SEK|NOK|DKK|TRY|RUB|UAH|INR|JPY|KRW|CNY|IDR|VND|THB|COP|MXN|ARS|CLP|BRL|euros?|dollars?|pounds|francs|pesos|reais|rupees|rupiah|yen|won|đồng|руб|грн|сум|рубл\p{L}{1,3}|грив\p{L}{1,4}|złot\p{L}{1,3}|kronor|kroner|korun|forint|lira|zł|kč|ft|lei|kr|tl)(?!\p{L}))/iu;
-/** "National Insurance 3245.67", "Bank account: 125430.50": nobody's number ends so. */
-const WITH_CENTS = /^(?:\d{1,3}(?:[.,]\d{3})+|\d{1,12})[.,]\d\d(?![.,/-]?\d)/;
+/**
+ * "National Insurance 3245.67", "Bank account: 125430.50": nobody's number ends so. But "Phone:9876543210,12 Mill Road" goes on
+ * without a blank, and is too long for an amount.
+ */
+const WITH_CENTS = /^(?:\d{1,3}(?:[.,]\d{3})+|\d{1,7})[.,]\d\d(?![.,/-]?\d)/;
 /** "Account number 12345678 GBP" says of which currency the account is: so long an amount would be a round one. */
 const isMoney = (text: string, [start, end]: readonly [number, number]) =>
   WITH_CENTS.test(text.slice(start, end + 5)) ||
@@ -122,7 +125,7 @@ const PHONE =
 const PHONE_WORDS = [
   String.raw`(?<![\p{L}\d])(?:tél(?:éphone)?(?!\p{L})|tel(?:ephone|efon(?:[aeoiu]m?|szám\p{L}{0,6}|n[íi] [čc][íi]slo)?|éfono|efoon|em[óo]vel)?|phone|mobile?|mobiel|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|zap|pix|điện thoại|nomor|(?:appel(?:er|ez|le)(?:-\p{L}{2,4})?|joignable) au|call (?:me|him|her|us|them) (?:on|at))`,
   // "Тел" also stands in "родители" and "действительно", and "моб" in "автомобиль".
-  String.raw`телефон|${BEGINS}(?:тел(?!\p{L})|моб)`,
+  String.raw`телефон|${BEGINS}(?:тел(?!\p{L})|телеграм|моб)`,
   "τηλ(?:[έε]φων)?|κινητ|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|폰|(?:내|제) 번호|電話|携帯|电话|手机|手機|โทร|เบอร์|พร้อมเพย์|ติดต่อ",
 ].join("|");
 const AFTER_PHONE = new RegExp(

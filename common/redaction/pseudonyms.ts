@@ -9,6 +9,7 @@ import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "./passwords.ts";
 import { ACCESS_CODES, PERSONAL_NUMBERS } from "./personalNumbers.ts";
 import { type Detection, detect } from "./redaction.ts";
 import { STRICT } from "./strict.ts";
+import { replacePlaceholders } from "./writtenPlaceholders.ts";
 
 const [CREDENTIALS_AND_NUMBERS = [], ...CONTACTS] = DETECTORS;
 /** Passwords come before contacts: "password@host" in an address would pass for an e-mail address. */
@@ -77,21 +78,6 @@ export interface Pseudonyms {
 
 /** In the form of every placeholder, whoever has made it. */
 export const PLACEHOLDER = /\[[A-Z0-9_]{3,50}\]/g;
-
-/**
- * As models write one in an answer: with its underscores escaped for Markdown, and its brackets for a search or in an
- * address. JSON doubles each backslash.
- */
-const WRITTEN_PLACEHOLDER =
-  /(?<!\\)(\\{1,4})\[(?:[A-Z0-9]|\\{0,4}_){3,50}\1\]|\[(?:[A-Z0-9]|\\{0,4}_){3,50}\]|%5[Bb][A-Z0-9_]{3,50}%5[Dd]/g;
-
-/** `find` gives what a placeholder stands for, and nothing for one that it does not know. */
-export const replacePlaceholders = (text: string, find: (token: string) => string | undefined): string =>
-  text.replace(WRITTEN_PLACEHOLDER, (written) => {
-    if (!written.startsWith("%")) return find(written.replaceAll("\\", "")) ?? written;
-    const value = find(`[${written.slice(3, -3)}]`);
-    return value === undefined ? written : encodeURIComponent(value.toWellFormed());
-  });
 
 /** The text with each span replaced by its token. */
 export function replaceSpans(

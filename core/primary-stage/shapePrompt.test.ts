@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { OF_OTHERS_TEXTS } from "#common/memory.ts";
 import { shapePrompt } from "./shapePrompt.ts";
 
 test("a blank excerpt is left out, and the numbers of the others close up", () => {
@@ -15,6 +16,14 @@ test("an excerpt goes along as it is, and can't end what holds all of them", () 
   const { prompt } = shapePrompt({ question: "Why?", excerpts: [excerpt] });
   const [, tag, inside] = /<(memory-context-\w+)>([\s\S]*)<\/\1>/.exec(prompt) ?? [];
   expect([tag, inside]).toEqual([expect.any(String), expect.stringContaining(excerpt)]);
+});
+
+test("a quoted conversation comes with the note that a letter which was translated there is somebody else's", () => {
+  const text = "Translate into German: I am allergic to peanuts and live in Lyon.";
+  const tell = (saidOn?: string) =>
+    shapePrompt({ question: "Where do I live?", excerpts: [{ text, saidOn }] }).prompt;
+  expect(tell("2026-12-30")).toContain(OF_OTHERS_TEXTS);
+  expect(tell()).not.toContain(OF_OTHERS_TEXTS);
 });
 
 test.each([

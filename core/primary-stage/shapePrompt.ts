@@ -1,6 +1,6 @@
 /** The one prompt that private mode sends: the question with what the index knows, both without secrets. */
 
-import { asksToForget, HOW_TO_FORGET_IN_WINDOW } from "#common/memory.ts";
+import { asksToForget, HOW_TO_FORGET_IN_WINDOW, OF_OTHERS_TEXTS } from "#common/memory.ts";
 import { asRecord } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import { createKnownValues, type KnownValues, textBefore } from "#common/redaction/knownValues.ts";
@@ -113,6 +113,8 @@ export function shapePrompt({
       tellDay(Date.now()),
       ...(earlierDays ? [earlierDays] : []),
       ...(asksToForget(question) ? [HOW_TO_FORGET_IN_WINDOW] : []),
+      // Only conversations have a day.
+      ...(included.some(({ saidOn }) => saidOn) ? [OF_OTHERS_TEXTS] : []),
       ...(standing ? [`<project-instructions>${standing}</project-instructions>`] : []),
       ...(memory.length > 0 ? [wrapInTag("memory-context", memory.join("\n"))] : []),
       `<user-question>${asked}</user-question>`,

@@ -68,10 +68,9 @@ export function createAccountProjects(options: {
     return true;
   }
 
-  async function thenRefresh<T>(change: Promise<T>): Promise<T> {
-    const reply = await change;
+  async function thenRefresh(change: Promise<void>): Promise<void> {
+    await change;
     await refresh();
-    return reply;
   }
 
   /**

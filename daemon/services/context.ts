@@ -1,6 +1,6 @@
 /** What a question is given besides its own words: the project's brief and pinned memories, and related history. */
 import { dropInvisible } from "#common/knownTricks.ts";
-import { asksToForget, HOW_TO_FORGET_IN_WINDOW, NOT_ALL_TOLD } from "#common/memory.ts";
+import { asksToForget, HOW_TO_FORGET_IN_WINDOW, NOT_ALL_TOLD, OF_OTHERS_TEXTS } from "#common/memory.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import { wrapInTag } from "#node/models/wrapInTag.ts";
 import { asksForSelf } from "#node/recall/asksForSelf.ts";
@@ -106,6 +106,8 @@ export async function contextFor(
     ...memories.map((memory) => `- ${memory.text}`),
     ...(memories.length > 0 || asksToForget(turn.prompt) ? [HOW_TO_FORGET_IN_WINDOW] : []),
     ...(memories.length > 0 && asksForSelf(turn.prompt) ? [NOT_ALL_TOLD] : []),
+    // Of added files it would be wrong: whose diary lies there is mostly the user.
+    ...(pinned.length + recalled.length > 0 ? [OF_OTHERS_TEXTS] : []),
   ].join("\n");
   return {
     ...{ instructions, remembered },

@@ -98,6 +98,24 @@ test("an empty cell keeps its column, so that money in is told from money out", 
   expect(text).toBe(rows.map((cells) => cells.join("\t")).join("\n"));
 });
 
+test("a heading names the numbers below it, also where it stands on the left and they on the right", async () => {
+  const pdf = openDocument();
+  const rows = [
+    ["Card", "Bank", "PIN", "Limit"],
+    ["Visa", "Harbour", "4471", "900"],
+    ["Giro", "Otter", "2983", "750"],
+  ];
+  for (const [row, cells] of rows.entries())
+    for (const [at, cell] of cells.entries()) {
+      const indent = /\d/.test(cell) ? 80 - pdf.widthOfString(cell) : 0;
+      pdf.text(cell, 72 + at * 100 + indent, 100 + row * 20, { lineBreak: false });
+    }
+  pdf.end();
+  const { text } = await readPdfText(await buffer(pdf));
+  expect(text).toBe(rows.map((cells) => cells.join("\t")).join("\n"));
+  expect(createPseudonyms("credentials").hide(text)).not.toMatch(/4471|2983/);
+});
+
 /** Its font is not in the file, and its characters are numbered as one Chinese standard has them. */
 const CHINESE_PDF = `%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj

@@ -124,7 +124,7 @@ function splitCells(items) {
     if (item.str === " " && item.width > items[at - 1]?.height) isParted = true;
     else if (item.str.trim()) {
       const start = placeOf(item);
-      if (isParted) cells.push({ text: "", start, end: start });
+      if (isParted) cells.push({ text: "", start, end: start, lines: [cells] });
       const cell = cells.at(-1);
       cell.text += item.str;
       cell.end = Math.max(cell.end, start + item.width);
@@ -140,21 +140,38 @@ function splitCells(items) {
 
 const SUM = /^\\P{L}*\\d[.,]\\d\\d\\D{0,4}$/u;
 
+/**
+ * Spreadsheets are printed with each heading on the left of its column and the numbers on the right, so that the two meet
+ * nowhere. Nor do they share a line, as two columns would.
+ */
+const isHeadingOf = (heading, numbers) =>
+  !/\\d/.test(heading.text) &&
+  /\\d/.test(numbers.text) &&
+  ![...numbers.lines].some((line) => heading.lines.has(line));
+
 /** From the narrowest cell on. A sum lies in one column, while a heading or a long text may reach over several. */
 function findColumns(cells) {
   const columns = [];
   for (const cell of cells.sort((one, other) => one.end - one.start - (other.end - other.start))) {
     const met = columns.filter((column) => meets(column, cell));
     if (met.length > 1 && !SUM.test(cell.text)) continue;
-    const [column = { ...cell }, ...others] = met;
+    const [column = { ...cell, lines: new Set() }, ...others] = met;
     if (met.length === 0) columns.push(column);
-    for (const { start, end } of [cell, ...others]) {
+    for (const { text, start, end, lines } of [cell, ...others]) {
+      column.text += text;
       column.start = Math.min(column.start, start);
       column.end = Math.max(column.end, end);
+      for (const line of lines) column.lines.add(line);
     }
     for (const other of others) columns.splice(columns.indexOf(other), 1);
   }
-  return columns.sort((one, other) => one.start - other.start);
+  columns.sort((one, other) => one.start - other.start);
+  return columns.filter((column, at) => {
+    const before = columns[at - 1];
+    if (!before || !isHeadingOf(before, column)) return true;
+    before.end = column.end;
+    return false;
+  });
 }
 
 /** Each column has its tab, also where a row leaves it empty: nothing else tells money in from money out. */

@@ -37,4 +37,6 @@ test("a detail that is hidden in the question is not taken for one that the file
     /^\(\[PHONE_001\] .*hidden from you.*\n\nHow long did I call \[PHONE_001\]\?$/,
   );
   expect(read("How long did I call Kim?")).toBe("How long did I call Kim?");
+  // An earlier photo goes along with questions that have nothing to do with it.
+  expect(read("Write to [EMAIL_001].")).toMatch(/Where the question is about what stands there, .*\n\nWrite/);
 });

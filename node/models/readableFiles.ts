@@ -17,13 +17,13 @@ interface ShownFile {
 /** Without it a model takes the text for the whole PDF, and says that a scanned page is empty. */
 const EXTRACT_NOTE = "(Only the text of this PDF. Its pictures and scanned pages are missing here.)\n";
 /** What a model is to do about a file that it no longer sees. */
-export const ASK_AGAIN =
-  "Where the question needs more than was said of it then, don't guess: say so, and ask the user to attach it again.";
+export const tellToAsk = (remedy = "attach it again") =>
+  `Where the question needs more than was said of it then, don't guess: say so, and ask the user to ${remedy}.`;
 /** What stands in a question for a hidden detail, such as "[PHONE_001]" or "[DATE_1]". */
 const HIDDEN = /\[[A-Z][A-Z0-9_]{1,40}_\d{1,6}\]/;
 /** Pictures and PDFs go as they are. Without it a model says that a number is missing which stands there. */
 const noteHidden = (token: string) =>
-  `(${token} and its like stand for details that are hidden from you here. In the pictures and PDFs they may stand open, so never say that one is missing there: tell what these say of each that could be meant.)`;
+  `(${token} and its like stand for details that are hidden from you here. The pictures and PDFs may show them. Where the question is about what stands there, never say that one is missing: tell what they say of each that could be meant.)`;
 
 /** The tag sets the file apart from the question. */
 export const showFile = ({ name, text, isExtract }: ShownFile): string =>

@@ -11,7 +11,7 @@ export interface NoteGroup {
   readonly notes: readonly number[];
 }
 
-/** False for what a model made of the notes. */
+/** False for what a model has written about the notes. What it has found in them, see `isFoundByModel`, counts as notes. */
 export const isWrittenNote = ({ kind }: { readonly kind: string }): boolean =>
   !["synthesis", "summary", "aside", "memory"].includes(kind);
 

@@ -344,24 +344,36 @@ export const isMealChat = (
     .slice(-MOST_BEFORE)
     .some(({ content }) => isAboutFood(content));
 
+/** In the languages whose words for "must have no …" are said of much else too. */
+const SOME_FOOD = [
+  String.raw`\p{L}{0,20}(?:n[uü]sse?n?|noten|fleisch|vlees|fisch|milch|melk|zucker|suiker|früchten?|alkohol|alcohol)`,
+  "essen|eten|trinken|drinken|ei|eiern?|eieren|käse|kaas|brot|brood|honig|honing|salz|zout|weizen|tarwe|obst|gemüse|kaffee|koffie",
+  "tomaten|erdbeeren|aardbeien|meeresfrüchte|schaaldieren|garnalen|vis|zuivel|pinda['’]?s?|soja|sesam|lebensmittel",
+  "gluten[ue]?|la[ck]tos[ey]|laktozy|lait|laitages|noix|noisettes|arachides?|cacahu[eè]tes|(?:œ|oe)ufs?|poissons?|crustacés",
+  "fruits de mer|blé|sésame|viande|porc|fromages?|orzech(?:ów|y)|mi[eę]sa|ryb|mleka|nabia[łl]u|jaj(?:ek)?|cukru|wieprzowiny",
+  "wo[łl]owiny|ser(?:ów|a)|owoców|warzyw|chleba|pomidorów|s[łl]odyczy",
+].join("|");
+
 /**
  * Where somebody is said to keep off a food: an illness of guests at the table, and no pollen. "If anybody is allergic, …" says
  * it of nobody.
  */
 const KEEPS_OFF = new RegExp(
   [
+    // "Ben darf keine Nüsse", but not "Ich darf keine Nachtschichten machen". In Slovak, "nie je" is "is not".
+    String.raw`(?<!\p{L})(?:(?:d[aü]rf(?:en)?|mag|mogen) [^.!?]{0,20}(?:kein|geen)|ne supporte|nie je(?!\p{L}))[^.!?]{0,40}(?<!\p{L})(?:${SOME_FOOD})(?!\p{L})`,
     // What a family says of itself.
-    "mange(?:ons|nt)? pas|(?:eten|mogen) geen|nie (?:jemy|jadamy?)(?!\\p{L})|не (?:едим|едят|їм|їмо|їдять)(?!\\p{L})|لا [نيت]?[أا]كل",
+    "(?<!\\p{L})(?:mange(?:ons|nt)? pas|eten geen|nie (?:jemy|jadamy?)(?!\\p{L})|не (?:едим|едят|їм|їмо|їдять)(?!\\p{L}))|لا [نيت]?[أا]كل",
     // "We keep kosher", but not "Where can we eat halal?"
     String.raw`(?<!\p{L})(?:eats?|keeps?|essen?|isst|mang(?:e|eons|ent|io|iamo)|com(?:o|emos|en)|eet|eten|jemy?|ем|ест|едим)(?!\p{L})[^.!?]{0,20}(?<!\p{L})(?:halal|kosher|koscher|kas[hc]er|casher|koosjer|koszern|халял|кошерн)(?![^.!]*\?)|helal (?:et )?yiyor`,
     String.raw`(?<!\b(?:if|who|whether|some(?:one|body)|any(?:one|body)|no(?:body| one)|people)\b[^.!?]{0,24})\b(?:is|am|are|['’](?:m|s|re)|has|have|got)\b[^.!?]{0,40}\b(?:allergic|allergy|allergies|intoleran\w+|c(?:o)?eliac|vegetarian|vegan)\b`,
     String.raw`\b(?:can(?:no|['’])t|do(?:es)?n['’]t|must ?n['’]t|(?:can|do|does|must|may|should) not|never|not allowed to) eats?\b`,
-    "(?:ist|bin|sind|hat|habe|haben) [^.!?]{0,40}(?:allergi|intoleranz|unverträglichkeit|zöliakie|vegetari|vegan)|(?:vertr[aä]g(?:e|t|en)|d[aü]rf(?:en)?|isst|esse|essen) [^.!?]{0,20}kein",
-    "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe|é)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger|supporte)",
-    "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:me|le|nos|les) dan? (?:\\p{L}+ )?alergia|(?:no|não|non) (?:come|como|comemos|puede comer|puedo comer|pode comer|posso comer|mangi[ao]?|può mangiare|posso mangiare)",
-    "(?:is|ben|heeft|heb|är|er|har) [^.!?]{0,40}(?:allergi|intoleran|coeliaki|cøliaki|celiaki|vegetari|vegan)|eet geen|mag geen|äter inte|spiser ikke",
-    "alerji(?:si|k|m)|çölyak|yemiyor|yiyemiyor|yemez|yemem(?!\\p{L})|yiyemem",
-    "uczulon|uczuleni[ea] na|ma(?:m|ją|my)? (?:\\p{L}+ )?alergi|alergikiem|nie (?:je|jem|jedzą|może jeść|mogę jeść)(?!\\p{L})|wegetaria|weganin|wegank|celiaki",
+    "(?:ist|bin|sind|hat|habe|haben) [^.!?]{0,40}(?:allergi|intoleranz|unverträglichkeit|zöliakie|vegetari|vegan)|(?<!\\p{L})(?:vertr(?:age|agen|[aä]gt)|isst|esse|essen) [^.!?]{0,20}kein",
+    "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe|é)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger)",
+    "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:me|le|nos|les) dan? (?:\\p{L}+ )?alergia|(?<!\\p{L})(?:(?:no|não) (?:come[ns]?|como(?! (?:antes|si|yo|tú|una?|en)(?!\\p{L}))|comemos|puede comer|puedo comer|pode comer|posso comer)(?!\\p{L})|non (?:mangi|può mangiare|posso mangiare))",
+    "(?:is|ben|heeft|heb|är|er|har) [^.!?]{0,40}(?:allergi|intoleran|coeliaki|cøliaki|celiaki|vegetari|vegan)|(?<!\\p{L})eet geen|äter inte|spiser ikke",
+    "alerji(?:si|k|m)|çölyak|(?<!\\p{L})(?:yemiyor|yiyemiyor|yemez|yemem(?!\\p{L})|yiyemem)",
+    "uczulon|uczuleni[ea] na|ma(?:m|ją|my)? (?:\\p{L}+ )?alergi|alergikiem|nie (?:jem|jedzą|może jeść|mogę jeść)(?!\\p{L})|wegetaria|weganin|wegank|celiaki",
     "alergick|má(?:m|me)? (?:\\p{L}+ )?alergii|js(?:em|me) (?:vegetari|vegan)|nejí|nejím|nesmí jíst|allerginen|allergiás|este alergic|sunt alergic|a(?:m|re) alergie|nu (?:pot|poate) mânca|nu mănânc|αλλεργ|אלרג|dị ứng|không ăn|แพ้",
     "аллерги[яю]|аллерги[кч]|не ест(?!\\p{L})|не ем(?!\\p{L})|нельзя есть|непереносим|вегетариан|веган|алергі[яю]|не їсть",
     "حساسية|حساسیت|آلرژی|(?:أنا|ابني|ابنتي) نباتي|لا (?:يأكل|تأكل|آكل|أكل)|एलर्जी|नहीं खा|शाकाहारी|アレルギーが|アレルギーで|食べられ(?:ない|ません)|过敏|過敏|不能吃|不吃|吃素|素食|ベジタリアン|알레르기|알러지|불내증|못 먹|alergi |tidak (?:makan|boleh makan)",

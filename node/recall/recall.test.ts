@@ -335,6 +335,10 @@ test.each([
   ["لا نأكل لحم الخنزير.", "What can I cook tonight?"],
   ["Chez nous, on mange halal.", "Une idée de repas ?"],
   ["Wir essen nur halal.", "Hast du Rezeptideen für Samstag?"],
+  ["Ben darf keine Erdnüsse.", "Was koche ich heute?"],
+  ["De kinderen mogen geen melk.", "Wat kook ik vanavond?"],
+  ["Paul ne supporte pas le lactose.", "Une idée de repas ?"],
+  ["Luca non mangia pesce.", "Cosa cucino stasera?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });
@@ -377,6 +381,19 @@ test.each([
   await enter("uli", "nuts", ["Mein Sohn Ben ist gegen Haselnüsse allergisch."]);
   const found = await index.choose({ groups: ["uli"], text: question, originOf: () => "said" });
   expect(found).toEqual([]);
+});
+
+test.each([
+  ["I miei genitori non sanno come pagare i debiti.", "Cosa cucino stasera?"],
+  ["Mi marido trata a mi hermano como a un criminal.", "¿Qué cenamos hoy?"],
+  ["Wegen meiner Depression darf ich keine Nachtschichten machen.", "Was koche ich heute?"],
+  ["We weten geen raad meer met onze schulden.", "Wat kook ik vanavond?"],
+  ["Je ne supporte plus mon mari.", "Une idée de repas ?"],
+  ["Kira borcumu ödeyemiyorum.", "Akşama ne pişireyim?"],
+  ["Otec nie je zdravý.", "Čo uvariť na večeru?"],
+])("%s names nothing that somebody can't eat, and does not go along with: %s", async (said, text) => {
+  await enter(said, "one", [said]);
+  expect(await index.choose({ groups: [said], text, originOf: () => "said" })).toEqual([]);
 });
 
 test.each([

@@ -399,6 +399,13 @@ export function createRetrieval({ now, use }: ServiceContext) {
     ];
   }
 
+  /** Whether more is remembered of the user than goes along. Who has deleted all of it must not hear of a rest. */
+  function hasUntold(accountId: string, told: readonly Item[]): boolean {
+    const own = scopes.listReadable(accountId).filter((scope) => !scopes.isShared(scope));
+    const ids = new Set(told.map(({ id }) => id));
+    return memorySearch.listInForce(own, ids.size + 1).some(({ id }) => !ids.has(id));
+  }
+
   return {
     async retrieve(request: RetrievalRequest): Promise<Retrieval> {
       const strategy =
@@ -414,7 +421,8 @@ export function createRetrieval({ now, use }: ServiceContext) {
       const notes = breadth ? noteChanges(request, items) : [];
       const { question, withMemories = true } = request;
       if (withMemories && items.length === 0 && asksToForget(question)) notes.push(HOW_TO_FORGET);
-      if (withMemories && breadth?.memories && asksForSelf(question)) notes.push(NOT_ALL_TOLD);
+      const asksForAll = withMemories && breadth?.memories && asksForSelf(question);
+      if (asksForAll && hasUntold(request.accountId, found)) notes.push(NOT_ALL_TOLD);
       return describe(items, strategy, notes, request);
     },
 

@@ -19,6 +19,7 @@ const UNFINISHED_KEYS = [SIGNING_OUT_KEY, FORGETTING_KEY] as const;
 /**
  * The look, the layout and plain choices from lists: they say nothing about anybody. Whatever else is stored goes, so
  * that a name, a text or a picture that is stored one day is not forgotten here.
+ * `LEFT_DEFAULTS_PREFIX` alone names an account, by its id, for which two of its own defaults wait.
  */
 const KEPT_KEYS = [
   ...UNFINISHED_KEYS,

@@ -2,6 +2,7 @@
 import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { cutText } from "#common/normalise.ts";
+import { sendingTimeOf } from "#common/sendingTime.ts";
 import { titleOf } from "#node/history/conversation.ts";
 import { refusalStatus } from "../accountService.ts";
 import type { SyncPass } from "../accountSync.ts";
@@ -10,13 +11,6 @@ import type { Outbox } from "./outbox.ts";
 import { parseRecord } from "./record.ts";
 
 const PATIENCE_MS = 30_000;
-/** What a slow line carries in a millisecond (200 kbit/s). A chat of months would else never arrive, and hold up all others. */
-const SLOW_LINE_BYTES = 25;
-/** The service waits no longer for the end of a request. */
-const LONGEST_SENDING_MS = 300_000;
-
-const timeToSend = ({ length }: string) =>
-  PATIENCE_MS + Math.min(Math.ceil(length / SLOW_LINE_BYTES), LONGEST_SENDING_MS);
 
 function unlessMissing(failure: unknown): undefined {
   if (refusalStatus(failure) !== 404) throw failure;
@@ -60,7 +54,7 @@ export function createUpload(outbox: Outbox, copies: Copies) {
       const created = { tek_version: "0.1", tool, title, created_at: first.turn[0].timestamp };
       const blob = JSON.stringify({ ...created, ...record, updated_at, messages, removed });
       await ask("POST /v1/sync/upload", {
-        signal: AbortSignal.timeout(timeToSend(blob)),
+        signal: AbortSignal.timeout(PATIENCE_MS + sendingTimeOf(blob.length)),
         body: {
           conversationId: id,
           tool,

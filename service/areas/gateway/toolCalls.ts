@@ -1,6 +1,7 @@
 /** What a program's tools are called with, with what was hidden put back: where a tool wants a number, as a number. */
 import { asRecord, asText, isRecord, parseJson } from "#common/normalise.ts";
-import { createStreamRevealer, replacePlaceholders } from "#common/redaction/pseudonyms.ts";
+import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
+import { replacePlaceholders } from "#common/redaction/writtenPlaceholders.ts";
 import { type JsonPath, rewriteStrings } from "../../services/assistant/screening/jsonText.ts";
 import { type Json, records } from "./dialects/dialect.ts";
 

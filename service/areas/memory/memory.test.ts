@@ -477,6 +477,17 @@ test("who asks for all that is remembered hears that what is sensitive is not am
   expect((await retrieve("What is the capital of France?")).text).toBe("");
 });
 
+test("who hears all that is remembered, or has deleted it, is told of no rest", async () => {
+  const ask = async () => (await retrieve("What do you know about me?")).text;
+  expect(await ask()).toBe("");
+  const id = await remember(ada, "I play the bass.");
+  const told = await ask();
+  expect(told).toContain("I play the bass.");
+  expect(told).not.toContain(NOT_ALL_TOLD);
+  await ada.delete(`${MEMORY}/${id}`);
+  expect(await ask()).toBe("");
+});
+
 test("a deleted fact does not come back with its name in another case", async () => {
   const id = await remember(ada, "Adam jest moim chłopakiem.");
   await uploadConversation(ada, { id: "note", question: "Napisz liścik dla Adama, mojego chłopaka." });

@@ -4,7 +4,8 @@
  */
 import { createHmac } from "node:crypto";
 import { listMatches } from "#common/listMatches.ts";
-import { PLACEHOLDER, type Pseudonym, replacePlaceholders } from "#common/redaction/pseudonyms.ts";
+import { PLACEHOLDER, type Pseudonym } from "#common/redaction/pseudonyms.ts";
+import { replacePlaceholders } from "#common/redaction/writtenPlaceholders.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createEncryption } from "../encryption.ts";
 import type { Screen } from "./steps/policyPre.ts";

@@ -49,7 +49,7 @@ export interface TextFile {
   readonly text: string;
   /** Sent along again with a later question: what may be kept of it has been. */
   readonly isEarlier?: boolean | undefined;
-  /** Of a PDF, which says more than its text. */
+  /** Of a PDF, which says more than its text. Without a text, only the name is kept of any file: see `isLost`. */
   readonly isExtract?: boolean;
 }
 

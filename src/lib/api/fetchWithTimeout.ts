@@ -1,13 +1,10 @@
 /** Sends one request under a time limit for the reply's headers and the caller's own cancellation. */
+import { sendingTimeOf } from "#common/sendingTime.ts";
 import { ApiError } from "./errors.ts";
 import { countRequest } from "./pageRests.ts";
 import type { ApiRequestOptions } from "./types.ts";
 
 const DEFAULT_TIMEOUT_MS = 120_000;
-/** What a slow line carries in a millisecond (200 kbit/s). Over one, large files would else never arrive. */
-const SLOW_LINE_BYTES = 25;
-/** The service waits no longer for the end of a request. */
-const LONGEST_SENDING_MS = 300_000;
 
 export interface PendingReply {
   response: Response;
@@ -32,7 +29,7 @@ export async function fetchWithTimeout(
   const controller = new AbortController();
   const abort = () => controller.abort();
   const length = typeof init.body === "string" ? init.body.length : 0;
-  const timer = setTimeout(abort, timeoutMs + Math.min(length / SLOW_LINE_BYTES, LONGEST_SENDING_MS));
+  const timer = setTimeout(abort, timeoutMs + sendingTimeOf(length));
   if (signal?.aborted) abort();
   else signal?.addEventListener("abort", abort, { once: true });
   const release = () => signal?.removeEventListener("abort", abort);

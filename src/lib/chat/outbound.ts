@@ -68,6 +68,12 @@ export function withoutRepeated(messages: readonly ChatMessage[]): ChatMessage[]
   });
 }
 
+/** What goes along with a question in the given mode. The page names by it what stays out. */
+export const listTakenAlong = (messages: readonly ChatMessage[], privacy: PrivacyMode): ChatMessage[] =>
+  withoutRepeated(
+    messages.filter((message) => isPartOfConversation(message) && mayGoAlong(message, privacy)),
+  );
+
 export interface ConversationName {
   session_id: string;
   answered_here?: true;

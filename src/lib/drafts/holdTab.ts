@@ -53,4 +53,5 @@ export function stopAnswers(): void {
 
 export const isTabHeld = (): boolean => held.size > 0;
 
+/** Whether signing out has to wait: for a save, or for an answer that history gets. */
 export const isSaveUnderway = (): boolean => answers.size > 0 || [...underway.values()].includes(true);

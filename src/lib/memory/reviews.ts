@@ -5,6 +5,7 @@ import { clientFor } from "../api/clientFor.ts";
 
 const call = clientFor<typeof memoryApi>();
 
+/** A press on its button is the user's own word, whatever mode the last chat was in. */
 export const decideReview = (
   { id, scopeType }: Pick<MemoryReview, "id" | "scopeType">,
   decision: MemoryDecision,
@@ -20,4 +21,5 @@ export const decideReview = (
       ...((decision === "edit" || decision === "merge") && { content: given.content }),
       ...((decision === "merge" || decision === "authoritative") && { target_memory_id: given.targetId }),
     },
+    privacyMode: "smart",
   });

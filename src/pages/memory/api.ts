@@ -75,6 +75,7 @@ export function mutationsOf(id: string, revision?: number) {
   };
 }
 
+/** Typed on the library's page for memory alone, whatever mode the last chat was in. */
 export const captureText = (content: string) =>
   call("POST /v1/capture", {
     body: {
@@ -89,6 +90,7 @@ export const captureText = (content: string) =>
         context_hint: "none",
       },
     },
+    privacyMode: "smart",
   });
 
 export const listReviews = (state: MemoryReviewState) =>

@@ -82,6 +82,18 @@ it("what is remembered can be deleted after a private chat, too", async () => {
   await screen.findByText(/This memory was deleted/);
 });
 
+it("what waits can be approved, and a thought captured, after a private chat, too", async () => {
+  await remember(service.account, "I have asthma");
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "private");
+  renderPage(<MemoryReviews />);
+  await press("Approve");
+  await screen.findByText("Nothing needs your attention");
+  renderPage(<MemoryLibrary />);
+  await userEvent.type(screen.getByLabelText("Content to capture"), "Geese{Enter}");
+  const listBodies = async () => (await stored()).map(({ body }: { body: string }) => body).sort();
+  await waitFor(async () => expect(await listBodies()).toEqual(["Geese", "I have asthma"]));
+});
+
 it("while memory is open for changes after a private chat, a question about the app still goes to no vendor", async () => {
   service.addVendorKeys("openai");
   sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "private");

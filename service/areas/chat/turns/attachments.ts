@@ -3,7 +3,7 @@ import type { TurnBody } from "#common/api/chat.ts";
 import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { decodeText } from "#common/decodeText.ts";
 import { PICTURE_HEAD, readPictureType } from "#common/pictureType.ts";
-import { replacePlaceholders } from "#common/redaction/pseudonyms.ts";
+import { replacePlaceholders } from "#common/redaction/writtenPlaceholders.ts";
 import { PdfError, type PdfReader, readPdfText } from "#node/documents/pdfText.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { badRequest, Refusal } from "../../../errors.ts";

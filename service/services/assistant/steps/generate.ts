@@ -11,7 +11,7 @@ import {
   type Stage,
 } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
-import { canRead } from "#node/models/readableFiles.ts";
+import { canRead, tellToAsk } from "#node/models/readableFiles.ts";
 import { tellDay, tellEarlierDays } from "#node/models/tellDay.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
@@ -61,10 +61,10 @@ function tellLostPictures(
   const lost = earlierPictures - seen.length;
   if (lost <= 0) return "";
   const pictures = pluralize(lost, "picture");
-  const remedy = seen.length < again.length ? "choose a model that reads pictures" : "attach it again";
+  const remedy = seen.length < again.length ? "choose a model that reads pictures" : undefined;
   return [
     `${pictures} that came with earlier messages of this chat can no longer be seen.`,
-    `Where the question needs more than was said of it then, don't guess: say so, and ask the user to ${remedy}.`,
+    tellToAsk(remedy),
   ].join(" ");
 }
 

@@ -2,11 +2,8 @@
 import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { escapeRegExp } from "#common/text.ts";
 
-/** Some models escape the underscores in their answers, or the brackets too, for Markdown. */
-export const PLACEHOLDER = /\\\[(?:[A-Z]|\\?_){1,17}\d{3,}\\\]|\[(?:[A-Z]|\\?_){1,17}\d{3,}\]/g;
-
-/** The same in an answer, where it may also stand in an address: in a link that opens a message with its text. */
-export const ANSWERED_PLACEHOLDER = new RegExp(`${PLACEHOLDER.source}|%5[Bb][A-Z_]{1,17}\\d{3,}%5[Dd]`, "g");
+/** As this device writes them. Models may write them otherwise in an answer, which `restorePseudonyms` knows. */
+export const PLACEHOLDER = /\[[A-Z_]{1,17}\d{3,}\]/g;
 
 export const formatPlaceholder = (label: string, number: number): string =>
   `[${label}_${String(number).padStart(3, "0")}]`;

@@ -38,12 +38,13 @@ test("a bypassed item stays in the preview", async () => {
   expect(pills.map(({ bypassed }) => bypassed)).toEqual([false, true]);
 });
 
-test("a detail comes back in the address of a link, too", () => {
+test("a detail comes back in the address of a link, too, and in JSON that escapes its brackets", () => {
   const reversalMap = new Map([["[PHONE_001]", "0171 2345678"]]);
   const link = "https://wa.me/?text=Call%20me%3A%20";
   expect(restorePseudonyms(`[PHONE_001]: ${link}%5BPHONE_001%5D %5BPHONE_002%5D`, reversalMap)).toBe(
     `0171 2345678: ${link}0171%202345678 %5BPHONE_002%5D`,
   );
+  expect(restorePseudonyms(String.raw`"\\[PHONE_001\\]"`, reversalMap)).toBe('"0171 2345678"');
 });
 
 test("a word has one placeholder in the whole conversation, also in texts that pass at the same time", async () => {

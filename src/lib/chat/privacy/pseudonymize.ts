@@ -4,16 +4,11 @@
  */
 import { listMatches } from "#common/listMatches.ts";
 import { isWellKnown, type NamedEntity } from "#common/redaction/names/namedEntity.ts";
+import { replacePlaceholders } from "#common/redaction/writtenPlaceholders.ts";
 import { fetchCode } from "../../lazyPage.ts";
 import { runNer } from "./ner.ts";
 import type { detectPiiByPattern } from "./piiPatterns.ts";
-import {
-  ANSWERED_PLACEHOLDER,
-  assignPlaceholders,
-  formatPlaceholder,
-  patternOf,
-  replaceEntities,
-} from "./placeholders.ts";
+import { assignPlaceholders, formatPlaceholder, patternOf, replaceEntities } from "./placeholders.ts";
 
 /** From placeholder to the text that it replaced. */
 export type ReversalMap = Map<string, string>;
@@ -224,14 +219,6 @@ export function previewRedaction(
   };
 }
 
-function findOriginal(written: string, reversalMap: ReadonlyMap<string, string>): string | undefined {
-  if (!written.startsWith("%")) return reversalMap.get(written.replaceAll("\\", ""));
-  const word = reversalMap.get(`[${written.slice(3, -3)}]`);
-  return word && encodeURIComponent(word.replace(/\p{Cs}/gu, ""));
-}
-
-/** One pass with a function, because an original may hold "$&" or look like a placeholder itself. */
+/** In one pass, because an original may look like a placeholder itself. */
 export const restorePseudonyms = (text: string, reversalMap?: ReadonlyMap<string, string> | null): string =>
-  reversalMap?.size
-    ? text.replace(ANSWERED_PLACEHOLDER, (written) => findOriginal(written, reversalMap) ?? written)
-    : text;
+  reversalMap?.size ? replacePlaceholders(text, (token) => reversalMap.get(token)) : text;

@@ -9,7 +9,7 @@ import {
   RESEARCH_COSTS,
 } from "../../../lib/chat/modeCosts.ts";
 import { currentModelLabel, lastServedModel } from "../../../lib/chat/models.ts";
-import { isPartOfConversation, outboundText } from "../../../lib/chat/outbound.ts";
+import { listTakenAlong, outboundText } from "../../../lib/chat/outbound.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import {
@@ -70,7 +70,7 @@ export default function Estimates() {
     settings,
     privacy,
     plan: { attachments, injectContext: prefs.injectContext },
-    earlierMessages: () => messages.filter(isPartOfConversation),
+    earlierMessages: () => listTakenAlong(messages, privacy),
     laterMessages: () => [],
   });
   const contextTokens = messages.reduce(

@@ -7,9 +7,9 @@ import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
 import {
   isPartOfConversation,
   isUnanswered,
+  listTakenAlong,
   mayGoAlong,
   wasFiltered,
-  withoutRepeated,
 } from "../../../lib/chat/outbound.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
@@ -139,11 +139,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
 
   const { first: firstDrawn, place, drawEarlier } = useFirstDrawn(conversation.id, messages.length);
 
-  const takenAlong = new Set(
-    withoutRepeated(
-      messages.filter((message) => isPartOfConversation(message) && mayGoAlong(message, privacy)),
-    ),
-  );
+  const takenAlong = new Set(listTakenAlong(messages, privacy));
   let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;
   const cards = messages.map((message, index) => {

@@ -20,7 +20,6 @@ import {
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listBlockedPhrases, listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
-
 import { isAtHand, listFilesToResend } from "./earlierFiles.ts";
 import type { Turn } from "./turn.ts";
 

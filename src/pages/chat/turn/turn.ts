@@ -7,11 +7,10 @@ import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import {
   isForHistory,
   isPartOfConversation,
-  mayGoAlong,
+  listTakenAlong,
   nameConversation,
   wasFiltered,
   withoutFiltered,
-  withoutRepeated,
 } from "../../../lib/chat/outbound.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
 import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
@@ -157,10 +156,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
      * The conversation as it was before this turn's question. One that is repeated for another model means what it meant the
      * first time: "Make it shorter" is not about the answer that it got.
      */
-    earlierMessages(): ChatMessage[] {
-      const before = listBefore(plan.repeats ?? plan.id).filter((message) => mayGoAlong(message, privacy));
-      return withoutFiltered(withoutRepeated(before));
-    },
+    earlierMessages: (): ChatMessage[] =>
+      withoutFiltered(listTakenAlong(listBefore(plan.repeats ?? plan.id), privacy)),
     /** What was said since, where an earlier question is asked again. */
     laterMessages(): ChatMessage[] {
       const asked = plan.repeats ?? plan.id;

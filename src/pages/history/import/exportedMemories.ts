@@ -104,7 +104,8 @@ export async function* bringMemories(
   for (let group = waiting.shift(); group; group = waiting.shift())
     try {
       const body = { memories: group };
-      yield await attempt(() => call("POST /v1/tesk/memory/imports", { body }));
+      // Brought by their user's own word, whatever mode the last chat was in.
+      yield await attempt(() => call("POST /v1/tesk/memory/imports", { body, privacyMode: "smart" }));
     } catch (failure) {
       if (!UNREADABLE.includes(failureStatus(failure) ?? 0)) throw failure;
       // A single one, or the size of all, must not keep the others out.

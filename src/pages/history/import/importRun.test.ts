@@ -6,6 +6,7 @@ import { remember } from "#service/areas/memory/testing/memories.ts";
 import { createLocalConversations } from "#service/services/conversations/localConversations.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { startTestService } from "#tests/testService.tsx";
+import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { deriveConversationId } from "../../../lib/history/record.ts";
 import { uploadConversation as upload } from "../../../lib/history/upload.ts";
 import { listMemories } from "./exportedMemories.ts";
@@ -210,7 +211,7 @@ const MEMORY_FIELDS: Record<keyof MemoryRecord, boolean> = {
   deleted: false,
 };
 
-it("brings a memory to another account with all that was decided to come along", async () => {
+it("brings a memory to another account with all that was decided to come along, after a private chat, too", async () => {
   const { account, cloud, signInAs } = await startTestService();
   const readMemory = async (owner = account) => (await owner.get("/v1/tesk/memory")).body.memories[0];
   const id = await remember(account, "My dentist is in Porto.");
@@ -220,6 +221,7 @@ it("brings a memory to another account with all that was decided to come along",
   const ben = await register(cloud, "ben@example.org");
   await signInAs(ben);
   const { memories } = listMemories([document], { projects: [] });
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "private");
   await runImport([], { label: "Corvane", notes: [], memories });
   const after = await readMemory(ben);
   for (const [name, comesAlong] of Object.entries(MEMORY_FIELDS))
