@@ -198,8 +198,17 @@ test("what the user once said, and the active project, stand in front of a quest
   expect(daemon.questions.at(-1)?.system).toMatch(/Answer like a farmer[\s\S]*Ermintrude/);
   expect((await projects.preview({ id })).project).toMatchObject({ title: "Farm", active: true });
 
-  await turn("What is my favourite goose called?", { contextEnabled: false });
+  await turn("What is my favourite goose called?", { contextEnabled: false, saveHistory: true });
   expect(daemon.questions.at(-1)?.system).toBe("");
+});
+
+test("Incognito takes nothing along, and its models know the day all the same", async () => {
+  await daemon.connect();
+  await turn("It was due on Monday. How many days late is it?", {
+    contextEnabled: false,
+    saveHistory: false,
+  });
+  expect(daemon.questions.at(-1)?.system).toMatch(/^Today is [^\n]+$/);
 });
 
 test("an answer is checked: its links against the given ones, and by another model when asked", async () => {

@@ -9,6 +9,8 @@ export interface PrivacySettings {
   /** With "private", chats are saved in the encrypted vault alone. */
   readonly cloudMode: "smart" | "private";
   readonly redactionMode: RedactionMode;
+  /** No question takes earlier chats along. Only an account says so. */
+  readonly keepsHistoryOut?: true;
 }
 
 /** In force wherever the user's own settings are lost, until others are chosen. */
@@ -20,11 +22,12 @@ export const STRICTEST_SETTINGS: PrivacySettings = {
 
 /** What is missing or unknown reads as its default. */
 export function parsePrivacySettings(value: unknown): PrivacySettings {
-  const { localPrivateMode, cloudMode, redactionMode } = asRecord(value);
+  const { localPrivateMode, cloudMode, redactionMode, keepsHistoryOut } = asRecord(value);
   return {
     localPrivateMode: localPrivateMode === true,
     cloudMode: oneOf(cloudMode, ["private"], "smart"),
     redactionMode: oneOf(redactionMode, REDACTION_MODES, "balanced"),
+    ...(keepsHistoryOut === true && { keepsHistoryOut }),
   };
 }
 

@@ -3,7 +3,7 @@
  * the window's memory page gives those of a computer.
  */
 import { storedIdOf } from "../chat/mergeMessages.ts";
-import { isAccountCopy } from "../desktopChats.ts";
+import { isAccountCopy, RECORDING_TOOL } from "../desktopChats.ts";
 import { asRecord, isRecord, parseJson } from "../normalise.ts";
 import { isCapturedTool } from "../toolNames.ts";
 import {
@@ -69,6 +69,15 @@ export function readWindowConversation(item: Item): ImportedConversation {
     }),
   };
 }
+
+/**
+ * Whether it was said in the window's Private mode. On a computer that has read it back from such a file, it lies in no vault,
+ * and only its marks tell.
+ */
+export const isWindowsPrivate = ({ historyId = "", messages }: ImportedConversation): boolean =>
+  historyId.startsWith("private:") ||
+  (historyId.startsWith(`${RECORDING_TOOL}:`) &&
+    messages.some(({ role, _privacy }) => role === "user" && _privacy === "private"));
 
 /** As its assistant's own export names it, which may have been read here as well, or is read here next year. */
 const identityOfCaptured = ({ sourceId, title, created_at, updated_at, undated }: Item) => ({

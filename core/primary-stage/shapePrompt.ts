@@ -146,6 +146,8 @@ export interface ShaperOptions {
   /** Those of the vault. */
   readonly conversations?: Pick<ConversationRecall, "choose"> | undefined;
   readonly readRedactionMode?: () => Promise<RedactionMode>;
+  /** Whether earlier chats stay out of every question. */
+  readonly keepsHistoryOut?: () => Promise<boolean>;
   readonly readProject?: (projectId: string, staysHere: boolean) => Promise<ProjectContext>;
   /** The imported chats and those of the account, which are not in the vault. */
   readonly recallChats?: (
@@ -166,12 +168,23 @@ const byDay = <Dated extends { readonly saidOn?: string | undefined }>(passages:
  * this computer, with which the question stays here, gets what such a model has answered.
  */
 export async function shapeQuestion(
-  { store, isOthers, conversations, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
+  {
+    store,
+    isOthers,
+    conversations,
+    keepsHistoryOut,
+    readRedactionMode,
+    readProject,
+    recallChats,
+    recallFiles,
+  }: ShaperOptions,
   { question, shareId, projectId, contextEnabled = true, messages = [] }: Payload<"primaryStage.shapePrompt">,
   staysHere = false,
   hidden = createHiddenDetails(),
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
   const goesOnAboutFood = isMealChat(messages);
+  // A source that the question names is asked all the same.
+  const drawsOnChats = contextEnabled && !shareId && !(await keepsHistoryOut?.());
   const ask = async () => {
     if (shareId && (await isOthers?.(shareId))) return [];
     return shareId
@@ -184,12 +197,11 @@ export async function shapeQuestion(
           goesOnAboutFood,
         )) ?? []);
   };
-  const matches = contextEnabled ? await ask() : [];
+  const matches = drawsOnChats || (contextEnabled && shareId) ? await ask() : [];
   const files = contextEnabled && !shareId ? ((await recallFiles?.(question, messages)) ?? []) : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId, staysHere) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
-  const recalled =
-    contextEnabled && !shareId ? ((await recallChats?.(question, staysHere, goesOnAboutFood)) ?? []) : [];
+  const recalled = drawsOnChats ? ((await recallChats?.(question, staysHere, goesOnAboutFood)) ?? []) : [];
   const chats = recalled.filter(({ id }) => !pinned.some((memory) => memory.id === id));
   const toSource = ({ id, title }: Passage) => ({ id, title });
   const excerpts = [...pinned, ...byDay([...matches, ...chats]), ...files];

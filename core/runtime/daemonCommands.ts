@@ -123,6 +123,8 @@ interface ChatCommands {
         vendor: string;
         /** The model that was to answer, and that its vendor no longer has. */
         retired?: string;
+        /** The account's service has asked the model. */
+        by_service?: boolean;
         mode: string;
         usage: {
           input_tokens: number;

@@ -83,6 +83,7 @@ export function createPrivacyGroup(
           recallChats: (...asked) => recallChats(createDriftwellIpcClient(), ...asked),
           bookCall: (call) => getUsageBook().book(call),
           readRedactionMode: async () => (await privacy.read()).redactionMode,
+          keepsHistoryOut: async () => (await privacy.read()).keepsHistoryOut === true,
           isOnline: shell.online,
           liveAnswers,
           record: (turn) => getSharedHistory().keep(turn, "private"),

@@ -58,6 +58,17 @@ export const chat = ((services) => {
     });
   }
 
+  /**
+   * Whether a model of the account's service goes on with the chat: none answers on this computer, and the account has all of
+   * the chat. What was said with "Local only" stays here.
+   */
+  async function goesOnThere({ model }: Pick<Question, "model">, sessionId: string, hasBegun: boolean) {
+    const isLocal = (id: string) => history.findLocalModel(id) !== undefined;
+    const hasAll = !hasBegun || isLocal(ACCOUNT_COPY_PREFIX + sessionId);
+    if (model?.vendor !== "ollama" || !hasAll || isLocal(`${RECORDING_TOOL}:${sessionId}`)) return false;
+    return (await services.connections.usable()).length === 0;
+  }
+
   return {
     subscriptions: {
       /** Open it before the question that names the same turn. */
@@ -98,16 +109,21 @@ export const chat = ((services) => {
         // Whoever switches the project while the answer is written leaves the turn in the one in which it was asked.
         const project = services.projects.active();
         const isAllowed = args.allow_context === true;
+        const isIncognito = args.save_history === false;
         const isForAccount = args.save_history === true && accountHistory.getsQuestions();
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
         const { vendor, modelId } = asRecord(args.model);
         const places = sessionId ? findPlaces(sessionId, messages) : [];
         const localModels = [...places, cutText(args.continued_from, 256)].map(history.findLocalModel);
         const answeredHere = cutText(args.answered_here, 256) || localModels.find(Boolean);
-        const whom: Pick<Question, "model" | "localOnly"> =
+        const wanted: Pick<Question, "model" | "localOnly"> =
           args.model !== undefined
             ? { model: choices.picked(vendor, modelId) }
             : choices.goOnHere(answeredHere ? { vendor: "ollama", modelId: answeredHere } : undefined);
+        const isServices = isForAccount && (await goesOnThere(wanted, sessionId, messages.length > 0));
+        const whom: Pick<Question, "model" | "localOnly" | "accountModel"> = isServices
+          ? { accountModel: wanted.model }
+          : wanted;
         const mode = oneOf(args.mode, CHAT_MODES, "auto");
         const verifyLevel = oneOf(args.verify_level, VERIFY_LEVELS, "basic");
         const { preferredVendors = [] } = project ?? {};
@@ -136,11 +152,12 @@ export const chat = ((services) => {
           context: known.text,
           instructions: known.instructions,
           remembered: known.remembered,
-          tellsDay: isAllowed,
+          // A raw prompt goes as it was typed. Incognito takes nothing of its user's along, and the day is none of it.
+          tellsDay: isAllowed || isIncognito,
           askedAt: dated.flatMap(({ role, at }) => (role === "user" && at) || []),
           preferredVendors: known.preferredVendors,
           verifyLevel,
-          incognito: args.save_history === false,
+          incognito: isIncognito,
           areLimitsFresh: true,
           overLimitConfirmed: args.confirm_over_limit === true,
           mayAskAccount: true,
@@ -191,7 +208,8 @@ export const chat = ((services) => {
           );
         // The application tells that the record is missing.
         const upload = isFromModel && noteUse(keep);
-        if (isFromModel && answeredHere)
+        // The upload notes it for the account's copy. Nothing was said on this computer.
+        if (isFromModel && answeredHere && !isServices)
           noteUse(() => {
             for (const id of places) history.noteAnswer(id, answer.vendor, answer.modelId);
           });
@@ -200,6 +218,7 @@ export const chat = ((services) => {
           project_id: project?.id ?? "",
           result: {
             ...said,
+            ...(answer.isServices && { by_service: true }),
             mode: answer.mode,
             context_meta: {
               enabled: args.allow_context === true,

@@ -61,8 +61,9 @@ export const history = (({ history, recall, projects, accountHistory, accountSer
         const { conversations, total } = history.search({ ...filter, query });
         return { conversations, stats: statsOf(filter, total) };
       },
-      GET_CONVERSATION(args) {
+      async GET_CONVERSATION(args) {
         const id = requiredText(args, "id", 256);
+        if (args.fresh === true && isAccountCopy(id)) await accountHistory.refresh();
         const found = history.get(id);
         if (!found)
           throw refuseCommand(

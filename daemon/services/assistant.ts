@@ -61,6 +61,8 @@ export interface Question {
   readonly localOnly?: boolean;
   /** Without a vendor here, the account's service may answer, on a team's key or the operator's. */
   readonly mayAskAccount?: boolean;
+  /** The model on the service's own computer that goes on with the chat. */
+  readonly accountModel?: ModelRef | undefined;
   /** The account's project in which it is asked. */
   readonly accountProjectId?: string | undefined;
   /** The account's spending limits were read a moment ago. */
@@ -82,6 +84,8 @@ export interface Answer extends Omit<TurnAnswer, "contributions"> {
   readonly answered: boolean;
   /** The model that was to answer, and that its vendor no longer has. */
   readonly retired?: string;
+  /** The account's service has asked the model. One of Ollama's is then on that computer. */
+  readonly isServices?: true;
 }
 
 export type Assistant = ReturnType<typeof createAssistant>;
@@ -171,7 +175,7 @@ export function createAssistant(options: {
     const timeout = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
     const startedAt = performance.now();
     const found = await accountModels.ask(told, [...earlier, { role: "user", content: asked }], {
-      model: choices.selected(),
+      model: question.accountModel ?? choices.selected(),
       incognito,
       projectId: question.accountProjectId,
       mayConfirmCost: usage.readLimits().on_limit === "ask",
@@ -194,6 +198,7 @@ export function createAssistant(options: {
       sources: [],
       latencyMs,
       answered: true,
+      isServices: true,
     };
   }
 
@@ -204,6 +209,8 @@ export function createAssistant(options: {
     if (allowed.length === 0) {
       const answer = question.mayAskAccount && (await askAccount(question));
       if (answer) return answer;
+      // The service can't be asked either. This refuses, and says what to do.
+      if (question.accountModel) choices.candidates([], { wanted: question.accountModel });
       // Who has a key behind a locked keyring is not told to store one.
       await connections.requireReadable();
       const { mode = "auto" } = question;

@@ -28,8 +28,9 @@ export function createPrivacy(options: {
     const {
       default_privacy_mode: cloudMode = own.cloudMode,
       pseudonymizer_mode: redactionMode = own.redactionMode,
+      keeps_history_out: keepsHistoryOut,
     } = account.inForce();
-    return parsePrivacySettings({ ...own, cloudMode, redactionMode });
+    return parsePrivacySettings({ ...own, cloudMode, redactionMode, keepsHistoryOut });
   }
 
   const isOffConfirmed = () => documents.get(OFF_CONFIRMED, false);

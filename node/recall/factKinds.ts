@@ -352,6 +352,10 @@ const SOME_FOOD = [
   "gluten[ue]?|la[ck]tos[ey]|laktozy|lait|laitages|noix|noisettes|arachides?|cacahu[eè]tes|(?:œ|oe)ufs?|poissons?|crustacés",
   "fruits de mer|blé|sésame|viande|porc|fromages?|orzech(?:ów|y)|mi[eę]sa|ryb|mleka|nabia[łl]u|jaj(?:ek)?|cukru|wieprzowiny",
   "wo[łl]owiny|ser(?:ów|a)|owoców|warzyw|chleba|pomidorów|s[łl]odyczy",
+  "(?:milch|melk|zuivel|nuss|noten|soja|weizen|getreide|fleisch|vlees|fisch|vis)produ[ck]ten?",
+  "schokolade|chocola(?:de)?|krabben|krustentiere|schalentiere|muscheln|schelpdieren|pindakaas|sellerie|bananen|kiwis?",
+  "produits laitiers|fruits à coque|crevettes|coquillages|moules|fraises|tomates|oignons?|ail|chocolat",
+  "orzeszków|pszenicy|sezamu|selera|krewetek|skorupiaków|truskawek|czekolady|grzybów|drobiu",
 ].join("|");
 
 /**
@@ -370,9 +374,9 @@ const KEEPS_OFF = new RegExp(
     String.raw`\b(?:can(?:no|['’])t|do(?:es)?n['’]t|must ?n['’]t|(?:can|do|does|must|may|should) not|never|not allowed to) eats?\b`,
     "(?:ist|bin|sind|hat|habe|haben) [^.!?]{0,40}(?:allergi|intoleranz|unverträglichkeit|zöliakie|vegetari|vegan)|(?<!\\p{L})(?:vertr(?:age|agen|[aä]gt)|isst|esse|essen) [^.!?]{0,20}kein",
     "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe|é)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger)",
-    "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:me|le|nos|les) dan? (?:\\p{L}+ )?alergia|(?<!\\p{L})(?:(?:no|não) (?:come[ns]?|como(?! (?:antes|si|yo|tú|una?|en)(?!\\p{L}))|comemos|puede comer|puedo comer|pode comer|posso comer)(?!\\p{L})|non (?:mangi|può mangiare|posso mangiare))",
+    "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:me|le|nos|les) dan? (?:\\p{L}+ )?alergia|(?<!\\p{L})(?:(?:no|não) (?:come[mnrs]?|como(?! (?:antes|si|yo|tú|una?|en)(?!\\p{L}))|comemos|puede comer|puedo comer|pode comer|posso comer)(?!\\p{L})|non (?:mangi|può mangiare|posso mangiare))",
     "(?:is|ben|heeft|heb|är|er|har) [^.!?]{0,40}(?:allergi|intoleran|coeliaki|cøliaki|celiaki|vegetari|vegan)|(?<!\\p{L})eet geen|äter inte|spiser ikke",
-    "alerji(?:si|k|m)|çölyak|(?<!\\p{L})(?:yemiyor|yiyemiyor|yemez|yemem(?!\\p{L})|yiyemem)",
+    "alerji(?:si|k|m)|çölyak|(?<!\\p{L})(?:yemiyor|yiyemiyor|yemez|yiyemez|yemem(?!\\p{L})|yiyemem)",
     "uczulon|uczuleni[ea] na|ma(?:m|ją|my)? (?:\\p{L}+ )?alergi|alergikiem|nie (?:jem|jedzą|może jeść|mogę jeść)(?!\\p{L})|wegetaria|weganin|wegank|celiaki",
     "alergick|má(?:m|me)? (?:\\p{L}+ )?alergii|js(?:em|me) (?:vegetari|vegan)|nejí|nejím|nesmí jíst|allerginen|allergiás|este alergic|sunt alergic|a(?:m|re) alergie|nu (?:pot|poate) mânca|nu mănânc|αλλεργ|אלרג|dị ứng|không ăn|แพ้",
     "аллерги[яю]|аллерги[кч]|не ест(?!\\p{L})|не ем(?!\\p{L})|нельзя есть|непереносим|вегетариан|веган|алергі[яю]|не їсть",

@@ -339,6 +339,11 @@ test.each([
   ["De kinderen mogen geen melk.", "Wat kook ik vanavond?"],
   ["Paul ne supporte pas le lactose.", "Une idée de repas ?"],
   ["Luca non mangia pesce.", "Cosa cucino stasera?"],
+  ["Oğlum fıstık yiyemez.", "What can I cook tonight?"],
+  ["As crianças não comem amendoim.", "Que bolo faço na festa?"],
+  ["Lena darf keine Milchprodukte.", "Was koche ich heute?"],
+  ["Paul ne supporte pas les fruits à coque.", "Une idée de repas ?"],
+  ["Ola nie je orzeszków ziemnych.", "Co ugotować dzieciom na kolację?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });

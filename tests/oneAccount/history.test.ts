@@ -291,6 +291,20 @@ test("with a manual sync the window still pulls, and uploads when it is asked to
   expect(await readAccount(browser)).toEqual(["Geese: Geese", "Oaks: Oaks"]);
 });
 
+test("what was said on the web a moment ago is there when the window asks for it, before the next sync", async () => {
+  const { browser, sync, history } = await start();
+  // The next one is five minutes away.
+  await browser.patch("/v1/sync/settings", { interval: 0 });
+  await uploadConversation(browser, { id: "c", title: "Geese" });
+  await sync();
+  await continueOnWeb(browser, "c", "Ducks");
+  const read = async () => {
+    const { conversation } = await history.get({ id: "account:c", newest: true, fresh: true });
+    return questionsOf(conversation.messages);
+  };
+  await expect.poll(read).toBe("Geese, Ducks");
+});
+
 test("an account that is encrypted end to end is sent no chat, and gives titles only", async () => {
   const { cloud, browser, ask, sync, status, readAll, inVault } = await start();
   const id = randomUUID();
@@ -597,6 +611,21 @@ test("nor does what an agent or a routine on the computer looks up then", async 
   const told = await lookUp();
   expect(told).not.toContain("Osei");
   expect(told).toContain("keep saved context out");
+});
+
+test("nor does a question in Private mode, whose process hears of it with the privacy settings", async () => {
+  const { daemon, browser } = await startWithDentist();
+  const shaper = {
+    store: createVectorStore(),
+    recallChats: (question: string) => recallChats(daemon.client, question),
+    keepsHistoryOut: async () =>
+      (await daemon.client.request("GET_PRIVACY_SETTINGS")).keepsHistoryOut === true,
+  };
+  const shape = async () => (await shapeQuestion(shaper, { question: "Who is my dentist?" })).prompt;
+  expect(await shape()).toContain("Osei");
+  await browser.post("/v1/account/preferences", { prompt_defaults: { injectContext: false } });
+  await daemon.syncAccount();
+  expect(await shape()).not.toContain("Osei");
 });
 
 test("a session that ends by itself lets no imported chat tell what was corrected, or is never remembered", async () => {

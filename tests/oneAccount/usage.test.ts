@@ -334,6 +334,32 @@ test("who has no vendor's key is answered on the operator's, which the service c
   expect((await ask(ada)).content).toContain("No model is connected");
 });
 
+test("whom the service's own Ollama answers goes on with it in the window, which says where it is", async () => {
+  const vendors = await startTestVendors(() => "Forty.");
+  onTestFinished(vendors.stop);
+  vendors.localModels.push({ name: "gemma3:4b" });
+  const ada = await startSignedIn({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+  });
+  const sessionId = randomUUID();
+  const first = await ask(ada, { sessionId });
+  expect(first).toMatchObject({ vendor: "ollama", model: "gemma3:4b", byService: true });
+
+  const messages = [
+    { role: "user", content: "How many geese?" },
+    { role: "assistant", content: "Forty." },
+  ];
+  // Also as the window names the model of a chat that it has opened from the history.
+  for (const whom of [
+    {},
+    { model: { vendor: "ollama", modelId: "gemma3:4b" } },
+    { answeredHere: "gemma3:4b" },
+  ])
+    expect((await ask(ada, { sessionId, messages, ...whom })).content).toBe("Forty.");
+  expect([...new Set(vendors.questions.map(({ vendor }) => vendor))]).toEqual(["ollama"]);
+});
+
 test("who is answered on the operator's key is spared its vendor's busy moments, keeps a long chat, and reads why else it refuses", async () => {
   const vendors = await startTestVendors(() => "Forty.");
   onTestFinished(vendors.stop);

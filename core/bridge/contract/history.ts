@@ -42,7 +42,12 @@ export const history = {
     },
     get: {
       summary: "One conversation with its messages: the first ones of a very long one, or the newest.",
-      params: object({ id: text(1, 256), newest: optional(boolean()) }),
+      params: object({
+        id: text(1, 256),
+        newest: optional(boolean()),
+        /** The account is asked first whether it has more of it. */
+        fresh: optional(boolean()),
+      }),
       result: object({ conversation: historyDetail }),
     },
     retract: {

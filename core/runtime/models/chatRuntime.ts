@@ -85,6 +85,7 @@ function resultOf(
       model,
       vendor: reply.vendor,
       retired: reply.retired,
+      byService: reply.by_service,
       mode: reply.mode,
       usage: {
         inputTokens: firstOf(usage?.input_tokens, olderUsage.tokensIn),

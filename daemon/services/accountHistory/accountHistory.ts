@@ -30,6 +30,8 @@ const HEADS = 500;
 /** More than one conversation, as each change of the index costs something of its own. */
 const WRITTEN_AT_ONCE = 5;
 const SIGN_OUT_PATIENCE_MS = 5_000;
+/** After this long the window gets the copy. What comes later is told by `onChange`. */
+const READ_PATIENCE_MS = 500;
 /** Years of conversations take minutes to come. In between, what was said here goes to the account. */
 const TURN_MS = 10_000;
 
@@ -182,6 +184,9 @@ export function createAccountHistory(options: {
   accountSync.addStep({ name: "the history", run, forget });
 
   return {
+    /** For what was said on the web or the phone a moment ago. Never fails. */
+    refresh: (): Promise<void> => waitAtMost(READ_PATIENCE_MS, accountSync.runNow()),
+
     /**
      * Call it when a question is asked. The returned function keeps the answered turn for the account, and tells how it
      * gets there. It keeps nothing where the account may not have the turn, or has been left meanwhile.

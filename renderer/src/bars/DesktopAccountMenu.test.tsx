@@ -145,3 +145,11 @@ test("what a session that ended by itself has left waits too, also over a new st
     expect([note.current[0], composerDraft.get()]).toEqual(["Dora's note", "Dora's question"]),
   );
 });
+
+test("a sign-out says first what it leaves open on this computer", async () => {
+  const fake = createFakeBridge({ "account.getStatus": () => signedIn("ada@example.org") });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  render(<DesktopAccountMenu onAccountChanged={() => {}} />);
+  await userEvent.click(await screen.findByRole("button", { name: "ada@example.org" }));
+  screen.getByText(/sign out in its browser too/);
+});

@@ -89,6 +89,13 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
             <p className="note">This sign-in lasts only while Corvane Desktop is open.</p>
           )}
           {signedIn && (
+            <p className="note">
+              Signing out here ends the window's session alone. If others use this computer, sign out in its
+              browser too, and remove your vendor keys under Settings, Connections: else they can read your
+              chats, and ask at your cost.
+            </p>
+          )}
+          {signedIn && (
             <LinkButton disabled={busy} onClick={() => void signOut()}>
               Sign out on this device
             </LinkButton>

@@ -267,3 +267,9 @@ test("whoever asks on others' keys reads that a team's budget can stop them all 
   render(<UsageSection />);
   await screen.findByText(/^A team's budget, which can stop questions/);
 });
+
+test("who adds a vendor key reads whom it answers", async () => {
+  bridge();
+  render(<ConnectionsWorkspace />);
+  await screen.findByText(/whichever account is signed in/);
+});

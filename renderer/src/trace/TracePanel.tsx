@@ -104,8 +104,8 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   );
 }
 
-function residencyOf(vendor: string): string {
-  if (answersHere(vendor)) return "This device";
+function residencyOf(vendor: string, byService = false): string {
+  if (answersHere(vendor)) return byService ? "Your account's service" : "This device";
   return answersInEurope(vendor) ? "European Union" : "Standard Contractual Clauses";
 }
 
@@ -118,7 +118,7 @@ const costWithEuros = ({ costUsd, costUnknown }: AnswerTrace["usage"]) =>
 function Answer({ trace }: { trace: AnswerTrace }) {
   const { usage, context, verification } = trace;
   const destinations = destinationsOf(trace);
-  const residencies = new Set(destinations.map(({ vendor }) => residencyOf(vendor)));
+  const residencies = new Set(destinations.map(({ vendor }) => residencyOf(vendor, trace.byService)));
   return (
     <>
       <div className="trace-destination">

@@ -6,7 +6,7 @@ type ChatAnswer = Result<"chat.send">;
 /** The answer of `chat.send` is one; screens that answer on this device build the same shape. */
 export type AnswerTrace = Pick<
   ChatAnswer,
-  "vendor" | "model" | "destinations" | "mode" | "usage" | "context" | "trace"
+  "vendor" | "model" | "byService" | "destinations" | "mode" | "usage" | "context" | "trace"
 > & {
   verification?: ChatAnswer["verification"] | null;
 };

@@ -5,6 +5,7 @@ import { type KeyboardEvent, useRef } from "react";
 import { useSearchParams } from "react-router";
 import { Dialog, IconButton, Tabs, useDragResize } from "#ui/index.ts";
 import { MAX_WIDTH, MIN_WIDTH, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
+import { mayBeStored } from "../../lib/inspector/trace.ts";
 import { useIsMobile } from "../../lib/preferences/useBrowser.ts";
 import { SessionLogView } from "./SessionLogView.tsx";
 import { TraceView } from "./TraceView.tsx";
@@ -71,6 +72,7 @@ function InspectorSheet() {
 function InspectorViews() {
   const { view, setView, setOpen, traceMsg } = useRightRail();
   const [query] = useSearchParams();
+  const threadId = mayBeStored(traceMsg) ? query.get("thread") : null;
   return (
     <>
       <div className="inspector__head">
@@ -86,7 +88,7 @@ function InspectorViews() {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
         tabIndex={0}
       >
-        {view === "trace" ? <TraceView msg={traceMsg} threadId={query.get("thread")} /> : <SessionLogView />}
+        {view === "trace" ? <TraceView msg={traceMsg} threadId={threadId} /> : <SessionLogView />}
       </div>
     </>
   );

@@ -39,7 +39,9 @@ export type TracedReply = TimingFields &
     trace_stages: readonly Loose<TraceStage>[];
     trace: Loose<{ steps: readonly TraceStep[] }>;
     attribution: readonly TraceAttribution[];
+    vendor: string;
     model: string;
+    picked_model: string;
     mode: string;
     /** The privacy mode; `mode` is the way in which the turn was answered. */
     _privacy: string;
@@ -133,6 +135,12 @@ export const hasInlineTrace = (reply: TracedReply | null): boolean =>
   listOf(reply?.trace?.steps).length > 0 ||
   listOf(reply?.attribution).length > 0;
 
+/**
+ * The service keeps the trace of its own latest turn in a conversation. The answers of the window and of other tools, which name
+ * no pick, are none of its turns.
+ */
+export const mayBeStored = (reply: TracedReply | null): boolean => Boolean(reply?.picked_model);
+
 function partsOfStep(step: TraceStep): (string | false | null | undefined)[] {
   switch (step.kind) {
     case "classify":
@@ -167,9 +175,14 @@ export function traceStagesOf(trace: TracedReply): PipelineRow[] {
   }));
 }
 
-export function traceAttributionOf({ attribution, model, mode }: TracedReply): readonly TraceAttribution[] {
+export function traceAttributionOf({
+  attribution,
+  vendor,
+  model,
+  mode,
+}: TracedReply): readonly TraceAttribution[] {
   if (listOf(attribution).length > 0) return listOf(attribution);
-  return model ? [{ vendor: model.split(":")[0], model, role: mode }] : [];
+  return model ? [{ vendor: vendor ?? model.split(":")[0], model, role: mode }] : [];
 }
 
 /** Replies of a streamed turn give the parts of the wait for the first token in place of a timing. */

@@ -4,14 +4,15 @@
  */
 import { LockKeyhole } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
-import { Link, useSearchParams } from "react-router";
-import { Button, LoadingState, Notice } from "#ui/index.ts";
+import { Link, useNavigate, useSearchParams } from "react-router";
+import { Button, LinkButton, LoadingState, Notice } from "#ui/index.ts";
 import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { refreshSession } from "../../lib/api/sessionRefresh.ts";
 import type { ApiRequestOptions, SessionUser } from "../../lib/api/types.ts";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
 import { rememberNextPath } from "../../lib/navigation/nextPath.ts";
+import { finishSaving, signOutByHand } from "../../lib/signOut.ts";
 import { issueTrayTokens, loadSessionUser } from "./api.ts";
 
 const MISSING = "Missing port or nonce. Open this link from Corvane Desktop.";
@@ -80,6 +81,7 @@ export function TrayAuthorizePage() {
     : "/auth/local";
   const [state, setState] = useState<State>({ name: "checking" });
   const [latest] = useState(createLatestOnly);
+  const navigate = useNavigate();
 
   useEffect(() => {
     const isCurrent = latest.begin();
@@ -108,6 +110,13 @@ export function TrayAuthorizePage() {
       setState({ name: "error", text: failureText(failure, "Corvane Desktop could not be reached.") });
     }
   }, [port, nonce]);
+
+  /** Two people may share a browser, which mostly stays signed in for the one who used it last. */
+  async function changeAccount() {
+    if (!(await finishSaving())) return;
+    await signOutByHand();
+    await navigate(`/login?next=${encodeURIComponent(returnPath)}`);
+  }
 
   return (
     <EntryPage>
@@ -138,6 +147,9 @@ export function TrayAuthorizePage() {
             access at any time from Settings → Security and devices. If your browser asks whether this site
             may reach apps on this device or the local network, allow it: else Corvane Desktop can't be signed
             in.
+          </p>
+          <p className="entry__after note">
+            Not you? <LinkButton onClick={() => void changeAccount()}>Use another account</LinkButton>
           </p>
           <div className="entry__buttons">
             <Button onClick={() => window.close()}>Cancel</Button>

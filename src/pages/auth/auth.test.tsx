@@ -321,3 +321,15 @@ describe("signing the desktop in", () => {
     );
   });
 });
+
+it("lets the second user of a browser in, in place of the first", async () => {
+  const service = fakeService({
+    "GET /v1/auth/me": { user: { id: "m", email: "m@x" } },
+    "POST /v1/auth/logout": {},
+  });
+  open("/auth/local?port=7841&nonce=n0");
+  await userEvent.click(await screen.findByRole("button", { name: "Use another account" }));
+  await screen.findByLabelText("Email");
+  expect(service.calls).toContain("POST /v1/auth/logout");
+  expect(sessionStorage.getItem("dw_auth_next")).toBe("/auth/local?port=7841&nonce=n0");
+});

@@ -171,6 +171,16 @@ describe("when a turn does not go well", () => {
     expect(await follow()).toEqual([2, 2]);
   });
 
+  test("an answer from another device names its conversation, with which its public link ends", async () => {
+    const question = { id: "q", role: "user", content: "Which tree?" };
+    const answer = { id: "a", role: "assistant", content: "Oak" };
+    await saveChatConversation({ conversationId: "phone", messages: [question, answer] });
+    const conversation = createConversation("phone");
+    conversation.storedIds = new Set(["q"]);
+    await followStoredTurns(conversation);
+    expect(conversation.getState().messages.at(-1)).toMatchObject({ id: "a", session_id: "phone" });
+  });
+
   test("Retry runs the same turn in the error's place, and the error is no part of the conversation", async () => {
     chat.script(ORCHESTRATE, refusal(502, { message: 'The vendor failed {"trace": [1]} just now.' }));
     chat.vendors.answerNext("Now it works");
@@ -672,6 +682,17 @@ describe("when a turn does not go well", () => {
     expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["openrouter"]);
     await press(/^Ask GPT/);
     await screen.findByText("Details");
+  });
+
+  test("nor is anybody in Incognito, which takes no free model", async () => {
+    chat.addVendorKeys("openrouter");
+    const default_model = { vendor: "openrouter", model_id: "google/gemma-4-31b-it:free" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    chat.open();
+    await choosePrivacy("Incognito");
+    await chat.ask("Question");
+    await waitFor(() => expect(chat.box().value).toBe("Question"));
+    expect(chat.vendors.questions).toEqual([]);
   });
 
   test("whoever has no balance at a router is offered one of its free models, which goes on with the chat", async () => {

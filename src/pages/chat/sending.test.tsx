@@ -828,6 +828,32 @@ describe("sending", () => {
     expect(chat.turns()).toMatchObject([{ attachments: [{ name: "bird.png" }] }]);
   });
 
+  test("a photograph that is still being read stays with its chat, and leaves with no other one's question", async () => {
+    let finish = () => {};
+    const read = () =>
+      new Promise((_, reject) => {
+        finish = () => reject(new Error("This browser draws no pictures."));
+      });
+    vi.stubGlobal("createImageBitmap", read);
+    onTestFinished(() => void vi.unstubAllGlobals());
+    chat.open();
+    await chat.ask("First [[say: One.]]");
+    await chat.thread();
+    chat.startNewChat();
+    await waitFor(() => expect(screen.queryByText("One.")).toBeNull());
+    const file = new File(["A goose"], "bird.png", { type: "image/png" });
+    fireEvent.change(document.querySelector("[type=file]") as HTMLElement, { target: { files: [file] } });
+    chat.go(-1);
+    await screen.findByText("One.");
+    await chat.type("And then?");
+    await chat.user.keyboard("{Enter}");
+    finish();
+    await waitFor(() => expect(chat.turns()).toHaveLength(2));
+    expect(chat.turns()[1]?.attachments).toEqual([]);
+    chat.go(1);
+    await screen.findByText(/^bird\.png/);
+  });
+
   test("a file that is too long for the service to keep goes along with the next question and its check", async () => {
     showAllControls();
     chat.open();
@@ -1178,6 +1204,7 @@ describe("sending", () => {
     await chat.ask("Write to mara@example.org");
     screen.getByText(/ · 1 item hidden · /);
     await chat.ask("Shorter");
+    expect(screen.getAllByText(/ · 1 item hidden · /)).toHaveLength(2);
     await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
     await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
     const search = `?${chat.params()}`;
@@ -1940,6 +1967,17 @@ describe("sending", () => {
     await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
     expect(contextOfLastTurn()).toEqual(["First [[say: One.]]", "One."]);
     expect([chat.turns().length, chat.box().value]).toEqual([2, ""]);
+  });
+
+  test("what is typed while a question waits for the page is the next one", async () => {
+    const goOn = chat.hold("GET /v1/models");
+    chat.open();
+    await chat.user.click(chat.box());
+    await chat.user.keyboard("Geese?{Enter}And duc");
+    await screen.findByLabelText("Stop generating");
+    goOn();
+    await screen.findByText(/^Answered by/);
+    expect([chat.turns().map(({ prompt }) => prompt), chat.box().value]).toEqual([["Geese?"], "And duc"]);
   });
 
   test("a conversation that can't be loaded is not written over", async () => {

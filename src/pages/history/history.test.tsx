@@ -482,7 +482,11 @@ describe("the import", () => {
     expect(screen.getByRole("button", { name: "Add to my history" })).toHaveProperty("disabled", true);
     unmount();
     renderPage(<Import />);
-    await drop([{ ...said, id: "corvane-desktop:1", title: "Shed" }, secret]);
+    // Another computer had read it back from such a file.
+    const marked = messages.map((message) => ({ ...message, searchable: false }));
+    const moved = { ...said, id: "corvane-desktop:3", title: "Will", messages: marked };
+    await drop([{ ...said, id: "corvane-desktop:1", title: "Shed" }, secret, moved]);
+    await screen.findByText(/^2 private chats stay in the file/);
     await press("Add to my history");
     await screen.findByText(/^Imported 1 conversation /);
     expect(await storedTitles()).toEqual(["Shed"]);

@@ -20,11 +20,17 @@ export const IN_FORCE = { status: "active", expiry: "active" } as const;
 export const listMemories = (query: MemoryListQuery) => call("GET /v1/tesk/memory", { query });
 export const assertMemory = (body: MemoryAssertion) => call("POST /v1/tesk/memory/assert", { body });
 
-/** A new fact about the user, in their own words. */
+/** A new fact about the user, by a press on its button, whatever mode the last chat was in. */
 export const rememberText = (content: string) =>
-  assertMemory({
-    ...{ content: content.trim(), intent: "assertion", relation: "new" },
-    ...{ scope_type: "individual", scope_id: authStore.getState().user?.id ?? "" },
+  call("POST /v1/tesk/memory/assert", {
+    body: {
+      content: content.trim(),
+      intent: "assertion",
+      relation: "new",
+      scope_type: "individual",
+      scope_id: authStore.getState().user?.id ?? "",
+    },
+    privacyMode: "smart",
   });
 
 export const getMemory = async (id: string) =>

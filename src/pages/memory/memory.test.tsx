@@ -262,10 +262,11 @@ it("adding a listed topic leaves its policy alone, and one of two words holds fo
   await expect(remember(service.account, "Frau Olsen hat einen Hund.")).resolves.toBeUndefined();
 });
 
-it("a note of another assistant moves into memory with one click, and no later import brings it back", async () => {
+it("a note of another assistant moves into memory with one click, after a private chat, too, and no later import brings it back", async () => {
   const importNote = () =>
     service.account.post("/v1/vendor-memory/notes", { vendor: "openai", notes: ["Keeps geese"] });
   await importNote();
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "private");
   renderPage(<MemoryEntries />);
   await press("Remember");
   await screen.findByRole("link", { name: "Remembered" });

@@ -45,3 +45,18 @@ test("an open group closes for who is removed, and what they had typed stays to 
   screen.getByText("Half a title");
   expect(screen.queryByText("The sea?")).toBeNull();
 });
+
+test("whoever leaves a group reads first that their words stay, which they can't delete afterwards", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { group } = (await account.post("/v1/social/groups", { name: "Family", description: "" })).body;
+  const path = `/v1/social/groups/${group.id}`;
+  await account.post(`${path}/members`, { userId: ben.id });
+  const { thread } = (await ben.post(`${path}/threads`, { title: "Mia", content: "Her letter" })).body;
+  await signInAs(ben);
+  renderPage(<GroupDetail />, { at: `/${group.id}`, path: ":groupId" });
+  await press("Leave group");
+  screen.getByText(/stays for the others/);
+  await ben.delete(`${path}/members/${ben.id}`);
+  expect((await ben.delete(`${path}/threads/${thread.id}`)).status).toBe(404);
+});

@@ -10,6 +10,7 @@ import { failureCode } from "../../lib/api/errors.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { useCatchUp } from "../../lib/useCatchUp.ts";
 import { useEventStream } from "../../lib/useEventStream.ts";
+import { WORDS_STAY } from "./parts/texts.ts";
 import { deleteGroup, groupStreamUrl, loadGroup, removeGroupMember } from "./social/api.ts";
 import { GroupMembersTab } from "./social/GroupMembersTab.tsx";
 import { GroupThreadsTab } from "./social/GroupThreadsTab.tsx";
@@ -58,6 +59,7 @@ export default function GroupDetail() {
   ) : (
     <InlineConfirm
       variant="plain"
+      question={WORDS_STAY}
       confirmLabel="Leave"
       onConfirm={() => leaveAfter(() => removeGroupMember(groupId, userId))}
     >

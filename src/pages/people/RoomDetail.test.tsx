@@ -176,11 +176,13 @@ test("whoever leaves a team in its rooms, or removes somebody, reads which vendo
     return page;
   }
   const { unmount } = await askTo("Remove from space");
-  screen.getByText(/^The key for OpenAI that they have entered stays with the team/);
+  screen.getByText(/The key for OpenAI that they have entered stays with the team/);
+  screen.getByText(/can stay open to them/);
   unmount();
   await signInAs(ben);
   await askTo("Leave");
-  screen.getByText(/^The key for OpenAI that you have entered stays with the team/);
+  screen.getByText(/The key for OpenAI that you have entered stays with the team/);
+  screen.getByText(/stays for the others/);
 });
 
 test("whoever makes a space invites others there with a role, and they come in by the mailed link", async () => {

@@ -369,6 +369,7 @@ test("a new link for a form asks first, since the old one may be printed", async
   await press("Make a new link for Requests");
   await press("Replace");
   await screen.findByText("The old link no longer works. Share the new one.");
+  screen.getByText(/It opens on this computer only/);
 });
 
 test("a stranger's request is one task when it is sent again, since a proxy has lost its answer", async () => {

@@ -142,8 +142,9 @@ export const historyBridge = {
       : history("history.list", { limit, ...filter });
   },
   get: async (id: string) => (await history("history.get", { id })).conversation,
-  /** The same, but of a very long one the newest messages. */
-  getNewest: async (id: string) => (await history("history.get", { id, newest: true })).conversation,
+  /** The same, but of a very long one the newest messages. If `fresh`, the account is asked for them first. */
+  getNewest: async (id: string, fresh = false) =>
+    (await history("history.get", { id, newest: true, ...(fresh && { fresh }) })).conversation,
   retract: (id: string) => history("history.retract", { id }),
   upload: () => history("history.upload"),
   onChanged: (listener: () => void) => subscribe("history.changed", listener),

@@ -67,6 +67,10 @@ export function ConnectionsWorkspace() {
     <section className="connections-workspace" aria-label="Vendor connections">
       <header>
         <p className="lead">Add your own vendor keys. Keys are encrypted on this computer.</p>
+        <p className="note">
+          A key answers everybody who uses this window, whichever account is signed in, also after you have
+          signed out. Its owner pays, and may read the questions at the vendor. “Disconnect” ends that.
+        </p>
       </header>
       <div className="connections-toolbar">
         <SearchField label="Search vendors" placeholder="Find a vendor…" value={search} onType={setSearch} />

@@ -30,6 +30,10 @@ type Stored = Pick<
   "id" | "messages" | "truncated" | "localModel" | "projectId"
 >;
 
+/** A private chat that an export has brought to this computer lies in no vault: only its marks tell what it is. */
+export const findMarkedMode = ({ messages }: Pick<Stored, "messages">): ChatMode | undefined =>
+  messages.findLast(({ role }) => role === "user")?.isPrivate ? "private" : undefined;
+
 const isPrivateChat = (historyId: string): boolean => placeOf(historyId).mode === "private";
 
 const toEntry = (message: Message, { id: from, localModel, projectId = "" }: Stored): ThreadEntry => ({

@@ -7,7 +7,7 @@ import { pluralize } from "#common/text.ts";
 import { type ClientError, historyBridge } from "../../lib/bridge/index.ts";
 import type { takeContinued } from "../../lib/chatDraft.ts";
 import { countUnsaved, isAnonymous } from "./chatState.ts";
-import { followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts";
+import { findMarkedMode, followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts";
 import type { ConversationEnd } from "./conversationEnd.ts";
 import type { OpenChat } from "./openChat.ts";
 import { type ChatMode, isPrivatePlane } from "./preferences.ts";
@@ -38,7 +38,7 @@ export function createConversationHistory({
 
   async function openConversation(conversation: Conversation): Promise<void> {
     const { id, messages, messageCount } = conversation;
-    const { sessionId, mode } = placeOf(id);
+    const { sessionId, mode = findMarkedMode(conversation) } = placeOf(id);
     const isOpen = sessionId === get().sessionId;
     if (!isOpen && !(await leaveConversation())) return;
     if (!isOpen) keepWithLocalModel(conversation);
@@ -80,6 +80,8 @@ export function createConversationHistory({
 
   /** The history may have more of the open conversation than the chat. */
   let isBehind = false;
+  /** And the account more than this computer's history. */
+  let isHistoryBehind = false;
   let isComparing = false;
 
   async function compareWithHistory(): Promise<void> {
@@ -93,10 +95,12 @@ export function createConversationHistory({
     const places = historyIdsOf(sessionId, plane);
     // One that went on with "Local only" lies in two parts, and the other one may be the later or the earlier.
     const opened = places.filter((id) => present.some(({ copiedFrom }) => copiedFrom === id));
+    const isFresh = isHistoryBehind;
+    isHistoryBehind = false;
     for (const id of opened.length > 0 ? opened : places) {
       if (!isOpen() || (plane === "cloud" && isAnonymous(get()))) return;
       try {
-        const stored = await historyBridge.getNewest(id);
+        const stored = await historyBridge.getNewest(id, isFresh);
         const follow = () => followHistory(get().thread, stored);
         // Another device has gone on with it.
         if (isOpen() && follow() !== get().thread) keepWithLocalModel(stored);
@@ -128,6 +132,12 @@ export function createConversationHistory({
     openConversation,
     removeOpen,
     followConversation,
+    /** The next question may be about what was said on the web or the phone a moment ago. */
+    lookElsewhere(): void {
+      if (get().thread.length === 0) return;
+      isHistoryBehind = true;
+      void followConversation();
+    },
     /** Once a turn has ended, during which the history has changed. */
     catchUp(): void {
       if (isBehind) void followConversation();

@@ -173,7 +173,10 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
     const messages = earlierMessages(get());
     const answeredHere = findLocalModel(thread);
-    const continuedFrom = thread.findLast(({ role }) => role === "assistant")?.copiedFrom;
+    const last = thread.findLast(({ role }) => role === "assistant");
+    const continuedFrom = last?.copiedFrom;
+    // The account's service goes on with its own model by itself, also with a chat that is saved nowhere.
+    const isServices = last?.meta?.byService === true;
     return async (say, turnId) => {
       const reply = await chatBridge.send({
         sessionId,
@@ -184,8 +187,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         contextEnabled,
         saveHistory,
         verifyLevel,
-        ...(keptModel && { model: { vendor: "ollama", modelId: keptModel } }),
-        ...(answeredHere && { answeredHere }),
+        ...(keptModel && !isServices && { model: { vendor: "ollama", modelId: keptModel } }),
+        ...(answeredHere && !isServices && { answeredHere }),
         ...(continuedFrom && { continuedFrom }),
         turnId,
       });

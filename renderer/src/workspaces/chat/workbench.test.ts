@@ -417,6 +417,17 @@ test.each([
   expect(state().thread).toHaveLength(4);
 });
 
+test("a private chat that an export has brought here goes on in private, with what was said", async () => {
+  const moved = stored(`corvane-desktop:${SESSION}`, "My debts?", "None.");
+  continueInChat({ ...moved, messages: moved.messages.map((one) => ({ ...one, isPrivate: true })) });
+  const { sendChatTurn } = await open();
+  await sendChatTurn("And my wages?");
+  expect(fake.sent("chat.send")).toEqual([]);
+  expect(fake.sent("primaryStage.dispatch")).toMatchObject([
+    { sessionId: SESSION, messages: said("My debts?", "None.") },
+  ]);
+});
+
 test.each(["private", "incognito"] as const)(
   "a chat of another assistant that was opened in %s goes along with a Smart question",
   async (mode) => {
@@ -637,6 +648,29 @@ test("what another device adds while an answer is written stands in the chat aft
     expect(state().thread.map(({ content }) => content)).toEqual(expect.arrayContaining(all));
   }
 });
+
+test.each(["comes back to the window", "begins to write"])(
+  "what was said on the web a moment ago goes along with the question of whoever %s",
+  async (how) => {
+    const id = `account:${SESSION}`;
+    const all = ["Which joists?", "Long ones.", "And which nails?", "Short ones."];
+    // The next sync would bring the rest half a minute later.
+    let known = 2;
+    continueInChat(stored(id, ...all.slice(0, known)));
+    const { draft, sendChatTurn } = await open({
+      "history.get": ({ fresh }) => {
+        if (fresh) known = all.length;
+        return { conversation: stored(id, ...all.slice(0, known)) };
+      },
+    });
+    if (how === "begins to write") draft.set("Are");
+    else window.dispatchEvent(new Event("focus"));
+    await settled();
+    draft.set("Are they dear?");
+    await sendChatTurn();
+    expect(fake.sent("chat.send")).toMatchObject([{ messages: said(...all) }]);
+  },
+);
 
 test("a private chat that was removed in Memory, alone or with all others, goes along with no question", async () => {
   for (const removed of [`private:${SESSION}`, undefined]) {

@@ -157,10 +157,13 @@ export function createWorkbench({
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
       keepDraft();
       estimateDraft();
+      window.addEventListener("focus", history.lookElsewhere);
       const stops = [
+        () => window.removeEventListener("focus", history.lookElsewhere),
         store.subscribe(follow),
         draft.store.subscribe(keepReader),
-        draft.store.subscribe(() => {
+        draft.store.subscribe(({ text }, before) => {
+          if (text && !before.text) history.lookElsewhere();
           followDraft();
           estimateDraft();
           dropPreview();

@@ -11,7 +11,7 @@ import { createAccountExport } from "../../../services/accountExport.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { isIndexedByTrigrams, matchPieces } from "../../../services/search/trigrams.ts";
 import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
-import type { Item, Listing } from "./listing.ts";
+import { type Item, type Listing, publicHandleOf } from "./listing.ts";
 
 const WEEK_MS = 7 * DAY_MS;
 const MAX_SEARCH_WORDS = 12;
@@ -171,7 +171,7 @@ function buildSearch(query: ItemQuery, now: number) {
 }
 
 export function createItems({ db, now, use }: ServiceContext) {
-  use(createAccounts);
+  const accounts = use(createAccounts);
   const accessLog = use(createAccessLog);
   migrate(db, "market-items", STEPS);
   const selectBySlug = db.prepare<[string], Row>(`${SELECT} WHERE slug = ?`);
@@ -240,10 +240,15 @@ export function createItems({ db, now, use }: ServiceContext) {
     for (const slug of selectBuiltIn.all()) if (!present.has(slug)) remove.run(slug);
   })();
 
-  const getByKey = (key: number) => fromRow(selectByKey.get(key) as Row);
+  /** Signed with the author's present name: one that they have given up must not stay in public. */
+  function signItem(row: Row): Item {
+    const item = fromRow(row);
+    return item.accountId ? { ...item, author: publicHandleOf(accounts.get(item.accountId)) } : item;
+  }
+  const getByKey = (key: number) => signItem(selectByKey.get(key) as Row);
   function find(slug: string): Item | undefined {
     const row = selectBySlug.get(slug);
-    return row && fromRow(row);
+    return row && signItem(row);
   }
   /** All that installing it puts into a library. A pack's own document only names its members. */
   const readDocuments = ({ yaml, members = [] }: Item): string =>

@@ -105,6 +105,18 @@ test("one account submits, an administrator approves, another finds, installs, r
   expect((await admin.get("/v1/marketplace/search?q=tides")).body.items).toEqual([]);
 });
 
+test("what was published bears its author's present name", async () => {
+  const author = await scene.newUser();
+  const rename = (display_name: string) => author.post("/v1/account/preferences", { display_name });
+  await rename("Vera Lind");
+  const slug = await publish(author, { id: "sonnets" });
+  const readAuthor = async () =>
+    (await scene.cloud.browser().get(`/v1/marketplace/items/${slug}/latest`)).body.author_handle;
+  expect(await readAuthor()).toMatch(/^@vera-lind-/);
+  await rename("Ada");
+  expect(await readAuthor()).toMatch(/^@ada-/);
+});
+
 test("nothing changes under a review or takes another's id, and a new version waits for its own review", async () => {
   const [author, other] = await newUsers();
   const draft = async (user: ChatUser, fields: object = {}) =>

@@ -690,6 +690,19 @@ test("the figures of a question that is asked again stand at its own place, what
   expect(body.snapshots).toMatchObject([{ turn_index: 0 }, { turn_index: 1 }, { turn_index: 2 }]);
 });
 
+test("only what the user's own key has paid passes for that in the history", async () => {
+  const user = await scene.newUser();
+  const { id } = (await user.post("/v1/teams", { name: "Farm" })).body.team;
+  await user.post(`/v1/teams/${id}/keys/openai`, { key: `${TEST_KEY}-team` });
+  scene.vendors.localModels.push({ name: "qwen3:8b" });
+  await user.ask({ turn_idx: 0 });
+  await user.ask({ turn_idx: 2, endpoints: {} });
+  await user.ask({ turn_idx: 4, endpoints: {}, prompt_options: { model_pin: "ollama:qwen3:8b" } });
+  const { body } = await user.get("/v1/sync/conversation/s1/snapshots");
+  const modes = body.snapshots.map(({ call_mode }: { call_mode?: string }) => call_mode);
+  expect(modes).toEqual(["byok", "managed", undefined]);
+});
+
 test("a model is told what stands for a phone number that is hidden from it, and of none where there is none", async () => {
   const user = await scene.newUser();
   const TOLD = "and its like stand for phone numbers that are hidden from you";

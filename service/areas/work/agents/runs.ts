@@ -7,6 +7,7 @@ import type { ApprovalDecisionResult, Decision } from "#common/api/work/agents.t
 import type { HeldPassage } from "#common/knownTricks.ts";
 import { trimText } from "#common/normalise.ts";
 import { quoteBeginning } from "#common/splitText.ts";
+import { isLocalVendor } from "#common/vendors.ts";
 import { SHARE_ANSWER } from "#common/work.ts";
 import { type AgentHost, beginLoop, runLoop, settleCall, writeInstructions } from "#node/agents/loop.ts";
 import { isoDate } from "#node/commands.ts";
@@ -66,7 +67,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
     for (const call of calls.listOfTurn(run.accountId, run.id).slice(run.modelsUsed.length)) {
       const { vendor, modelId, keySource, ...figures } = call;
       run.modelsUsed.push({ turn, used: `${vendor}:${modelId}`, ...figures });
-      run.isOnOwnKey ||= keySource === "own";
+      run.isOnOwnKey ||= keySource === "own" && !isLocalVendor(vendor);
     }
   }
 

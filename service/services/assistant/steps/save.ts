@@ -49,7 +49,8 @@ function snapshotOf(
     vendor: reply.vendor ?? "",
     model: reply.model ?? "",
     privacy_mode: turn.privacyMode,
-    call_mode: reply.key_owner === "shared" ? "managed" : "byok",
+    // A model on this computer has no key.
+    call_mode: reply.key_owner && (reply.key_owner === "own" ? "byok" : "managed"),
     tokens_in: ledger.sum("inputTokens"),
     tokens_out: ledger.sum("outputTokens"),
     cost_usd: ledger.sum("costUsd"),

@@ -4,6 +4,7 @@ import { readTextFile } from "#common/decodeText.ts";
 import { announce } from "#ui/index.ts";
 import { type Attachment, isBinaryAttachment, selectAttachments } from "../../../lib/chat/attachments.ts";
 import { fitPicture } from "../../../lib/pictures.ts";
+import { filesOfDraft } from "../state/messageDrafts.ts";
 import type { ChatPage } from "../state/page.ts";
 
 const readAsDataUrl = (file: Blob) =>
@@ -26,23 +27,24 @@ async function readAttachment(file: File): Promise<Attachment> {
 }
 
 async function readIntoDraft(page: ChatPage, files: readonly File[]): Promise<void> {
+  // A phone's photographs take some seconds. Their user may have gone to another chat by then, which is not to get them.
+  const draft = filesOfDraft(page);
+  const tell = (attachError: string | null) => draft.findPage()?.setState({ attachError });
   // More are refused anyway.
   const fitted = files.length > ATTACHMENT_LIMITS.maxFiles ? files : await Promise.all(files.map(fitPicture));
-  const { accepted, error } = selectAttachments(page.getState().attachments, fitted);
-  page.setState({ attachError: error });
+  const { accepted, error } = selectAttachments(draft.read(), fitted);
+  tell(error);
   try {
     const read = await Promise.all(accepted.map(readAttachment));
     // Another selection may have been read meanwhile.
-    const { attachments } = page.getState();
+    const attachments = draft.read();
     const fitting = selectAttachments(attachments, read);
-    page.setState({
-      attachments: [...attachments, ...fitting.accepted],
-      attachError: fitting.error ?? error,
-    });
+    if (fitting.accepted.length > 0) draft.write([...attachments, ...fitting.accepted]);
+    tell(fitting.error ?? error);
     if (fitting.accepted.length > 0)
       announce(`Attached: ${fitting.accepted.map(({ name }) => name).join(", ")}`);
   } catch (failure) {
-    page.setState({ attachError: (failure as Error).message });
+    tell((failure as Error).message);
   }
 }
 

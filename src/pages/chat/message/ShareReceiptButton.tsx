@@ -12,6 +12,7 @@ import {
   redactLocallyFailClosed,
 } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { fetchCode } from "../../../lib/lazyPage.ts";
+import { warnOfLocalLink } from "../../../lib/thisComputer.ts";
 import { createReceipt } from "./api.ts";
 
 export interface ShareReceiptProps {
@@ -60,7 +61,7 @@ async function buildReceipt({ msg, prompt, allMessages }: ShareReceiptProps, mod
 }
 
 export function ShareReceiptButton(props: ShareReceiptProps) {
-  const [link, setLink] = useState("");
+  const [shared, setShared] = useState<{ link: string; rewritten: string | undefined }>();
   const [confirm, question] = useConfirmDialog();
   const { busy, error, run } = useAction();
 
@@ -77,18 +78,21 @@ export function ShareReceiptButton(props: ShareReceiptProps) {
     await run(async () => {
       const { share_id } = await createReceipt(await buildReceipt(props, mode));
       const address = `${location.origin}/shared/${encodeURIComponent(share_id)}`;
-      setLink(address);
+      setShared({ link: address, rewritten: props.msg._rewritten });
       void copyText(address).catch(() => {});
     }, "Could not create the share link.");
   };
 
-  if (link) {
+  // The page that was shared lacks a later rewrite.
+  if (shared && shared.rewritten === props.msg._rewritten) {
+    const { link } = shared;
     return (
       <p className="note reply-text" role="status">
         Public link (copied when your browser allows it):{" "}
         <a href={link} target="_blank" rel="noopener noreferrer">
           {link}
-        </a>
+        </a>{" "}
+        {warnOfLocalLink(link)}
       </p>
     );
   }

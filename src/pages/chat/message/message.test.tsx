@@ -1,4 +1,5 @@
 /** What a message shows, and what of it may leave. The actions that ask a model are walked in the browser. */
+
 import { render, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
@@ -9,6 +10,7 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { apiClient } from "../../../lib/api/client.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { warnOfLocalLink } from "../../../lib/thisComputer.ts";
 import { MessageItem } from "./MessageItem.tsx";
 import type { MessageItemProps } from "./props.ts";
 
@@ -245,4 +247,39 @@ test("another model is none that a blocked vendor would have to answer with, als
   await press("try another model");
   await userEvent.type(await screen.findByRole("searchbox"), "claude");
   await screen.findByText(/No models? match/);
+});
+
+test("a public link that only this computer can open says so", async () => {
+  await startTestService();
+  userEvent.setup();
+  show(reply({ council_responses: [{ content: "Oak" }] }));
+  await press("Share answer receipt");
+  await screen.findByText(/It opens on this computer only/);
+  expect(warnOfLocalLink("https://corvane.example/shared/1")).toBe("");
+});
+
+function RewrittenAnswer({ msg }: { msg: ChatMessage }) {
+  const [shown, setShown] = useState(msg);
+  return (
+    <>
+      <button type="button" onClick={() => setShown({ ...msg, _rewritten: "Oslo, in short" })}>
+        Shorten
+      </button>
+      <MessageItem msg={shown} allMessages={[shown]} privacyMode="smart" />
+    </>
+  );
+}
+
+test("an answer that was rewritten after it was shared can be shared anew", async () => {
+  const { cloud } = await startTestService();
+  userEvent.setup();
+  renderPage(<RewrittenAnswer msg={reply({ council_responses: [{ content: "Bergen" }] })} />);
+  const share = async () => {
+    await press("Share answer receipt");
+    const id = (await screen.findByRole("link", { name: /\/shared\// })).textContent?.split("/").at(-1);
+    return (await cloud.request(`/v1/shares/receipt/${id}`)).text();
+  };
+  expect(await share()).not.toContain("in short");
+  await press("Shorten");
+  expect(await share()).toContain("in short");
 });

@@ -172,7 +172,8 @@ function takeCopy(
   if (isTakenOver && vendorOfPin(settings.model) !== "ollama")
     changeSettings(conversation, { model: null, modelOptions: {} });
   const messages = merged.map((entry) => {
-    if (!entry.own) return toChatMessage(entry.stored);
+    // By its conversation's id, a public link to the answer ends with the conversation.
+    if (!entry.own) return { ...toChatMessage(entry.stored), session_id: conversation.id };
     const isAside = isTakenOver && !entry.stored && entry.own.role === "user";
     return isAside ? asAside(entry.own) : withLaterFields(entry.own, entry.stored);
   });

@@ -43,8 +43,42 @@ function keepFiles(name: string, attachments: readonly Attachment[]): void {
 const privacyOf = (conversation: Conversation): PrivacyMode =>
   conversation.getState().settings.composerPrivacy;
 
+/** The page whose message box shows a draft. */
+let shownBy: ChatPage | null = null;
+
+/** The files of the open draft, for work that may end when its user is in another chat or on another page. */
+export function filesOfDraft(page: ChatPage) {
+  const { conversation } = page.getState();
+  const findPage = (): ChatPage | null => {
+    const shown = shownBy;
+    return shown && nameOf(shown.getState().conversation) === nameOf(conversation) ? shown : null;
+  };
+  return {
+    /** Null while the draft is not on the screen. */
+    findPage,
+    read(): readonly Attachment[] {
+      const kept = readDraft(nameOfFiles(nameOf(conversation))) as readonly Attachment[] | undefined;
+      return findPage()?.getState().attachments ?? kept ?? [];
+    },
+    write(attachments: readonly Attachment[]): void {
+      const shown = findPage();
+      if (shown) {
+        shown.setState({ attachments });
+        return;
+      }
+      const name = nameOf(conversation);
+      const localModel = findLocalModel(page.getState(), conversation.getState().settings);
+      // It keeps their mode, too.
+      if (!readDraft(name))
+        keepDraft(name, { text: "", privacy: privacyOf(conversation), localModel }, { onDevice: false });
+      keepFiles(name, attachments);
+    },
+  };
+}
+
 /** Keeps drafts and message box in step until the function that it answers is called. */
 export function followMessageDrafts(page: ChatPage): () => void {
+  shownBy = page;
   let { conversation } = page.getState();
   let name = nameOf(conversation);
   const localModelNow = () => findLocalModel(page.getState(), conversation.getState().settings);
@@ -119,6 +153,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
   if (draft) show({ ...draft, text: [...new Set([draft.text, input])].filter(Boolean).join("\n\n") });
   else if (input) keep();
   return () => {
+    if (shownBy === page) shownBy = null;
     stopFollowing();
     stopKeeping();
     stopReading();

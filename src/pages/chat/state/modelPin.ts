@@ -63,7 +63,7 @@ const isChosenHere = (facts: PinFacts, pin: ModelPin): boolean =>
   facts.catalog?.offers_local_models === true &&
   isChosenDefault(facts, pin);
 
-/** Web search stays on from chat to chat. Whoever has chosen a free default must not come to pay for another model by it. */
+/** Whoever has chosen a free default must not come to pay for another model by a web search, or by a privacy mode. */
 const isChosenFree = (facts: PinFacts, pin: ModelPin): boolean =>
   isFreeModel(pin) && isChosenDefault(facts, pin);
 
@@ -104,11 +104,10 @@ export function settleModelPin(
 ): ModelPin {
   if (facts.freeRouter) return FREE_ROUTER_MODEL;
   const pin = defaultPinOf(facts, usualModel);
-  // The private modes refuse free models, and this one is not the user's own choice.
-  const isRefused = composerPrivacy !== "smart" && isFreeModel(pin) && !facts.prefs.modelPinExplicit;
   const isChosen = facts.prefs.modelPinExplicit || isChosenHere(facts, pin) || isChosenFree(facts, pin);
-  const needsOther = lacksSearch(facts, pin) && !isChosen;
-  return isRefused || needsOther ? "auto" : pin;
+  // The private modes refuse free models. Who has chosen one hears of it, and picks another.
+  const isRefused = composerPrivacy !== "smart" && isFreeModel(pin);
+  return (isRefused || lacksSearch(facts, pin)) && !isChosen ? "auto" : pin;
 }
 
 /** The model on this computer that the next question is for. One that answers only for want of a key is nobody's choice. */

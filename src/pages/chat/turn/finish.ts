@@ -26,9 +26,10 @@ const KEY_SOURCE_LABELS = {
   shared: "Platform key (free/dev routing)",
 };
 
-/** What this device replaced in the question; the service knows only what it hid itself. */
-export function listLocalRedactions({ conversation, plan }: Turn): Redaction[] {
-  const sent = conversation.getState().messages.findLast(({ id }) => id === plan.id)?._wireText ?? "";
+/** What this device replaced in the question and the messages before it; the service knows only what it hid itself. */
+export function listLocalRedactions({ conversation, plan, sentContext }: Turn): Redaction[] {
+  const asked = conversation.getState().messages.findLast(({ id }) => id === plan.id)?._wireText ?? "";
+  const sent = [asked, ...sentContext.map(({ content }) => content)].join("\n");
   const counts = new Map<string, number>();
   for (const placeholder of new Set(sent.match(PLACEHOLDER))) {
     const type = placeholder.slice(1, placeholder.lastIndexOf("_")).toLowerCase();

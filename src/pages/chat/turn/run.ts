@@ -161,6 +161,7 @@ export const runTurn = (turn: Turn): Promise<void> =>
     const redacted = await untilAborted(redactSavedInstructions(turn, built), turn.signal);
     const request = await untilAborted(nameBlockedWords(turn, redacted), turn.signal);
     turn.patchPrompt({ _unsent: false, _wireText: texts.prompt });
+    turn.sentContext = request.context;
     await send(turn, request);
   });
 
@@ -168,6 +169,7 @@ export const runTurn = (turn: Turn): Promise<void> =>
 export const runConfirmedTurn = (turn: Turn, request: OrchestrateRequest, token: string): Promise<void> =>
   showingFailures(turn, async () => {
     turn.patchPrompt({ _unsent: false });
+    turn.sentContext = request.context;
     const { data, headers } = await postTurn({ ...request, confirm_token: token }, turn.requestOptions);
     await takeReply(turn, request, data, headers);
   });

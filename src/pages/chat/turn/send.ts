@@ -138,7 +138,8 @@ function untilOpen(page: ChatPage, conversation: Conversation): Promise<boolean>
 
 /** Sends the draft. */
 export async function submit(page: ChatPage): Promise<void> {
-  if (!page.getState().input.trim()) return;
+  const { input: asked } = page.getState();
+  if (!asked.trim()) return;
   // Enter also gets here, for which nothing on the page changes then.
   if (!isOnline()) return announce("Not sent: there is no connection.");
   const { conversation } = page.getState();
@@ -157,11 +158,13 @@ export async function submit(page: ChatPage): Promise<void> {
     const command = parseAiCommand(state.input);
     if (command !== null) return sendCommand(page, conversation, command, signal);
 
-    const turn = createTurn(page, conversation, planTurn(state), signal);
+    // Who types on meanwhile has begun the next question: this one would leave with half of it.
+    const next = state.input.startsWith(asked) ? state.input.slice(asked.length) : "";
+    const turn = createTurn(page, conversation, planTurn(state, next ? asked : state.input), signal);
     const attachError = refusePrivateFiles(turn.privacy, state.attachments);
     if (attachError) return page.setState({ attachError });
     showTurn(turn);
-    page.setState({ input: "", attachments: [], attachError: null });
+    page.setState({ input: next.trimStart(), attachments: [], attachError: null });
     if (await holdForReview(turn)) return;
     if (signal.aborted) return showStopped(turn, "");
     completeOnboarding(page);

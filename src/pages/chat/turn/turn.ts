@@ -81,6 +81,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     spentBefore,
     /** The service's id of the run, once its stream has begun. */
     serviceId: undefined as string | undefined,
+    /** The earlier messages as they have gone along with the question. */
+    sentContext: [] as readonly { readonly content: string }[],
     /** For every request of the run. */
     requestOptions: { signal, privacyMode: privacy },
 

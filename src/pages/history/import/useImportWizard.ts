@@ -1,6 +1,7 @@
 /** The guided import of an export: choosing its vendor, reading the file, and uploading what it holds. */
 import { useState } from "react";
 import type { ExportVendor, ImportedConversation } from "#common/imports/conversation.ts";
+import { isWindowsPrivate } from "#common/imports/corvane.ts";
 import { detectExportVendor, EXPORT_READERS } from "#common/imports/readExport.ts";
 import { asRecord } from "#common/normalise.ts";
 import { errorText, useLatest } from "#ui/index.ts";
@@ -74,8 +75,8 @@ function previewOf(chosen: ExportVendor | undefined, { name, files }: ReadFiles)
     });
     // Exports also list chats that were only opened.
     const said = conversations.filter(({ messages }) => messages.length > 0);
-    const isKeptBack = ({ historyId }: ImportedConversation) =>
-      keepsMemories() && historyId?.startsWith("private:") === true;
+    const isKeptBack = (conversation: ImportedConversation) =>
+      keepsMemories() && isWindowsPrivate(conversation);
     const privateCount = said.filter(isKeptBack).length;
     const records = said.filter((conversation) => !isKeptBack(conversation)).map(toRecord);
     const summary = summarizeImport(records);

@@ -10,7 +10,6 @@ import { ActionError } from "../../../components/ActionError.tsx";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
-import { isMemoryOpen } from "../../../lib/memory/gate.ts";
 import {
   changeVendorEntry,
   deleteVendorEntry,
@@ -119,7 +118,7 @@ export function VendorMemoryEntryRow({
               <>
                 <Button
                   small
-                  disabled={!isMemoryOpen() || content === ""}
+                  disabled={content === ""}
                   aria-description={words}
                   busy={remembering.busy && "Saving…"}
                   onClick={() => remembering.run(remember)}

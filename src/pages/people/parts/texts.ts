@@ -1,6 +1,10 @@
 /** Counts, dates and times as the collaboration pages write them. */
 import { formatDate } from "../../../lib/format.ts";
 
+/** For whoever leaves: members alone can delete something. */
+export const WORDS_STAY =
+  "What you wrote there stays for the others. Once you have left, you can no longer delete it.";
+
 const CLOCK = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
 export const formatClock = (at: string): string => CLOCK.format(new Date(at));
 

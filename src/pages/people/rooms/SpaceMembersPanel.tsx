@@ -15,6 +15,7 @@ import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { PendingInvites } from "../parts/PendingInvites.tsx";
 import { Section } from "../parts/Section.tsx";
+import { WORDS_STAY } from "../parts/texts.ts";
 import {
   changeRole,
   inviteToSpace,
@@ -33,6 +34,9 @@ const INVITED_ROLES = [
   ["admin", "Admin"],
   ["guest", "Guest"],
 ] as const;
+
+const LOOK_THERE_TOO =
+  "Whiteboards and groups that you share with them can stay open to them: look there, too.";
 
 interface MemberRowProps {
   member: SpaceMember;
@@ -56,7 +60,11 @@ function MemberRow({ member, isLastManager, ...row }: MemberRowProps) {
     label: isSpaceRole(value) ? capitalize(value) : value,
     disabled: !isSpaceRole(value) || (isLastManager && !isManager(value)),
   }));
-  const question = keys.length > 0 && <KeysThatStay keys={keys} isOwn={row.isSelf} />;
+  const question = (
+    <>
+      {row.isSelf ? WORDS_STAY : LOOK_THERE_TOO} <KeysThatStay keys={keys} isOwn={row.isSelf} />
+    </>
+  );
   const removeTitle = isLastManager ? "Cannot remove the last admin" : "Remove from space";
   return (
     <li className="space-member">

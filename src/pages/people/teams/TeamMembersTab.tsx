@@ -12,6 +12,7 @@ import { InviteForm } from "../parts/InviteForm.tsx";
 import { KeysThatStay } from "../parts/KeysThatStay.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
+import { WORDS_STAY } from "../parts/texts.ts";
 import { type DirectRole, inviteMember, listMembers, removeMember } from "./api.ts";
 import type { TeamTabProps } from "./tabProps.ts";
 import { useRemoval } from "./useRemoval.tsx";
@@ -133,7 +134,7 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
                     groups of members with whom you share no other team or space. Your own whiteboards stay
                     open to everybody who takes part in them, until you remove them there. Sources that you
                     added to its projects move to projects of your own. Its locked settings no longer bind
-                    you. <KeysThatStay keys={member.entered_keys} isOwn />
+                    you. {WORDS_STAY} <KeysThatStay keys={member.entered_keys} isOwn />
                   </>,
                   () => leave(member),
                 )}

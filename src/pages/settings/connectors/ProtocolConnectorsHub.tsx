@@ -2,7 +2,8 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import { Badge, Button, copyText } from "#ui/index.ts";
-import { getApiOrigin, isOnThisComputer } from "../parts/apiOrigin.ts";
+import { isOnThisComputer } from "../../../lib/thisComputer.ts";
+import { getApiOrigin } from "../parts/apiOrigin.ts";
 import { SettingsCard, SettingsRow } from "../parts/index.ts";
 
 const listProtocolConnectors = (origin: string) => [

@@ -3,7 +3,8 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { GATEWAY_PROGRAMS, type GatewayProgram, writeShellLine } from "#common/gatewayPrograms.ts";
 import { Badge, Chip, CopyButton } from "#ui/index.ts";
-import { getApiOrigin, isOnThisComputer } from "../parts/apiOrigin.ts";
+import { isOnThisComputer } from "../../../lib/thisComputer.ts";
+import { getApiOrigin } from "../parts/apiOrigin.ts";
 import { SettingsCard } from "../parts/index.ts";
 
 const PROGRAMS = Object.keys(GATEWAY_PROGRAMS) as GatewayProgram[];

@@ -16,6 +16,7 @@ import {
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
+import { warnOfLocalLink } from "../../../lib/thisComputer.ts";
 import { workManagementApi } from "../api.ts";
 import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
@@ -157,7 +158,10 @@ export function RequestForms({
       <ActionError text={action.error} />
       {issued && (
         <Notice kind="warning" role="status" action={<CopyButton small text={issued.link} />}>
-          <p>Copy this link now. For safety it is shown only once; make a new one if you lose it.</p>
+          <p>
+            Copy this link now. For safety it is shown only once; make a new one if you lose it.{" "}
+            {warnOfLocalLink(issued.link)}
+          </p>
           <code className="work-text">{issued.link}</code>
         </Notice>
       )}
