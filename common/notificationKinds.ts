@@ -29,7 +29,8 @@ export const NOTIFICATION_KINDS = {
   },
   run_result: {
     label: "Results of runs",
-    description: "A routine, a scheduled agent or a task's run has finished or failed.",
+    description:
+      "A routine, a scheduled agent or a task's run has finished or failed, or the reading of your imports has paused.",
     tier: "activity",
   },
   own_task: {

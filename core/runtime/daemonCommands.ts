@@ -33,8 +33,12 @@ type Conversations = Command<
   Payload<"history.list">,
   Pick<Result<"history.list">, "conversations" | "tools"> & { stats: { total: number; others?: number } }
 >;
-/** Private and incognito chats never reach the daemon, so it can't count them. */
-type PrivacyState = Omit<Result<"privacy.getState">, "earlier" | "counts"> & { counts: { smart: number } };
+/**
+ * Private and incognito chats never reach the daemon, so it can't count them. The application renews its own copy of the settings
+ * from this, so all of them are in it.
+ */
+type PrivacyState = Omit<Result<"privacy.getState">, "earlier" | "counts"> &
+  Pick<PrivacySettings, "keepsHistoryOut"> & { counts: { smart: number } };
 type RunnerStatus = Pick<Result<"work.getRunnerStatus">, "state" | "activeRuns" | "message">;
 
 interface AccountCommands {

@@ -30,10 +30,8 @@ export const privacy = (({ privacy, lostData, choicesSync, history, session, acc
   async function state() {
     const [cloud] = await Promise.all([cloudState(), choicesSync.refresh()]);
     const lastModeChangeAt = privacy.lastChangeAt();
-    // For Private mode's questions alone; no page shows it.
-    const { keepsHistoryOut: _, ...settings } = inForce();
     return {
-      ...settings,
+      ...inForce(),
       cloudAvailable: cloud === "ready",
       cloudState: cloud,
       hidesOnlySecrets: privacy.hidesOnlySecrets(),

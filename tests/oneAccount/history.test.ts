@@ -7,8 +7,10 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { CUT_NOTES, writeCutLine } from "#common/chat/cutNotes.ts";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { shapeQuestion } from "#core/primary-stage/shapePrompt.ts";
+import { createPrivacySettingsStore } from "#core/privatemode/privacySettings.ts";
 import { readProjectContext, recallChats } from "#core/privatemode/projectContext.ts";
 import { createVectorStore } from "#core/retrieval/vectorStore.ts";
+import { createPrivacyDataControlsProvider } from "#core/runtime/account/privacyDataControls.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
@@ -615,16 +617,29 @@ test("nor does what an agent or a routine on the computer looks up then", async 
 
 test("nor does a question in Private mode, whose process hears of it with the privacy settings", async () => {
   const { daemon, browser } = await startWithDentist();
+  const { client } = daemon;
+  const privacy = createPrivacySettingsStore({
+    client,
+    getFilePath: () => join(daemon.folder, "privacy.json"),
+  });
+  const controls = createPrivacyDataControlsProvider({
+    client,
+    chooseExport: async () => undefined,
+    confirmDanger: async () => true,
+    onSettings: privacy.take,
+  });
   const shaper = {
     store: createVectorStore(),
-    recallChats: (question: string) => recallChats(daemon.client, question),
-    keepsHistoryOut: async () =>
-      (await daemon.client.request("GET_PRIVACY_SETTINGS")).keepsHistoryOut === true,
+    recallChats: (question: string) => recallChats(client, question),
+    keepsHistoryOut: async () => (await privacy.read()).keepsHistoryOut === true,
   };
   const shape = async () => (await shapeQuestion(shaper, { question: "Who is my dentist?" })).prompt;
   expect(await shape()).toContain("Osei");
   await browser.post("/v1/account/preferences", { prompt_defaults: { injectContext: false } });
   await daemon.syncAccount();
+  privacy.take(await client.request("GET_PRIVACY_SETTINGS"));
+  // The window looks at its settings after each change, and the same copy is renewed by that reply.
+  await controls.getState();
   expect(await shape()).not.toContain("Osei");
 });
 

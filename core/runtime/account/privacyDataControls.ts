@@ -78,8 +78,11 @@ export function createPrivacyDataControlsProvider({
         lastModeChangeAt: dateText,
       },
     );
-    const earlier = state.dataSetAside ? earlierSettings() : undefined;
-    return { ...state, ...(earlier && { earlier }) };
+    const before = state.dataSetAside ? earlierSettings() : undefined;
+    if (!before) return state;
+    // The account says that one itself, and no page can choose it.
+    const { keepsHistoryOut: _, ...earlier } = before;
+    return { ...state, earlier };
   }
 
   return {

@@ -175,8 +175,9 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const answeredHere = findLocalModel(thread);
     const last = thread.findLast(({ role }) => role === "assistant");
     const continuedFrom = last?.copiedFrom;
-    // The account's service goes on with its own model by itself, also with a chat that is saved nowhere.
-    const isServices = last?.meta?.byService === true;
+    // The account's service goes on with its own model by itself, also with a chat that is saved nowhere. What was typed for
+    // another one, on this computer, is not for it.
+    const isServices = last?.meta?.byService === true && (!keptModel || keptModel === answeredHere);
     return async (say, turnId) => {
       const reply = await chatBridge.send({
         sessionId,

@@ -922,6 +922,24 @@ test("what was typed for Private mode's model on this computer goes to no vendor
   expect(await readerOf()).toBe(undefined);
 });
 
+test("nor does it in a chat that the account's service has answered", async () => {
+  const sample = sampleAnswers()["chat.send"];
+  const { changeMode, draft, sendChatTurn, store } = await open({
+    "chat.send": async (turn) => ({ ...((await sample?.(turn)) as object), byService: true }) as never,
+  });
+  await sendChatTurn("What do geese eat?");
+  const local = { vendor: "ollama", modelId: "qwen3:8b" };
+  changeMode("private");
+  store.setState({ activeModel: local as never });
+  draft.set("Kim takes 290,000 at the least.");
+  changeMode("smart");
+  await sendChatTurn();
+  expect(fake.sent("chat.send")).toMatchObject([
+    {},
+    { prompt: "Kim takes 290,000 at the least.", model: local },
+  ]);
+});
+
 test("a Smart chat of a model on this computer stays with it when a text that was begun in Private mode is deleted there", async () => {
   const { changeMode, draft, enter, sendChatTurn, store } = await open();
   const local = { vendor: "ollama", modelId: "qwen3:8b" };

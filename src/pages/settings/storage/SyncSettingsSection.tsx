@@ -67,8 +67,9 @@ function SyncSettingsForm({ stored, onSaved }: { stored: SyncSettings; onSaved()
           />
         </div>
         <p className="note">
-          Corvane Desktop also fetches your account's changes this often. With “Manual only” it fetches them
-          every five minutes, and uploads when you choose “Upload now” in its status bar.
+          Corvane Desktop also fetches your account's changes this often, and when somebody comes back to an
+          open chat there. With “Manual only” it otherwise fetches them every five minutes, and uploads when
+          you choose “Upload now” in its status bar.
         </p>
       </SettingsCard>
       <SettingsCard
