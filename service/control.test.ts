@@ -1,9 +1,10 @@
 /** An operator removes somebody who leaves, by a command that reaches the running service. */
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { PassThrough } from "node:stream";
 import { type TOTP, URI } from "otpauth";
 import { expect, onTestFinished, test } from "vitest";
-import { openControl, sendCommand } from "./control.ts";
+import { confirmRemoval, openControl, sendCommand } from "./control.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createLostFactor } from "./services/auth/lostFactor.ts";
 import { createDeparture } from "./services/departure.ts";
@@ -118,6 +119,13 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
   for (const path of [`remove/${ben.email}`, "%"])
     expect((await fetch(`http://127.0.0.1:${port}/${path}`, guess)).status).toBe(403);
   await expect(sendCommand("/nowhere", "remove", ben.email)).rejects.toThrow("No service runs on the data");
+});
+
+test("a removal that somebody types goes on only after a yes", async () => {
+  const reply = (line: string) =>
+    confirmRemoval("ada@example.org", new PassThrough().end(`${line}\n`), new PassThrough());
+  await expect(reply("")).rejects.toThrow("Nothing was removed.");
+  await reply("yes");
 });
 
 test("whoever has lost phone and recovery codes gets in again once the operator has ended the second factor", async () => {

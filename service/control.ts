@@ -8,6 +8,8 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { createInterface } from "node:readline/promises";
+import type { Readable, Writable } from "node:stream";
 import { messageOf } from "#node/errors.ts";
 import { fetchKnown, withoutHurry } from "#node/wayOut.ts";
 import { hashToken } from "./services/auth/tokens.ts";
@@ -49,6 +51,20 @@ export async function openControl(
     rmSync(findFile(folder), { force: true });
     server.close();
   };
+}
+
+/** A removal is for good, and a shell repeats an old command with one key. */
+export async function confirmRemoval(
+  address: string,
+  input: Readable = process.stdin,
+  output: Writable = process.stdout,
+): Promise<void> {
+  const terminal = createInterface({ input, output });
+  const answer = await terminal.question(
+    `This deletes the account of ${address}, with its conversations, memory and files, for good. Type "yes" to go on: `,
+  );
+  terminal.close();
+  if (answer.trim().toLowerCase() !== "yes") throw new Error("Nothing was removed.");
 }
 
 /** Runs a command in the service that uses this folder, and fails with a sentence for the operator. */

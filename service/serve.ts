@@ -9,7 +9,7 @@ import { findDataFolder, findLocalPageFile } from "#node/serviceDataFolder.ts";
 import { settings } from "#node/settings.ts";
 import { originsFromEnvironment } from "#node/vendors/vendors.ts";
 import { type Cloud, createCloud } from "./app.ts";
-import { openControl, sendCommand } from "./control.ts";
+import { confirmRemoval, openControl, sendCommand } from "./control.ts";
 import { type Deployment, readDeployment, UnusableSetting } from "./deployment.ts";
 import { listen } from "./listen.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
@@ -133,6 +133,8 @@ const USAGE = `"remove ada@example.org" deletes the account of whoever has left,
 async function runCommand([name = "", address, ...more]: readonly string[]): Promise<void> {
   try {
     if (!COMMANDS.includes(name) || !address?.includes("@") || more.length > 0) throw new Error(USAGE);
+    // A script has nobody to ask.
+    if (name === "remove" && process.stdin.isTTY) await confirmRemoval(address);
     for (const line of await sendCommand(findDataFolder(), name, address)) console.log(line);
   } catch (failure) {
     console.error(messageOf(failure));

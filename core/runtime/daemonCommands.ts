@@ -113,6 +113,7 @@ interface ChatCommands {
       confirm_over_limit?: boolean;
       context_text?: string;
       answered_here?: string;
+      by_service?: boolean;
       continued_from?: string;
       model?: Payload<"chat.send">["model"];
     },

@@ -58,15 +58,11 @@ export const chat = ((services) => {
     });
   }
 
-  /**
-   * Whether a model of the account's service goes on with the chat: none answers on this computer, and the account has all of
-   * the chat. What was said with "Local only" stays here.
-   */
-  async function goesOnThere({ model }: Pick<Question, "model">, sessionId: string, hasBegun: boolean) {
+  /** Whether the account has all of the chat. What was said with "Local only" stays here. */
+  function isWholeThere(sessionId: string, hasBegun: boolean): boolean {
     const isLocal = (id: string) => history.findLocalModel(id) !== undefined;
     const hasAll = !hasBegun || isLocal(ACCOUNT_COPY_PREFIX + sessionId);
-    if (model?.vendor !== "ollama" || !hasAll || isLocal(`${RECORDING_TOOL}:${sessionId}`)) return false;
-    return (await services.connections.usable()).length === 0;
+    return hasAll && !isLocal(`${RECORDING_TOOL}:${sessionId}`);
   }
 
   return {
@@ -120,7 +116,14 @@ export const chat = ((services) => {
           args.model !== undefined
             ? { model: choices.picked(vendor, modelId) }
             : choices.goOnHere(answeredHere ? { vendor: "ollama", modelId: answeredHere } : undefined);
-        const isServices = isForAccount && (await goesOnThere(wanted, sessionId, messages.length > 0));
+        // Who gave the last answer there has read the chat, wherever it is kept.
+        const mayGoOnThere =
+          args.by_service === true || (isForAccount && isWholeThere(sessionId, messages.length > 0));
+        // None answers on this computer.
+        const isServices =
+          mayGoOnThere &&
+          wanted.model?.vendor === "ollama" &&
+          (await services.connections.usable()).length === 0;
         const whom: Pick<Question, "model" | "localOnly" | "accountModel"> = isServices
           ? { accountModel: wanted.model }
           : wanted;

@@ -22,7 +22,10 @@ export const people = ((services) => {
     );
     const notes = entries.filter((entry) => isWrittenNote(entry) && entry.content.trim() !== "");
     if (notes.length === 0) throw refuseCommand("ROOM_EMPTY", "This room has no notes yet.");
-    const reader = (await router.liesHere({ roomId })) ? readerOf(args.answeredHere) : {};
+    // The account's service has the notes of its rooms already. Who has no vendor here is answered there, as in the chat.
+    const reader = (await router.liesHere({ roomId }))
+      ? readerOf(args.answeredHere)
+      : { mayAskAccount: true };
     const synthesis = createRoomSynthesis(async (prompt) => {
       const answer = await services.assistant.askModel({
         ...{ prompt, mode: "single", ...reader, signal },

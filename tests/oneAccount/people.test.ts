@@ -1,7 +1,8 @@
 /** Teams, rooms and whiteboards: what one client does, as the other one sees it. */
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTeamsProvider } from "#core/runtime/people/teams.ts";
 import { openBoard, openTestWindow } from "#daemon/testing/testWindow.ts";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { startSignedIn } from "./testing/computers.ts";
@@ -109,4 +110,19 @@ test("each client lists its own whiteboards, and reaches none of the other's", a
   expect((await ada.get("/v1/whiteboards")).body.whiteboards).toMatchObject([
     { title: "Blocks", status: "active" },
   ]);
+});
+
+test("who has no vendor's key has a room's notes grouped in the window too, on the operator's", async () => {
+  const vendors = await startTestVendors(() => '{"groups": [{"title": "Wood", "notes": [1]}]}');
+  onTestFinished(vendors.stop);
+  const { browser: ada, daemon } = await startSignedIn({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+  });
+  const { team } = (await ada.post("/v1/teams", { name: "Farm" })).body;
+  const [{ id: roomId }] = (await ada.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  await ada.post(`/v1/rooms/room/${roomId}/entries`, { content: "Oak stays" });
+  expect(await daemon.client.request("SYNTHESIZE_ROOM", { roomId, operation: "cluster" })).toMatchObject({
+    entry: { content: expect.stringContaining("Wood (1)") },
+  });
 });

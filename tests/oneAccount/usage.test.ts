@@ -360,6 +360,34 @@ test("whom the service's own Ollama answers goes on with it in the window, which
   expect([...new Set(vendors.questions.map(({ vendor }) => vendor))]).toEqual(["ollama"]);
 });
 
+test.each([
+  [
+    "encrypted end to end",
+    ({ cloud }) => cloud.db.prepare("UPDATE accounts SET encryption_salt = 'salt'").run(),
+  ],
+  ["synced by hand", ({ browser }) => browser.patch("/v1/sync/settings", { interval: 0 })],
+] satisfies [string, (ada: Awaited<ReturnType<typeof startSignedIn>>) => unknown][])(
+  "so does who has an account that is %s",
+  async (_, change) => {
+    const vendors = await startTestVendors(() => "Forty.");
+    onTestFinished(vendors.stop);
+    vendors.localModels.push({ name: "gemma3:4b" });
+    const ada = await startSignedIn({
+      vendorOrigins: vendors.origins,
+      env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+    });
+    await change(ada);
+    await ada.daemon.syncAccount();
+    const sessionId = randomUUID();
+    expect(await ask(ada, { sessionId })).toMatchObject({ vendor: "ollama", byService: true });
+    const messages = [
+      { role: "user", content: "How many geese?" },
+      { role: "assistant", content: "Forty." },
+    ];
+    expect(await ask(ada, { sessionId, messages, byService: true })).toMatchObject({ vendor: "ollama" });
+  },
+);
+
 test("who is answered on the operator's key is spared its vendor's busy moments, keeps a long chat, and reads why else it refuses", async () => {
   const vendors = await startTestVendors(() => "Forty.");
   onTestFinished(vendors.stop);

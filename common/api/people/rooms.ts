@@ -1,7 +1,7 @@
 /** The rooms of a space: their entries, their activity, and what a model makes of them. */
 import { z } from "zod";
 import { ROOM_ENTRY_KINDS, ROOM_MODES } from "../../vocabulary.ts";
-import { vendorKeys } from "../chat.ts";
+import { earlierMessages, vendorKeys } from "../chat.ts";
 import { type Contract, emptyReply, rawReply, reply } from "../contract.ts";
 import { requiredText } from "../schemas.ts";
 
@@ -88,6 +88,8 @@ export const roomsApi = {
       contextEntries: z
         .array(z.object({ kind: z.string().max(50), content: z.string().max(100_000) }))
         .max(15),
+      /** What was asked and answered just before. Only the page has it. */
+      earlier: earlierMessages,
     }),
     reply: reply<{ entry: { content: string } }>(),
   },

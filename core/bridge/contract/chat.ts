@@ -24,6 +24,8 @@ export const chat = {
         model: optional(object({ vendor: text(1, 64), modelId: text(1, 128) })),
         /** The model on this computer that gave the chat's last answer: it goes on until another is picked. */
         answeredHere: optional(text(1, 256)),
+        /** That answer is of a model on the computer of the account's service, which has read all of the chat. */
+        byService: optional(boolean()),
         /** The conversation of the history from which that answer was taken over. */
         continuedFrom: optional(text(1, 256)),
         /** With it, the answer's text comes as events while it is written, and the turn can be stopped. */

@@ -61,6 +61,7 @@ function requestOf(params: Payload<"chat.send">) {
     verifyLevel: oneOf(params.verifyLevel, VERIFY_LEVELS, "basic"),
     confirmOverLimit: params.confirmOverLimit === true,
     answeredHere: cutText(params.answeredHere, 256),
+    byService: params.byService === true,
     continuedFrom: cutText(params.continuedFrom, 256),
     ...(model.vendor && model.modelId && { model }),
   };
@@ -196,6 +197,7 @@ export function createChatRuntimeProvider(
         confirm_over_limit: request.confirmOverLimit || undefined,
         context_text: files?.text || undefined,
         answered_here: request.answeredHere || undefined,
+        by_service: request.byService || undefined,
         continued_from: request.continuedFrom || undefined,
         model: request.model,
       })

@@ -4,7 +4,7 @@
  * So keys, budgets, redaction and booking hold for all. Failures are refusals (`refusals.ts`) whose message is for the
  * user.
  */
-import type { TraceStage } from "#common/chat/wire.ts";
+import type { OrchestrateResult, TraceStage } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { describeHeld } from "#common/knownTricks.ts";
 import { noteUse } from "#node/errors.ts";
@@ -43,6 +43,8 @@ export interface Panel {
   hide(text: string): Promise<string>;
   /** Every text of a model must pass `show` before the user sees it. `build` may run twice, so it only builds. */
   present<Result>(build: (show: Show) => Result): Promise<Result>;
+  /** For an answer of the chat: keeps what is kept of any, and tells its page. */
+  save(reply: OrchestrateResult): Pick<OrchestrateResult, "message_id" | "kept_files">;
   /** What the calls so far have used. */
   readonly sum: TurnLedger["sum"];
   readonly booked: TurnLedger["booked"];
@@ -51,6 +53,11 @@ export interface Panel {
 
 /** The answer comes all the same. The client hears of the full disk as it saves the conversation. */
 const NOT_SAVED: Saved = { trace: { status: "failed", detail: "the disk is full" } };
+
+const describeSaved = ({ messageId, keptFiles }: Saved) => ({
+  ...(messageId && { message_id: messageId }),
+  ...(keptFiles && { kept_files: [...keptFiles] }),
+});
 
 export function createAssistant({ now, use }: ServiceContext) {
   const [resolveTurn, keys, ledgers, reserve] = [
@@ -132,10 +139,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     const generated = await trace.step("generate", () => generate.run(routed, listener));
     const presented = await trace.step("policy_post", () => policyPost.run(routed, generated.answer));
     const reply = { ...buildReply(routed, presented.answer), ...presented.blocker };
-    const { messageId, keptFiles } = await trace.step(
-      "save",
-      () => noteUse(() => save.run(routed, reply)) ?? NOT_SAVED,
-    );
+    const saved = await trace.step("save", () => noteUse(() => save.run(routed, reply)) ?? NOT_SAVED);
     const { content, cut, vendor, modelId, latencyMs } = presented.answer;
     return {
       text: content,
@@ -150,8 +154,7 @@ export function createAssistant({ now, use }: ServiceContext) {
       },
       reply: {
         ...reply,
-        ...(messageId && { message_id: messageId }),
-        ...(keptFiles && { kept_files: [...keptFiles] }),
+        ...describeSaved(saved),
         trace_stages: trace.stages(),
         timeline: trace.timeline(),
       },
@@ -198,6 +201,7 @@ export function createAssistant({ now, use }: ServiceContext) {
         contextMeta: routed.retrieved.contextMeta,
         hide: routed.screened.hide,
         present: (build) => policyPost.present(routed, build),
+        save: (reply) => describeSaved(noteUse(() => save.run(routed, reply)) ?? NOT_SAVED),
         sum: routed.ledger.sum,
         booked: routed.ledger.booked,
         elapsedMs: routed.trace.elapsedMs,

@@ -75,9 +75,10 @@ export default function BudgetsAdmin() {
       {typeof usual === "number" && (
         <p className="note">
           Each account can spend {formatDollars(usual, 2)} a month on this service's keys, unless it has a
-          budget of its own here. That one also counts, and stops, what the account asks on its own keys. One
-          that only warns stops nothing: the account can then spend more than that. The operator can change
-          the usual amount with CORVANE_VENDOR_KEYS_BUDGET.
+          budget of its own here. All whom one member has invited can spend five times that amount together,
+          so they can be stopped earlier. A budget of its own also counts, and stops, what the account asks on
+          its own keys. One that only warns stops nothing: the account can then spend more than that. The
+          operator can change the usual amount with CORVANE_VENDOR_KEYS_BUDGET.
         </p>
       )}
       <ReportState of={envelopes}>

@@ -5,7 +5,7 @@ import { ReportPage, ReportSection, ReportState } from "../../components/report/
 import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
 import { loadDlpProfile, saveDlpProfile } from "./api.ts";
-import { CustomPatterns } from "./dlp/CustomPatterns.tsx";
+import { CustomPatterns, useTypedPattern } from "./dlp/CustomPatterns.tsx";
 import { DlpTiers } from "./dlp/DlpTiers.tsx";
 import { RedactionTest } from "./dlp/RedactionTest.tsx";
 
@@ -35,6 +35,14 @@ function DlpForm({ profile, findsNames, onSaved }: DlpFormProps) {
   const { tiers, customPatterns, customDenylist } = form.values;
   const hasIdleRules =
     !tiers.includes("custom") && customPatterns.length + readTerms(customDenylist).length > 0;
+  const [{ pattern: typed }] = useTypedPattern();
+
+  function submit() {
+    // "Saved." would else stand below a pattern that hides nothing.
+    if (typed.trim())
+      save.setError(`“${typed}” is not in the list yet: choose “Add pattern”, or empty its field.`);
+    else void form.submit();
+  }
 
   return (
     <>
@@ -66,7 +74,7 @@ function DlpForm({ profile, findsNames, onSaved }: DlpFormProps) {
       <SaveConflictNotice conflict={form.conflict} />
       {save.error && <AlertLine>Save failed. {save.error}</AlertLine>}
       <div className="row">
-        <Button variant="primary" busy={save.busy && "Saving..."} onClick={() => form.submit()}>
+        <Button variant="primary" busy={save.busy && "Saving..."} onClick={submit}>
           Save settings
         </Button>
         <span className="report-tone--good" role="status">

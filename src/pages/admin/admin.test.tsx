@@ -141,6 +141,19 @@ test("the DLP profile cannot be saved before it has loaded; once saved it redact
   screen.getByText("staff ×1");
 });
 
+test("a pattern that was typed but not added is not passed over by a save", async () => {
+  renderPage(<DlpAdmin />);
+  await userEvent.type(await screen.findByPlaceholderText(/^ID/), "staff");
+  await userEvent.type(screen.getByPlaceholderText(/^Regex/), "EMP-\\d+");
+  await press("Save settings");
+  await screen.findByText(/is not in the list yet/);
+  expect((await service.account.get("/v1/dlp")).body.saved).toBe(false);
+  await press("Add pattern");
+  await press("Save settings");
+  await screen.findByText("Saved.");
+  expect((await service.account.get("/v1/dlp")).body.profile.customPatterns).toHaveLength(1);
+});
+
 test("an envelope's form outlasts Cancel, and the envelope shows when it is near its limit", async () => {
   bookCall(service.cloud, service.account.id, { costUsd: 8.96 });
   renderPage(<BudgetsAdmin />);
@@ -174,6 +187,23 @@ test("an envelope that another administrator has just made is replaced only afte
   await userEvent.type(screen.getByLabelText("Scope ID"), email);
   await userEvent.type(screen.getByLabelText("Cap (USD)"), "99{Enter}");
   await screen.findByText(/^Its cap is \$10\.00/);
+});
+
+test("whoever raises a cap that blocks is told if the new one would block nothing", async () => {
+  const { id, email } = service.account;
+  const envelope = { scope: "user", scope_id: id, period: "monthly", cap_usd: 10, on_breach: "hard-block" };
+  expect((await service.account.put("/v1/budget", envelope)).status).toBe(200);
+  renderPage(<BudgetsAdmin />);
+  await press("Add Envelope");
+  await userEvent.type(screen.getByLabelText("Scope ID"), email);
+  await userEvent.type(screen.getByLabelText("Cap (USD)"), "20{Enter}");
+  const question = await screen.findByRole("alertdialog");
+  expect(question.textContent).toContain("The new one only warns, and blocks nothing");
+  await userEvent.click(within(question).getByRole("button", { name: "Cancel" }));
+
+  await userEvent.selectOptions(screen.getByLabelText("On Breach"), "hard-block");
+  await press("Save");
+  expect((await screen.findByRole("alertdialog")).textContent).not.toContain("only warns");
 });
 
 test("one failed report leaves the operator's others standing", async () => {

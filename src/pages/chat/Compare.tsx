@@ -13,6 +13,7 @@ import { Button, errorText, Field, Segments, Select, TextAreaField, useLoad } fr
 import { RESEARCH_COSTS } from "../../lib/chat/modeCosts.ts";
 import { choosePanel } from "../../lib/chat/models.ts";
 import { useDraft, useFormDraft } from "../../lib/drafts/useDraft.ts";
+import type { AskedIn } from "./controller/beginChatWith.ts";
 import { listUsableModels, runResearch } from "./research/api.ts";
 import { EngineSlots, StageAssignments } from "./research/compare/Engines.tsx";
 import { PipelineResultView } from "./research/compare/PipelineResultView.tsx";
@@ -51,6 +52,8 @@ export default function Compare() {
     mode: ResearchMode;
     result: ResearchResult;
     prompt?: string;
+    /** Results that earlier releases have kept name neither. */
+    asked?: AskedIn;
   }>("compare");
   const research = useStoppableAction("compare", (failure) => errorText(failure, "Request failed"));
 
@@ -75,7 +78,7 @@ export default function Compare() {
         ...(mode === "debate" && { rounds: Number(rounds) }),
         ...(mode === "pipeline" && { stages }),
       };
-      setOutcome({ mode, result: await runResearch(request, signal), prompt: request.prompt });
+      setOutcome({ mode, prompt: request.prompt, ...(await runResearch(request, signal)) });
     });
   };
 
@@ -139,7 +142,12 @@ export default function Compare() {
         (outcome.mode === "pipeline" ? (
           <PipelineResultView result={outcome.result} onRetry={() => run("pipeline")} />
         ) : (
-          <ResearchResultView result={outcome.result} mode={outcome.mode} prompt={outcome.prompt} />
+          <ResearchResultView
+            result={outcome.result}
+            mode={outcome.mode}
+            prompt={outcome.prompt}
+            asked={outcome.asked}
+          />
         ))}
     </div>
   );

@@ -140,6 +140,23 @@ test("whoever writes in the private aside by the time that the room has answered
   expect(document.activeElement).toBe(aside);
 });
 
+test("a question in the private aside goes on from the answer before it", async () => {
+  const { account, vendors, addVendorKeys } = await startTestService();
+  addVendorKeys("openai");
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
+  await userEvent.click(await screen.findByRole("button", { name: "Aside" }));
+  const field = screen.getByLabelText("Ask privately");
+  vendors.answerNext("Ben brings the tent.");
+  await userEvent.type(field, "Who brings what?{Enter}");
+  await screen.findByText("Ben brings the tent.");
+  await userEvent.type(field, "By when?{Enter}");
+  await waitFor(() => expect(vendors.questions.at(-1)?.raw).toContain("By when?"));
+  for (const said of ["Who brings what?", "Ben brings the tent."])
+    expect(vendors.questions.at(-1)?.raw).toContain(said);
+});
+
 test("whoever is removed from a space learns it in the open room", async () => {
   const streams = collectEventStreams();
   const { account, cloud, signInAs } = await startTestService();

@@ -35,7 +35,8 @@ export default function SsoAdmin() {
             The test sign-in's address is your team's way in. It signs in existing accounts only, once their
             address is confirmed. Whoever is blocked at your identity provider stays signed in here, and can
             still use their password. When somebody leaves, end their account with the command
-            “corvane-service remove” before anybody else gets their address.
+            “corvane-service remove” before anybody else gets their address. It also deletes their
+            conversations, memory and files for good: ask them for an export first.
           </p>
         </div>
       )}

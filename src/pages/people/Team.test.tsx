@@ -110,16 +110,16 @@ test("locks that two administrators save at the same time both hold", async () =
   });
 });
 
-test("an operator who takes somebody out of a team learns that the account goes on", async () => {
+test("an operator who takes somebody out of a team learns that the account goes on, and what its end deletes", async () => {
   const { account, cloud } = await startTestService();
   const ben = await register(cloud, "ben@example.org");
   const { team } = (await account.post("/v1/teams", { name: "Farm" })).body;
   cloud.use(createAccountPeople).members.add(team.id, ben.id, "guest");
   renderPage(<Team />);
   fireEvent.click(await screen.findByRole("button", { name: "Remove" }));
-  expect((await screen.findByRole("alertdialog")).textContent).toContain(
-    "Their account on this service stays",
-  );
+  const { textContent } = await screen.findByRole("alertdialog");
+  expect(textContent).toContain("Their account on this service stays");
+  expect(textContent).toContain("deletes their conversations, memory and files for good");
 });
 
 test("a viewer finds nothing to type in on the team's page", async () => {

@@ -133,7 +133,7 @@ export default function StorageAdmin() {
   return (
     <SettingsPage
       title="Bring your own storage"
-      subtitle="Store encrypted copies of this service's conversations in your own S3-compatible bucket; an account's own bucket takes its place. Your credentials are encrypted at rest and never used for any purpose other than accessing your data."
+      subtitle="Store encrypted copies of this service's conversations in your own S3-compatible bucket; an account's own bucket takes its place. They are no backup: a conversation is copied when it is next saved, and nothing restores the service from these copies. For that, keep copies of its database and its master key. Your credentials are encrypted at rest and never used for any purpose other than accessing your data."
     >
       {removal.saved && (
         <Notice kind="success" role="status">

@@ -201,6 +201,7 @@ test("a new API key is shown once, works, and ends when it is revoked", async ()
 test("the storage wizard tests what was typed, and saves it trimmed", async () => {
   const { account } = await startTestService();
   renderPage(<StorageAdmin />);
+  await screen.findByText(/They are no backup/);
   for (const text of ["Connect your own storage", /^Reliable, widely/, "Next"])
     await userEvent.click(await screen.findByText(text));
   const typed = {

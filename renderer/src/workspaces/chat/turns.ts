@@ -190,6 +190,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         verifyLevel,
         ...(keptModel && !isServices && { model: { vendor: "ollama", modelId: keptModel } }),
         ...(answeredHere && !isServices && { answeredHere }),
+        ...(answeredHere && isServices && { byService: true }),
         ...(continuedFrom && { continuedFrom }),
         turnId,
       });

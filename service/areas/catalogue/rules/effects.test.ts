@@ -21,7 +21,13 @@ import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
-import { attachment, type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import {
+  attachment,
+  type ChatUser,
+  eventsOf,
+  keysFor,
+  setUpChatScene,
+} from "../../chat/testing/chatScene.ts";
 
 const scene = setUpChatScene();
 
@@ -355,6 +361,18 @@ it("a strategy shows its plan first where its user wants that, and asks its mode
   expect(body).toMatchObject({ mode: "strategy", answer: "The moon." });
 });
 
+it("a strategy over the limit for a message asks its user first, as any question does", async () => {
+  const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, name: "Deep look" }));
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "ask" });
+  const turn = { prompt: "/capability deep-look Why are there tides?", stream: true };
+  const asked = eventsOf(await user.ask(turn)).at(-1);
+  expect(asked).toMatchObject({ done: true, type: "confirmation_required", reason: expect.any(String) });
+  expect(scene.vendors.questions).toEqual([]);
+  scene.vendors.answerNext("The moon.");
+  const { body } = await user.ask({ ...turn, confirm_token: asked.confirm_token });
+  expect(body).toMatchObject({ mode: "strategy", answer: "The moon." });
+});
+
 it("a strategy that its user stops asks no vendor any longer", async () => {
   const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, name: "Long look" }));
   const asked = scene.vendors.nextQuestion();
@@ -624,6 +642,16 @@ describe("a strategy", () => {
     const [draft, critique, revised] = scene.vendors.questions;
     expect(critique?.model).not.toBe(draft?.model);
     expect(revised?.raw).toMatch(/The draft.*The critique/);
+  });
+
+  it("goes on without a model that has failed, and says where one alone has answered", async () => {
+    scene.vendors.answerNext({ status: 503 }, "Two.", "Three.", "The best.");
+    expect((await run({ ...STRATEGY_PRESETS[1]?.graph, constraints: {} })).body.answer).toBe("The best.");
+    expect(scene.vendors.questions.at(-1)?.raw).toMatch(/^(?=.*Two\.)(?=.*Three\.)/s);
+
+    scene.vendors.answerNext("The draft.", { status: 503 }, "The revision.");
+    const { body } = await run({ ...STRATEGY_PRESETS[2]?.graph, constraints: {} });
+    expect(body).toMatchObject({ answer: "The revision.", lone_answer: true });
   });
 
   it("is told no memory where the account has switched that off for every prompt", async () => {

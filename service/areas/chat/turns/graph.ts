@@ -13,7 +13,7 @@ import {
   type StrategyOp,
 } from "../../../services/artifacts/strategy.ts";
 import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
-import { noKey } from "../../../services/assistant/refusals.ts";
+import { CostNeedsConfirmation, noKey } from "../../../services/assistant/refusals.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 
 const MERGE =
@@ -50,8 +50,20 @@ function conductGraph(
   if (unreachable) throw noKey(`${unreachable.model}, which this strategy names`);
   const results = new Map<string, Promise<VendorAnswer>>();
 
-  async function runNode({ id, op, model, inputs }: GraphNode): Promise<VendorAnswer> {
-    const given = await Promise.all(inputs.map((input) => results.get(input) as Promise<VendorAnswer>));
+  /** Without those that have failed: a vendor can be busy or out of credit, and the other answers are paid for. */
+  async function listGiven({ inputs }: GraphNode): Promise<VendorAnswer[]> {
+    const outcomes = await Promise.allSettled(
+      inputs.map((input) => results.get(input) as Promise<VendorAnswer>),
+    );
+    const given = outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? outcome.value : []));
+    const failed = outcomes.find((outcome) => outcome.status === "rejected");
+    if (failed && given.length === 0) throw failed.reason;
+    return given;
+  }
+
+  async function runNode(node: GraphNode): Promise<VendorAnswer> {
+    const { id, op, model } = node;
+    const given = await listGiven(node);
     if (maxCostUsd !== undefined && panel.sum("costUsd") >= maxCostUsd)
       throw refuse(
         402,
@@ -119,7 +131,11 @@ export function createGraphRunner({ use }: ServiceContext) {
       } catch (failure) {
         const { fallbackModel: model, nodes } = strategy;
         if (!model || !isOverLimit(failure)) throw failure;
-        return runAsWritten({ ...strategy, nodes: nodes.map((node) => ({ ...node, model })) }, request);
+        const fallback = { ...strategy, nodes: nodes.map((node) => ({ ...node, model })) };
+        return runAsWritten(fallback, request).catch((again) => {
+          // Whoever agrees to the cost gets the graph as it is written, and has to know what that may cost.
+          throw failure instanceof CostNeedsConfirmation && isOverLimit(again) ? failure : again;
+        });
       }
     },
   };

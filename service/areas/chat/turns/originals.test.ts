@@ -58,6 +58,18 @@ test("a workflow gets them too, and the text of a PDF where its model reads none
   expect(scene.lastQuestion().raw).toContain("Three months notice");
 });
 
+test("the files of a question to a workflow stay with the conversation, too", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/dwp/import", { yaml: buildStrategyYaml({ ...BLANK_STRATEGY, name: "Deep look" }) });
+  const prompt = "/capability deep-look What is on the boat?";
+  const { body } = await user.ask({ ...keeping, retain_attachments: true, prompt });
+  expect(body.kept_files?.sort()).toEqual(["boat.png", "engine.log"]);
+  // Without it, "Verify" checks nothing.
+  expect(body.model).toMatch(/^openai:/);
+  await user.ask({ prompt: "And the sails?" });
+  expect(sent()).toEqual([true, true]);
+});
+
 test("without that, the reply names what the service has kept, so that the page sends the rest again", async () => {
   const user = await scene.newUser();
   const notes = attachment("notes.md", "text/plain", "Twelve geese");

@@ -116,6 +116,9 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     routing_plan: route.decision,
   });
 
+  const askAboutCost = (accountId: string, body: TurnBody, { expectedUsd, message }: CostNeedsConfirmation) =>
+    confirmations.issue(accountId, body, { expectedUsd, reason: message });
+
   async function answerTurn(sent: TurnBody, caller: Caller, c: Context) {
     const { accountId } = caller;
     const { prompt_defaults, profile_timezone } = preferences.get(accountId);
@@ -162,10 +165,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     } catch (failure) {
       closeTrace();
       if (failure instanceof CostNeedsConfirmation && request.purpose === "chat")
-        return confirmations.issue(accountId, body, {
-          expectedUsd: failure.expectedUsd,
-          reason: failure.message,
-        });
+        return askAboutCost(accountId, body, failure);
       throw failure;
     }
   }
@@ -193,7 +193,11 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     };
     if (wantsPreview(body, { ...request, preferences: stored }))
       return showPlan(accountId, body, await strategies.planOwn(strategy, request));
-    const running = strategies.runOwn(strategy, request);
+    const running = strategies.runOwn(strategy, request).catch((failure): OrchestrateResult => {
+      if (!(failure instanceof CostNeedsConfirmation) || request.purpose !== "chat") throw failure;
+      // A stream has begun by then. Its last event brings the question.
+      return { answer: "", ...askAboutCost(accountId, body, failure) };
+    });
     return body.stream && body.confirm_token === undefined ? answerWhole(running, stop) : running;
   }
 

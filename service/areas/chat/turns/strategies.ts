@@ -13,6 +13,7 @@ import { createReport } from "../../../services/artifacts/report.ts";
 import { readStrategy, type Strategy } from "../../../services/artifacts/strategy.ts";
 import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
 import { createLocalChoice } from "../../../services/assistant/localChoice.ts";
+import { pinOf } from "../../../services/assistant/models.ts";
 import { listEarlierFiles } from "../../../services/assistant/reply.ts";
 import { findNamed, readFirstCommand } from "../../../services/assistant/rules/capabilityCommand.ts";
 import { createStartedPlaybooks } from "../../../services/assistant/rules/ruleInstructions.ts";
@@ -63,15 +64,20 @@ export function createStrategies({ use }: ServiceContext) {
     async runOwn(strategy: Strategy, request: TurnRequest): Promise<OrchestrateResult> {
       const { panel, answer } = await graphs.run(strategy, request);
       const text = await panel.present((show) => show(withCutNote(answer)));
-      return {
+      const authors = new Set(panel.questions.contributions.map(pinOf));
+      const isForSeveral = new Set(strategy.nodes.map(({ model }) => model)).size > 1;
+      const reply = {
         answer: text,
         content: text,
         mode: "strategy",
         vendor: answer.vendor,
+        model: pinOf(answer),
         usage: usageOf(panel),
         context_meta: panel.contextMeta,
         earlier_files: listEarlierFiles(request),
+        ...(isForSeveral && authors.size < 2 && { lone_answer: true }),
       };
+      return { ...reply, ...panel.save(reply) };
     },
 
     run(

@@ -7,6 +7,7 @@ import { pickTimeZone } from "#common/preferences.ts";
 import { createRoomSynthesis, IN_THEIR_LANGUAGE, isWrittenNote } from "#node/people/roomSynthesis.ts";
 import type { Entry, Note, RoomRow } from "#node/people/rooms.ts";
 import { signNote } from "#node/people/signNote.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
@@ -105,10 +106,10 @@ export function createRoomAssistant({ use }: ServiceContext) {
       });
       return entries.slice(tooOld + 1);
     }
-    const listRecent = () => takeFitting(rooms.listEntries(room.id, MAX_ENTRIES));
+    const listRecent = (most: number) => takeFitting(rooms.listEntries(room.id, most));
 
-    function requireNotes(): Entry[] {
-      const notes = listRecent().filter(isWrittenNote);
+    function requireNotes(most = MAX_READ): Entry[] {
+      const notes = listRecent(most).filter(isWrittenNote);
       if (notes.length === 0) throw refuse(409, "room_empty", "This room has no notes yet.");
       return notes;
     }
@@ -119,7 +120,11 @@ export function createRoomAssistant({ use }: ServiceContext) {
       return { kind: entry.kind, content: signNote({ ...entry, authorName }, timeZone) };
     }
 
-    async function answer(prompt: string, isRead: (entry: Entry) => boolean = () => true): Promise<string> {
+    async function answer(
+      prompt: string,
+      isRead: (entry: Entry) => boolean = () => true,
+      messages: readonly Message[] = [],
+    ): Promise<string> {
       const entries = rooms.listEntries(room.id, MAX_READ + 1);
       const recent = takeFitting(entries.slice(-MAX_READ));
       const notes = recent.filter(isRead);
@@ -132,13 +137,14 @@ export function createRoomAssistant({ use }: ServiceContext) {
           (recent.length < entries.length || read.length < notes.length) && OLDER_ARE_LEFT_OUT,
         ];
         const material = transcriptOf(read.map(sign));
-        const asked = { prompt, instructions: instructions.filter(Boolean).join(" "), material };
+        const asked = { prompt, messages, instructions: instructions.filter(Boolean).join(" "), material };
         return withCutNote(await ask({ ...asked, layers: ["team"] }));
       });
     }
 
     return {
-      answer: (question: string) => answer(question),
+      /** `earlier` is what was said before and stands in no note. */
+      answer: (question: string, earlier?: readonly Message[]) => answer(question, undefined, earlier),
       summarise(): Promise<string> {
         requireNotes();
         return answer(SUMMARISE, isWrittenNote);
@@ -146,12 +152,17 @@ export function createRoomAssistant({ use }: ServiceContext) {
 
       /** The notes by theme, as one text. */
       cluster: () =>
-        readNewest(requireNotes(), async (entries) => {
+        readNewest(requireNotes(MAX_ENTRIES), async (entries) => {
+          const written = rooms.listEntries(room.id, MAX_READ).filter(isWrittenNote);
           const texts = entries.map(({ content }) => content);
           const groups = await synthesis.cluster(texts, asker.signal);
-          return groups
-            .map(({ title, notes }) => [title, ...notes.map((at) => `• ${excerptOf(texts[at])}`)].join("\n"))
-            .join("\n\n");
+          const listed = groups.map(({ title, notes }) =>
+            [title, ...notes.map((at) => `• ${excerptOf(texts[at])}`)].join("\n"),
+          );
+          // With its "Other notes", it would else look complete.
+          if (entries.length < written.length)
+            listed.push(`Only the newest ${entries.length} notes were read.`);
+          return listed.join("\n\n");
         }),
 
       /** Decisions and actions that the room doesn't hold as such yet. */
@@ -159,7 +170,7 @@ export function createRoomAssistant({ use }: ServiceContext) {
         const { decisions, actions } = await readNewest(requireNotes().map(sign), (notes) =>
           synthesis.outcomes(notes, asker.signal),
         );
-        const known = listRecent();
+        const known = listRecent(MAX_READ);
         return [
           ...decisions.map((content) => ({ kind: "decision", content })),
           ...actions.map((content) => ({ kind: "action", content })),

@@ -116,6 +116,17 @@ test("a model reads who wrote each note and when", async () => {
   }
 });
 
+test.each(["smart", "private"])(
+  "a model knows which day it is when a room is asked in %s mode",
+  async (mode) => {
+    const { user, path } = await openRoom();
+    await user.post(`${path}/entries`, { content: "I order the drinks tomorrow" });
+    const asked = { endpoints, message: "What is to do today?" };
+    expect((await user.send("POST", `${path}/ask`, asked, { "X-DW-Privacy-Mode": mode })).status).toBe(200);
+    expect(scene.lastQuestion().system).toContain("Today is ");
+  },
+);
+
 test("a model that extracts decisions once more is told which ones the room has", async () => {
   const { user, path } = await openRoom();
   const extract = async (answer: string) => {
@@ -162,6 +173,19 @@ test("an answer draws on a room's notes of weeks, and is told when older ones ar
   expect(await ask()).toEqual(["under the mat"]);
   await write(5);
   expect(await ask()).toEqual(["older notes are left out"]);
+});
+
+test("decisions are found in a room's notes of weeks, and a synthesis of its newest ones says so", async () => {
+  const { user, roomId, path, listTexts } = await openRoom();
+  await user.post(`${path}/entries`, { content: "We take oak" });
+  for (let times = 0; times < 3; times++)
+    await user.post("/v1/people/POST_ROOM_ENTRIES", { roomId, contents: Array(100).fill("Fine") });
+  scene.vendors.answerNext('{"decisions": ["The floor will be oak."]}');
+  await user.post(`${path}/extract-decisions`, { endpoints });
+  expect(scene.lastQuestion().raw).toContain("We take oak");
+  scene.vendors.answerNext('{"groups": [{"title": "Floor", "notes": [1]}]}');
+  await user.post(`${path}/cluster-synthesize`, { endpoints });
+  expect((await listTexts()).at(-1)).toMatch(/Only the newest 200 notes were read\.$/);
 });
 
 test("what nobody can see in a note reaches no model", async () => {

@@ -132,7 +132,7 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     },
     "POST /v1/rooms/room/:roomId/aside": async (request) => ({
       entry: {
-        content: await assist(request, "read").answer(request.body.question),
+        content: await assist(request, "read").answer(request.body.question, request.body.earlier),
       },
     }),
     "GET /v1/rooms/room/:roomId/ambient": (request) => {

@@ -45,9 +45,12 @@ export interface Generated extends StepResult {
   readonly answer: TurnAnswer;
 }
 
-/** A question without any context gets no date either. Whoever checks an answer needs the day that its author knew. */
+/**
+ * A question without any context gets no date either. Whoever checks an answer needs the day that its author knew, and a
+ * room's notes speak of tomorrow in every privacy mode.
+ */
 const knowsDay = ({ layers, purpose }: Turn) =>
-  layers.length > 0 || ["routine", "agent", "verification"].includes(purpose);
+  layers.length > 0 || ["routine", "agent", "verification", "room"].includes(purpose);
 
 /** A model that isn't told answers as if it still saw them: its own earlier answers speak of them. */
 function tellLostPictures(

@@ -101,7 +101,7 @@ const MOST_SEARCHED = 5_000_000;
 const USUAL_SEARCH_MS = 20;
 
 /** What is asked on the chat's page, whose browser hides contact details and account numbers at every level. */
-const CHAT_PURPOSES = ["chat", "strategy"];
+export const CHAT_PURPOSES = ["chat", "strategy"];
 /** Who checks an answer of the chat gets what its question was given. */
 const QUOTING_PURPOSES = [...CHAT_PURPOSES, "verification"];
 

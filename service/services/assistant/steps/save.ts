@@ -15,6 +15,7 @@ import { createKeptOriginals, type Original } from "../keptOriginals.ts";
 import { createRecentAnswers } from "../recentAnswers.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 import type { RoutedTurn } from "./generate.ts";
+import { CHAT_PURPOSES } from "./policyPre.ts";
 
 export interface Saved extends StepResult {
   /** Under this id the answer can be rewritten for an hour. */
@@ -118,8 +119,9 @@ export function createSave({ use }: ServiceContext) {
     run(routed: RoutedTurn, reply: OrchestrateResult): Saved {
       const { turn } = routed;
       const { accountId, conversationId, teamId, projectId, privacyMode } = turn;
+      const isFromChat = CHAT_PURPOSES.includes(turn.purpose);
       if (isDeleted(turn)) return { trace: { status: "skipped", detail: "deleted meanwhile" } };
-      if (conversationId && turn.purpose === "chat" && reply.vendor) {
+      if (conversationId && isFromChat && reply.vendor) {
         const answer = { vendor: reply.vendor, pin: reply.model ?? reply.vendor };
         if (privacyMode === "incognito")
           localConversations.noteUnsavedAnswer(accountId, conversationId, answer);
@@ -141,7 +143,7 @@ export function createSave({ use }: ServiceContext) {
           vendor: reply.vendor,
           model: reply.model,
         });
-      if (!conversationId || turn.purpose !== "chat") return { trace: { status: "skipped" } };
+      if (!conversationId || !isFromChat) return { trace: { status: "skipped" } };
       turns.record(accountId, conversationId, {
         turnIndex: countEarlierTurns(turn, conversationId),
         snapshot: snapshotOf(routed, reply),

@@ -7,6 +7,8 @@ import { ReportSection } from "../../../components/report/index.ts";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 
 const EMPTY = { id: "", label: "", pattern: "" };
+/** What stands in the form, and in no list yet. */
+export const useTypedPattern = () => useFormDraft("admin:dlp-pattern", EMPTY);
 
 function isRegex(pattern: string): boolean {
   try {
@@ -30,7 +32,7 @@ export function CustomPatterns({
   patterns: CustomPattern[];
   onChange(patterns: CustomPattern[]): void;
 }) {
-  const [draft, change] = useFormDraft("admin:dlp-pattern", EMPTY);
+  const [draft, change] = useTypedPattern();
   const [fault, setFault] = useState<string>();
   const bind = (name: keyof typeof EMPTY, label: string) => ({
     "aria-label": label,

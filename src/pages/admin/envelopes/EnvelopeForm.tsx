@@ -64,10 +64,16 @@ export function EnvelopeForm({ draft, onChange: change, onSaved, onCancel }: Env
         [scope_id, name].some((known) => known.toLowerCase() === owner),
     );
     if (!replaced) return true;
-    const { name, period, cap_usd } = replaced;
+    const { name, period, cap_usd, on_breach } = replaced;
+    // The form begins with "Warn only": whoever only raises a cap would lift the limit unawares.
+    const endsBlock = on_breach !== "warn" && draft.on_breach === "warn";
     return confirm({
       title: `Replace the ${period} envelope of ${name}?`,
-      message: `Its cap is ${formatDollars(cap_usd, 2)} until you replace it.`,
+      message: `Its cap is ${formatDollars(cap_usd, 2)} until you replace it.${
+        endsBlock
+          ? " It blocks what goes beyond that. The new one only warns, and blocks nothing: to keep a limit, cancel and choose a block under “On Breach”."
+          : ""
+      }`,
       confirmLabel: "Replace",
     });
   }

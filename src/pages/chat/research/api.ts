@@ -6,6 +6,7 @@ import type { researchApi } from "#common/api/research.ts";
 import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "#common/chat/research.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
+import { readActivePrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
 import { followActiveProject, projectsStore } from "../../../lib/stores/projects.ts";
 import { withOwnKeys } from "../../../lib/vault/ownKeys.ts";
@@ -25,8 +26,14 @@ async function nameProject() {
 export const listUsableModels = async (): Promise<ModelDescriptor[]> =>
   (await call("GET /v1/models")).models.filter((model) => model.available && !model.blocked);
 
-export const runResearch = async (body: ResearchRequest, signal: AbortSignal) =>
-  call("POST /v1/research", { body: { ...body, ...(await nameProject()) }, signal });
+/** With where and in which mode it was asked. */
+export async function runResearch(body: ResearchRequest, signal: AbortSignal) {
+  const privacy = readActivePrivacyMode();
+  const { project_id } = await nameProject();
+  const options = { signal, privacyMode: privacy ?? undefined };
+  const result = await call("POST /v1/research", { ...options, body: { ...body, project_id } });
+  return { result, asked: { projectId: project_id, privacy } };
+}
 
 export const listDebateRoles = () => call("GET /v1/devezezaze/debate-roles");
 

@@ -1,5 +1,5 @@
 /** Questions about the room that stay in this panel, and go with it. */
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { languageOf } from "#common/languageOf.ts";
 import { Button, CardHeader, cx, Disclosure, useAction } from "#ui/index.ts";
@@ -8,13 +8,15 @@ import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { randomId } from "../../../lib/randomId.ts";
-import { askAside } from "./api.ts";
+import { type AsideMessage, askAside } from "./api.ts";
 import { RoomLiveActivity } from "./RoomLiveActivity.tsx";
 
 const CONTEXT_ENTRIES = 15;
 
 export function PrivateAsidePanel({ roomId, entries }: { roomId: string; entries: readonly RoomEntry[] }) {
   const [messages, setMessages] = useState<{ id: string; text: string; isQuestion: boolean }[]>([]);
+  /** What was answered so far, with its questions. The next one may go on from there. */
+  const said = useRef<AsideMessage[]>([]);
   const draftName = `room-aside:${roomId}`;
   const [draft, setDraft] = useDraft<string>(draftName, "");
   const { busy, error, run } = useAction();
@@ -30,7 +32,16 @@ export function PrivateAsidePanel({ roomId, entries }: { roomId: string; entries
       .filter(({ kind }) => kind !== "aside")
       .slice(-CONTEXT_ENTRIES)
       .map(({ kind, content }) => ({ kind, content }));
-    if (await run(async () => add(await askAside(roomId, question, context)))) return;
+    const isAnswered = await run(async () => {
+      const answer = await askAside(roomId, question, context, said.current);
+      said.current = [
+        ...said.current,
+        { role: "user", content: question },
+        { role: "assistant", content: answer },
+      ];
+      add(answer);
+    });
+    if (isAnswered) return;
     add("Sorry, something went wrong.");
     // To be asked again, unless the next one has been begun.
     if (readDraft(draftName) === undefined) setDraft(question);

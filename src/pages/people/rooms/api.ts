@@ -62,13 +62,24 @@ export const loadSummary = (roomId: string) =>
 
 export const askRoom = async (roomId: string, message: string) =>
   (await call("POST /v1/rooms/room/:roomId/ask", await withKeys(roomId, { message }))).entry;
+/** What was said in a private aside, which the service doesn't keep. */
+export interface AsideMessage {
+  readonly role: "user" | "assistant";
+  readonly content: string;
+}
+
 export const askAside = async (
   roomId: string,
   question: string,
   contextEntries: { kind: string; content: string }[],
+  earlier: AsideMessage[],
 ) =>
-  (await call("POST /v1/rooms/room/:roomId/aside", await withKeys(roomId, { question, contextEntries })))
-    .entry.content;
+  (
+    await call(
+      "POST /v1/rooms/room/:roomId/aside",
+      await withKeys(roomId, { question, contextEntries, earlier }),
+    )
+  ).entry.content;
 export const refreshSummary = async (roomId: string) =>
   (await call("POST /v1/rooms/room/:roomId/ambient/refresh", await withKeys(roomId, {}))).synthesis;
 export const synthesizeBoard = async (roomId: string) =>

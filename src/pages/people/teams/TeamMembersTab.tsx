@@ -93,8 +93,9 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
       whom they share no other team or space.{" "}
       {isOperator && (
         <strong>
-          Their account on this service stays, and can go on using its keys. To end it too, use the command
-          "corvane-service remove".{" "}
+          Their account on this service stays, and can go on using its keys. The command "corvane-service
+          remove" ends it, and deletes their conversations, memory and files for good: ask them for an export
+          first.{" "}
         </strong>
       )}
       <KeysThatStay keys={entered_keys} />

@@ -5,7 +5,7 @@ import { pluralize } from "#common/text.ts";
 import { Badge, Button, Card, Disclosure } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import { continueModelInNewChats } from "../../../../lib/chat/conversationSettings.ts";
-import { beginChatWith } from "../../controller/beginChatWith.ts";
+import { type AskedIn, beginChatWith } from "../../controller/beginChatWith.ts";
 import { ResultSection } from "../ResultSection.tsx";
 import { formatCost, formatDuration, joinFigures, researchStats } from "./figures.ts";
 
@@ -13,11 +13,13 @@ export function ResearchResultView({
   result,
   mode,
   prompt,
+  asked,
 }: {
   result: ResearchResult;
   mode: "compare" | "debate";
   /** Results that earlier releases have kept don't name it. */
   prompt: string | undefined;
+  asked: AskedIn | undefined;
 }) {
   const { claims = [], sources = [] } = result;
   const stats = researchStats(result);
@@ -39,7 +41,7 @@ export function ResearchResultView({
         <ResultSection title="Per-model responses">
           <div className="research-cards">
             {Array.from(sources.entries(), ([place, source]) => (
-              <EngineCard key={place} source={source} prompt={prompt} />
+              <EngineCard key={place} source={source} prompt={prompt} asked={asked} />
             ))}
           </div>
         </ResultSection>
@@ -128,12 +130,20 @@ function Transcript({
   );
 }
 
-function EngineCard({ source, prompt }: { source: EngineResponse; prompt: string | undefined }) {
+function EngineCard({
+  source,
+  prompt,
+  asked,
+}: {
+  source: EngineResponse;
+  prompt: string | undefined;
+  asked: AskedIn | undefined;
+}) {
   const { model, ok, input_tokens = 0, output_tokens = 0 } = source;
   const navigate = useNavigate();
   const continueInChat = () => {
     continueModelInNewChats(model ?? null);
-    void navigate(prompt ? `/app/chat?thread=${beginChatWith(prompt, source)}` : "/app/chat");
+    void navigate(prompt ? `/app/chat?thread=${beginChatWith(prompt, source, asked)}` : "/app/chat");
   };
   return (
     <Card as="article" className="research-card" aria-label={model}>

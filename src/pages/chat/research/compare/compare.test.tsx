@@ -82,6 +82,41 @@ test("a double click starts a run, and its second half does not stop it", async 
   await screen.findByRole("heading", { name: "Per-model responses" });
 });
 
+test.each(["incognito", "private"])("what was compared in %s is saved by no chat", async (mode) => {
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, mode);
+  const service = await startTestService();
+  service.addVendorKeys("openai");
+  renderPage(<Compare />);
+  await userEvent.type(screen.getByLabelText("Prompt"), "Which is taller?");
+  await userEvent.click(screen.getByRole("button", { name: "Run compare" }));
+  const [button] = await screen.findAllByRole("button", { name: /^Continue with/ });
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "smart");
+  fireEvent.click(button as Element);
+  expect(isSaveUnderway()).toBe(false);
+});
+
+test("a chat that goes on from an earlier comparison begins in that one's project", async () => {
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "smart");
+  const service = await startTestService();
+  service.addVendorKeys("openai");
+  const add = async (title: string) =>
+    (await service.account.post("/v1/projects", { title })).body.project.id;
+  const [farm, house] = [await add("Farm"), await add("House")];
+  await projectsStore.getState().load();
+  await projectsStore.getState().activate(farm);
+  renderPage(<Compare />);
+  await userEvent.type(screen.getByLabelText("Prompt"), "Which is taller?");
+  await userEvent.click(screen.getByRole("button", { name: "Run compare" }));
+  const [button] = await screen.findAllByRole("button", { name: /^Continue with/ });
+  await projectsStore.getState().activate(house);
+  await userEvent.click(button as Element);
+  await expect.poll(() => service.requests).toContain("POST /v1/sync/upload");
+  await service.settle();
+  const countIn = async (id: string) =>
+    (await service.account.get(`/v1/sync/search?tesk_project_id=${id}`)).body.hits.length;
+  expect([await countIn(farm), await countIn(house)]).toEqual([1, 0]);
+});
+
 test("a chat goes on from the question and the answer of the chosen model", async () => {
   sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "smart");
   const service = await startTestService();
