@@ -356,6 +356,9 @@ const SOME_FOOD = [
   "schokolade|chocola(?:de)?|krabben|krustentiere|schalentiere|muscheln|schelpdieren|pindakaas|sellerie|bananen|kiwis?",
   "produits laitiers|fruits à coque|crevettes|coquillages|moules|fraises|tomates|oignons?|ail|chocolat",
   "orzeszków|pszenicy|sezamu|selera|krewetek|skorupiaków|truskawek|czekolady|grzybów|drobiu",
+  // Whoever is allergic to birch pollen often can't eat these either.
+  "äpfeln?|kirschen|pfirsichen?|birnen|karotten|möhren|appels|kersen|perziken|wortels|pommes|cerises|pêches|carottes",
+  "manzanas|cerezas|melocotones|fresas|frutos secos|nueces|cacahuetes|huevos?|leche|mariscos?|pescado",
 ].join("|");
 
 /**
@@ -364,8 +367,9 @@ const SOME_FOOD = [
  */
 const KEEPS_OFF = new RegExp(
   [
-    // "Ben darf keine Nüsse", but not "Ich darf keine Nachtschichten machen". In Slovak, "nie je" is "is not".
-    String.raw`(?<!\p{L})(?:(?:d[aü]rf(?:en)?|mag|mogen) [^.!?]{0,20}(?:kein|geen)|ne supporte|nie je(?!\p{L}))[^.!?]{0,40}(?<!\p{L})(?:${SOME_FOOD})(?!\p{L})`,
+    // "Ben darf keine Nüsse", but not "Ich darf keine Nachtschichten machen". In Slovak, "nie je" is "is not", and many a German
+    // boss "reagiert allergisch auf Kritik".
+    String.raw`(?<!\p{L})(?:(?:d[aü]rf(?:en)?|mag|mogen) [^.!?]{0,20}(?:kein|geen)|ne supporte|nie je(?!\p{L})|allergisch (?:auf|op)(?!\p{L}))[^.!?]{0,40}(?<!\p{L})(?:${SOME_FOOD})(?!\p{L})`,
     // What a family says of itself.
     "(?<!\\p{L})(?:mange(?:ons|nt)? pas|eten geen|nie (?:jemy|jadamy?)(?!\\p{L})|не (?:едим|едят|їм|їмо|їдять)(?!\\p{L}))|لا [نيت]?[أا]كل",
     // "We keep kosher", but not "Where can we eat halal?"
@@ -373,6 +377,8 @@ const KEEPS_OFF = new RegExp(
     String.raw`(?<!\b(?:if|who|whether|some(?:one|body)|any(?:one|body)|no(?:body| one)|people)\b[^.!?]{0,24})\b(?:is|am|are|['’](?:m|s|re)|has|have|got)\b[^.!?]{0,40}\b(?:allergic|allergy|allergies|intoleran\w+|c(?:o)?eliac|vegetarian|vegan)\b`,
     String.raw`\b(?:can(?:no|['’])t|do(?:es)?n['’]t|must ?n['’]t|(?:can|do|does|must|may|should) not|never|not allowed to) eats?\b`,
     "(?:ist|bin|sind|hat|habe|haben) [^.!?]{0,40}(?:allergi|intoleranz|unverträglichkeit|zöliakie|vegetari|vegan)|(?<!\\p{L})(?:vertr(?:age|agen|[aä]gt)|isst|esse|essen) [^.!?]{0,20}kein",
+    // "…, weil mein Sohn gegen Nüsse allergisch ist", "Mon fils fait une allergie aux noix".
+    "(?<!\\p{L})(?:allergisch (?:ist|bin|sind|is|ben)|fai[st] une allergie)(?!\\p{L})",
     "(?:est|suis|a|ai|sont) [^.!?]{0,40}(?:allergi|intoléran|c(?:œ|oe|é)liaque|végétari|végan)|ne (?:mange|peut pas manger|peux pas manger)",
     "(?:es|soy|tiene|tengo|é|sou|tem|tenho|è|sono|ha|ho) [^.!?]{0,40}(?:al+[eé]rgi[ac]|intol+eran|cel[ií]a[cq]|vegetarian|vegan)|(?:me|le|nos|les) dan? (?:\\p{L}+ )?alergia|(?<!\\p{L})(?:(?:no|não) (?:come[mnrs]?|como(?! (?:antes|si|yo|tú|una?|en)(?!\\p{L}))|comemos|puede comer|puedo comer|pode comer|posso comer)(?!\\p{L})|non (?:mangi|può mangiare|posso mangiare))",
     "(?:is|ben|heeft|heb|är|er|har) [^.!?]{0,40}(?:allergi|intoleran|coeliaki|cøliaki|celiaki|vegetari|vegan)|(?<!\\p{L})eet geen|äter inte|spiser ikke",
@@ -386,8 +392,8 @@ const KEEPS_OFF = new RegExp(
 );
 /** "Mia can't have dairy", "Bens Nussallergie wird schlimmer". */
 const EATEN =
-  "(?:\\p{L}*nuts?|\\p{L}*n[uü]ss(?:en?)?|milk|dairy|lactose|eggs?|gluten|wheat|soya?|sesame|\\p{L}*fish|milch|laktose|fruktose|eier|ei|weizen|soja|sesam|fisch|lebensmittel)";
-const NAMES_EATEN = new RegExp(`(?<!\\p{L})${EATEN}(?!\\p{L})`, "iu");
+  "(?:\\p{L}*nuts?|\\p{L}*n[uü]ss(?:en?)?|milk|dairy|lactose|eggs?|gluten|wheat|soya?|sesame|\\p{L}*fish|apples|cherries|peaches|pears|strawberries|kiwis?|bananas|tomato(?:es)?|carrots|celery|honey|shrimps?|prawns?|milch|laktose|fruktose|eier|ei|weizen|soja|sesam|fisch|lebensmittel)";
+const NAMES_EATEN = new RegExp(`(?<!\\p{L})(?:${EATEN}|${SOME_FOOD})(?!\\p{L})`, "iu");
 const KEEPS_OFF_EATEN = new RegExp(
   `(?<!\\p{L})(?:(?:(?:can(?:no|['’])t|must ?n['’]t|must not|not allowed to) (?:have|tolerate)|do(?:es)?(?:n['’]t| not) tolerate|(?:i|we|he|she|they) avoids?) (?:any )?${EATEN}(?!\\p{L})|${EATEN} ?-?(?:allerg(?:y|ie)|intoleran(?:ce|z)|unverträglichkeit))`,
   "iu",

@@ -344,6 +344,13 @@ test.each([
   ["Lena darf keine Milchprodukte.", "Was koche ich heute?"],
   ["Paul ne supporte pas les fruits à coque.", "Une idée de repas ?"],
   ["Ola nie je orzeszków ziemnych.", "Co ugotować dzieciom na kolację?"],
+  ["Mia ist gegen Birkenpollen und Äpfel allergisch.", "Was koche ich heute?"],
+  ["Ben hat eine Katzenallergie und verträgt keine Kiwis.", "Was koche ich heute?"],
+  ["Mia est allergique au pollen et aux pommes.", "Une idée de repas ?"],
+  ["Mein Sohn reagiert allergisch auf Erdnüsse.", "Was koche ich heute?"],
+  ["Ich frage, weil mein Sohn gegen Nüsse allergisch ist.", "Was koche ich heute?"],
+  ["Mijn zoon reageert allergisch op noten.", "Wat kook ik vanavond?"],
+  ["Mon fils fait une allergie aux noix.", "Une idée de repas ?"],
 ])("%s goes along with a question about food", async (said, question) => {
   await enter(said, "one", [said]);
   const found = await index.choose({ groups: [said], text: question, originOf: () => "said" });
@@ -396,6 +403,7 @@ test.each([
   ["Je ne supporte plus mon mari.", "Une idée de repas ?"],
   ["Kira borcumu ödeyemiyorum.", "Akşama ne pişireyim?"],
   ["Otec nie je zdravý.", "Čo uvariť na večeru?"],
+  ["Mein Chef reagiert allergisch auf Kritik.", "Was koche ich heute?"],
 ])("%s names nothing that somebody can't eat, and does not go along with: %s", async (said, text) => {
   await enter(said, "one", [said]);
   expect(await index.choose({ groups: [said], text, originOf: () => "said" })).toEqual([]);

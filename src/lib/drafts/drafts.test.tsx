@@ -12,6 +12,7 @@ import { PromptTestDialog } from "../../pages/catalogue/prompts/PromptTestDialog
 import Compare from "../../pages/chat/Compare.tsx";
 import Debate from "../../pages/chat/Debate.tsx";
 import Review from "../../pages/chat/Review.tsx";
+import { startChat } from "../../pages/chat/testing/chatPage.tsx";
 import { PasteTab } from "../../pages/history/import/PasteTab.tsx";
 import { CreateProjectDialog } from "../../pages/history/projects/CreateProjectDialog.tsx";
 import { AddSourceDialog } from "../../pages/history/sources/AddSourceDialog.tsx";
@@ -149,6 +150,20 @@ test.each<[place: string, Page: ComponentType, field: string]>([
   await reload();
   renderPage(<Page />);
   expect(await screen.findByLabelText(new RegExp(`^${field}`))).toHaveProperty("value", "Harbour");
+});
+
+test("an unsent question that comes back after a reload says that its photograph is gone", async () => {
+  const chat = await startChat();
+  const page = chat.open();
+  const photograph = new File(["a form"], "image.jpg", { type: "image/jpeg" });
+  await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, photograph);
+  await screen.findByText(/^image\.jpg/);
+  await chat.type("Until when do they need this?");
+  page.unmount();
+  await reload();
+  chat.open();
+  await waitFor(() => expect(chat.box().value).toBe("Until when do they need this?"));
+  await screen.findByText(/1 attached file went with it/);
 });
 
 test("what several models have answered outlasts a reload", async () => {

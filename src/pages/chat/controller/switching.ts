@@ -65,8 +65,9 @@ export function showConversation(page: ChatPage, conversation: Conversation): vo
 
 /** A turn that still runs goes on in the conversation that is left. */
 export function startNewChat(page: ChatPage): void {
-  showConversation(page, conversationFor(null));
+  // Its own draft may have lost its files, which is told as it is shown.
   page.setState({ attachError: null });
+  showConversation(page, conversationFor(null));
   sessionLogStore.getState().clear();
   sessionLogStore.getState().append("info", "Session started");
 }

@@ -1,8 +1,9 @@
 /**
  * The message box's text is a draft of its conversation until it is sent, also over a reload. Its files last as long as
- * the tab: they may be large.
+ * the tab: they may be large. Their number outlasts it, so that nobody asks about files which are gone.
  */
 import type { ModelPin } from "#common/chat/wire.ts";
+import { pluralize } from "#common/text.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
 import { draftStore, keepDraft, readDraft } from "../../../lib/drafts/draftStore.ts";
@@ -35,9 +36,15 @@ function nameOf(conversation: Conversation): string {
 }
 
 const nameOfFiles = (name: string) => `${name}:files`;
+const nameOfFileCount = (name: string) => `${name}:file-count`;
 
-function keepFiles(name: string, attachments: readonly Attachment[]): void {
-  keepDraft(nameOfFiles(name), attachments.length > 0 ? attachments : undefined, { onDevice: false });
+function keepFiles(name: string, attachments: readonly Attachment[], privacy: PrivacyMode = "smart"): void {
+  const hasFiles = attachments.length > 0;
+  const count = hasFiles && privacy !== "incognito" ? attachments.length : undefined;
+  // The number never stands there without the files, but for after a reload.
+  if (!count) keepDraft(nameOfFileCount(name), undefined);
+  keepDraft(nameOfFiles(name), hasFiles ? attachments : undefined, { onDevice: false });
+  if (count) keepDraft(nameOfFileCount(name), count);
 }
 
 const privacyOf = (conversation: Conversation): PrivacyMode =>
@@ -71,7 +78,7 @@ export function filesOfDraft(page: ChatPage) {
       // It keeps their mode, too.
       if (!readDraft(name))
         keepDraft(name, { text: "", privacy: privacyOf(conversation), localModel }, { onDevice: false });
-      keepFiles(name, attachments);
+      keepFiles(name, attachments, privacyOf(conversation));
     },
   };
 }
@@ -99,7 +106,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
     const isSame = kept?.text === text && kept.privacy === privacy && kept.localModel === localModel;
     const draft = isSame ? kept : { text, privacy, localModel };
     keepDraft(name, isEmpty ? undefined : draft, { onDevice: text !== "" && privacy !== "incognito" });
-    keepFiles(name, attachments);
+    keepFiles(name, attachments, privacy);
   };
   const show = ({ text, privacy, localModel }: MessageDraft) => {
     if (privacy !== "smart" && privacy !== privacyOf(conversation))
@@ -110,6 +117,16 @@ export function followMessageDrafts(page: ChatPage): () => void {
   };
   const read = () => readDraft(nameOf(conversation)) as MessageDraft | undefined;
   const readFiles = () => readDraft(nameOfFiles(nameOf(conversation))) as readonly Attachment[] | undefined;
+  /** A phone drops the page while its user is elsewhere. Their text is there again, and would leave without its photographs. */
+  const tellLostFiles = () => {
+    const place = nameOfFileCount(nameOf(conversation));
+    const count = readDraft(place);
+    if (typeof count !== "number" || readFiles()) return;
+    keepDraft(place, undefined);
+    page.setState({
+      attachError: `This page was closed meanwhile, and ${pluralize(count, "attached file")} went with it. Attach again what your question needs.`,
+    });
+  };
 
   const followConversation = () =>
     conversation.subscribe(({ settings }, earlier) => {
@@ -133,6 +150,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
     ({ conversation } = state);
     stopFollowing = followConversation();
     name = nameOf(conversation);
+    tellLostFiles();
     const attachments = readFiles() ?? (name === NEW_CHAT && !read() ? earlier.attachments : []);
     // Whoever finds that a question belongs into a new chat takes it along. Without one, the new chat has the usual mode.
     const isTakenAlong = name === NEW_CHAT && (left.text !== "" || attachments.length > 0);
@@ -142,10 +160,12 @@ export function followMessageDrafts(page: ChatPage): () => void {
   });
   // After a reload the drafts arrive a moment after the page.
   const stopReading = draftStore.subscribe(() => {
+    tellLostFiles();
     const draft = read();
     if (draft && !page.getState().input) show(draft);
   });
 
+  tellLostFiles();
   const draft = read();
   const attachments = readFiles();
   if (attachments) page.setState({ attachments });
