@@ -95,7 +95,11 @@ test("what goes to a vendor or to the account's service stands in the applicatio
       expect(ledger.list()).toContainEqual(expect.objectContaining({ ...asked, preview: "Reply with OK." }));
     });
     await turn();
-    const question = expect.objectContaining({ ...asked, preview: "How many geese?" });
+    // The day goes along.
+    const question = expect.objectContaining({
+      ...asked,
+      preview: expect.stringMatching(/^How many geese\?/),
+    });
     await vi.waitFor(() => expect(ledger.list()).toContainEqual(question));
     expect(ledger.list()).toContainEqual(
       expect.objectContaining({

@@ -3,9 +3,12 @@ import Database from "better-sqlite3";
 import { CodedError, messageOf } from "#node/errors.ts";
 
 /** Without it neither the service nor the daemon runs, and only `npm start` compiles it anew. */
-export function requireDatabase(application: string): void {
+export function requireDatabase(
+  application: string,
+  open = () => void new Database(":memory:").close(),
+): void {
   try {
-    new Database(":memory:").close();
+    open();
   } catch (cause) {
     if (!messageOf(cause).includes("NODE_MODULE_VERSION")) return;
     throw new CodedError(

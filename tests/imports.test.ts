@@ -43,14 +43,14 @@ const readImports = (from: string): Import[] =>
     };
   });
 
-const imports = Object.keys(LAYERS)
+const files = Object.keys(LAYERS)
   .flatMap((layer) =>
     readdirSync(new URL(layer, ROOT), { recursive: true, encoding: "utf8" }).map(
       (file) => `${layer}/${file}`,
     ),
   )
-  .filter((file) => /\.tsx?$/.test(file) && !NOT_SHIPPED.test(file))
-  .flatMap(readImports);
+  .filter((file) => /\.tsx?$/.test(file));
+const imports = files.filter((file) => !NOT_SHIPPED.test(file)).flatMap(readImports);
 
 const findLayer = (path: string) => /^(\w+)\/.*\.(tsx?|css|json)$/.exec(path)?.[1] ?? "";
 const findArea = (path: string) => /^(src\/pages|service\/areas)\/[^/]+\//.exec(path)?.[0];
@@ -95,4 +95,10 @@ test("the imports are found", () => {
 
 test.for(Object.entries(RULES))("%s", ([, breaksRule]) => {
   expect(imports.filter(breaksRule).map(({ from, to }) => `${from} imports ${to}`)).toEqual([]);
+});
+
+// The files of a worker share their modules (vitest.config.ts): whichever file loads one first decides which version all get.
+test("no test replaces a module: it hands the code another collaborator", () => {
+  const replaces = (file: string) => /^vi\.(?:do)?[mM]ock\(/m.test(readFileSync(new URL(file, ROOT), "utf8"));
+  expect(files.filter(replaces)).toEqual([]);
 });

@@ -1,19 +1,17 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createFileRecall } from "./fileRecall.ts";
 
-const waits = vi.hoisted((): number[] => []);
-/** Very many files that are still entered: each search waits as long as it may. */
-vi.mock("#node/recall/textRecall.ts", () => ({
-  createTextRecall: () => ({
-    choose: async (_question: string, _read: unknown, patienceMs: number) => {
+test("while many files are still entered, a follow-up waits no longer for them than another question", async () => {
+  const waits: number[] = [];
+  /** Very many files that are still entered: each search waits as long as it may. */
+  const index = {
+    owe() {},
+    async choose(_question: string, _read: unknown, patienceMs = 0) {
       waits.push(patienceMs);
       return [];
     },
-  }),
-}));
-
-test("while many files are still entered, a follow-up waits no longer for them than another question", async () => {
-  const { choose } = createFileRecall(async () => []);
+  };
+  const { choose } = createFileRecall(async () => [], index);
   const measure = async (...earlier: string[]) => {
     waits.length = 0;
     const messages = earlier.map((content) => ({ role: "user", content }) as const);

@@ -183,8 +183,7 @@ function titleWithin(folder: string, path: string): string {
   return name.slice(0, name.length - extname(name).length);
 }
 
-export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
-  const index = createTextRecall();
+export function createFileRecall(listEntries: () => Promise<readonly Entry[]>, index = createTextRecall()) {
   /** Each file's passages, as of a state that its size and times tell. */
   const known = new Map<string, KnownFile>();
   let characters = 0;

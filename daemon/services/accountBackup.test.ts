@@ -3,26 +3,28 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openDatabase } from "#node/database.ts";
-import { prepareBackupFolder } from "#node/history/backupFolder.ts";
 import { createAccountBackup } from "./accountBackup.ts";
 import type { SyncPass, SyncStep } from "./accountSync.ts";
 import { createDocuments } from "./documents.ts";
 
-vi.mock("#node/history/backupFolder.ts", { spy: true });
-
-test("a backup of years is written in turns, and told of once it is whole", async () => {
+function openFolder() {
   const folder = mkdtempSync(join(tmpdir(), "account-backup-"));
   const db = openDatabase(folder);
-  vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => {
-    vi.useRealTimers();
     db.close();
     rmSync(folder, { recursive: true });
   });
+  return { backupFolder: join(folder, "backup"), documents: createDocuments(db) };
+}
+
+test("a backup of years is written in turns, and told of once it is whole", async () => {
+  const { backupFolder, documents } = openFolder();
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const steps: SyncStep[] = [];
   const runNow = vi.fn(async () => {});
   createAccountBackup({
-    documents: createDocuments(db),
+    documents,
     accountSync: { addStep: (step) => void steps.push(step), runNow },
   });
   const reports: unknown[] = [];
@@ -40,7 +42,6 @@ test("a backup of years is written in turns, and told of once it is whole", asyn
         : { conversations: [{ id: `c${cursor}`, blob: "{}" }], removed: [] };
     return { ...change, cursor, has_more: cursor % 3 > 0 };
   };
-  const backupFolder = join(folder, "backup");
   const pass = { ask, backupFolder } as unknown as SyncPass;
   for (const turn of [1, 2, 3]) {
     expect(reports).toEqual([]);
@@ -55,19 +56,18 @@ test("a backup of years is written in turns, and told of once it is whole", asyn
   expect(cursors).toEqual([1, 2, 3, 4, 5, 6]);
 });
 
-test("a folder on a network disk that is away holds up nothing else of the account", async () => {
-  vi.mocked(prepareBackupFolder)
-    .mockClear()
-    .mockReturnValueOnce(new Promise(() => {}));
+test("a backup that hangs, as on a network disk that is away, holds up nothing else of the account", async () => {
+  const { backupFolder, documents } = openFolder();
   const steps: SyncStep[] = [];
   createAccountBackup({
-    documents: {} as never,
+    documents,
     accountSync: { addStep: (step) => void steps.push(step), runNow: async () => {} },
     patienceMs: 10,
   });
-  const pass = { backupFolder: "/mnt/away/backup" } as unknown as SyncPass;
+  const ask = vi.fn(() => new Promise(() => {}));
+  const pass = { ask, backupFolder } as unknown as SyncPass;
   await steps[0]?.run(pass);
   // The next pass doesn't wait there as well.
   await steps[0]?.run(pass);
-  expect(prepareBackupFolder).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
 });

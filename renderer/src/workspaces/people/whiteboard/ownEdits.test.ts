@@ -1,10 +1,7 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
-import { mergeWords } from "#common/people/letters.ts";
 import { newWhiteboardBlock, parseBlock } from "./blocks.ts";
 import { createOwnEdits } from "./ownEdits.ts";
-
-vi.mock("#common/people/letters.ts", { spy: true });
 
 /** Somebody with a window of their own. Of two versions, the document keeps the one of the higher number. */
 function join(id: number) {
@@ -31,6 +28,9 @@ test("what was typed here is not repeated letter by letter for each version of o
   const [mine, theirs] = [join(1), join(2)];
   theirs.write("");
   mine.hear(theirs.state());
+  // Each repetition reads the block in three versions.
+  const parse = vi.spyOn(JSON, "parse");
+  onTestFinished(() => parse.mockRestore());
   const PRESSES = 150;
   for (let press = 0; press < PRESSES; press++) {
     mine.write(`${mine.read()}m`);
@@ -38,7 +38,7 @@ test("what was typed here is not repeated letter by letter for each version of o
     mine.hear(theirs.state());
   }
   expect([..."mt"].map((letter) => mine.read().split(letter).length)).toEqual([PRESSES + 1, PRESSES + 1]);
-  expect(vi.mocked(mergeWords).mock.calls.length).toBeLessThan(PRESSES * 12);
+  expect(parse.mock.calls.length).toBeLessThan(PRESSES * 40);
 });
 
 function startThree(text: string) {
